@@ -1,0 +1,1 @@
+export const documentTitle = () => document.title

@@ -1,0 +1,115 @@
+import { actions } from './actions'
+import { app } from './app'
+import { agent, mcp } from './assistant'
+import { auth } from './auth'
+import { automation } from './automation'
+import type { Call, IpcResult, PageEvent } from './define'
+import { diagnostics } from './diagnostics'
+import { errorReports } from './error-reports'
+import { inquiries } from './inquiries'
+import { kakao } from './kakao'
+import { login, loginAlerts } from './login'
+import { smartstore, st11, toss } from './markets'
+import { notifications } from './notifications'
+import { orders } from './orders'
+import { productDeletion, productRegistration, productRotate } from './products'
+import { stores } from './stores'
+import { updates } from './updates'
+
+export type { Call, IpcResult, PageEvent } from './define'
+
+/** All that the page and the main process say to each other. The bridge and the registration are built from it. */
+export const contract = {
+  updates,
+  diagnostics,
+  errorReports,
+  kakao,
+  login,
+  loginAlerts,
+  auth,
+  stores,
+  orders,
+  inquiries,
+  notifications,
+  productRegistration,
+  productRotate,
+  productDeletion,
+  smartstore,
+  toss,
+  st11,
+  app,
+  actions,
+  automation,
+  mcp,
+  agent,
+} satisfies Record<string, Record<string, Call | PageEvent>>
+
+export type Contract = typeof contract
+
+type Answer<Work> = Work extends (...args: infer Args) => infer Data
+  ? (...args: Args) => Promise<IpcResult<Data>>
+  : never
+
+type Listen<Payload> = (listener: (payload: Payload) => void) => () => void
+
+type Method<Entry> =
+  Entry extends Call<infer Work>
+    ? Answer<Work>
+    : Entry extends PageEvent<infer Payload>
+      ? Listen<Payload>
+      : never
+
+/** The page's `kovela` object. */
+export type KovelaBridge = { readonly platform: string } & {
+  readonly [Space in keyof Contract]: {
+    readonly [Name in keyof Contract[Space]]: Method<Contract[Space][Name]>
+  }
+}
+
+export interface RequestChannel {
+  channel: string
+  call: Call
+}
+
+const entries = Object.entries(contract).flatMap(([space, methods]) =>
+  Object.entries<Call | PageEvent>(methods).map(([name, entry]) => ({ space, name, entry })),
+)
+
+/** The channel that a method sends. */
+export const channelOf = (space: string, name: string, entry: Call) => entry.channel ?? `${space}:${name}`
+
+export const requestChannels: readonly RequestChannel[] = entries.flatMap(({ space, name, entry }) =>
+  entry.kind === 'call' ? [{ channel: channelOf(space, name, entry), call: entry }] : [],
+)
+
+export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
+  entry.kind === 'event' ? [entry.channel] : [],
+)
+
+type CallsOf<Space> = { [Name in keyof Space as Space[Name] extends Call ? Name : never]: Space[Name] }
+
+type WorkOf<Entry> =
+  Entry extends Call<infer Work>
+    ? Work extends (...args: infer Args) => infer Data
+      ? (...args: Args) => Data | Promise<Data>
+      : never
+    : never
+
+/** What the main process registers: the contract's own shape, with the works in place of the calls. */
+export type Works = {
+  [Space in keyof Contract]: {
+    [Name in keyof CallsOf<Contract[Space]>]: WorkOf<Contract[Space][Name & keyof Contract[Space]]>
+  }
+}
+
+type EventsOf<Space> = { [Name in keyof Space as Space[Name] extends PageEvent ? Name : never]: Space[Name] }
+
+/** The events of the contract, by namespace and method: `Events['orders']['onUpdated']` is its payload. */
+export type Events = {
+  [Space in keyof Contract]: {
+    [Name in keyof EventsOf<Contract[Space]>]: Contract[Space][Name &
+      keyof Contract[Space]] extends PageEvent<infer Payload>
+      ? Payload
+      : never
+  }
+}

@@ -1,0 +1,30 @@
+import { anything, call, number, optional, record, text } from './define'
+
+export const stores = {
+  list: call<() => unknown>([]),
+  getSettings: call<(storeId: string) => unknown>([text]),
+  saveSettings: call<(storeId: string, patch: Record<string, unknown>) => unknown>([text, record]),
+  setupAll: call<() => unknown>([]),
+  copyOwnerclanAccount: call<(storeId: string, sourceStoreId: string) => void>([text, text]),
+  create: call<(request: Record<string, unknown>, slotKey?: string) => unknown>([record, optional(text)]),
+  convert: call<(storeId: string, request: Record<string, unknown>, slotKey?: string) => unknown>([
+    text,
+    record,
+    optional(text),
+  ]),
+  delete: call<(storeId: string) => void>([text]),
+  tossTemplates: call<(storeId: string) => unknown>([text]),
+  saveTossTemplates: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
+  searchTossAddress: call<(storeId: string, keyword: string) => unknown>([text, text]),
+  tossTemplateFormOptions: call<(storeId: string) => unknown>([text]),
+  createTossDeliveryTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
+  createTossReturnTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
+  naverAddresses: call<(storeId: string) => unknown>([text]),
+  saveNaverAddresses: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
+  searchNaverAddress: call<(storeId: string, keyword: string) => unknown>([text, text]),
+  createNaverAddressBook: call<(storeId: string, input: unknown) => unknown>([text, anything]),
+  st11Addresses: call<(storeId: string) => unknown>([text]),
+  saveSt11Addresses: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
+  openSt11AddressBook: call<(storeId: string, kind: string) => void>([text, text]),
+  createSt11SendCloseTemplate: call<(storeId: string, days: number) => unknown>([text, number]),
+}

@@ -1,0 +1,62 @@
+// Builds everything that runs to out/: `node tools/build.mjs [--release]`.
+import { cp, mkdir, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { textModulesForEsbuild } from './text-modules.mjs'
+
+const root = join(import.meta.dirname, '..')
+const out = join(root, 'out')
+const release = process.argv.includes('--release')
+
+const shared = {
+  absWorkingDir: root,
+  bundle: true,
+  charset: 'utf8',
+  legalComments: 'none',
+  logLevel: 'warning',
+  define: { RELEASE: String(release) },
+  plugins: [textModulesForEsbuild({ release })],
+}
+
+const processes = {
+  main: 'main/app/main.ts',
+  ...(release ? {} : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts' }),
+}
+
+await rm(out, { recursive: true, force: true })
+await mkdir(join(out, 'page'), { recursive: true })
+await Promise.all([
+  build({
+    ...shared,
+    entryPoints: processes,
+    outdir: out,
+    platform: 'node',
+    target: 'node20.19',
+    format: 'esm',
+    packages: 'external',
+    sourcemap: true,
+  }),
+  build({
+    ...shared,
+    entryPoints: { page: 'renderer/renderer.ts' },
+    outdir: join(out, 'page'),
+    platform: 'browser',
+    target: 'chrome120',
+    format: 'iife',
+    minify: release,
+  }),
+  build({
+    ...shared,
+    entryPoints: { page: 'renderer/styles.css' },
+    outdir: join(out, 'page'),
+    external: ['*.woff2'],
+    minify: release,
+  }),
+  cp(join(root, 'renderer/index.html'), join(out, 'page/index.html')),
+  cp(
+    join(root, 'node_modules/pretendard/dist/web/variable/woff2/PretendardVariable.woff2'),
+    join(out, 'page/PretendardVariable.woff2'),
+  ),
+  existsSync(join(root, 'assets')) && cp(join(root, 'assets'), join(out, 'assets'), { recursive: true }),
+])

@@ -1,0 +1,108 @@
+// Who may import whom. The linter reads this table; docs/architecture.md explains it.
+
+/** Rooms of one floor do not import each other's values, only their types. */
+const floors = {
+  app: ['app'],
+  work: ['orders', 'inquiries', 'automation', 'products', 'tasks', 'notices', 'mcp', 'agent'],
+  service: ['smartstore', 'toss', 'st11', 'ownerclan'],
+  market: ['market'],
+  account: ['account'],
+  diagnostics: ['diagnostics'],
+  base: ['base'],
+}
+
+const rooms = Object.values(floors).flat()
+/** Matches an import that climbs out of its folder and enters one of the named ones. */
+const into = (...names) => `^(\\.\\./)+(main/)?(${names.join('|')})(/|$)`
+const top = (...names) => `^(\\.\\./)+(${names.join('|')})(/|$)`
+
+const rule = (patterns) => ({
+  '@typescript-eslint/no-restricted-imports': ['error', { patterns }],
+})
+
+const neverOutside = (allowed, message) => ({
+  regex: top(
+    ...['main', 'platform', 'renderer', 'page-bridge', 'in-page', 'stand-ins', 'shared'].filter(
+      (name) => !allowed.includes(name),
+    ),
+  ),
+  message,
+})
+
+const bare = (message) => ({ regex: '^[^./]', message })
+
+function roomRule(room) {
+  const names = Object.keys(floors)
+  const floor = names.findIndex((name) => floors[name].includes(room))
+  const above = names.slice(0, floor).flatMap((name) => floors[name])
+  const beside = floors[names[floor]].filter((name) => name !== room)
+  const patterns = [
+    {
+      regex: top('renderer', 'page-bridge', 'stand-ins'),
+      message: 'The main process reaches the page through shared/bridge-contract only.',
+    },
+    {
+      regex: '^(\\.\\./)+in-page/[^?]*$',
+      allowTypeImports: true,
+      message: "Scripts for marketplace pages come as built text: import '…/in-page/<name>?text'.",
+    },
+  ]
+  if (room !== 'app') {
+    patterns.push({
+      regex: top('platform'),
+      allowTypeImports: true,
+      message: 'Take the shell, or a function out of it, through the constructor; import its types only.',
+    })
+  }
+  if (above.length > 0) {
+    patterns.push({
+      regex: into(...above),
+      message: `That room is on a higher floor: let main/app hand its function to main/${room}.`,
+    })
+  }
+  if (beside.length > 0) {
+    patterns.push({
+      regex: into(...beside),
+      allowTypeImports: true,
+      message:
+        'A neighbour on the same floor: import its types only, and take its functions as a dependency.',
+    })
+  }
+  return { files: [`main/${room}/**/*.ts`], rules: rule(patterns) }
+}
+
+export const floorRules = [
+  {
+    files: ['shared/**/*.ts'],
+    rules: rule([
+      neverOutside(
+        ['shared'],
+        'shared/ stands alone: both processes use it. Pass what it needs as an argument.',
+      ),
+      bare('shared/ uses no package and no Node module.'),
+    ]),
+  },
+  {
+    files: ['in-page/**/*.ts', 'page-bridge/**/*.ts', 'renderer/**/*.ts'],
+    rules: rule([
+      neverOutside(
+        ['shared', 'renderer', 'in-page', 'page-bridge'],
+        'Code for pages uses shared/ only; the main process is reached through the `kovela` object.',
+      ),
+      bare('Code for pages runs without Node and without packages.'),
+    ]),
+  },
+  {
+    files: ['platform/**/*.ts'],
+    rules: rule([
+      neverOutside(['platform'], 'platform/ knows no word of the product: extend its port instead.'),
+    ]),
+  },
+  {
+    files: ['stand-ins/**/*.ts'],
+    rules: rule([
+      neverOutside(['shared', 'stand-ins'], 'A stand-in plays an outside service and knows shared/ only.'),
+    ]),
+  },
+  ...rooms.map(roomRule),
+]

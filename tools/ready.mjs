@@ -1,0 +1,37 @@
+// Runs all that the automatic checks run: `npm run ready`.
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+
+const root = join(import.meta.dirname, '..')
+const bin = (name) => join(root, 'node_modules/.bin', name)
+
+/** Runs a command to its end; its output is kept and shown whole, so that parallel checks do not mix theirs. */
+const run = (title, command, ...args) =>
+  new Promise((resolve) => {
+    const started = Date.now()
+    const child = spawn(command, args, { cwd: root, env: { ...process.env, FORCE_COLOR: '0' } })
+    const output = []
+    child.stdout.on('data', (data) => output.push(data))
+    child.stderr.on('data', (data) => output.push(data))
+    child.on('error', (error) => output.push(Buffer.from(String(error))))
+    child.on('close', (code) => {
+      const passed = code === 0
+      const seconds = ((Date.now() - started) / 1000).toFixed(1)
+      console.log(`${passed ? 'ok  ' : 'FAIL'} ${title} (${seconds} s)`)
+      if (!passed || title === 'tests') process.stdout.write(Buffer.concat(output))
+      resolve(passed)
+    })
+  })
+
+const types = (part) =>
+  run(`types: ${part}`, bin('tsc'), '--project', `tsconfig.${part}.json`, '--composite', 'false')
+
+const checks = await Promise.all([
+  run('format', bin('biome'), 'format', '.'),
+  run('lint', bin('oxlint'), '--config', 'oxlint.config.mjs', '--type-aware', '--deny-warnings'),
+  ...['shared', 'page', 'node', 'tests'].map(types),
+  run('build', process.execPath, 'tools/build.mjs'),
+])
+// The tests drive browsers and measure time: they get the machine to themselves.
+const tested = await run('tests', bin('vitest'), 'run')
+process.exitCode = tested && checks.every(Boolean) ? 0 : 1

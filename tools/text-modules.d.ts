@@ -1,0 +1,8 @@
+/** A module built to the text of one script expression, whose value holds the module's exports. */
+declare module '*?text' {
+  const text: string
+  export default text
+}
+
+/** True in a release build. */
+declare const RELEASE: boolean

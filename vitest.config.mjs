@@ -1,0 +1,14 @@
+import { defineConfig } from 'vitest/config'
+import { textModulesForVitest } from './tools/text-modules.mjs'
+
+// oxlint-disable-next-line import/no-default-export -- the runner asks for it
+export default defineConfig({
+  plugins: [textModulesForVitest()],
+  define: { RELEASE: 'false' },
+  test: {
+    include: ['**/*.test.ts'],
+    exclude: ['node_modules', 'out'],
+    testTimeout: 20_000,
+    hookTimeout: 30_000,
+  },
+})
