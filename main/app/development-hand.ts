@@ -1,0 +1,127 @@
+import { Socket } from 'node:net'
+import { createInterface } from 'node:readline'
+import type { Duplex } from 'node:stream'
+import type { AppWindow, Shell, WebPage } from '../../platform/shell'
+import { processTree, type RunningProcess } from './process-tree'
+
+/*
+ * Lets the program that started a development run work the application like a person: the demo, the journeys in tests/
+ * and the bench. It hands over a two-way pipe (`--hand-fd=3` with `stdio: ['ignore', 'inherit', 'inherit', 'pipe']`).
+ * Each line is a JSON value:
+ *
+ *   asked     {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
+ *   answered  {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
+ *   told      {"event": "page-shown"}                   each time the page of the main window has loaded
+ *
+ * `HandDeeds` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the
+ * pipe ends, the application quits: nothing stays behind when its starter dies.
+ */
+
+export interface HandDeeds {
+  /** The value of a script expression in the application's own page; waits for the page to load. */
+  'page.run': (o: { script: string; timeoutMs?: number }) => Promise<unknown>
+  /** A picture of that page: PNG in base64. */
+  'page.picture': () => Promise<string>
+  /** Sends the page an event, as the main process does. */
+  'page.emit': (o: { channel: string; payload?: unknown }) => Promise<void>
+  /** What a second start does: shows the main window, or opens it anew. */
+  'window.show': () => Promise<void>
+  'window.hide': () => Promise<void>
+  /** As a click on its cross. */
+  'window.close': () => Promise<void>
+  /** Opens a hidden page of the named session, loads the address where one is given, and answers the page's number. */
+  'hidden.open': (o: { partition: string; url?: string }) => Promise<number>
+  'hidden.load': (o: { page: number; url: string; timeoutMs?: number }) => Promise<void>
+  'hidden.run': (o: { page: number; script: string; timeoutMs?: number }) => Promise<unknown>
+  'hidden.close': (o: { page: number }) => Promise<void>
+  /** Resolves when the session's cookies are on the disk. */
+  'session.flush': (o: { partition: string }) => Promise<void>
+  'session.clear': (o: { partition: string }) => Promise<void>
+  /** This process and all that it started, with their memory. The first one is the main process. */
+  processes: () => Promise<RunningProcess[]>
+  quit: () => Promise<void>
+}
+
+// oxlint-disable-next-line typescript/no-explicit-any -- the other side is a program of ours that follows HandDeeds
+type Deed = (options: any) => Promise<unknown>
+
+interface Hands {
+  shell: Shell
+  /** The main window; undefined while there is none. */
+  window: () => AppWindow | undefined
+  showWindow: () => void
+}
+
+export function openDevelopmentHand(descriptor: number, hands: Hands) {
+  return serveHand(new Socket({ fd: descriptor, readable: true, writable: true }), hands)
+}
+
+/** Answers a function that tells the other side of an event. */
+export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
+  const deeds = new Map<string, Deed>(Object.entries(deedsOf(hands)))
+  const say = (line: unknown) => {
+    if (pipe.writable) pipe.write(`${JSON.stringify(line)}\n`)
+  }
+
+  const answer = async (line: string) => {
+    const { id, do: name, with: options = {} } = JSON.parse(line)
+    try {
+      const deed = deeds.get(name)
+      if (deed === undefined) throw new Error(`Unknown deed: ${name}`)
+      say({ id, ok: true, value: await deed(options) })
+    } catch (error) {
+      say({ id, ok: false, message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  const lines = createInterface({ input: pipe })
+  lines.on('line', (line) => void answer(line))
+  lines.on('close', () => hands.shell.app.quit())
+  // The other side may be gone without a word; the end of the lines says the same.
+  pipe.on('error', () => {})
+  return (event) => say({ event })
+}
+
+function deedsOf({ shell, window, showWindow }: Hands): HandDeeds {
+  const hiddenPages = new Map<number, WebPage>()
+
+  const mainWindow = () => {
+    const found = window()
+    if (found === undefined) throw new Error('The main window is closed.')
+    return found
+  }
+  const loadedWindow = async () => {
+    const found = mainWindow()
+    await found.loaded
+    return found
+  }
+  const hiddenPage = (id: number) => {
+    const page = hiddenPages.get(id)
+    if (page === undefined) throw new Error(`No hidden page ${id}.`)
+    return page
+  }
+
+  return {
+    'page.run': async ({ script, timeoutMs }) => (await loadedWindow()).page.run(script, { timeoutMs }),
+    'page.picture': async () => Buffer.from(await (await loadedWindow()).capture()).toString('base64'),
+    'page.emit': async ({ channel, payload }) => (await loadedWindow()).emit(channel, payload),
+    'window.show': async () => showWindow(),
+    'window.hide': async () => mainWindow().hide(),
+    'window.close': async () => mainWindow().close(),
+    'hidden.open': async ({ partition, url }) => {
+      const page = await shell.openHiddenPage(partition)
+      hiddenPages.set(page.id, page)
+      page.onDestroyed(() => hiddenPages.delete(page.id))
+      if (url !== undefined) await page.load(url)
+      return page.id
+    },
+    'hidden.load': async ({ page, url, timeoutMs }) => hiddenPage(page).load(url, { timeoutMs }),
+    'hidden.run': async ({ page, script, timeoutMs }) => hiddenPage(page).run(script, { timeoutMs }),
+    'hidden.close': async ({ page }) => hiddenPage(page).destroy(),
+    'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
+    'session.clear': async ({ partition }) => shell.session(partition).clear(),
+    processes: async () => processTree(process.pid),
+    // The answer goes out first.
+    quit: async () => void setImmediate(() => shell.app.quit()),
+  }
+}
