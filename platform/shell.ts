@@ -227,7 +227,10 @@ export interface RunOptions {
 export interface AppWindowOptions {
   /** The page's HTML file. */
   file: string
-  /** Script text that runs before the page's own and gives it its bridge. */
+  /**
+   * The text of an expression whose value holds `expose(transport)` (`Transport` in page-bridge/bridge.ts). It is
+   * called before the page's own scripts run, and gives the page its way to the main process.
+   */
   bridge: string
   bounds: Partial<Bounds> & { width: number; height: number; minWidth?: number; minHeight?: number }
   title: string

@@ -15,12 +15,16 @@ export interface Call<Work extends Signature = Signature> {
   kind: 'call'
   /** Set where it is not the namespace and the method joined by a colon. */
   channel?: string
-  /** One check an argument; a raw call has none, since its work examines what it gets. */
+  /** One check an argument; a raw call has none. */
   checks?: readonly ArgumentCheck<unknown>[]
-  /** Builds its result record itself, and is not run as a user action. */
   raw?: true
   /** Never set: carries the type. */
   work?: Work
+}
+
+/** Its work builds the result record itself, examines its own arguments, and is not run as a user action. */
+export interface RawCall<Work extends Signature = Signature> extends Call<Work> {
+  raw: true
 }
 
 /** One event that the main process sends to the page. */
@@ -40,7 +44,7 @@ export function call<Work extends Signature>(
   return { kind: 'call', checks: checks as readonly ArgumentCheck<unknown>[], channel }
 }
 
-export function rawCall<Work extends Signature>(channel?: string): Call<Work> {
+export function rawCall<Work extends Signature>(channel?: string): RawCall<Work> {
   return { kind: 'call', raw: true, channel }
 }
 

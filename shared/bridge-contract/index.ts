@@ -3,7 +3,7 @@ import { app } from './app'
 import { agent, mcp } from './assistant'
 import { auth } from './auth'
 import { automation } from './automation'
-import type { Call, IpcResult, PageEvent } from './define'
+import type { Call, IpcResult, PageEvent, RawCall } from './define'
 import { diagnostics } from './diagnostics'
 import { errorReports } from './error-reports'
 import { inquiries } from './inquiries'
@@ -89,11 +89,13 @@ export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
 type CallsOf<Space> = { [Name in keyof Space as Space[Name] extends Call ? Name : never]: Space[Name] }
 
 type WorkOf<Entry> =
-  Entry extends Call<infer Work>
-    ? Work extends (...args: infer Args) => infer Data
-      ? (...args: Args) => Data | Promise<Data>
+  Entry extends RawCall<infer Work>
+    ? Answer<Work>
+    : Entry extends Call<infer Work>
+      ? Work extends (...args: infer Args) => infer Data
+        ? (...args: Args) => Data | Promise<Data>
+        : never
       : never
-    : never
 
 /** What the main process registers: the contract's own shape, with the works in place of the calls. */
 export type Works = {
