@@ -1,0 +1,49 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Readable } from 'node:stream'
+
+export interface VirtualDisplay {
+  name: string
+  end(): void
+}
+
+/** Where Linux shows no desktop (a server, a test machine) the windows stand on a display in memory. */
+export function needsVirtualDisplay(): boolean {
+  return process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+}
+
+export async function startVirtualDisplay(): Promise<VirtualDisplay> {
+  // `-terminate` ends it with its last client, so that it never outlives the browser, even when we are killed.
+  const child = spawn(
+    'Xvfb',
+    ['-displayfd', '3', '-terminate', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe'], detached: true },
+  )
+  try {
+    const name = `:${await displayNumber(child)}`
+    child.unref()
+    return { name, end: () => void child.kill() }
+  } catch (error) {
+    child.kill('SIGKILL')
+    throw error
+  }
+}
+
+function displayNumber(child: ChildProcess): Promise<string> {
+  const numbers = child.stdio[3] as Readable
+  return new Promise((resolve, reject) => {
+    let text = ''
+    const timer = setTimeout(() => reject(new Error('Xvfb did not start in time.')), 10_000)
+    const settle = (action: () => void) => {
+      clearTimeout(timer)
+      action()
+    }
+    numbers.on('data', (chunk: Buffer) => {
+      text += chunk.toString('latin1')
+      if (text.includes('\n')) settle(() => resolve(text.trim()))
+    })
+    child.once('error', (error) =>
+      settle(() => reject(new Error('There is no display, and Xvfb is not installed.', { cause: error }))),
+    )
+    child.once('exit', () => settle(() => reject(new Error('Xvfb ended before it was ready.'))))
+  })
+}
