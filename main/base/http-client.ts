@@ -1,0 +1,152 @@
+import { once } from 'node:events'
+import type { IncomingMessage } from 'node:http'
+import { Agent, request } from 'node:https'
+import { type Clock, DeadlineError, deadline } from './clock'
+import { CodedError, codeOf } from './errors'
+
+export interface HttpRequest {
+  method?: string
+  headers?: Record<string, string>
+  body?: string
+  /** For all of it: connecting, the headers and the body of the answer. */
+  timeoutMs: number
+  signal?: AbortSignal
+  /**
+   * Uses no connection that is open already. The server may be closing it just now, and then nobody can tell whether
+   * the call arrived: too much doubt for a purchase.
+   */
+  newConnection?: boolean
+  maxBytes?: number
+}
+
+export interface HttpAnswer {
+  status: number
+  /** Lower-case names. */
+  headers: Record<string, string>
+  text: string
+}
+
+/** Hosts that are served on this machine. */
+export interface LocalHosts {
+  port: number
+  /** `*.` in front of a name takes in all its subdomains. */
+  hosts: readonly string[]
+  /** The only one that is trusted then (PEM). */
+  certificate: string
+}
+
+/**
+ * No whole answer came. The code is `TIMEOUT`, `ANSWER_TOO_LARGE`, or the system's own for a connection that failed
+ * (`ECONNREFUSED`, `ECONNRESET`, `ENOTFOUND`).
+ */
+export class NoAnswerError extends CodedError {}
+
+interface Target {
+  protocol: string
+  hostname: string
+  port: string | number
+  path: string
+  headers?: Record<string, string>
+  servername?: string
+  ca?: string
+}
+
+/** Servers keep idle connections for 5 seconds and more; we let go of them first. */
+const IDLE_MS = 4000
+const MAX_BYTES = 32 * 1024 * 1024
+
+/**
+ * Calls JSON services over https. Any status is an answer; nothing is repeated or redirected, because only the caller
+ * knows what may be sent twice, and where its token may go.
+ */
+export class HttpClient {
+  readonly #agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
+  readonly #clock: Clock
+  #local: LocalHosts | undefined
+
+  constructor(deps: { clock: Clock }) {
+    this.#clock = deps.clock
+  }
+
+  /** Development runs only: these hosts are served locally, and no other host can be reached. */
+  route(local: LocalHosts) {
+    this.#local = local
+  }
+
+  /** Rejects with a `NoAnswerError`, or with the signal's reason when that was aborted. */
+  async send(url: string, call: HttpRequest): Promise<HttpAnswer> {
+    const target = this.#target(new URL(url))
+    const agent = call.newConnection ? false : this.#agent
+    try {
+      return await deadline(
+        this.#clock,
+        call.timeoutMs,
+        (signal) => exchange(target, call, agent, signal),
+        call.signal,
+      )
+    } catch (error) {
+      if (call.signal?.aborted && error === call.signal.reason) throw error
+      if (error instanceof DeadlineError) {
+        throw new NoAnswerError('TIMEOUT', error.message, { cls: 'upstream', cause: error })
+      }
+      const message = error instanceof Error ? error.message : String(error)
+      throw new NoAnswerError(codeOf(error) ?? 'UNKNOWN', message, { cls: 'network', cause: error })
+    }
+  }
+
+  stop() {
+    this.#agent.destroy()
+  }
+
+  #target({ protocol, hostname, port, host, pathname, search }: URL): Target {
+    const path = pathname + search
+    if (!this.#local) return { protocol, hostname, port, path }
+    const served = this.#local.hosts.some((name) =>
+      name.startsWith('*.') ? hostname.endsWith(name.slice(1)) : hostname === name,
+    )
+    if (!served) throw new NoAnswerError('HOST_NOT_SERVED', `${hostname} is not served in this run`)
+    return {
+      protocol,
+      hostname: '127.0.0.1',
+      port: this.#local.port,
+      path,
+      servername: hostname,
+      headers: { host },
+      ca: this.#local.certificate,
+    }
+  }
+}
+
+async function exchange(
+  target: Target,
+  call: HttpRequest,
+  agent: Agent | false,
+  signal: AbortSignal,
+): Promise<HttpAnswer> {
+  const headers = { ...target.headers, ...call.headers }
+  const sent = request({ ...target, method: call.method ?? 'GET', headers, agent, signal })
+  // A connection that breaks after the headers is told by the answer's body.
+  sent.on('error', () => {})
+  sent.end(call.body)
+  const [response]: IncomingMessage[] = await once(sent, 'response')
+  if (!response) throw new Error('no response')
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of response) {
+    parts.push(part)
+    size += part.length
+    if (size > (call.maxBytes ?? MAX_BYTES)) {
+      throw new CodedError(
+        'ANSWER_TOO_LARGE',
+        `The answer is longer than ${call.maxBytes ?? MAX_BYTES} bytes`,
+      )
+    }
+  }
+  return {
+    status: response.statusCode ?? 0,
+    headers: Object.fromEntries(
+      Object.entries(response.headers).map(([name, value]) => [name, String(value)]),
+    ),
+    text: new TextDecoder().decode(Buffer.concat(parts)),
+  }
+}

@@ -1,0 +1,44 @@
+/**
+ * The ground on which the outside services are played: one https server that serves each site under its real host
+ * name, writes down every call, and fails on demand.
+ *
+ *     export function bookShop() {
+ *       const orders = new Map<string, { id: string; state: string }>()
+ *       const readers = new Map<string, { name: string }>()
+ *       const shop = new Site('books.example', {
+ *         session: ({ cookies }) => readers.get(cookies.reader ?? ''),
+ *         who: ({ session }) => ({ account: session?.name }),
+ *       })
+ *       shop.on('GET /orders/:id', ({ params, session }) => {
+ *         if (!session) return json({ code: 'SIGN_IN' }, 401)
+ *         return json(orders.get(params.id!) ?? null)
+ *       })
+ *       shop.on<{ id: string }>('POST /orders', ({ body }) => {
+ *         if (orders.has(body.id)) throw new Refusal(json({ code: 'TAKEN' }, 409))
+ *         orders.set(body.id, { id: body.id, state: 'paid' })
+ *         return noContent()
+ *       })
+ *       shop.event('buyer-cancels', {
+ *         title: 'A buyer cancels an order',
+ *         fields: ['id'],
+ *         run: ({ id }) => { orders.get(id!)!.state = 'cancelled' },
+ *       })
+ *       return { shop, orders }
+ *     }
+ *
+ * A test starts it, breaks it and reads what arrived. Routes are written the same way everywhere (see `route.ts`):
+ *
+ *     const { shop, orders } = bookShop()
+ *     const ground = await startGround([shop])            // ground.address: for the browser and the main process
+ *     shop.fail('POST /orders', { status: 429, times: 2 })
+ *     shop.fail('POST /orders', { carriedOut: true, ending: 'silence', who: { account: 'mina' } })
+ *     shop.fail('GET /orders/:id', { change: (order) => { delete order.state } })
+ *     await shop.arrived('POST /orders')
+ *     expect(shop.calls('POST /orders')).toHaveLength(1)  // never sent twice
+ *     await ground.stop()
+ */
+export { type Answer, Refusal, cookie, html, json, noContent, redirect, text, withCookies } from './answer'
+export type { Call, LoggedCall } from './call'
+export type { Failure } from './failure'
+export { type Ground, type GroundAddress, startGround } from './server'
+export { Site, type SiteEvent, type SiteOptions } from './site'

@@ -1,0 +1,62 @@
+/**
+ * Routes are written as method, path and, where one path serves many, what else tells them apart:
+ *
+ *     GET /stores/:id                   a named part of the path
+ *     GET /books?action=list            these values in the query, whatever else it holds
+ *     POST /graphql placeOrder          the operation (see `SiteOptions.operation`)
+ *     * /api/*                          any method, any rest
+ */
+export interface Route {
+  readonly text: string
+  /** The named parts of the path; undefined when the call is another one. */
+  match(call: Matchable): Record<string, string> | undefined
+  matchesPath(method: string, path: string): boolean
+  readonly method: string
+  readonly path: string
+}
+
+interface Matchable {
+  method: string
+  path: string
+  query: Record<string, string>
+  operation: string | undefined
+}
+
+function decoded(part: string) {
+  try {
+    return decodeURIComponent(part)
+  } catch {
+    return part
+  }
+}
+
+export function parseRoute(text: string): Route {
+  const [method = '', address = '', operation, ...rest] = text.split(' ')
+  if (!/^([A-Z]+|\*)$/.test(method) || !address.startsWith('/') || rest.length > 0) {
+    throw new Error(`"${text}" is no route: write it like "GET /stores/:id"`)
+  }
+  const [path = '', query = ''] = address.split('?')
+  const wanted = [...new URLSearchParams(query)]
+  const pattern = new RegExp(
+    `^${path
+      .replaceAll(/[.+^${}()|[\]\\]/g, String.raw`\$&`)
+      .replaceAll('*', '.*')
+      .replaceAll(/:(\w+)/g, '(?<$1>[^/]+)')}$`,
+  )
+  const fitsMethod = (other: string) => method === '*' || method === other
+  return {
+    text,
+    method,
+    path,
+    matchesPath: (otherMethod, otherPath) => fitsMethod(otherMethod) && pattern.test(otherPath),
+    match(call) {
+      const found = fitsMethod(call.method) ? pattern.exec(call.path) : null
+      if (!found) return undefined
+      if (operation !== undefined && operation !== call.operation) return undefined
+      if (wanted.some(([name, value]) => call.query[name] !== value)) return undefined
+      return Object.fromEntries(
+        Object.entries(found.groups ?? {}).map(([name, value]) => [name, decoded(value)]),
+      )
+    },
+  }
+}

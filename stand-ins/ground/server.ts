@@ -1,0 +1,109 @@
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { createServer } from 'node:https'
+import type { Socket } from 'node:net'
+import type { Answer } from './answer'
+import { type LoggedCall, readCall } from './call'
+import { makeCertificate } from './certificate'
+import { CONTROL_HOST, controlSite } from './control'
+import type { Site } from './site'
+
+/** All that a client needs to find the stand-ins; plain data, so that it can be handed to another process. */
+export interface GroundAddress {
+  /** Serves https for all hosts, on 127.0.0.1. */
+  port: number
+  /** `*.` in front of a name takes in all its subdomains. */
+  hosts: string[]
+  /** SHA-256 of the certificate's public key, in base64: for a browser. */
+  certificateHash: string
+  /** The only certificate to trust (PEM): for a client of our own. */
+  certificate: string
+}
+
+export interface Ground {
+  address: GroundAddress
+  /** Where a person makes things happen at the sites (see `control.ts`). */
+  controlUrl: string
+  /** The calls to all sites, oldest first. */
+  calls(): LoggedCall[]
+  /** Ends every connection, whatever it waits for. */
+  stop(): Promise<void>
+}
+
+function siteOf(sites: readonly Site<any>[], host: string) {
+  return (
+    sites.find((site) => site.host === host) ??
+    sites.find((site) => site.host.startsWith('*.') && host.endsWith(site.host.slice(1)))
+  )
+}
+
+function send(response: ServerResponse, { status, headers, body }: Answer) {
+  response.writeHead(status, { ...headers, 'content-length': Buffer.byteLength(body) })
+  response.end(body)
+}
+
+async function serve(sites: readonly Site<any>[], request: IncomingMessage, response: ServerResponse) {
+  const host = (request.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
+  const site = siteOf(sites, host)
+  if (!site) {
+    request.resume()
+    send(response, { status: 421, headers: {}, body: `no stand-in plays ${host}` })
+    return
+  }
+  const { call, answer, delayMs, ending } = await site.play(await readCall(request, host))
+  const finish = () => {
+    switch (ending) {
+      case 'silence':
+        return
+      case 'dropped':
+        request.socket.destroy()
+        return
+      case 'headers-then-silence':
+        call.status = answer.status
+        response.writeHead(answer.status, answer.headers)
+        response.flushHeaders()
+        return
+      case undefined:
+        call.status = answer.status
+        send(response, answer)
+    }
+  }
+  if (delayMs === 0) {
+    finish()
+    return
+  }
+  const timer = setTimeout(finish, delayMs)
+  response.once('close', () => clearTimeout(timer))
+}
+
+export async function startGround(sites: readonly Site<any>[]): Promise<Ground> {
+  const hosts = sites.map(({ host }) => host)
+  const twice = hosts.find((host, index) => hosts.indexOf(host) !== index)
+  if (twice !== undefined) throw new Error(`two stand-ins play ${twice}`)
+  const { key, certificate, certificateHash } = await makeCertificate([...hosts, CONTROL_HOST])
+  const served = [...sites, controlSite(sites)]
+  const server = createServer({ key, cert: certificate }, (request, response) => {
+    // A client that went away while it was still sending has no answer to wait for.
+    serve(served, request, response).catch(() => request.socket.destroy())
+  })
+  const connections = new Set<Socket>()
+  server.on('connection', (socket: Socket) => {
+    connections.add(socket)
+    socket.once('close', () => connections.delete(socket))
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+  const bound = server.address()
+  const port = typeof bound === 'object' && bound ? bound.port : 0
+  return {
+    address: { port, hosts, certificateHash, certificate },
+    controlUrl: `https://${CONTROL_HOST}:${port}/`,
+    calls: () => sites.flatMap((site) => site.calls()).toSorted((a, b) => a.time - b.time),
+    async stop() {
+      const closed = once(server, 'close')
+      server.close()
+      for (const socket of connections) socket.destroy()
+      await closed
+    },
+  }
+}

@@ -1,0 +1,146 @@
+import { type Answer, Refusal, json, text } from './answer'
+import type { Call, Incoming, LoggedCall } from './call'
+import { type Failure, Failures, failedAnswer, replacesAnswer } from './failure'
+import { type Route, parseRoute } from './route'
+
+export interface SiteOptions<Session> {
+  /** The site's own record of the browser session or token that sent a call. */
+  session?(call: Incoming): Session | undefined
+  /** What the log tells of a sender, and what failures can be aimed at: an account, the channel it works in. */
+  who?(call: Incoming & { session: Session | undefined }): Record<string, string | undefined>
+  /** Tells calls apart that share a path; the `operationName` of a JSON body unless given. */
+  operation?(call: Incoming): string | undefined
+}
+
+/** Something that a person or a test makes happen at the site from outside. */
+export interface SiteEvent {
+  title: string
+  fields?: readonly string[]
+  /** What it answers is shown. */
+  run(input: Record<string, string>): unknown
+}
+
+type Handler<Session, Body> = (call: Call<Session, Body>) => Answer | Promise<Answer>
+
+export interface Played {
+  call: LoggedCall
+  answer: Answer
+  delayMs: number
+  ending: Failure['ending']
+}
+
+/** More than any test sends; a demo that runs for days keeps the newest. */
+const LOG_LIMIT = 20_000
+
+function operationName({ body }: Incoming) {
+  if (typeof body !== 'object' || body === null || !('operationName' in body)) return undefined
+  return typeof body.operationName === 'string' ? body.operationName : undefined
+}
+
+/** One host of an outside service. Several hosts of one service share their state as plain objects. */
+export class Site<Session = undefined> {
+  readonly host: string
+  readonly events = new Map<string, SiteEvent>()
+  readonly #options: SiteOptions<Session>
+  readonly #routes: { route: Route; handler: Handler<Session, any> }[] = []
+  readonly #failures = new Failures()
+  #calls: LoggedCall[] = []
+  #waiting: (() => boolean)[] = []
+
+  /** `*.` in front of the host takes in all its subdomains. */
+  constructor(host: string, options: SiteOptions<Session> = {}) {
+    this.host = host
+    this.#options = options
+  }
+
+  /** The first route that fits a call answers it. */
+  on<Body = Record<string, unknown>>(route: string, handler: Handler<Session, Body>) {
+    if (this.#routes.some((other) => other.route.text === route)) {
+      throw new Error(`${this.host} answers ${route} already`)
+    }
+    this.#routes.push({ route: parseRoute(route), handler })
+  }
+
+  event(name: string, event: SiteEvent) {
+    this.events.set(name, event)
+  }
+
+  /** Answers a function that ends this failure. */
+  fail(route: string, failure: Failure) {
+    return this.#failures.add(this.#known(route), failure)
+  }
+
+  heal() {
+    this.#failures.heal()
+  }
+
+  failures() {
+    return this.#failures.list()
+  }
+
+  /** The calls that arrived, oldest first. */
+  calls(route = '* /*'): LoggedCall[] {
+    const wanted = this.#known(route)
+    return this.#calls.filter((call) => wanted.match(call))
+  }
+
+  forgetCalls() {
+    this.#calls = []
+  }
+
+  /** Resolves when this many calls of the route have arrived, answered or not. */
+  async arrived(route: string, count = 1): Promise<LoggedCall[]> {
+    await new Promise<void>((resolve) => {
+      const enough = () => this.calls(route).length >= count
+      if (enough()) resolve()
+      else this.#waiting.push(() => enough() && (resolve(), true))
+    })
+    return this.calls(route)
+  }
+
+  /** Carries a call out as routes and failures say. */
+  async play(incoming: Incoming): Promise<Played> {
+    const session = this.#options.session?.(incoming)
+    const call: LoggedCall = {
+      ...incoming,
+      operation: (this.#options.operation ?? operationName)(incoming),
+      who: this.#options.who?.({ ...incoming, session }) ?? {},
+    }
+    this.#calls.push(call)
+    if (this.#calls.length > LOG_LIMIT) this.#calls.splice(0, LOG_LIMIT / 10)
+    const failure = this.#failures.next(call) ?? {}
+    const carriesOut = failure.carriedOut ?? !replacesAnswer(failure)
+    const good = carriesOut ? await this.#carryOut(call, session) : undefined
+    this.#waiting = this.#waiting.filter((arrived) => !arrived())
+    return {
+      call,
+      answer: failedAnswer(good, failure, call),
+      delayMs: failure.delayMs ?? 0,
+      ending: failure.ending,
+    }
+  }
+
+  async #carryOut(call: LoggedCall, session: Session | undefined): Promise<Answer> {
+    for (const { route, handler } of this.#routes) {
+      const params = route.match(call)
+      if (!params) continue
+      try {
+        return await handler({ ...call, params, session })
+      } catch (error) {
+        if (error instanceof Refusal) return error.answer
+        console.error(`The stand-in of ${this.host} failed at ${call.method} ${call.path}:`, error)
+        return text(String(error), 500)
+      }
+    }
+    return json({ message: `${this.host} has no route for ${call.method} ${call.path}` }, 404)
+  }
+
+  /** A search for a route that the site does not have would find nothing for ever, whatever the application does. */
+  #known(text: string) {
+    const route = parseRoute(text)
+    const exists =
+      text.includes('*') || this.#routes.some((other) => other.route.matchesPath(route.method, route.path))
+    if (!exists) throw new Error(`${this.host} has no route ${text}`)
+    return route
+  }
+}
