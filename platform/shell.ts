@@ -6,6 +6,9 @@
 
 export type Unsubscribe = () => void
 
+/** The text of a script expression. Built ones also carry the type of their value, so that `run` knows it. */
+export type Script<Value = unknown> = string & { readonly value?: Value }
+
 export interface Shell {
   readonly app: ShellApp
   /** The user agent of all sessions, popups and session fetches. Called before the first session is opened. */
@@ -195,9 +198,9 @@ export interface WebPage {
    * Runs an expression in the page and answers its (awaited) value as plain data. Rejects when the page navigates,
    * crashes or goes away before, and after `timeoutMs` (60 s unless given). Several may run at a time.
    */
-  run<T>(script: string, options?: RunOptions): Promise<T>
+  run<T>(script: Script<T>, options?: RunOptions): Promise<T>
   /** The same in a world of its own: it shares the document with the page, not the script objects. */
-  runIsolated<T>(world: string, script: string, options?: RunOptions): Promise<T>
+  runIsolated<T>(world: string, script: Script<T>, options?: RunOptions): Promise<T>
   /**
    * Lets scripts of that world call `tell(text)`, which the page itself cannot see or call. `frameUrl` is the address
    * of the frame that told.

@@ -1,0 +1,110 @@
+import { CodedError } from './errors'
+import type { Unsubscribe } from './events'
+
+/** All time goes through one of these, so that tests can move it (see fake-clock.ts). */
+export interface Clock {
+  /** Milliseconds since 1970. The person may set it, also back. */
+  now(): number
+  /** Runs the work once, unless the answer is called before. */
+  after(milliseconds: number, work: () => void, options?: TimerOptions): Unsubscribe
+  /** Runs the work again and again, the first time after one period. */
+  every(milliseconds: number, work: () => void, options?: TimerOptions): Unsubscribe
+  /** Rejects with the signal's reason when that comes first. */
+  sleep(milliseconds: number, signal?: AbortSignal): Promise<void>
+}
+
+export interface TimerOptions {
+  /** Lets the process end while the timer still waits. */
+  background?: boolean
+}
+
+/** Makes a whole clock of its two basic powers. */
+export function clockOf({ now, after }: Pick<Clock, 'now' | 'after'>): Clock {
+  return {
+    now,
+    after,
+    every(milliseconds, work, options) {
+      let cancel: Unsubscribe
+      const arm = () => {
+        cancel = after(
+          milliseconds,
+          () => {
+            // Armed first: work that throws does not end the series, and work that cancels does.
+            arm()
+            work()
+          },
+          options,
+        )
+      }
+      arm()
+      return () => cancel()
+    },
+    sleep: (milliseconds, signal) =>
+      new Promise((resolve, reject) => {
+        signal?.throwIfAborted()
+        const aborted = () => {
+          cancel()
+          reject(signal?.reason)
+        }
+        const cancel = after(milliseconds, () => {
+          signal?.removeEventListener('abort', aborted)
+          resolve()
+        })
+        signal?.addEventListener('abort', aborted, { once: true })
+      }),
+  }
+}
+
+/** Node runs a longer timer at once. */
+const LONGEST_TIMER = 2 ** 31 - 1
+
+export const systemClock: Clock = clockOf({
+  now: Date.now,
+  after(milliseconds, work, options) {
+    let timer: NodeJS.Timeout
+    const wait = (left: number) => {
+      timer = setTimeout(
+        () => (left > LONGEST_TIMER ? wait(left - LONGEST_TIMER) : work()),
+        Math.min(left, LONGEST_TIMER),
+      )
+      if (options?.background) timer.unref()
+    }
+    wait(milliseconds)
+    return () => clearTimeout(timer)
+  },
+})
+
+export class DeadlineError extends CodedError {
+  constructor(milliseconds: number) {
+    super('DEADLINE', `No answer within ${milliseconds} ms`, { cls: 'network' })
+  }
+}
+
+/**
+ * Gives work a limited time. Its signal is aborted at the deadline, or with the given one; the answer rejects at that
+ * moment, also when the work heeds no signal.
+ */
+export async function deadline<Result>(
+  clock: Clock,
+  milliseconds: number,
+  work: (signal: AbortSignal) => Promise<Result>,
+  outer?: AbortSignal,
+): Promise<Result> {
+  outer?.throwIfAborted()
+  const ended = new AbortController()
+  const stop = () => ended.abort(outer?.reason)
+  outer?.addEventListener('abort', stop, { once: true })
+  const cancel = clock.after(milliseconds, () => ended.abort(new DeadlineError(milliseconds)))
+  try {
+    return await Promise.race([work(ended.signal), rejected(ended.signal)])
+  } finally {
+    cancel()
+    outer?.removeEventListener('abort', stop)
+  }
+}
+
+function rejected(signal: AbortSignal): Promise<never> {
+  return new Promise((_resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  })
+}

@@ -1,0 +1,42 @@
+/** What kind of trouble a failure is, where its thrower knows. */
+export type FailureClass = 'drift' | 'upstream' | 'network' | 'auth' | 'business' | 'unknown'
+
+/**
+ * An error that callers tell by its code (UPPER_SNAKE). The classes of our errors extend it:
+ *
+ *     export class LoginError extends CodedError {
+ *       override readonly publicCode = true
+ *     }
+ */
+export class CodedError extends Error {
+  readonly cls?: FailureClass
+  /** Set by classes whose codes may be told outside this process; those of all others stay inside. */
+  readonly publicCode: boolean = false
+
+  constructor(
+    readonly code: string,
+    message: string,
+    options: { cls?: FailureClass; cause?: unknown } = {},
+  ) {
+    super(message, 'cause' in options ? { cause: options.cause } : undefined)
+    this.name = new.target.name
+    this.cls = options.cls
+  }
+}
+
+/** The code of any error that has one: ours, and those of Node and its network. */
+export function codeOf(error: unknown): string | undefined {
+  return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined
+}
+
+/** The code as far as it may be told outside this process. Looks at the fields, so that any error class can take part. */
+export function publicCodeOf(error: unknown): string | undefined {
+  return error instanceof Error && 'publicCode' in error && error.publicCode === true
+    ? codeOf(error)
+    : undefined
+}
+
+/** For failures that nobody waits for, and that must not stop the work around them. */
+export function reportStray(error: unknown) {
+  console.error(error)
+}
