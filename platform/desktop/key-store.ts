@@ -1,0 +1,101 @@
+import { spawn } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import type { KeyStore } from '../shell'
+
+const KEY_LENGTH = 32
+const FORMAT = 1
+const NONCE_LENGTH = 12
+const TAG_LENGTH = 16
+const HEAD_LENGTH = 1 + NONCE_LENGTH + TAG_LENGTH
+
+/** How long the system's key store may take to be there at all. */
+const CONNECT_LIMIT_MS = 3_000
+/** A locked key store asks the person for a password: that takes as long as people take. */
+const ANSWER_LIMIT_MS = 60_000
+
+/**
+ * Connecting to a secret service that hangs blocks the calling thread for good, so a process of its own asks and is
+ * killed when it takes too long. The key comes back over its output, which nobody else can read. On Linux the secret
+ * service is named, because the default falls back to kernel memory that a restart of the computer empties.
+ */
+const askForKey = `
+const [application, name] = process.argv.slice(1)
+const { Entry } = require('node:module').createRequire(application)('@napi-rs/keyring')
+const entry = new Entry(name, 'data key', { linux: { store: 'secret-service' } })
+process.stdout.write('connected ')
+let key = entry.getSecret()
+if (!key) {
+  entry.setSecret(require('node:crypto').randomBytes(${KEY_LENGTH}))
+  key = entry.getSecret()
+}
+process.stdout.write(Buffer.from(key).toString('base64'))
+`
+
+/** Texts under a key that the system's key store holds. Without a key store it can keep nothing, and says so. */
+export class DesktopKeyStore implements KeyStore {
+  /** Settles, always well, when it is known whether there is a key. Until then there is none. */
+  readonly ready: Promise<void>
+  #key: Uint8Array | undefined
+
+  constructor(options: { internalName: string; storeKey?: Uint8Array }) {
+    if (options.storeKey) {
+      if (options.storeKey.length !== KEY_LENGTH) throw new Error(`A store key has ${KEY_LENGTH} bytes`)
+      this.#key = options.storeKey
+      this.ready = Promise.resolve()
+    } else {
+      this.ready = systemKey(options.internalName).then((key) => {
+        this.#key = key
+      })
+    }
+  }
+
+  available(): boolean {
+    return this.#key !== undefined
+  }
+
+  encrypt(text: string): Uint8Array {
+    const nonce = randomBytes(NONCE_LENGTH)
+    const cipher = createCipheriv('aes-256-gcm', this.#presentKey(), nonce)
+    const content = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+    return Buffer.concat([Uint8Array.of(FORMAT), nonce, cipher.getAuthTag(), content])
+  }
+
+  decrypt(bytes: Uint8Array): string {
+    const key = this.#presentKey()
+    if (bytes.length < HEAD_LENGTH || bytes[0] !== FORMAT) throw new Error('Not an encrypted text')
+    const nonce = bytes.subarray(1, 1 + NONCE_LENGTH)
+    const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_LENGTH })
+    decipher.setAuthTag(bytes.subarray(1 + NONCE_LENGTH, HEAD_LENGTH))
+    return Buffer.concat([decipher.update(bytes.subarray(HEAD_LENGTH)), decipher.final()]).toString('utf8')
+  }
+
+  #presentKey(): Uint8Array {
+    if (!this.#key) throw new Error('This system has no key store')
+    return this.#key
+  }
+}
+
+function systemKey(name: string): Promise<Uint8Array | undefined> {
+  return new Promise((resolve) => {
+    const asker = spawn(process.execPath, ['-e', askForKey, import.meta.url, name], {
+      stdio: ['ignore', 'pipe', 'ignore'],
+      windowsHide: true,
+    })
+    let output = ''
+    const giveUp = () => asker.kill('SIGKILL')
+    let limit = setTimeout(giveUp, CONNECT_LIMIT_MS)
+    asker.stdout.setEncoding('utf8').on('data', (text: string) => {
+      if (!output) {
+        clearTimeout(limit)
+        limit = setTimeout(giveUp, ANSWER_LIMIT_MS)
+      }
+      output += text
+    })
+    const finish = (code: number | null) => {
+      clearTimeout(limit)
+      const key = Buffer.from(output.split(' ')[1] ?? '', 'base64')
+      resolve(code === 0 && key.length === KEY_LENGTH ? key : undefined)
+    }
+    asker.on('error', () => finish(null)).on('close', finish)
+  })
+}
