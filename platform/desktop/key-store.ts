@@ -43,9 +43,7 @@ export class DesktopKeyStore implements KeyStore {
       this.#key = options.storeKey
       this.ready = Promise.resolve()
     } else {
-      this.ready = systemKey(options.internalName).then((key) => {
-        this.#key = key
-      })
+      this.ready = this.#ask(options.internalName)
     }
   }
 
@@ -67,6 +65,10 @@ export class DesktopKeyStore implements KeyStore {
     const decipher = createDecipheriv('aes-256-gcm', key, nonce, { authTagLength: TAG_LENGTH })
     decipher.setAuthTag(bytes.subarray(1 + NONCE_LENGTH, HEAD_LENGTH))
     return Buffer.concat([decipher.update(bytes.subarray(HEAD_LENGTH)), decipher.final()]).toString('utf8')
+  }
+
+  async #ask(name: string): Promise<void> {
+    this.#key = await systemKey(name)
   }
 
   #presentKey(): Uint8Array {
