@@ -38,13 +38,13 @@ function roomRule(room) {
   const beside = floors[names[floor]].filter((name) => name !== room)
   const patterns = [
     {
-      regex: top('renderer', 'page-bridge', 'stand-ins'),
+      regex: top('renderer', 'stand-ins'),
       message: 'The main process reaches the page through shared/bridge-contract only.',
     },
     {
-      regex: '^(\\.\\./)+in-page/[^?]*$',
+      regex: '^(\\.\\./)+(in-page|page-bridge)/[^?]*$',
       allowTypeImports: true,
-      message: "Scripts for marketplace pages come as built text: import '…/in-page/<name>?text'.",
+      message: "Scripts for pages come as built text: import '…/in-page/<name>?text'.",
     },
   ]
   if (room !== 'app') {

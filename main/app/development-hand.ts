@@ -1,7 +1,9 @@
 import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
-import type { AppWindow, Shell, WebPage } from '../../platform/shell'
+import type { Shell, WebPage } from '../../platform/shell'
+import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
+import type { MainWindow } from './main-window'
 import { processTree, type RunningProcess } from './process-tree'
 
 /*
@@ -37,6 +39,8 @@ export interface HandDeeds {
   /** Resolves when the session's cookies are on the disk. */
   'session.flush': (o: { partition: string }) => Promise<void>
   'session.clear': (o: { partition: string }) => Promise<void>
+  /** A request of the main process itself, as it calls its own services. */
+  'http.send': (o: { url: string } & HttpRequest) => Promise<HttpAnswer>
   /** This process and all that it started, with their memory. The first one is the main process. */
   processes: () => Promise<RunningProcess[]>
   quit: () => Promise<void>
@@ -47,9 +51,8 @@ type Deed = (options: any) => Promise<unknown>
 
 interface Hands {
   shell: Shell
-  /** The main window; undefined while there is none. */
-  window: () => AppWindow | undefined
-  showWindow: () => void
+  http: HttpClient
+  mainWindow: Pick<MainWindow, 'current' | 'show'>
 }
 
 export function openDevelopmentHand(descriptor: number, hands: Hands) {
@@ -82,16 +85,16 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
   return (event) => say({ event })
 }
 
-function deedsOf({ shell, window, showWindow }: Hands): HandDeeds {
+function deedsOf({ shell, http, mainWindow }: Hands): HandDeeds {
   const hiddenPages = new Map<number, WebPage>()
 
-  const mainWindow = () => {
-    const found = window()
+  const openWindow = () => {
+    const found = mainWindow.current()
     if (found === undefined) throw new Error('The main window is closed.')
     return found
   }
   const loadedWindow = async () => {
-    const found = mainWindow()
+    const found = openWindow()
     await found.loaded
     return found
   }
@@ -105,9 +108,9 @@ function deedsOf({ shell, window, showWindow }: Hands): HandDeeds {
     'page.run': async ({ script, timeoutMs }) => (await loadedWindow()).page.run(script, { timeoutMs }),
     'page.picture': async () => Buffer.from(await (await loadedWindow()).capture()).toString('base64'),
     'page.emit': async ({ channel, payload }) => (await loadedWindow()).emit(channel, payload),
-    'window.show': async () => showWindow(),
-    'window.hide': async () => mainWindow().hide(),
-    'window.close': async () => mainWindow().close(),
+    'window.show': async () => mainWindow.show(),
+    'window.hide': async () => openWindow().hide(),
+    'window.close': async () => openWindow().close(),
     'hidden.open': async ({ partition, url }) => {
       const page = await shell.openHiddenPage(partition)
       hiddenPages.set(page.id, page)
@@ -120,6 +123,7 @@ function deedsOf({ shell, window, showWindow }: Hands): HandDeeds {
     'hidden.close': async ({ page }) => hiddenPage(page).destroy(),
     'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
+    'http.send': async ({ url, ...request }) => http.send(url, request),
     processes: async () => processTree(process.pid),
     // The answer goes out first.
     quit: async () => void setImmediate(() => shell.app.quit()),

@@ -68,6 +68,9 @@ export type KovelaBridge = { readonly platform: string } & {
 
 export interface RequestChannel {
   channel: string
+  /** The namespace and the method, as the page calls it. */
+  space: string
+  name: string
   call: Call
 }
 
@@ -79,8 +82,14 @@ const entries = Object.entries(contract).flatMap(([space, methods]) =>
 export const channelOf = (space: string, name: string, entry: Call) => entry.channel ?? `${space}:${name}`
 
 export const requestChannels: readonly RequestChannel[] = entries.flatMap(({ space, name, entry }) =>
-  entry.kind === 'call' ? [{ channel: channelOf(space, name, entry), call: entry }] : [],
+  entry.kind === 'call' ? [{ channel: channelOf(space, name, entry), space, name, call: entry }] : [],
 )
+
+/** The channel of an event, by the names that the page listens with. */
+export function eventChannel(space: string, name: string): string | undefined {
+  const found = entries.find((one) => one.space === space && one.name === name)
+  return found?.entry.kind === 'event' ? found.entry.channel : undefined
+}
 
 export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
   entry.kind === 'event' ? [entry.channel] : [],
@@ -88,9 +97,10 @@ export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
 
 type CallsOf<Space> = { [Name in keyof Space as Space[Name] extends Call ? Name : never]: Space[Name] }
 
+/** The work of a raw call gets whatever the page sent. */
 type WorkOf<Entry> =
   Entry extends RawCall<infer Work>
-    ? Answer<Work>
+    ? (...args: unknown[]) => ReturnType<Answer<Work>>
     : Entry extends Call<infer Work>
       ? Work extends (...args: infer Args) => infer Data
         ? (...args: Args) => Data | Promise<Data>

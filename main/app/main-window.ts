@@ -1,0 +1,55 @@
+import type { AppWindow, Shell } from '../../platform/shell'
+import bridge from '../../page-bridge/bridge?text'
+import { Emitter } from '../base/events'
+import { reportStray } from '../base/errors'
+
+interface MainWindowDeps {
+  shell: Pick<Shell, 'app' | 'openAppWindow'>
+  /** The page's HTML file. */
+  page: string
+  answer: (channel: string, args: unknown[]) => Promise<unknown>
+}
+
+/** The one window of the application's own page. It can close and be opened again. */
+export class MainWindow {
+  readonly #pageShown = new Emitter()
+  #window: AppWindow | undefined
+
+  constructor(private readonly deps: MainWindowDeps) {}
+
+  /** Undefined while there is none. */
+  readonly current = (): AppWindow | undefined => this.#window
+
+  readonly onPageShown = this.#pageShown.on
+
+  /** Brings the window to the front, or opens it. */
+  readonly show = () => {
+    if (this.#window === undefined) this.#open()
+    else {
+      if (this.#window.isMinimized()) this.#window.restore()
+      this.#window.show()
+      this.#window.focus()
+    }
+  }
+
+  #open() {
+    const { shell, page, answer } = this.deps
+    const window = shell.openAppWindow({
+      file: page,
+      bridge: bridgeFor(shell.app.info.platform),
+      title: '코벨라',
+      bounds: { width: 1280, height: 800, minWidth: 960, minHeight: 600 },
+      show: true,
+      onCall: answer,
+    })
+    this.#window = window
+    window.on('closed', () => {
+      if (this.#window === window) this.#window = undefined
+    })
+    window.loaded.then(() => this.#pageShown.emit(), reportStray)
+  }
+}
+
+/** The shell hands the bridge its transport; the platform's name is ours to add. */
+const bridgeFor = (platform: string) =>
+  `({ expose: (transport) => ${bridge}.expose(transport, ${JSON.stringify(platform)}) })`

@@ -1,0 +1,145 @@
+import type { IpcResult } from '../../shared/bridge-contract'
+import { CodedError } from '../base/errors'
+
+/*
+ * Answers the page for the parts of the application that do not stand yet. Whoever builds a call takes its name out of
+ * the table and puts the work into works.ts; the type check tells when one is in neither.
+ */
+
+class NotBuiltError extends CodedError {
+  override readonly publicCode = true
+  constructor() {
+    super('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.')
+  }
+}
+
+const refuse = (): never => {
+  throw new NotBuiltError()
+}
+
+const refuseRaw = async (): Promise<IpcResult<never>> => {
+  const { code, message } = new NotBuiltError()
+  return { ok: false, error: { code, message } }
+}
+
+export const notBuilt = {
+  updates: calls('get', 'check', 'restart'),
+  diagnostics: calls('get', 'resume', 'openLogs'),
+  errorReports: calls(
+    'begin',
+    'pickReference',
+    'clearReference',
+    'preview',
+    'send',
+    'save',
+    'copy',
+    'discard',
+    'list',
+    'get',
+    'reply',
+  ),
+  kakao: calls('status'),
+  login: calls('stop'),
+  loginAlerts: calls('get'),
+  auth: calls(
+    'restore',
+    'savedCredential',
+    'signIn',
+    'signUp',
+    'signOut',
+    'profile',
+    'updateProfile',
+    'changePassword',
+  ),
+  stores: calls(
+    'list',
+    'getSettings',
+    'saveSettings',
+    'setupAll',
+    'copyOwnerclanAccount',
+    'create',
+    'convert',
+    'delete',
+    'tossTemplates',
+    'saveTossTemplates',
+    'searchTossAddress',
+    'tossTemplateFormOptions',
+    'createTossDeliveryTemplate',
+    'createTossReturnTemplate',
+    'naverAddresses',
+    'saveNaverAddresses',
+    'searchNaverAddress',
+    'createNaverAddressBook',
+    'st11Addresses',
+    'saveSt11Addresses',
+    'openSt11AddressBook',
+    'createSt11SendCloseTemplate',
+  ),
+  orders: calls('get', 'refresh', 'refreshStoreOrders', 'getSheet'),
+  inquiries: { ...calls('get', 'refresh', 'answered'), ...rawCalls('answerInquiry') },
+  notifications: calls(
+    'get',
+    'refresh',
+    'read',
+    'readAll',
+    'done',
+    'retry',
+    'dismiss',
+    'open',
+    'removeProduct',
+  ),
+  productRegistration: calls('get'),
+  productRotate: calls('get'),
+  productDeletion: calls('get'),
+  smartstore: calls(
+    'listAccountChannels',
+    'loginNewAccount',
+    'loginAccount',
+    'status',
+    'login',
+    'logout',
+    'openInCenter',
+    'getCredential',
+    'saveCredential',
+    'clearCredential',
+  ),
+  toss: calls('loginNewAccount'),
+  st11: calls('loginNewAccount'),
+  app: calls('getSettings', 'setSettings'),
+  actions: rawCalls(
+    'confirmMarketOrders',
+    'previewOwnerclanOrder',
+    'placeOwnerclanOrder',
+    'markSupplierOrdered',
+    'unmarkSupplierOrdered',
+    'linkOwnerclanOrders',
+    'registerInvoices',
+    'approveCancel',
+    'handleReturn',
+    'handleExchange',
+    'previewProductDeletion',
+    'deleteProducts',
+    'deleteReviewedProducts',
+    'addRandomProducts',
+    'previewRandomProducts',
+    'registerReviewedProducts',
+    'registerByOwnerclanCodes',
+    'testOwnerclanLogin',
+  ),
+  automation: calls('status', 'claim'),
+  mcp: calls('status', 'connection', 'regenerateToken'),
+  agent: calls('detect', 'setup', 'send', 'cancel', 'reset', 'confirmReply'),
+}
+
+function calls<Name extends string>(...names: Name[]) {
+  return each(names, refuse)
+}
+
+function rawCalls<Name extends string>(...names: Name[]) {
+  return each(names, refuseRaw)
+}
+
+function each<Name extends string, Work>(names: Name[], work: Work): Record<Name, Work> {
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it has exactly these names
+  return Object.fromEntries(names.map((name) => [name, work])) as Record<Name, Work>
+}

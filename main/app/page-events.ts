@@ -1,0 +1,20 @@
+import type { AppWindow } from '../../platform/shell'
+import { eventChannel, type Events } from '../../shared/bridge-contract'
+
+type PayloadOf<Payload> = [Payload] extends [void] ? [] : [payload: Payload]
+
+/** Tells the page what happened, in the names it listens with: `emit('orders', 'onUpdated', snapshot)`. */
+export type EmitToPage = <Space extends keyof Events, Name extends keyof Events[Space] & string>(
+  space: Space,
+  name: Name,
+  ...payload: PayloadOf<Events[Space][Name]>
+) => void
+
+/** Only the main window has the bridge. While there is none, nobody listens: the next one asks for what it shows. */
+export function emitToPage(mainWindow: () => AppWindow | undefined): EmitToPage {
+  return (space, name, ...[payload]) => {
+    const channel = eventChannel(space, name)
+    const window = mainWindow()
+    if (channel !== undefined && window !== undefined && !window.isDestroyed()) window.emit(channel, payload)
+  }
+}

@@ -1,0 +1,74 @@
+import { type Call, type IpcResult, requestChannels, type Works } from '../../shared/bridge-contract'
+import { publicCodeOf, reportStray } from '../base/errors'
+
+interface RequestDeps {
+  /** Runs work that a person asked for, so that it goes before automatic work. */
+  asUser: <Result>(work: () => Promise<Result>) => Promise<Result>
+  /** Development runs do not start when a request has no work; an installed copy refuses that request only. */
+  complete: boolean
+}
+
+// oxlint-disable-next-line typescript/no-explicit-any -- the checks of its call stand between it and the page
+type Work = (...args: any[]) => unknown
+
+/** Answers the page's requests. No argument is trusted, and no failure of a work goes unanswered. */
+export function answerRequests(works: Works, { asUser, complete }: RequestDeps) {
+  const named = new Map<string, Work>(
+    Object.entries(works).flatMap(([space, methods]) =>
+      Object.entries<Work>(methods).map(([name, work]) => [`${space}.${name}`, work]),
+    ),
+  )
+  const channels = new Map<string, { call: Call; work: Work }>()
+  const missing: string[] = []
+  for (const { channel, space, name, call } of requestChannels) {
+    const work = named.get(`${space}.${name}`)
+    if (work === undefined) missing.push(channel)
+    else channels.set(channel, { call, work })
+  }
+  if (missing.length > 0) {
+    const error = new Error(`No work is registered for ${missing.join(', ')}`)
+    if (complete) throw error
+    reportStray(error)
+  }
+
+  return async (channel: string, sent: unknown[]): Promise<unknown> => {
+    const registered = channels.get(channel)
+    if (registered === undefined) return refused
+    const { call, work } = registered
+    // It answers a result record of its own.
+    if (call.raw) return work(...sent)
+    const args = checkedArguments(call, sent)
+    if (args === undefined) return refused
+    try {
+      return { ok: true, data: await asUser(async () => work(...args)) }
+    } catch (error) {
+      return failed(error)
+    }
+  }
+}
+
+const UNKNOWN_FAILURE = '요청을 처리하지 못했습니다.'
+
+const refused: IpcResult = { ok: false, error: { code: 'INTERNAL', message: UNKNOWN_FAILURE } }
+
+const failed = (error: unknown): IpcResult => ({
+  ok: false,
+  error: {
+    code: publicCodeOf(error) ?? 'INTERNAL',
+    message: error instanceof Error ? error.message : UNKNOWN_FAILURE,
+  },
+})
+
+/** Undefined when the page sent something else than the call takes. */
+function checkedArguments({ checks = [] }: Call, sent: unknown[]): unknown[] | undefined {
+  if (sent.length > checks.length) return undefined
+  const args: unknown[] = []
+  for (const [position, check] of checks.entries()) {
+    const value = sent[position]
+    if (check(value)) args.push(value)
+    // An argument that was left out before others travels as null.
+    else if (value === null && check(undefined)) args.push(undefined)
+    else return undefined
+  }
+  return args
+}

@@ -1,0 +1,38 @@
+import type { Shell } from '../../platform/shell'
+import { systemClock } from '../base/clock'
+import { HttpClient } from '../base/http-client'
+import type { CommandLine } from './command-line'
+import { openDevelopmentHand } from './development-hand'
+import { MainWindow } from './main-window'
+import { answerRequests } from './requests'
+import { worksOf } from './works'
+
+/** Builds the application on its shell, each service once, and shows the main window. */
+export async function start(shell: Shell, line: CommandLine, page: string) {
+  const http = new HttpClient({ clock: systemClock })
+  if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
+
+  const answer = answerRequests(worksOf({ shell }), {
+    asUser: (work) => work(),
+    complete: !RELEASE,
+  })
+  const mainWindow = new MainWindow({ shell, page, answer })
+
+  if (!(await shell.app.lockInstance(mainWindow.show))) {
+    shell.app.quit()
+    return
+  }
+  // On macOS an application stays in the menu bar without a window.
+  shell.app.onAllWindowsClosed(() => {
+    if (shell.app.info.platform !== 'darwin') shell.app.quit()
+  })
+  shell.app.onActivate(mainWindow.show)
+  shell.app.onWillQuit(() => http.stop())
+
+  await shell.app.ready
+  if (!RELEASE && line.handFd !== undefined) {
+    const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow })
+    mainWindow.onPageShown(() => tell('page-shown'))
+  }
+  mainWindow.show()
+}
