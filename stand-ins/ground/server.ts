@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
 import type { Socket } from 'node:net'
-import type { Answer } from './answer'
+import { type Answer, text } from './answer'
 import { type LoggedCall, readCall } from './call'
 import { makeCertificate } from './certificate'
 import { CONTROL_HOST, controlSite } from './control'
@@ -47,7 +47,7 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
   const site = siteOf(sites, host)
   if (!site) {
     request.resume()
-    send(response, { status: 421, headers: {}, body: `no stand-in plays ${host}` })
+    send(response, text(`no stand-in plays ${host}`, 421))
     return
   }
   const { call, answer, delayMs, ending } = await site.play(await readCall(request, host))
@@ -83,8 +83,13 @@ export async function startGround(sites: readonly Site<any>[]): Promise<Ground> 
   const { key, certificate, certificateHash } = await makeCertificate([...hosts, CONTROL_HOST])
   const served = [...sites, controlSite(sites)]
   const server = createServer({ key, cert: certificate }, (request, response) => {
-    // A client that went away while it was still sending has no answer to wait for.
-    serve(served, request, response).catch(() => request.socket.destroy())
+    serve(served, request, response).catch((error) => {
+      // A client that went away while it was still sending has no answer to wait for.
+      if (!request.complete) return
+      console.error(`A stand-in failed at ${request.method} ${request.headers.host}${request.url}:`, error)
+      if (response.headersSent) request.socket.destroy()
+      else send(response, text(String(error), 500))
+    })
   })
   const connections = new Set<Socket>()
   server.on('connection', (socket: Socket) => {

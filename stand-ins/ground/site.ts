@@ -1,4 +1,4 @@
-import { type Answer, Refusal, json, text } from './answer'
+import { type Answer, Refusal, json } from './answer'
 import type { Call, Incoming, LoggedCall } from './call'
 import { type Failure, Failures, failedAnswer, replacesAnswer } from './failure'
 import { type Route, parseRoute } from './route'
@@ -128,8 +128,7 @@ export class Site<Session = undefined> {
         return await handler({ ...call, params, session })
       } catch (error) {
         if (error instanceof Refusal) return error.answer
-        console.error(`The stand-in of ${this.host} failed at ${call.method} ${call.path}:`, error)
-        return text(String(error), 500)
+        throw error
       }
     }
     return json({ message: `${this.host} has no route for ${call.method} ${call.path}` }, 404)

@@ -8,13 +8,28 @@ const WEEK = 7 * 86_400
 const page = (title: string, body: string) =>
   `<!doctype html><html lang="ko"><meta charset="utf-8"><title>${title}</title>${body}</html>`
 
+/** Like the forms of larger sites it counts what is typed, not what a script puts into its fields. */
 const loginPage = page(
   '로그인',
   `<form method="post" action="/login">
     <label>아이디 <input name="name"></label>
     <label>비밀번호 <input name="password" type="password"></label>
-    <button>로그인</button>
-  </form>`,
+    <button disabled>로그인</button>
+  </form>
+  <script>
+    const form = document.forms[0]
+    const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
+    const known = { name: '', password: '' }
+    const typed = {}
+    for (const field of form.querySelectorAll('input')) {
+      Object.defineProperty(field, 'value', { get, set(text) { set.call(this, known[this.name] = text) } })
+    }
+    form.addEventListener('input', ({ target }) => {
+      if (target.value === known[target.name]) return
+      known[target.name] = typed[target.name] = target.value
+      form.querySelector('button').disabled = !(typed.name && typed.password)
+    })
+  </script>`,
 )
 
 /** The smallest shop: one login host whose cookie holds on all hosts of the shop, one page, one call that needs it. */
