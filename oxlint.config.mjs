@@ -9,6 +9,8 @@ export default {
     'unicorn/consistent-function-scoping': 'off',
     'import/no-cycle': 'error',
     'import/no-default-export': 'error',
+    // The type check finds missing exports, and unlike this rule it understands `…?text`.
+    'import/default': 'off',
     'typescript/no-floating-promises': 'error',
     'typescript/switch-exhaustiveness-check': 'error',
   },
