@@ -20,7 +20,7 @@ export interface PageScript<Module> {
  *
  *     import text from '../../in-page/trial?text'
  *     const trial = pageScript<typeof import('../../in-page/trial')>(text)
- *     const title = await page.run(trial.call('documentTitle'))
+ *     const filled = await page.run(trial.call('fillField', '#name', 'mina'))
  *
  * Arguments are plain data.
  */
