@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { Site, cookie, html, json, redirect, withCookies } from '../ground'
+import { Site, type SiteOptions, cookie, html, json, redirect, withCookies } from '../ground'
 
 const HOST = 'shop.example'
 const LOGIN_HOST = `login.${HOST}`
@@ -40,9 +40,9 @@ export function trialShop(
   ]),
 ) {
   const loggedIn = new Map<string, string>()
-  const options = {
-    session: ({ cookies }: { cookies: Record<string, string> }) => loggedIn.get(cookies.seller ?? ''),
-    who: ({ session }: { session: string | undefined }) => ({ account: session }),
+  const options: SiteOptions<string> = {
+    session: ({ cookies }) => loggedIn.get(cookies.seller ?? ''),
+    who: ({ session }) => ({ account: session }),
   }
 
   const login = new Site(LOGIN_HOST, options)
