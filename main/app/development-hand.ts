@@ -4,6 +4,7 @@ import type { Duplex } from 'node:stream'
 import type { Shell, WebPage } from '../../platform/shell'
 import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
 import type { MainWindow } from './main-window'
+import type { EmitToPage } from './page-events'
 import { processTree, type RunningProcess } from './process-tree'
 
 /*
@@ -24,8 +25,8 @@ export interface HandDeeds {
   'page.run': (o: { script: string; timeoutMs?: number }) => Promise<unknown>
   /** A picture of that page: PNG in base64. */
   'page.picture': () => Promise<string>
-  /** Sends the page an event, as the main process does. */
-  'page.emit': (o: { channel: string; payload?: unknown }) => Promise<void>
+  /** Sends the page an event, in the names it listens with: `{"space": "app", "name": "onNavigate", "payload": "new"}`. */
+  'page.emit': (o: { space: string; name: string; payload?: unknown }) => Promise<void>
   /** What a second start does: shows the main window, or opens it anew. */
   'window.show': () => Promise<void>
   'window.hide': () => Promise<void>
@@ -53,6 +54,7 @@ interface Hands {
   shell: Shell
   http: HttpClient
   mainWindow: Pick<MainWindow, 'current' | 'show'>
+  emit: EmitToPage
 }
 
 export function openDevelopmentHand(descriptor: number, hands: Hands) {
@@ -85,7 +87,7 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
   return (event) => say({ event })
 }
 
-function deedsOf({ shell, http, mainWindow }: Hands): HandDeeds {
+function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
   const hiddenPages = new Map<number, WebPage>()
 
   const openWindow = () => {
@@ -107,7 +109,10 @@ function deedsOf({ shell, http, mainWindow }: Hands): HandDeeds {
   return {
     'page.run': async ({ script, timeoutMs }) => (await loadedWindow()).page.run(script, { timeoutMs }),
     'page.picture': async () => Buffer.from(await (await loadedWindow()).capture()).toString('base64'),
-    'page.emit': async ({ channel, payload }) => (await loadedWindow()).emit(channel, payload),
+    'page.emit': async ({ space, name, payload }) => {
+      await loadedWindow()
+      Reflect.apply(emit, undefined, [space, name, payload])
+    },
     'window.show': async () => mainWindow.show(),
     'window.hide': async () => openWindow().hide(),
     'window.close': async () => openWindow().close(),

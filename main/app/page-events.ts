@@ -15,6 +15,6 @@ export function emitToPage(mainWindow: () => AppWindow | undefined): EmitToPage 
   return (space, name, ...[payload]) => {
     const channel = eventChannel(space, name)
     const window = mainWindow()
-    if (channel !== undefined && window !== undefined && !window.isDestroyed()) window.emit(channel, payload)
+    if (window !== undefined && !window.isDestroyed()) window.emit(channel, payload)
   }
 }

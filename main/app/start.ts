@@ -4,6 +4,7 @@ import { HttpClient } from '../base/http-client'
 import type { CommandLine } from './command-line'
 import { openDevelopmentHand } from './development-hand'
 import { MainWindow } from './main-window'
+import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
 import { worksOf } from './works'
 
@@ -17,6 +18,7 @@ export async function start(shell: Shell, line: CommandLine, page: string) {
     complete: !RELEASE,
   })
   const mainWindow = new MainWindow({ shell, page, answer })
+  const emit = emitToPage(mainWindow.current)
 
   if (!(await shell.app.lockInstance(mainWindow.show))) {
     shell.app.quit()
@@ -31,7 +33,7 @@ export async function start(shell: Shell, line: CommandLine, page: string) {
 
   await shell.app.ready
   if (!RELEASE && line.handFd !== undefined) {
-    const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow })
+    const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow, emit })
     mainWindow.onPageShown(() => tell('page-shown'))
   }
   mainWindow.show()

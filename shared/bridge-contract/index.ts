@@ -86,9 +86,10 @@ export const requestChannels: readonly RequestChannel[] = entries.flatMap(({ spa
 )
 
 /** The channel of an event, by the names that the page listens with. */
-export function eventChannel(space: string, name: string): string | undefined {
-  const found = entries.find((one) => one.space === space && one.name === name)
-  return found?.entry.kind === 'event' ? found.entry.channel : undefined
+export function eventChannel(space: string, name: string): string {
+  const entry = entries.find((one) => one.space === space && one.name === name)?.entry
+  if (entry?.kind !== 'event') throw new Error(`The page listens to no ${space}.${name}`)
+  return entry.channel
 }
 
 export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
