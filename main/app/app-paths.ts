@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 /**
@@ -6,19 +7,14 @@ import { join } from 'node:path'
  */
 export const APP_INTERNAL_NAME = 'kovela-app'
 
-interface Place {
-  platform: NodeJS.Platform
-  env: Record<string, string | undefined>
-  home: string
-}
-
 /** The folder that holds all files of the application, inside the system's folder for application data. */
-export function ordinaryDataFolder({ platform, env, home }: Place): string {
-  return join(applicationData({ platform, env, home }), APP_INTERNAL_NAME)
+export function ordinaryDataFolder(platform: NodeJS.Platform = process.platform): string {
+  return join(applicationData(platform), APP_INTERNAL_NAME)
 }
 
-function applicationData({ platform, env, home }: Place): string {
-  if (platform === 'win32') return env.APPDATA || join(home, 'AppData', 'Roaming')
-  if (platform === 'darwin') return join(home, 'Library', 'Application Support')
-  return env.XDG_CONFIG_HOME || join(home, '.config')
+function applicationData(platform: NodeJS.Platform): string {
+  const { env } = process
+  if (platform === 'win32') return env.APPDATA || join(homedir(), 'AppData', 'Roaming')
+  if (platform === 'darwin') return join(homedir(), 'Library', 'Application Support')
+  return env.XDG_CONFIG_HOME || join(homedir(), '.config')
 }

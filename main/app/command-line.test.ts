@@ -1,9 +1,9 @@
 import { mkdtempSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { ordinaryDataFolder } from './app-paths'
-import { readCommandLine } from './command-line'
+import { developmentLine, installedLine } from './command-line'
 
 const folder = mkdtempSync(join(tmpdir(), 'command-line-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -22,8 +22,8 @@ const standIns = {
 test('a release build hears one argument and starts with any', () => {
   const file = fileWith('release.json', JSON.stringify(standIns))
   const others = [`--stand-ins=${file}`, '--data-folder=/elsewhere', '--hand-fd=3', '-psn_0_1']
-  expect(readCommandLine(others, true)).toEqual({ launchedAtLogin: false, asInstalled: true })
-  expect(readCommandLine(['--launched-at-login'], true).launchedAtLogin).toBe(true)
+  expect(installedLine(others)).toEqual({ launchedAtLogin: false, asInstalled: true })
+  expect(installedLine(['--launched-at-login']).launchedAtLogin).toBe(true)
 })
 
 test('a development run takes its folder, stand-ins, key and hand', () => {
@@ -31,7 +31,7 @@ test('a development run takes its folder, stand-ins, key and hand', () => {
   const pipe = openSync(fileWith('key', key), 'r')
   const file = fileWith('stand-ins.json', JSON.stringify(standIns))
   const args = ['--data-folder=/data=1', `--stand-ins=${file}`, `--key-store-fd=${pipe}`, '--as-installed']
-  expect(readCommandLine([...args, '--hand-fd=3', '--launched-at-login'], false)).toEqual({
+  expect(developmentLine([...args, '--hand-fd=3', '--launched-at-login'])).toEqual({
     launchedAtLogin: false,
     dataFolder: '/data=1',
     standIns,
@@ -47,20 +47,23 @@ test.each([
   ['no certificate', { certificate: undefined }],
 ])('stand-ins are refused with %s', (_case, change) => {
   const file = fileWith('broken.json', JSON.stringify({ ...standIns, ...change }))
-  expect(() => readCommandLine([`--stand-ins=${file}`], false)).toThrow('does not describe stand-ins')
+  expect(() => developmentLine([`--stand-ins=${file}`])).toThrow('does not describe stand-ins')
 })
 
 test('a development run refuses what it does not know, and half a key', () => {
   const pipe = openSync(fileWith('half', 'short'), 'r')
   for (const argument of ['--data-folder', '--datafolder=/x', '--hand-fd=1', `--key-store-fd=${pipe}`]) {
-    expect(() => readCommandLine([argument], false), argument).toThrow()
+    expect(() => developmentLine([argument]), argument).toThrow()
   }
 })
 
 test.each([
-  ['linux', {}, '/home/mina/.config/kovela-app'],
-  ['linux', { XDG_CONFIG_HOME: '/config' }, '/config/kovela-app'],
-  ['darwin', {}, '/home/mina/Library/Application Support/kovela-app'],
-] as const)('the data folder stands where %s keeps them', (platform, env, expected) => {
-  expect(ordinaryDataFolder({ platform, env, home: '/home/mina' })).toBe(expected)
+  ['linux', undefined, '/home/mina/.config/kovela-app'],
+  ['linux', '/config', '/config/kovela-app'],
+  ['darwin', undefined, '/home/mina/Library/Application Support/kovela-app'],
+] as const)('the data folder stands where %s keeps them', (platform, configuration, expected) => {
+  vi.stubEnv('HOME', '/home/mina')
+  vi.stubEnv('XDG_CONFIG_HOME', configuration)
+  expect(ordinaryDataFolder(platform)).toBe(expected)
+  vi.unstubAllEnvs()
 })

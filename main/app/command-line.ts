@@ -31,11 +31,13 @@ export interface CommandLine {
 const LAUNCHED_AT_LOGIN = '--launched-at-login'
 const KEY_BYTES = 32
 
-/** Throws with a message for the developer when the arguments of a development run make no sense. */
-export function readCommandLine(args: readonly string[], release: boolean): CommandLine {
-  // The system may start an installed copy with arguments of its own: they are no reason not to start.
-  if (release) return { launchedAtLogin: args.includes(LAUNCHED_AT_LOGIN), asInstalled: true }
+/** The system may start an installed copy with arguments of its own: they are no reason not to start. */
+export function installedLine(args: readonly string[]): CommandLine {
+  return { launchedAtLogin: args.includes(LAUNCHED_AT_LOGIN), asInstalled: true }
+}
 
+/** Throws with a message for the developer when the arguments make no sense. */
+export function developmentLine(args: readonly string[]): CommandLine {
   const line: CommandLine = { launchedAtLogin: false, asInstalled: false }
   for (const argument of args) {
     const [name, ...rest] = argument.split('=')

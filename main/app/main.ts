@@ -1,10 +1,9 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { version } from '../../package.json'
 import { createShell } from '../../platform/chromium'
 import { reportStray } from '../base/errors'
 import { APP_INTERNAL_NAME, ordinaryDataFolder } from './app-paths'
-import { type CommandLine, readCommandLine } from './command-line'
+import { type CommandLine, developmentLine, installedLine } from './command-line'
 import { start } from './start'
 
 // One forgotten failure must not end the application that watches the orders.
@@ -12,7 +11,7 @@ process.on('unhandledRejection', reportStray)
 
 const line = commandLine()
 const shell = createShell({
-  dataFolder: line.dataFolder ?? ordinaryDataFolder({ ...process, home: homedir() }),
+  dataFolder: line.dataFolder ?? ordinaryDataFolder(),
   name: '코벨라',
   internalName: APP_INTERNAL_NAME,
   version,
@@ -20,11 +19,15 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
-await start(shell, line, join(import.meta.dirname, 'page/index.html'))
+start(shell, line, join(import.meta.dirname, 'page/index.html')).catch((error) => {
+  reportStray(error)
+  process.exit(1)
+})
 
 function commandLine(): CommandLine {
+  const args = process.argv.slice(2)
   try {
-    return readCommandLine(process.argv.slice(2), RELEASE)
+    return RELEASE ? installedLine(args) : developmentLine(args)
   } catch (error) {
     console.error(error instanceof Error ? error.message : error)
     return process.exit(2)
