@@ -14,6 +14,7 @@ export async function start(shell: Shell, line: CommandLine, page: string) {
   if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
 
   const answer = answerRequests(worksOf({ shell }), {
+    // No automatic work exists that a person's could go before.
     asUser: (work) => work(),
     complete: !RELEASE,
   })
