@@ -1,0 +1,161 @@
+import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../shell'
+import { InstanceLock } from './instance-lock'
+
+/** A browser that does not end must not keep the application from ending. */
+const BROWSER_END_MS = 10_000
+const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGBREAK'] as const
+
+export interface LifeOptions {
+  dataFolder: string
+  version: string
+  packaged: boolean
+  /** The browser's version, as far as it is known. */
+  browserVersion(): string
+  /** Closes all windows and ends the browser, with all that its sessions keep on the disk. */
+  endBrowser(): Promise<void>
+  /** Ends the process. */
+  exit(): void
+}
+
+/** The application from its start to its end. Once it owns its data folder it lives until it is told to quit. */
+export class ApplicationLife implements ShellApp {
+  readonly ready = Promise.resolve()
+  readonly info: RuntimeInfo
+  readonly #lock: InstanceLock
+  readonly #beforeQuit: Listeners<(event: QuitEvent) => void> = new Listeners()
+  readonly #willQuit: Listeners<() => void> = new Listeners()
+  readonly #windowsClosed: Listeners<() => void> = new Listeners()
+  readonly #removeSignals: () => void
+  #state: 'running' | 'asking' | 'ending' = 'running'
+  #askAgain = false
+
+  constructor(private readonly options: LifeOptions) {
+    this.#lock = new InstanceLock(options.dataFolder)
+    this.info = runtimeInfo(options)
+    const quit = () => this.quit()
+    for (const signal of END_SIGNALS) process.on(signal, quit)
+    this.#removeSignals = () => {
+      for (const signal of END_SIGNALS) process.off(signal, quit)
+    }
+  }
+
+  lockInstance(onLaterLaunch: () => void): Promise<boolean> {
+    return this.#lock.take(onLaterLaunch)
+  }
+
+  /** The Dock shows the browser's own icon here, and its clicks go to the browser: nothing to hear. */
+  onActivate(): Unsubscribe {
+    return () => {}
+  }
+
+  onAllWindowsClosed(listener: () => void): Unsubscribe {
+    return this.#windowsClosed.add(listener)
+  }
+
+  onBeforeQuit(listener: (event: QuitEvent) => void, options?: { first: boolean }): Unsubscribe {
+    return this.#beforeQuit.add(listener, options?.first)
+  }
+
+  onWillQuit(listener: () => void): Unsubscribe {
+    return this.#willQuit.add(listener)
+  }
+
+  /** Told by whoever keeps the windows, each time the last one is gone. */
+  allWindowsClosed(): void {
+    if (this.#state !== 'ending') this.#windowsClosed.call((listener) => listener())
+  }
+
+  quit(): void {
+    if (this.#state === 'ending') return
+    if (this.#state === 'asking') {
+      // A listener held this request and asks anew: that is the next request, after this one has gone round.
+      this.#askAgain = true
+      return
+    }
+    this.#state = 'asking'
+    this.#askAgain = false
+    let cancelled = false
+    const event: QuitEvent = {
+      cancel: () => {
+        cancelled = true
+      },
+      get cancelled() {
+        return cancelled
+      },
+    }
+    this.#beforeQuit.call((listener) => listener(event))
+    if (!cancelled) {
+      this.#state = 'ending'
+      void this.#end()
+      return
+    }
+    this.#state = 'running'
+    if (this.#askAgain) setImmediate(() => this.quit())
+  }
+
+  /** Lets go of the process without ending it. */
+  release(): void {
+    this.#removeSignals()
+    this.#lock.release()
+  }
+
+  async #end() {
+    this.#lock.ending()
+    // Before the browser ends: what works with its pages stops first.
+    this.#willQuit.call((listener) => listener())
+    let timer: NodeJS.Timeout | undefined
+    const deadline = new Promise<void>((resolve) => {
+      timer = setTimeout(resolve, BROWSER_END_MS)
+    })
+    try {
+      await Promise.race([this.options.endBrowser(), deadline])
+    } catch (error) {
+      console.error('The browser did not end cleanly.', error)
+    } finally {
+      clearTimeout(timer)
+    }
+    this.options.exit()
+  }
+}
+
+/** Calls all in order; one that throws keeps no other from its turn. */
+class Listeners<T> {
+  #entries: { listener: T }[] = []
+
+  add(listener: T, first = false): Unsubscribe {
+    const entry = { listener }
+    this.#entries = first ? [entry, ...this.#entries] : [...this.#entries, entry]
+    return () => {
+      this.#entries = this.#entries.filter((other) => other !== entry)
+    }
+  }
+
+  call(run: (listener: T) => void) {
+    for (const { listener } of this.#entries) {
+      try {
+        run(listener)
+      } catch (error) {
+        console.error('A listener of the application failed.', error)
+      }
+    }
+  }
+}
+
+function runtimeInfo(options: LifeOptions): RuntimeInfo {
+  return {
+    packaged: options.packaged,
+    version: options.version,
+    arguments: process.argv.slice(2),
+    platform: process.platform,
+    arch: process.arch,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    uptime: () => process.uptime() * 1000,
+    versions: {
+      shell: options.version,
+      script: process.versions.node,
+      get browser() {
+        return options.browserVersion()
+      },
+    },
+  }
+}

@@ -1,0 +1,45 @@
+import type { WebWindow } from '../shell'
+import type { SystemPrograms } from './system-programs'
+
+/** Copies with a program of the system; where there is none, through the page of the application's window. */
+export class Clipboard {
+  constructor(private readonly deps: { programs: SystemPrograms; appWindow(): WebWindow | undefined }) {}
+
+  async writeText(text: string): Promise<void> {
+    if (await this.#byProgram(text)) return
+    const page = this.deps.appWindow()?.page
+    if (!page) throw new Error('There is no way to the clipboard.')
+    await page.run(`navigator.clipboard.writeText(${JSON.stringify(text)})`, {
+      userGesture: true,
+      timeoutMs: 5_000,
+    })
+  }
+
+  async #byProgram(text: string): Promise<boolean> {
+    const { programs } = this.deps
+    if (process.platform === 'win32') {
+      // As base64, because the input is read in the console's old character set.
+      const input = Buffer.from(text).toString('base64')
+      return (await programs.powerShell(WINDOWS_COPY, { input })).ok
+    }
+    if (process.platform === 'darwin') {
+      const environment = { LC_CTYPE: 'UTF-8' }
+      return (await programs.run('/usr/bin/pbcopy', [], { input: text, environment })).ok
+    }
+    // These leave a part of themselves behind, which hands the text out until something else is copied.
+    const wayland = process.env['WAYLAND_DISPLAY'] ? programs.find('wl-copy') : undefined
+    if (wayland) return (await programs.run(wayland, [], { input: text, output: false })).ok
+    const xclip = programs.find('xclip')
+    if (xclip) {
+      return (await programs.run(xclip, ['-selection', 'clipboard'], { input: text, output: false })).ok
+    }
+    const xsel = programs.find('xsel')
+    return xsel !== undefined && (await programs.run(xsel, ['-b', '-i'], { input: text, output: false })).ok
+  }
+}
+
+const WINDOWS_COPY = `
+$bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd())
+$text = [Text.Encoding]::UTF8.GetString($bytes)
+if ($text) { Set-Clipboard -Value $text } else { Set-Clipboard -Value $null }
+`

@@ -1,0 +1,110 @@
+import { chmod, writeFile } from 'node:fs/promises'
+import type { Dialogs, WebWindow, WindowOptions } from '../shell'
+import { chooseSavePath } from './save-path'
+import type { SystemPrograms } from './system-programs'
+
+export interface DialogOptions {
+  programs: SystemPrograms
+  openWindow(options: WindowOptions): WebWindow
+  appWindow(): WebWindow | undefined
+}
+
+/** Never holds a cookie: every window needs a session to stand in. */
+const PARTITION = 'dialogs'
+/** The page cannot see or change what runs here. */
+const WORLD = 'dialogs'
+/** A person may take long to answer, a call to a page may not: so the page is asked again and again. */
+const ASK_EVERY_MS = 15_000
+
+/** Questions stand in a small window of the browser, and files are opened through its chooser: alike on every system. */
+export function createDialogs(options: DialogOptions): Dialogs {
+  return {
+    async ask({ title, message, detail, buttons, cancelIndex }) {
+      const window = options.openWindow({
+        partition: PARTITION,
+        title,
+        width: 460,
+        height: 240,
+        show: true,
+      })
+      try {
+        await window.page.load('data:text/html;charset=utf-8,<!doctype html>')
+        window.focus()
+        return await answerOf<number>(window, ASK, { title, message, detail, buttons, cancelIndex })
+      } catch {
+        // The person closed the window instead of answering.
+        return cancelIndex
+      } finally {
+        window.destroy()
+      }
+    },
+
+    async openFile({ parent, filters }) {
+      const window = parent ?? options.appWindow()
+      if (!window || window.isDestroyed()) return undefined
+      const accept = filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`))
+      const file = await answerOf<{ name: string; data: string } | null>(window, OPEN_FILE, accept.join(','))
+      return file ? { name: file.name, bytes: new Uint8Array(Buffer.from(file.data, 'base64')) } : undefined
+    },
+
+    async saveFile({ title, name, content }) {
+      const path = await chooseSavePath(options.programs, title, name)
+      if (path === undefined) return false
+      // Also where it replaces a file that others could read.
+      await writeFile(path, content, { mode: 0o600 })
+      await chmod(path, 0o600)
+      return true
+    },
+  }
+}
+
+async function answerOf<T>(window: WebWindow, question: string, argument: unknown): Promise<T> {
+  const { page } = window
+  const start = `globalThis.answer = (${question})(${JSON.stringify(argument)}).then(value => ({ value })); true`
+  await page.runIsolated(WORLD, start, { userGesture: true })
+  const look = `Promise.race([answer, new Promise(done => setTimeout(done, ${ASK_EVERY_MS}, null))])`
+  for (;;) {
+    const answer = await page.runIsolated<{ value: T } | null>(WORLD, look)
+    if (answer) return answer.value
+  }
+}
+
+const ASK = `question => new Promise(done => {
+  document.title = question.title
+  const add = (parent, tag, text, style) => {
+    const element = document.createElement(tag)
+    element.textContent = text
+    element.style.cssText = style
+    return parent.appendChild(element)
+  }
+  document.documentElement.style.cssText = 'color-scheme: light dark; height: 100%'
+  const body = document.body
+  body.style.cssText = 'box-sizing: border-box; min-height: 100%; margin: 0; padding: 24px; font: 14px/1.5 system-ui, sans-serif;' +
+    'display: flex; flex-direction: column; gap: 8px; overflow-wrap: anywhere'
+  add(body, 'h1', question.message, 'font-size: 16px; margin: 0')
+  add(body, 'p', question.detail ?? '', 'margin: 0; white-space: pre-wrap')
+  const row = add(body, 'div', '', 'display: flex; gap: 8px; justify-content: flex-end; margin-top: auto; padding-top: 16px')
+  question.buttons.forEach((label, index) => {
+    const button = add(row, 'button', label, 'font: inherit; padding: 6px 16px')
+    button.onclick = () => done(index)
+    if (index === 0) button.focus()
+  })
+  addEventListener('keydown', event => { if (event.key === 'Escape') done(question.cancelIndex) })
+})`
+
+const OPEN_FILE = `accept => new Promise((done, fail) => {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = accept
+  input.oncancel = () => done(null)
+  input.onchange = () => {
+    const file = input.files[0]
+    const reader = new FileReader()
+    reader.onerror = () => fail(reader.error)
+    reader.onload = () => done({ name: file.name, data: reader.result.slice(reader.result.indexOf(',') + 1) })
+    reader.readAsDataURL(file)
+  }
+  // Kept from being forgotten while the chooser is open.
+  globalThis.chooser = input
+  input.click()
+})`

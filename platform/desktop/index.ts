@@ -1,0 +1,78 @@
+import type { BrowserProcess, ShellOptions } from '../chromium/parts'
+import type { Shell, WebWindow, WindowOptions } from '../shell'
+import { ApplicationLife } from './application-life'
+import { Clipboard } from './clipboard'
+import { createDialogs } from './dialogs'
+import { displays } from './displays'
+import { idleSeconds } from './idle-time'
+import { createLoginItem } from './login-item'
+import { online } from './network'
+import { Notices } from './notices'
+import { openExternal, openFolder } from './open-outside'
+import { Power } from './power'
+import { ServicePage } from './service-page'
+import { SystemPrograms } from './system-programs'
+
+/** What these services need of the browser. */
+export interface DesktopBrowser {
+  readonly process: BrowserProcess
+  /** Its version, as far as it is known. */
+  version(): string
+  /** Closes all windows and ends the browser, with all that its sessions keep on the disk. */
+  end(): Promise<void>
+  openWindow(options: WindowOptions): WebWindow
+  /** The application's own window, while there is one. */
+  appWindow(): WebWindow | undefined
+}
+
+/** The services of the operating system. `app.allWindowsClosed()` is called by whoever keeps the windows. */
+export interface Desktop
+  extends Omit<
+    Shell,
+    'app' | 'userAgent' | 'session' | 'openWindow' | 'openHiddenPage' | 'openAppWindow' | 'keyStore'
+  > {
+  readonly app: ApplicationLife
+  /** Ends all that these services started, without ending the process. */
+  stop(): void
+}
+
+export function createDesktop(options: ShellOptions, browser: DesktopBrowser): Desktop {
+  const programs = new SystemPrograms()
+  const page = new ServicePage({ browser: browser.process, dataFolder: options.dataFolder })
+  const power = new Power({ programs, name: options.name })
+  const app = new ApplicationLife({
+    dataFolder: options.dataFolder,
+    version: options.version,
+    packaged: options.packaged,
+    browserVersion: () => browser.version(),
+    endBrowser: () => browser.end(),
+    exit: () => process.exit(0),
+  })
+  return {
+    app,
+    // Only a program with a window loop of its own can stand in the tray or put a number on its icon.
+    tray: { available: () => false, create: () => undefined },
+    badge: { set: () => false },
+    notices: new Notices({ browser: browser.process, page, icon: options.icon }),
+    clipboard: new Clipboard({ programs, appWindow: () => browser.appWindow() }),
+    loginItem: createLoginItem(options),
+    dialogs: createDialogs({
+      programs,
+      openWindow: (window) => browser.openWindow(window),
+      appWindow: () => browser.appWindow(),
+    }),
+    displays: () => displays(page),
+    openExternal: (url) => openExternal(programs, url),
+    openFolder: (path) => openFolder(programs, path),
+    idleSeconds: () => idleSeconds(programs),
+    // Hosts served on this machine are reached without any network.
+    online: () => options.standIns !== undefined || online(),
+    power,
+    stop() {
+      power.stop()
+      page.close()
+      programs.stop()
+      app.release()
+    },
+  }
+}

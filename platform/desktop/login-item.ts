@@ -1,0 +1,124 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { LoginItem } from '../shell'
+import { windowsProgram } from './system-programs'
+
+export interface LoginItemOptions {
+  name: string
+  internalName: string
+}
+
+/** Starts this program at login, with the command line that it runs by now. */
+export function createLoginItem(options: LoginItemOptions): LoginItem {
+  const command = (argument: string) => [process.execPath, ...process.argv.slice(1, 2), argument]
+  if (process.platform === 'win32') return windowsLoginItem(options, command)
+  const [file, content] =
+    process.platform === 'darwin'
+      ? [join(homedir(), 'Library/LaunchAgents', `${options.internalName}.plist`), launchAgent]
+      : [join(configFolder(), 'autostart', `${options.internalName}.desktop`), autostartEntry]
+  return {
+    available: () => true,
+    get: (argument) => read(file) === content(options, command(argument)),
+    set(enabled, argument) {
+      if (enabled) {
+        mkdirSync(dirname(file), { recursive: true })
+        writeFileSync(file, content(options, command(argument)))
+      } else {
+        rmSync(file, { force: true })
+      }
+      return true
+    },
+    openedAtLogin: () => false,
+  }
+}
+
+function configFolder(): string {
+  const folder = process.env['XDG_CONFIG_HOME']
+  return folder?.startsWith('/') ? folder : join(homedir(), '.config')
+}
+
+function read(file: string): string | undefined {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+}
+
+/** Quoted twice, as the format asks: for the command line, and again as a text value. */
+export function autostartEntry(options: LoginItemOptions, command: readonly string[]): string {
+  const value = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
+  const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`)
+  return [
+    '[Desktop Entry]',
+    'Type=Application',
+    `Name=${value(options.name)}`,
+    `Exec=${value(quoted.join(' '))}`,
+    '',
+  ].join('\n')
+}
+
+export function launchAgent(options: LoginItemOptions, command: readonly string[]): string {
+  const text = (value: string) =>
+    `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')}</string>`
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0">
+<dict>
+  <key>Label</key>
+  ${text(options.internalName)}
+  <key>ProgramArguments</key>
+  <array>
+    ${command.map(text).join('\n    ')}
+  </array>
+  <key>RunAtLoad</key>
+  <true/>
+</dict>
+</plist>
+`
+}
+
+const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+
+function windowsLoginItem(
+  options: LoginItemOptions,
+  command: (argument: string) => readonly string[],
+): LoginItem {
+  const registry = (...parts: string[]) => {
+    try {
+      execFileSync(windowsProgram('System32\\reg.exe'), parts, {
+        stdio: 'ignore',
+        timeout: 5_000,
+        windowsHide: true,
+      })
+      return true
+    } catch {
+      return false
+    }
+  }
+  return {
+    available: () => true,
+    // Let the registry compare: what it prints has lost the letters that the console does not know.
+    get: (argument) => registry('query', RUN_KEY, '/f', windowsCommandLine(command(argument)), '/d', '/e'),
+    set: (enabled, argument) =>
+      enabled
+        ? registry(
+            'add',
+            RUN_KEY,
+            '/v',
+            options.internalName,
+            '/d',
+            windowsCommandLine(command(argument)),
+            '/f',
+          )
+        : registry('delete', RUN_KEY, '/v', options.internalName, '/f'),
+    openedAtLogin: () => false,
+  }
+}
+
+/** Each part in quotes, with the backslashes before a quote doubled, as Windows programs take their line apart. */
+export function windowsCommandLine(command: readonly string[]): string {
+  return command.map((part) => `"${part.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ')
+}

@@ -1,0 +1,69 @@
+import { spawn } from 'node:child_process'
+import { statSync } from 'node:fs'
+import { resolve } from 'node:path'
+import { type SystemPrograms, windowsProgram } from './system-programs'
+
+/** A program that has not failed by then has done its work, or goes on as the person's own browser. */
+const FAILS_WITHIN_MS = 3_000
+
+/** Opens a web address in the person's own browser. */
+export async function openExternal(programs: SystemPrograms, url: string): Promise<void> {
+  const address = new URL(url)
+  if (address.protocol !== 'https:' && address.protocol !== 'http:') {
+    throw new Error(`Only web addresses are opened, not ${address.protocol}`)
+  }
+  if (process.platform === 'win32') {
+    await hand(windowsProgram('System32\\rundll32.exe'), ['url.dll,FileProtocolHandler', address.href])
+  } else {
+    await hand(opener(programs), [address.href])
+  }
+}
+
+/** Shows an existing folder in the file manager. */
+export async function openFolder(programs: SystemPrograms, path: string): Promise<void> {
+  const folder = resolve(path)
+  if (!statSync(folder).isDirectory()) throw new Error(`Not a folder: ${folder}`)
+  if (process.platform === 'win32') {
+    // In quotes always: the file manager takes a comma for the end of the path. Its exit code says nothing.
+    await hand(windowsProgram('explorer.exe'), [`"${folder}"`], { anyCode: true, verbatim: true })
+  } else if (process.platform === 'darwin') {
+    // Named, because a folder may be a program, which would be started.
+    await hand('/usr/bin/open', ['-a', 'Finder', folder])
+  } else {
+    await hand(opener(programs), [folder])
+  }
+}
+
+function opener(programs: SystemPrograms): string {
+  if (process.platform === 'darwin') return '/usr/bin/open'
+  const program = programs.find('xdg-open')
+  if (!program) throw new Error('This system has no program that opens addresses (xdg-open).')
+  return program
+}
+
+/** What is opened belongs to the person and outlives the application. */
+function hand(
+  file: string,
+  programArguments: string[],
+  options: { anyCode?: boolean; verbatim?: boolean } = {},
+): Promise<void> {
+  return new Promise((done, fail) => {
+    const child = spawn(file, programArguments, {
+      detached: true,
+      stdio: 'ignore',
+      windowsVerbatimArguments: options.verbatim ?? false,
+    })
+    const timer = setTimeout(done, FAILS_WITHIN_MS)
+    timer.unref()
+    child.on('error', (error) => {
+      clearTimeout(timer)
+      fail(error)
+    })
+    child.on('exit', (code) => {
+      clearTimeout(timer)
+      if (code === 0 || options.anyCode) done()
+      else fail(new Error(`${file} ended with ${code}.`))
+    })
+    child.unref()
+  })
+}

@@ -1,0 +1,108 @@
+import type { ChildProcess } from 'node:child_process'
+import type { PowerService, Unsubscribe } from '../shell'
+import type { SystemPrograms } from './system-programs'
+
+const TICK_MS = 5_000
+/** A busy machine delays a tick by seconds; only more than this is sleep. */
+const SLEEP_MS = 15_000
+
+type PowerEvent = 'suspend' | 'resume' | 'unlock'
+
+/**
+ * Sleep shows as a jump of the clock between two ticks, so `suspend` comes after the fact, right before `resume`. An
+ * unlocked screen is heard of where the system has a login service that tells.
+ */
+export class Power implements PowerService {
+  readonly #listeners: { event: PowerEvent; listener: () => void }[] = []
+  #stopWatching: (() => void) | undefined
+  #awake: ChildProcess | undefined
+
+  constructor(private readonly deps: { programs: SystemPrograms; name: string }) {}
+
+  on(event: PowerEvent, listener: () => void): Unsubscribe {
+    const entry = { event, listener }
+    this.#listeners.push(entry)
+    this.#stopWatching ??= this.#watch()
+    return () => {
+      const index = this.#listeners.indexOf(entry)
+      if (index >= 0) this.#listeners.splice(index, 1)
+      if (this.#listeners.length === 0) this.#endWatch()
+    }
+  }
+
+  preventSleep(on: boolean): boolean {
+    if (!on) {
+      this.#awake?.kill()
+      this.#awake = undefined
+      return false
+    }
+    if (this.#awake && this.#awake.exitCode === null && this.#awake.signalCode === null) return true
+    this.#awake = this.#keepAwake()
+    return this.#awake !== undefined
+  }
+
+  stop(): void {
+    this.preventSleep(false)
+    this.#listeners.length = 0
+    this.#endWatch()
+  }
+
+  /** Each of these ends with its input or with our process, also when we are killed. */
+  #keepAwake(): ChildProcess | undefined {
+    const { programs, name } = this.deps
+    if (process.platform === 'win32') return programs.startPowerShell(WINDOWS_AWAKE)
+    if (process.platform === 'darwin') {
+      return programs.start('/usr/bin/caffeinate', ['-i', '-w', String(process.pid)], { output: false })
+    }
+    const inhibit = programs.find('systemd-inhibit')
+    if (!inhibit) return undefined
+    const reason = ['--what=idle', `--who=${name}`, '--why=Working in the background']
+    return programs.start(inhibit, [...reason, 'cat'], { output: false })
+  }
+
+  #watch(): () => void {
+    let last = Date.now()
+    const timer = setInterval(() => {
+      const slept = Date.now() - last > TICK_MS + SLEEP_MS
+      last = Date.now()
+      if (!slept) return
+      this.#tell('suspend')
+      this.#tell('resume')
+    }, TICK_MS)
+    timer.unref()
+    const logins = this.#watchLogins()
+    return () => {
+      clearInterval(timer)
+      logins?.kill()
+    }
+  }
+
+  #watchLogins(): ChildProcess | undefined {
+    if (process.platform !== 'linux') return undefined
+    const gdbus = this.deps.programs.find('gdbus')
+    if (!gdbus) return undefined
+    const child = this.deps.programs.start(gdbus, ['monitor', '--system', '--dest', 'org.freedesktop.login1'])
+    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+      if (text.includes("'LockedHint': <false>")) this.#tell('unlock')
+    })
+    return child
+  }
+
+  #endWatch() {
+    this.#stopWatching?.()
+    this.#stopWatching = undefined
+  }
+
+  #tell(event: PowerEvent) {
+    for (const { listener } of this.#listeners.filter((entry) => entry.event === event)) listener()
+  }
+}
+
+/** Continuous, system required: the display may still turn off. It holds as long as this program reads. */
+const WINDOWS_AWAKE = `
+$power = Add-Type -PassThru -Namespace Desktop -Name Power -MemberDefinition @'
+[DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);
+'@
+$power::SetThreadExecutionState([uint32]2147483649) > $null
+[Console]::In.ReadToEnd() > $null
+`

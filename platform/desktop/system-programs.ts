@@ -1,0 +1,114 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { accessSync, constants } from 'node:fs'
+import { Socket } from 'node:net'
+import { delimiter, join } from 'node:path'
+
+const DEADLINE_MS = 10_000
+
+export interface RunOptions {
+  /** What the program reads. */
+  input?: string
+  /** Added to our own environment: the way for texts that must not become part of a script. */
+  environment?: Record<string, string>
+  deadlineMs?: number
+  /** False for programs that leave a part of themselves running, which would hold the output open. */
+  output?: boolean
+}
+
+export interface RunResult {
+  /** It ended by itself, in time, and reported success. */
+  ok: boolean
+  output: string
+}
+
+/** Small programs of the operating system, run without a shell and ended with the application. */
+export class SystemPrograms {
+  readonly #running = new Set<ChildProcess>()
+  readonly #atExit = () => this.stop()
+
+  /** The first of these programs that this machine has. */
+  find(...names: string[]): string | undefined {
+    const folders = (process.env['PATH'] ?? '').split(delimiter).filter((folder) => folder.startsWith('/'))
+    for (const name of names) {
+      const file = folders.map((folder) => join(folder, name)).find(isProgram)
+      if (file) return file
+    }
+    return undefined
+  }
+
+  run(file: string, programArguments: readonly string[], options: RunOptions = {}): Promise<RunResult> {
+    return new Promise((resolve) => {
+      const child = this.start(file, programArguments, options)
+      const timer = setTimeout(() => child.kill('SIGKILL'), options.deadlineMs ?? DEADLINE_MS)
+      timer.unref()
+      let output = ''
+      child.stdout?.setEncoding('utf8').on('data', (text: string) => {
+        output += text
+      })
+      child.on('error', () => {
+        clearTimeout(timer)
+        resolve({ ok: false, output })
+      })
+      child.on(options.output === false ? 'exit' : 'close', (code) => {
+        clearTimeout(timer)
+        resolve({ ok: code === 0, output })
+      })
+      child.stdin?.end(options.input ?? '')
+    })
+  }
+
+  /** Starts a program that goes on until it is killed, its input ends, or the application does. */
+  start(file: string, programArguments: readonly string[], options: RunOptions = {}): ChildProcess {
+    const child = spawn(file, programArguments, {
+      stdio: ['pipe', options.output === false ? 'ignore' : 'pipe', 'ignore'],
+      env: { ...process.env, ...options.environment },
+      windowsHide: true,
+    })
+    if (this.#running.size === 0) process.on('exit', this.#atExit)
+    this.#running.add(child)
+    const ended = () => {
+      if (this.#running.delete(child) && this.#running.size === 0) process.off('exit', this.#atExit)
+    }
+    child.on('exit', ended)
+    child.on('error', ended)
+    // It may end before it has read everything.
+    child.stdin?.on('error', () => {})
+    child.unref()
+    for (const stream of [child.stdin, child.stdout]) if (stream instanceof Socket) stream.unref()
+    return child
+  }
+
+  /** Runs a fixed PowerShell script; what varies comes through the environment or the input, never the script. */
+  powerShell(script: string, options: RunOptions = {}): Promise<RunResult> {
+    return this.run(windowsProgram(POWERSHELL), powerShellArguments(script), options)
+  }
+
+  startPowerShell(script: string): ChildProcess {
+    return this.start(windowsProgram(POWERSHELL), powerShellArguments(script), { output: false })
+  }
+
+  stop(): void {
+    for (const child of this.#running) child.kill()
+  }
+}
+
+const POWERSHELL = 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'
+
+/** A program in the Windows folder by its full path, so that no other of that name is started. */
+export function windowsProgram(path: string): string {
+  return `${process.env['SystemRoot'] ?? 'C:\\Windows'}\\${path}`
+}
+
+function powerShellArguments(script: string): string[] {
+  const encoded = Buffer.from(`$ProgressPreference = 'SilentlyContinue'\n${script}`, 'utf16le')
+  return ['-NoProfile', '-NonInteractive', '-EncodedCommand', encoded.toString('base64')]
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
