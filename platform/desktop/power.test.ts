@@ -1,0 +1,29 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { Power } from './power'
+import { SystemPrograms } from './system-programs'
+
+const programs = new SystemPrograms()
+// Nothing of this machine's own power service.
+programs.find = () => undefined
+const power = new Power({ programs, name: 'Test' })
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => {
+  power.stop()
+  vi.useRealTimers()
+})
+
+test('a jump of the clock between two ticks is sleep, a late tick is not', () => {
+  const heard: string[] = []
+  power.on('suspend', () => heard.push('suspend'))
+  power.on('resume', () => heard.push('resume'))
+  vi.advanceTimersByTime(60_000)
+  vi.setSystemTime(Date.now() + 10_000)
+  vi.advanceTimersByTime(60_000)
+  expect(heard).toEqual([])
+  vi.setSystemTime(Date.now() + 3_600_000)
+  vi.advanceTimersByTime(60_000)
+  expect(heard).toEqual(['suspend', 'resume'])
+  power.stop()
+  expect(vi.getTimerCount()).toBe(0)
+})
