@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer, type IncomingMessage } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { createServer, type Server } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -17,20 +16,23 @@ const browser = new ChromiumProcess({
 const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey: randomBytes(32) })
 const session = new ChromiumSession('persist:fetch', { dataFolder, browser, keyStore })
 
+const portOf = (listening: Server) => {
+  const address = listening.address()
+  if (typeof address !== 'object' || address === null) throw new Error('Not listening')
+  return address.port
+}
+
 const asked: string[] = []
-let hanging: IncomingMessage | undefined
-let hangingEnded = false
+let hanging: 'not asked' | 'asked' | 'ended' = 'not asked'
 const server = createServer((request, response) => {
   asked.push(`${request.headers.host?.split(':')[0]} ${request.method} ${request.url}`)
-  const { port } = server.address() as AddressInfo
   switch (request.url) {
     case '/hang':
-      hanging = request
-      hangingEnded = false
-      request.socket.once('close', () => (hangingEnded = true))
+      hanging = 'asked'
+      request.socket.once('close', () => (hanging = 'ended'))
       return
     case '/elsewhere':
-      response.writeHead(307, { location: `http://localhost:${port}/other` }).end()
+      response.writeHead(307, { location: `http://localhost:${portOf(server)}/other` }).end()
       return
     case '/moved':
       response.writeHead(302, { location: '/headers', 'set-cookie': 'seen=1; SameSite=Strict' }).end()
@@ -39,6 +41,7 @@ const server = createServer((request, response) => {
       response.setHeader('content-type', 'application/json')
       response.end(JSON.stringify(request.headers))
       return
+    case undefined:
     default:
       response.writeHead(201, { 'content-type': request.headers['content-type'] ?? 'none', 'x-own': 'yes' })
       request.pipe(response)
@@ -48,7 +51,7 @@ let origin = ''
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => void server.listen(0, '127.0.0.1', resolve))
-  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  origin = `http://127.0.0.1:${portOf(server)}`
 })
 afterAll(async () => {
   await browser.close()
@@ -106,17 +109,16 @@ it.each([
     },
   ],
 ])('ends a call that hangs by %s, also at the server, and the next one works', async (_, name, limit) => {
-  hanging = undefined
+  hanging = 'not asked'
   await expect(session.fetch(`${origin}/hang`, limit())).rejects.toMatchObject({ name })
-  expect(hanging).toBeDefined()
-  await expect.poll(() => hangingEnded).toBe(true)
+  await expect.poll(() => hanging).toBe('ended')
   expect((await session.fetch(`${origin}/headers`)).status).toBe(200)
 })
 
 it('says why nothing answered', async () => {
   const closed = createServer().listen(0, '127.0.0.1')
   await new Promise((resolve) => closed.once('listening', resolve))
-  const { port } = closed.address() as AddressInfo
+  const port = portOf(closed)
   await new Promise((resolve) => closed.close(resolve))
   await expect(session.fetch(`http://127.0.0.1:${port}/`)).rejects.toMatchObject({
     code: 'ERR_CONNECTION_REFUSED',

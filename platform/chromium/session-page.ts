@@ -29,7 +29,7 @@ const redirects = new Set([301, 302, 303, 307, 308])
 
 /** Runs in the page. The body travels as base64: a text would lose bytes that are no UTF-8. */
 const sendRequest = `async ({ url, method, contentType, text, base64 }) => {
-  const body = base64 === undefined ? text : Uint8Array.from(atob(base64), (sign) => sign.charCodeAt(0))
+  const body = base64 === undefined ? text : await (await fetch('data:;base64,' + base64)).arrayBuffer()
   const headers = contentType === undefined ? {} : { 'content-type': contentType }
   const answer = await fetch(url, { method, headers, body })
   const content = await answer.blob()
