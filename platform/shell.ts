@@ -231,8 +231,9 @@ export interface AppWindowOptions {
   /** The page's HTML file. */
   file: string
   /**
-   * The text of an expression whose value holds `expose(transport)` (`Transport` in page-bridge/bridge.ts). It is
-   * called before the page's own scripts run, and gives the page its way to the main process.
+   * The text of an expression whose value holds `expose(transport, platform)`, called before the page's own scripts run.
+   * The transport sends requests (`call(channel, args)`) and hears events (`listen(channel, listener)`, answering the
+   * end of it); the platform is the system's name as in `RuntimeInfo`.
    */
   bridge: string
   bounds: Partial<Bounds> & { width: number; height: number; minWidth?: number; minHeight?: number }

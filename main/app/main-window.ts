@@ -4,7 +4,7 @@ import { Emitter } from '../base/events'
 import { reportStray } from '../base/errors'
 
 interface MainWindowDeps {
-  shell: Pick<Shell, 'app' | 'openAppWindow'>
+  shell: Pick<Shell, 'openAppWindow'>
   /** The page's HTML file. */
   page: string
   answer: (channel: string, args: unknown[]) => Promise<unknown>
@@ -36,7 +36,7 @@ export class MainWindow {
     const { shell, page, answer } = this.deps
     const window = shell.openAppWindow({
       file: page,
-      bridge: bridgeFor(shell.app.info.platform),
+      bridge,
       title: '코벨라',
       bounds: { width: 1280, height: 800, minWidth: 960, minHeight: 600 },
       show: true,
@@ -49,7 +49,3 @@ export class MainWindow {
     window.loaded.then(() => this.#pageShown.emit(), reportStray)
   }
 }
-
-/** The shell hands the bridge its transport; the platform's name is ours to add. */
-const bridgeFor = (platform: string) =>
-  `({ expose: (transport) => ${bridge}.expose(transport, ${JSON.stringify(platform)}) })`

@@ -23,7 +23,7 @@ function fakeWindow(options: AppWindowOptions) {
       events.on(({ channel, payload }) => channel === wanted && listener(payload)),
   }
   const scope: { transport: unknown; kovela?: KovelaBridge } = { transport }
-  runInNewContext(`${options.bridge}.expose(transport)`, scope)
+  runInNewContext(`${options.bridge}.expose(transport, 'linux')`, scope)
   let destroyed = false
   const window = {
     loaded: Promise.resolve(),
