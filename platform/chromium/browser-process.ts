@@ -2,18 +2,23 @@ import type { Browser, CDPSession, Page } from 'puppeteer-core'
 import type { Unsubscribe } from '../shell'
 import { type StartedBrowser, type StartOptions, startBrowser } from './browser-start'
 import { withDeadline } from './deadline'
+import { refuseWindows } from './page'
+import { type PageTarget, PageTargets } from './page-targets'
 import type { BrowserProcess } from './parts'
 
 interface Running {
   started: StartedBrowser
   browser: Browser
   root: CDPSession
+  targets: PageTargets
 }
 
 const startLimit = 30_000
 const commandLimit = 30_000
 
 export class ChromiumProcess implements BrowserProcess {
+  /** What all pages say they are. Takes effect with the next start. */
+  userAgent: string | undefined
   #running: Promise<Running> | undefined
   #closing = false
   readonly #onDied = new Set<() => void>()
@@ -24,27 +29,30 @@ export class ChromiumProcess implements BrowserProcess {
     return (await this.#run()).root
   }
 
-  async browser(): Promise<Browser> {
-    return (await this.#run()).browser
+  async targets(): Promise<PageTargets> {
+    return (await this.#run()).targets
   }
 
   /** Opens a window without tabs and address bar; the browser starts with it when it does not run yet. */
-  async openApp(address: string): Promise<void> {
+  async openApp(address: string): Promise<PageTarget> {
     if (this.#running === undefined) {
-      await this.#run(address)
-      return
+      const { targets } = await this.#run(address)
+      return targets.openApp(async () => {})
     }
-    const { started } = await this.#running
-    started.openApp(address)
+    const { started, targets } = await this.#running
+    return targets.openApp(async () => started.openApp(address))
   }
 
   async hiddenPage(contextId: string): Promise<Page> {
-    const { browser, root } = await this.#run()
-    const targetId = await createHiddenTarget(root, contextId)
-    const target = await browser.waitForTarget((one) => targetIdOf(one) === targetId, { timeout: 10_000 })
+    const { browser, root, targets } = await this.#run()
+    const targetId = await targets.createHidden(contextId)
+    await root.connection()?.send('Target.attachToTarget', { targetId, flatten: true })
+    const target = await browser.waitForTarget((one) => Reflect.get(one, '_targetId') === targetId, {
+      timeout: 10_000,
+    })
     const page = await target.asPage()
-    // A window that it opened would never be shown, and the page would wait for it for ever.
-    await page.evaluateOnNewDocument('window.open = () => null')
+    // A window that it opened would be closed at once; so the page is told that there is none.
+    await page.evaluateOnNewDocument(refuseWindows)
     page.on('dialog', (dialog) => {
       const answer = dialog.type() === 'beforeunload' ? dialog.accept() : dialog.dismiss()
       answer.catch(() => {})
@@ -71,31 +79,34 @@ export class ChromiumProcess implements BrowserProcess {
   }
 
   #run(app?: string): Promise<Running> {
-    if (this.#running === undefined) {
-      const running = this.#start(app)
-      this.#running = running
-      this.#closing = false
-      const forget = () => {
-        if (this.#running !== running) return
-        this.#running = undefined
-        if (this.#closing) return
-        for (const listener of [...this.#onDied]) listener()
-      }
-      running.then(
-        ({ started, browser }) => {
-          browser.once('disconnected', forget)
-          if (started.child.exitCode !== null) forget()
-        },
-        () => {
-          if (this.#running === running) this.#running = undefined
-        },
-      )
+    if (this.#running !== undefined) return this.#running
+    const running = this.#start(app)
+    this.#running = running
+    this.#closing = false
+    running.then(
+      (started) => this.#awaitEnd(running, started),
+      () => this.#forget(running),
+    )
+    return running
+  }
+
+  #awaitEnd(running: Promise<Running>, { browser, started, targets }: Running): void {
+    const end = () => {
+      this.#forget(running)
+      targets.endAll()
+      if (this.#closing) return
+      for (const listener of this.#onDied) listener()
     }
-    return this.#running
+    if (browser.connected && started.child.exitCode === null) browser.once('disconnected', end)
+    else end()
+  }
+
+  #forget(running: Promise<Running>): void {
+    if (this.#running === running) this.#running = undefined
   }
 
   async #start(app?: string): Promise<Running> {
-    const starting = startBrowser(this.options, app)
+    const starting = startBrowser({ ...this.options, userAgent: this.userAgent }, app)
     // Loaded while the browser starts.
     const driver = import('puppeteer-core')
     const started = await starting
@@ -110,7 +121,14 @@ export class ChromiumProcess implements BrowserProcess {
         defaultViewport: null,
         protocolTimeout: commandLimit,
       })
-      return { started, browser, root: await browser.target().createCDPSession() }
+      const root = await browser.target().createCDPSession()
+      // The driver would let every new page begin before we have prepared it.
+      const leave = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true }
+      const [targets] = await Promise.all([
+        PageTargets.watch(root),
+        root.connection()?.send('Target.setAutoAttach', leave),
+      ])
+      return { started, browser, root, targets }
     }
     try {
       return await withDeadline(
@@ -134,33 +152,4 @@ function kill({ child }: StartedBrowser): void {
   } catch {
     // It has ended by itself.
   }
-}
-
-async function createHiddenTarget(root: CDPSession, contextId: string): Promise<string> {
-  const create = () =>
-    root.send('Target.createTarget', {
-      url: 'about:blank',
-      hidden: true,
-      background: true,
-      browserContextId: contextId,
-    })
-  try {
-    return (await create()).targetId
-  } catch {
-    // The first one of a process without any window needs another page beside it for a moment.
-    const seed = await root.send('Target.createTarget', {
-      url: 'about:blank',
-      newWindow: true,
-      background: true,
-      windowState: 'minimized',
-      browserContextId: contextId,
-    })
-    const { targetId } = await create()
-    await root.send('Target.closeTarget', { targetId: seed.targetId })
-    return targetId
-  }
-}
-
-function targetIdOf(target: unknown): string {
-  return (target as { _targetId: string })._targetId
 }

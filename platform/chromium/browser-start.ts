@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import type { Readable, Writable } from 'node:stream'
+import { Readable, Writable } from 'node:stream'
 import { findBrowser } from './find-browser.mjs'
 import type { StandInHosts } from './parts'
 import { PipeTransport } from './pipe-transport'
@@ -11,6 +11,8 @@ export interface StartOptions {
   folder: string
   windowClass: string
   standIns?: StandInHosts
+  /** What all pages say they are; the browser's own text unless given. */
+  userAgent?: string
 }
 
 export interface StartedBrowser {
@@ -23,16 +25,14 @@ export interface StartedBrowser {
   openApp(address: string): void
 }
 
-const features = {
-  off: [
-    'Translate',
-    'MediaRouter',
-    'OptimizationHints',
-    'DestroyProfileOnBrowserClose',
-    'IntensiveWakeUpThrottling',
-    'GlobalMediaControls',
-  ],
-}
+const featuresOff = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'GlobalMediaControls',
+  'IntensiveWakeUpThrottling',
+  'DestroyProfileOnBrowserClose',
+]
 
 function commonArguments({ folder, windowClass, standIns }: StartOptions): string[] {
   const isRoot = process.getuid?.() === 0
@@ -44,7 +44,7 @@ function commonArguments({ folder, windowClass, standIns }: StartOptions): strin
 }
 
 function firstArguments(options: StartOptions): string[] {
-  const off = [...features.off]
+  const off = [...featuresOff]
   const list = [
     ...commonArguments(options),
     '--remote-debugging-pipe',
@@ -70,7 +70,8 @@ function firstArguments(options: StartOptions): string[] {
     '--password-store=basic',
     '--use-mock-keychain',
   ]
-  const { standIns } = options
+  const { standIns, userAgent } = options
+  if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
   if (standIns !== undefined) {
     const rules = standIns.hosts.map((host) => `MAP ${host}:443 127.0.0.1:${standIns.port}`)
     list.push(
@@ -105,6 +106,10 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
       detached: process.platform !== 'win32',
     },
   )
+  const [, , , output, input] = child.stdio
+  if (!(output instanceof Writable) || !(input instanceof Readable)) {
+    throw new Error('The browser could not be started.')
+  }
   let words = ''
   child.stderr?.on('data', (chunk: Buffer) => {
     words = (words + chunk.toString('utf8')).slice(-2_000)
@@ -112,7 +117,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
   child.once('exit', () => display?.end())
   return {
     child,
-    transport: new PipeTransport(child.stdio[3] as Writable, child.stdio[4] as Readable),
+    transport: new PipeTransport(output, input),
     display,
     lastWords: () => words.trim(),
     openApp(address) {

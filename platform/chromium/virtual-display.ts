@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 
 export interface VirtualDisplay {
   name: string
@@ -29,8 +29,9 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
 }
 
 function displayNumber(child: ChildProcess): Promise<string> {
-  const numbers = child.stdio[3] as Readable
+  const numbers = child.stdio[3]
   return new Promise((resolve, reject) => {
+    if (!(numbers instanceof Readable)) throw new Error('Xvfb could not be started.')
     let text = ''
     const timer = setTimeout(() => reject(new Error('Xvfb did not start in time.')), 10_000)
     const settle = (action: () => void) => {

@@ -1,0 +1,168 @@
+import { randomBytes } from 'node:crypto'
+import type { CDPSession } from 'puppeteer-core'
+import { appPageScript } from './app-page-script'
+
+export interface AppBridgeParts {
+  session: CDPSession
+  /** Names the window's top frame. */
+  mainFrame: () => string
+  /** The page that may ask. */
+  address: string
+  bridge: string
+  onCall(channel: string, args: unknown[]): Promise<unknown>
+  openOutside(url: string): void
+}
+
+interface Message {
+  id?: number
+  channel?: string
+  data?: unknown
+  error?: string
+}
+
+/** In letters. The browser ends the connection over a message of 100 MB, and a letter takes up to three bytes. */
+const largestMessage = 30_000_000
+
+/** Requests and events between the application's own page and the main process. */
+export class AppBridge {
+  readonly #door = `door${randomBytes(12).toString('hex')}`
+  readonly #frames = new Map<number, string>()
+  /** Whether the document behind a script context is the page itself. */
+  readonly #checked = new Map<number, Promise<boolean>>()
+  #receiver: string | undefined
+  /** What was said since the greeting, while the page's receiver is fetched. */
+  #early: string[] = []
+
+  constructor(private readonly parts: AppBridgeParts) {
+    const { session } = parts
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.auxData?.isDefault) this.#frames.set(context.id, context.auxData.frameId)
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) =>
+      this.#forget(executionContextId),
+    )
+    session.on('Runtime.executionContextsCleared', () => {
+      for (const contextId of this.#frames.keys()) this.#forget(contextId)
+    })
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
+      if (name !== this.#door) return
+      if (payload === '') this.#greet(executionContextId)
+      else void this.#hear(executionContextId, payload)
+    })
+  }
+
+  /** Before the page is loaded. */
+  async install(): Promise<void> {
+    const { session, bridge } = this.parts
+    const source = appPageScript(this.#door, bridge, largestMessage)
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: this.#door }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    ])
+  }
+
+  emit(channel: string, payload: unknown): void {
+    const text = JSON.stringify({ channel, data: payload })
+    if (text.length > largestMessage) throw new RangeError(`The event is too large: ${channel}`)
+    this.#say(text)
+  }
+
+  #greet(contextId: number): void {
+    if (this.#checked.has(contextId) || this.#frames.get(contextId) !== this.parts.mainFrame()) return
+    this.#receiver = undefined
+    this.#early = []
+    const checked = this.#check(contextId)
+    this.#checked.set(contextId, checked)
+  }
+
+  async #check(contextId: number): Promise<boolean> {
+    const { session, address } = this.parts
+    const evaluate = (expression: string) => session.send('Runtime.evaluate', { contextId, expression })
+    const name = JSON.stringify(this.#door)
+    try {
+      const [place, receiver] = await Promise.all([
+        // The one thing about its address that no script can change.
+        evaluate('location.href'),
+        evaluate(
+          `(() => { const receive = globalThis[${name}]; delete globalThis[${name}]; return receive })()`,
+        ),
+      ])
+      if (String(place.result.value).split(/[?#]/)[0] !== address) return false
+      this.#receiver = receiver.result.objectId
+      for (const text of this.#early.splice(0)) this.#say(text)
+      return true
+    } catch {
+      // It has left already.
+      return false
+    }
+  }
+
+  #forget(contextId: number): void {
+    this.#frames.delete(contextId)
+    this.#checked.delete(contextId)
+  }
+
+  async #hear(contextId: number, text: string): Promise<void> {
+    if (!(await this.#checked.get(contextId))) return
+    const message = parsed(text)
+    if (typeof message.outside === 'string') {
+      if (isHttps(message.outside)) this.parts.openOutside(message.outside)
+      return
+    }
+    const { id, channel, args } = message
+    if (typeof id !== 'number') return
+    const answer = await this.#answer(text, channel, args)
+    // Another document may stand there now; it has questions of its own.
+    if (this.#checked.has(contextId)) this.#say(sendable({ id, ...answer }))
+  }
+
+  async #answer(text: string, channel: unknown, args: unknown): Promise<Message> {
+    if (text.length > largestMessage) return { error: 'The request is too large.' }
+    if (typeof channel !== 'string' || !Array.isArray(args))
+      return { error: 'The request is not understood.' }
+    try {
+      return { data: await this.parts.onCall(channel, args) }
+    } catch (error) {
+      return { error: error instanceof Error ? error.message : String(error) }
+    }
+  }
+
+  #say(text: string): void {
+    if (this.#receiver === undefined) {
+      this.#early.push(text)
+      return
+    }
+    this.parts.session
+      .send('Runtime.callFunctionOn', {
+        objectId: this.#receiver,
+        functionDeclaration: 'function (text) { this(text) }',
+        arguments: [{ value: text }],
+        silent: true,
+      })
+      .catch(() => {})
+  }
+}
+
+function parsed(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null ? { ...value } : {}
+  } catch {
+    return {}
+  }
+}
+
+function sendable(message: Message): string {
+  const { id } = message
+  try {
+    const text = JSON.stringify(message)
+    return text.length > largestMessage ? JSON.stringify({ id, error: 'The answer is too large.' }) : text
+  } catch {
+    return JSON.stringify({ id, error: 'The answer is no plain data.' })
+  }
+}
+
+function isHttps(address: string): boolean {
+  return URL.canParse(address) && new URL(address).protocol === 'https:'
+}

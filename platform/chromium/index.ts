@@ -1,0 +1,73 @@
+import { join } from 'node:path'
+import { createDesktop } from '../desktop'
+import { DesktopKeyStore } from '../desktop/key-store'
+import type { Shell } from '../shell'
+import { ChromiumAppWindow } from './app-window'
+import { ChromiumProcess } from './browser-process'
+import { installedVersion } from './browser-version'
+import type { ShellOptions } from './parts'
+import { ChromiumSession } from './session'
+import { holdTemporary } from './temporary-session'
+import { Windows } from './windows'
+
+/** The desktop on an installed Chromium: one browser process for the application's window and all sessions. */
+export function createShell(options: ShellOptions): Shell {
+  const { dataFolder, internalName, standIns } = options
+  const folder = join(dataFolder, 'browser')
+  const browser = new ChromiumProcess({ folder, windowClass: internalName, standIns })
+  const keyStore = new DesktopKeyStore(options)
+  const sessions = new Map<string, ChromiumSession>()
+  const session = (partition: string) => {
+    const known = sessions.get(partition)
+    if (known !== undefined) return known
+    const opened = new ChromiumSession(partition, { dataFolder, browser, keyStore })
+    sessions.set(partition, opened)
+    return opened
+  }
+  const windows = new Windows({
+    process: browser,
+    hold: (partition) =>
+      partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
+    onAllClosed: () => desktop.app.allWindowsClosed(),
+  })
+  let appWindow: ChromiumAppWindow | undefined
+  const desktop = createDesktop(options, {
+    process: browser,
+    version: () => installedVersion(folder),
+    async end() {
+      const saved = await Promise.allSettled([...sessions.values()].map(({ cookies }) => cookies.flush()))
+      for (const result of saved) {
+        if (result.status === 'rejected') console.error('A session could not be saved.', result.reason)
+      }
+      await browser.close()
+    },
+    openWindow: (window) => windows.open(window),
+    appWindow: () => appWindow,
+  })
+  return {
+    ...desktop,
+    keyStore,
+    userAgent(text) {
+      browser.userAgent = text
+    },
+    session,
+    openWindow: (window) => windows.open(window),
+    openHiddenPage: (partition) => windows.openHidden(partition),
+    openAppWindow(window) {
+      const opened = new ChromiumAppWindow(window, {
+        process: browser,
+        openOutside: (url) => {
+          desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
+        },
+      })
+      appWindow = opened
+      opened.on('closed', () => {
+        if (appWindow === opened) appWindow = undefined
+      })
+      windows.add(opened)
+      return opened
+    },
+  }
+}
+
+export type { ShellOptions, StandInHosts } from './parts'

@@ -1,0 +1,89 @@
+import type { CDPSession } from 'puppeteer-core'
+
+export interface GuardedPage {
+  /** True while the application itself loads another address and waits for the outcome. */
+  loading(): boolean
+  go(url: string): Promise<void>
+  end(): void
+}
+
+/**
+ * Answers for the person when a page wants to keep them. The browser shows a question of its own as soon as an answer
+ * takes time; so a slow one is "stay" at first, and leaving is made up for afterwards.
+ */
+export class UnloadGuard {
+  leave: () => boolean | Promise<boolean> = () => true
+  /** The question being asked. */
+  asking: Promise<boolean> | undefined
+  #leaving = false
+  /** Where the page was about to go; none while its window closes. */
+  #next: { url: string; sendsForm: boolean } | undefined
+
+  constructor(
+    private readonly session: CDPSession,
+    private readonly page: GuardedPage,
+  ) {
+    session.on('Page.frameRequestedNavigation', ({ url, reason }) => {
+      this.#next = { url, sendsForm: reason.startsWith('formSubmission') }
+    })
+    session.on('Page.frameStartedNavigating', ({ url }) => {
+      this.#next = { url, sendsForm: this.#next?.url === url && this.#next.sendsForm }
+    })
+    session.on('Page.frameNavigated', () => {
+      this.#next = undefined
+    })
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#next = undefined
+    })
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type === 'beforeunload') this.#answer()
+    })
+  }
+
+  #answer(): void {
+    const next = this.#next
+    // Whoever sends a form loses nothing by leaving.
+    const decision = this.#leaving || next?.sendsForm ? true : this.#ask()
+    if (typeof decision === 'boolean') {
+      this.#reply(decision)
+      return
+    }
+    this.#reply(false)
+    if (this.asking !== undefined) return
+    this.asking = decision
+    decision
+      .then((leave) => (leave ? this.#makeUp(next?.url) : undefined))
+      .catch(() => {})
+      .finally(() => {
+        this.asking = undefined
+      })
+  }
+
+  #ask(): boolean | Promise<boolean> {
+    try {
+      const answer = this.leave()
+      return typeof answer === 'boolean' ? answer : answer.catch(() => false)
+    } catch {
+      return false
+    }
+  }
+
+  async #makeUp(url: string | undefined): Promise<void> {
+    if (url === undefined) {
+      this.page.end()
+      return
+    }
+    this.#leaving = true
+    try {
+      if (!this.page.loading()) await this.page.go(url)
+    } finally {
+      setTimeout(() => {
+        this.#leaving = false
+      }, 1_000).unref()
+    }
+  }
+
+  #reply(accept: boolean): void {
+    this.session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+}

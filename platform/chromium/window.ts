@@ -1,0 +1,221 @@
+import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { Bounds, Unsubscribe, WebWindow, WindowEvent } from '../shell'
+import { withDeadline } from './deadline'
+import { Listeners } from './listeners'
+import type { ChromiumPage } from './page'
+
+type State = NonNullable<Protocol.Browser.Bounds['windowState']>
+
+export interface WindowParts {
+  page: ChromiumPage
+  shown: boolean
+  bounds: Bounds
+}
+
+/** Nobody tells us that a window was moved: it is looked at while someone wants to know. */
+const lookEvery = 1_000
+const commandLimit = 10_000
+/** A restored window takes its size before it can be placed. */
+const settleTime = 250
+const stuckAfter = 5_000
+const world = 'window-events'
+
+export class ChromiumWindow implements WebWindow {
+  readonly page: ChromiumPage
+  #shown: boolean
+  #state: State
+  #normal: Bounds
+  /** Whether the system has said where it stands. */
+  #known = false
+  #last: Promise<unknown> = Promise.resolve()
+  #lookTimer: NodeJS.Timeout | undefined
+  #focusWatched = false
+  readonly #events = new Map<WindowEvent, Listeners>()
+
+  constructor({ page, shown, bounds }: WindowParts) {
+    this.page = page
+    this.#shown = shown
+    this.#normal = bounds
+    this.#state = shown ? 'normal' : 'minimized'
+    if (!shown) this.#emulateFocus(true)
+    page.onDestroyed(() => {
+      clearInterval(this.#lookTimer)
+      this.#tell('closed')
+    })
+  }
+
+  show(): void {
+    if (this.isDestroyed()) return
+    const hidden = !this.#shown
+    this.#shown = true
+    if (!hidden) return
+    this.#emulateFocus(false)
+    this.#setState('normal')
+    this.#tell('show')
+  }
+
+  /** As far as the system allows: a window without a picture, in the list of windows only. */
+  hide(): void {
+    if (this.isDestroyed() || !this.#shown) return
+    this.#shown = false
+    this.#setState('minimized')
+    this.#emulateFocus(true)
+  }
+
+  focus(): void {
+    if (!this.#shown) return
+    this.#do(async (root, windowId) => {
+      const { bounds } = await root.send('Browser.getWindowBounds', { windowId })
+      if (bounds.windowState === 'minimized') await setState(root, windowId, 'normal')
+      const { session } = await this.page.ready
+      await session.send('Page.bringToFront')
+    })
+  }
+
+  restore(): void {
+    if (this.#shown) this.#setState('normal')
+  }
+
+  maximize(): void {
+    if (this.#shown) this.#setState('maximized')
+  }
+
+  /** Moves it there; what is left out stays as it is. */
+  place({ x: left, y: top, width, height }: Partial<Bounds>): void {
+    this.#do(async (root, windowId) => {
+      await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+      this.#remember((await root.send('Browser.getWindowBounds', { windowId })).bounds)
+    })
+  }
+
+  close(): void {
+    this.#askToClose().catch(() => {})
+  }
+
+  destroy(): void {
+    this.page.destroy()
+  }
+
+  isVisible(): boolean {
+    return this.#shown && !this.isDestroyed()
+  }
+
+  isMinimized(): boolean {
+    return this.#shown && this.#state === 'minimized'
+  }
+
+  isMaximized(): boolean {
+    return this.#state === 'maximized'
+  }
+
+  isDestroyed(): boolean {
+    return this.page.isDestroyed()
+  }
+
+  normalBounds(): Bounds {
+    return { ...this.#normal }
+  }
+
+  on(event: WindowEvent, listener: () => void): Unsubscribe {
+    const listeners = this.#events.get(event) ?? new Listeners()
+    this.#events.set(event, listeners)
+    if (event === 'focus') this.#watchFocus()
+    else if (event !== 'closed' && event !== 'show') this.#watchPlace()
+    return listeners.add(listener)
+  }
+
+  async #askToClose(): Promise<void> {
+    const { session } = await this.page.ready
+    let asked = false
+    session.once('Page.javascriptDialogOpening', () => {
+      asked = true
+    })
+    // A page that is stuck in a script can neither answer nor be asked.
+    setTimeout(() => {
+      if (!asked) this.destroy()
+    }, stuckAfter).unref()
+    await session.send('Page.close')
+  }
+
+  #tell(event: WindowEvent): void {
+    this.#events.get(event)?.call()
+  }
+
+  #setState(state: State): void {
+    this.#state = state
+    this.#do(async (root, windowId) => {
+      const { bounds } = await root.send('Browser.getWindowBounds', { windowId })
+      if (bounds.windowState === state) return
+      // From one special state to another the way leads over the normal one.
+      if (bounds.windowState !== 'normal' && state !== 'normal') await setState(root, windowId, 'normal')
+      await setState(root, windowId, state)
+      if (state !== 'normal') return
+      await new Promise((resolve) => setTimeout(resolve, settleTime))
+      const { x, y, width, height } = this.#normal
+      if (bounds.width !== width || bounds.height !== height) {
+        await root.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
+      }
+    })
+  }
+
+  /** One command after the other, as they were given. */
+  #do(command: (root: CDPSession, windowId: number) => Promise<void>): void {
+    const run = async () => {
+      const { target } = await this.page.ready
+      if (this.isDestroyed()) return
+      const { windowId } = await target.root.send('Browser.getWindowForTarget', { targetId: target.id })
+      await command(target.root, windowId)
+    }
+    this.#last = this.#last
+      .then(() => withDeadline(run(), commandLimit, 'The window did not answer.'))
+      .catch(() => {})
+  }
+
+  /** A page in a hidden window works as if it were seen: it draws, and its timers run. */
+  #emulateFocus(enabled: boolean): void {
+    this.page.ready
+      .then(({ session }) => session.send('Emulation.setFocusEmulationEnabled', { enabled }))
+      .catch(() => {})
+  }
+
+  #watchFocus(): void {
+    if (this.#focusWatched) return
+    this.#focusWatched = true
+    this.page.onIsolatedMessage(world, () => {
+      if (this.#shown) this.#tell('focus')
+    })
+    this.page.ready
+      .then(({ worlds }) => worlds.install(world, "addEventListener('focus', () => tell('focus'))"))
+      .catch(() => {})
+  }
+
+  #watchPlace(): void {
+    if (this.isDestroyed()) return
+    this.#lookTimer ??= setInterval(
+      () => this.#shown && this.#do((...window) => this.#look(...window)),
+      lookEvery,
+    ).unref()
+  }
+
+  async #look(root: CDPSession, windowId: number): Promise<void> {
+    const before = { ...this.#normal, state: this.#state, known: this.#known }
+    this.#remember((await root.send('Browser.getWindowBounds', { windowId })).bounds)
+    if (!before.known) return
+    const maximized = this.#state === 'maximized'
+    if (maximized !== (before.state === 'maximized')) this.#tell(maximized ? 'maximize' : 'unmaximize')
+    const { x, y, width, height } = this.#normal
+    if (x !== before.x || y !== before.y) this.#tell('move')
+    if (width !== before.width || height !== before.height) this.#tell('resize')
+  }
+
+  #remember({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {
+    this.#state = windowState
+    if (windowState !== 'normal') return
+    this.#normal = { x: left, y: top, width, height }
+    this.#known = true
+  }
+}
+
+async function setState(root: CDPSession, windowId: number, windowState: State): Promise<void> {
+  await root.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+}
