@@ -22,17 +22,24 @@ export class MainWindow {
 
   readonly onPageShown = this.#pageShown.on
 
-  /** Brings the window to the front, or opens it. */
-  readonly show = () => {
-    if (this.#window === undefined) this.#open()
-    else {
-      if (this.#window.isMinimized()) this.#window.restore()
-      this.#window.show()
-      this.#window.focus()
-    }
+  /** Opens the window where there is none, and resolves when its page has loaded. */
+  async open(): Promise<void> {
+    this.#window ??= this.#create()
+    await this.#window.loaded
   }
 
-  #open() {
+  /** Brings the window to the front, or opens it. */
+  readonly show = () => {
+    if (this.#window === undefined) {
+      this.open().catch(reportStray)
+      return
+    }
+    if (this.#window.isMinimized()) this.#window.restore()
+    this.#window.show()
+    this.#window.focus()
+  }
+
+  #create(): AppWindow {
     const { shell, page, answer } = this.deps
     const window = shell.openAppWindow({
       file: page,
@@ -42,10 +49,13 @@ export class MainWindow {
       show: true,
       onCall: answer,
     })
-    this.#window = window
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined
     })
-    window.loaded.then(() => this.#pageShown.emit(), reportStray)
+    window.loaded.then(
+      () => this.#pageShown.emit(),
+      () => {}, // `open` tells.
+    )
+    return window
   }
 }

@@ -21,7 +21,8 @@ const shell = createShell({
 })
 start(shell, line, join(import.meta.dirname, 'page/index.html')).catch((error) => {
   reportStray(error)
-  process.exit(1)
+  process.exitCode = 1
+  shell.app.quit()
 })
 
 function commandLine(): CommandLine {

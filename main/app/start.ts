@@ -8,7 +8,7 @@ import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
 import { worksOf } from './works'
 
-/** Builds the application on its shell, each service once, and shows the main window. */
+/** Builds the application on its shell, each service once. Resolves when the main window shows its page. */
 export async function start(shell: Shell, line: CommandLine, page: string) {
   const http = new HttpClient({ clock: systemClock })
   if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
@@ -37,5 +37,5 @@ export async function start(shell: Shell, line: CommandLine, page: string) {
     const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow, emit })
     mainWindow.onPageShown(() => tell('page-shown'))
   }
-  mainWindow.show()
+  await mainWindow.open()
 }

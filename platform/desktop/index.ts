@@ -46,7 +46,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     packaged: options.packaged,
     browserVersion: () => browser.version(),
     endBrowser: () => browser.end(),
-    exit: () => process.exit(0),
+    exit: () => process.exit(),
   })
   return {
     app,
