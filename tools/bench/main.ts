@@ -1,1 +1,19 @@
-console.log('not built yet')
+import type { FigureGroup } from './figure'
+import { houseFigures } from './house-figures'
+
+/*
+ * `npm run bench` measures and prints one line of JSON a figure. Nothing is asserted: a busy machine is not a fault.
+ * `npm run bench -- bridge` measures only figures whose names hold that word.
+ */
+
+const groups: FigureGroup = { ...houseFigures }
+
+const wanted = process.argv[2] ?? ''
+for (const [name, measure] of Object.entries(groups)) {
+  if (!name.includes(wanted)) continue
+  // One at a time: each gets the machine to itself.
+  // oxlint-disable-next-line no-await-in-loop
+  for (const { value, ...figure } of await measure()) {
+    console.log(JSON.stringify({ name: figure.name, value: Number(value.toPrecision(4)), ...figure }))
+  }
+}

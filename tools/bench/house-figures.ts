@@ -1,0 +1,127 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { launch } from 'puppeteer-core'
+import { readState, writeState } from '../../main/base/state-file'
+import { findBrowser } from '../../platform/chromium/find-browser.mjs'
+import { needsVirtualDisplay, startVirtualDisplay } from '../../platform/chromium/virtual-display'
+import { startGround } from '../../stand-ins/ground'
+import { trialShop } from '../../stand-ins/trial'
+import { Application } from '../application'
+import type { FigureGroup } from './figure'
+import { inFolder, median, medianOf, timed } from './measure'
+
+const STARTS = 5
+const SESSIONS = 8
+
+/** From the start of the program to a page that answers. */
+const applicationStart = () =>
+  inFolder(async (folder) => {
+    const start = performance.now()
+    const application = new Application({ dataFolder: join(folder, 'data') })
+    await application.told('page-shown')
+    const took = performance.now() - start
+    await application.quit()
+    return took
+  })
+
+/** The same browser alone, with a blank page; where there is no display both bring their own. */
+const browserStart = () =>
+  inFolder(async (folder) => {
+    const start = performance.now()
+    const display = needsVirtualDisplay() ? await startVirtualDisplay() : undefined
+    const browser = await launch({
+      executablePath: findBrowser(),
+      userDataDir: join(folder, 'profile'),
+      headless: false,
+      pipe: true,
+      env: display ? { ...process.env, DISPLAY: display.name } : process.env,
+      args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    })
+    const [page] = await browser.pages()
+    await page?.evaluate('document.readyState')
+    const took = performance.now() - start
+    await browser.close()
+    display?.end()
+    return took
+  })
+
+async function memoryOf(application: Application) {
+  const processes = await application.ask('processes')
+  return processes.reduce((sum, { memory }) => sum + memory, 0) / 1024 / 1024
+}
+
+const settle = () => new Promise((resolve) => setTimeout(resolve, 3000))
+
+export const houseFigures: FigureGroup = {
+  async start() {
+    const [bare, whole]: [number[], number[]] = [[], []]
+    for (let turn = 0; turn < STARTS; turn++) {
+      // In turn, so that both meet the same machine.
+      // oxlint-disable-next-line no-await-in-loop
+      bare.push(await browserStart())
+      // oxlint-disable-next-line no-await-in-loop
+      whole.push(await applicationStart())
+    }
+    return [
+      { name: 'start-bare-browser', value: median(bare), unit: 'ms' },
+      { name: 'start-to-usable-page', value: median(whole), unit: 'ms' },
+      { name: 'start-ratio', value: median(whole) / median(bare), unit: 'times', goal: 'at most 1.3' },
+    ]
+  },
+
+  memory: () =>
+    inFolder(async (folder) => {
+      const trial = trialShop()
+      const ground = await startGround(trial.sites)
+      const application = new Application({ dataFolder: join(folder, 'data'), standIns: ground.address })
+      await application.told('page-shown')
+      await settle()
+      const atRest = await memoryOf(application)
+      for (let session = 0; session < SESSIONS; session++) {
+        // oxlint-disable-next-line no-await-in-loop -- one after another, as logins are opened
+        await application.ask('hidden.open', { partition: `persist:bench-${session}`, url: trial.loginUrl })
+      }
+      await settle()
+      const withSessions = await memoryOf(application)
+      await application.quit()
+      await ground.stop()
+      return [
+        { name: 'memory-at-rest', value: atRest, unit: 'MB' },
+        {
+          name: 'memory-per-session',
+          value: (withSessions - atRest) / SESSIONS,
+          unit: 'MB',
+          goal: 'at most 30',
+        },
+      ]
+    }),
+
+  'state-file': () =>
+    inFolder(async (folder) => {
+      const file = join(folder, 'state.json')
+      const content = { text: randomBytes(512 * 1024).toString('hex') }
+      const write = await medianOf(20, () => timed(() => writeState(file, content, { flush: true })))
+      const read = await medianOf(20, () => timed(() => readState(file, (json) => json)))
+      return [
+        { name: 'state-file-write-1mb', value: write, unit: 'ms' },
+        { name: 'state-file-read-1mb', value: read, unit: 'ms' },
+      ]
+    }),
+
+  bridge: () =>
+    inFolder(async (folder) => {
+      const application = new Application({ dataFolder: join(folder, 'data') })
+      await application.told('page-shown')
+      const took = await application.page<number>(`(async () => {
+        const times = []
+        for (let turn = 0; turn < 200; turn++) {
+          const start = performance.now()
+          await kovela.automation.status()
+          times.push(performance.now() - start)
+        }
+        return times.sort((a, b) => a - b)[100]
+      })()`)
+      await application.quit()
+      return [{ name: 'bridge-round-trip', value: took, unit: 'ms', goal: 'under 2' }]
+    }),
+}

@@ -1,0 +1,64 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { Application } from '../application'
+import { houseSteps } from './house-steps'
+import type { Road, Step } from './road'
+import type { Shop } from './shop'
+
+const steps: readonly Step[] = [...houseSteps]
+
+/** Walks the road without a person, one line a step. Answers whether every step held. */
+export async function check(shop: Shop, folder: string): Promise<boolean> {
+  const pictures = join(folder, 'pictures')
+  mkdirSync(pictures, { recursive: true })
+  const storeKey = randomBytes(32)
+  const launched: Application[] = []
+  const launch: Road['launch'] = (name, options) => {
+    const application = new Application({
+      dataFolder: join(folder, 'data', name),
+      standIns: shop.ground.address,
+      storeKey,
+      arguments: ['--as-installed'],
+      ...options,
+    })
+    launched.push(application)
+    return application
+  }
+
+  mkdirSync(join(folder, 'data'))
+  const road: Road = {
+    shop,
+    application: launch('first'),
+    launch,
+    async restart() {
+      const code = await road.application.quit()
+      if (code !== 0) throw new Error(`The application ended with ${code}.`)
+      road.application = launch('first')
+      await road.application.told('page-shown')
+    },
+    picture: (name) => road.application.picture(join(pictures, `${name}.png`)),
+  }
+
+  try {
+    for (const step of steps) {
+      // One after another: each builds on what the one before left.
+      // oxlint-disable-next-line no-await-in-loop
+      if (!(await held(step, road))) return false
+    }
+    console.log(`Pictures: ${pictures}`)
+    return true
+  } finally {
+    await Promise.all(launched.map((application) => application.quit()))
+  }
+}
+
+async function held(step: Step, road: Road): Promise<boolean> {
+  try {
+    console.log(`ok ${step.name} ${await step.walk(road)}`)
+    return true
+  } catch (error) {
+    console.log(`failed ${step.name} ${error instanceof Error ? error.message : String(error)}`)
+    return false
+  }
+}

@@ -1,0 +1,40 @@
+import { mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { Application } from '../application'
+import type { Shop } from './shop'
+
+const PICTURE_EVERY_MS = 5000
+
+/** Opens the application for a person and waits until they close it. */
+export async function show(shop: Shop, folder: string): Promise<boolean> {
+  mkdirSync(join(folder, 'data'))
+  const application = new Application({
+    dataFolder: join(folder, 'data', 'first'),
+    standIns: shop.ground.address,
+    arguments: ['--as-installed'],
+  })
+  process.once('SIGINT', () => void application.quit())
+  console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
+  await application.told('page-shown')
+  const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+  if (hidden) await takePictures(application, join(folder, 'pictures'))
+  return (await application.ended) === 0
+}
+
+/** Without a display the page can be seen on pictures: a new one whenever it has changed. */
+async function takePictures(application: Application, folder: string) {
+  mkdirSync(folder)
+  console.log(`No display here: the page is drawn to ${folder}. Ctrl+C ends the demo.`)
+  let count = 0
+  let last = Buffer.alloc(0)
+  const take = async () => {
+    const file = join(folder, `page-${count + 1}.png`)
+    await application.picture(file)
+    const picture = readFileSync(file)
+    if (!picture.equals(last)) count++
+    last = picture
+  }
+  await take()
+  const timer = setInterval(() => void take().catch(() => {}), PICTURE_EVERY_MS)
+  void application.ended.then(() => clearInterval(timer))
+}
