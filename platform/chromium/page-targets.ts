@@ -117,6 +117,14 @@ export class PageTargets {
     }, stuckAfter).unref()
   }
 
+  /** Ends a page that has not begun, without a request of it. */
+  refuse(target: PageTarget): void {
+    // Its opener waits until it has begun, so it begins with all its requests held back.
+    target.session.send('Fetch.enable', {}).catch(() => {})
+    target.begin()
+    this.end(target)
+  }
+
   /** Pages that this one opens are told here; without a listener they are closed. */
   onPopup(openerId: string, listener: (popup: PageTarget) => void): Unsubscribe {
     this.#popups.set(openerId, listener)
@@ -135,7 +143,7 @@ export class PageTargets {
     const target = this.#target(this.#session(sessionId), { id, contextId, hidden: false })
     if (openerId !== undefined) {
       const tell = this.#popups.get(openerId)
-      if (tell === undefined) this.end(target)
+      if (tell === undefined) this.refuse(target)
       else tell(target)
       return
     }
@@ -152,7 +160,7 @@ export class PageTargets {
     const timer = setTimeout(() => {
       if (!this.#arrived.delete(target.id)) return
       if (url.startsWith('devtools:')) target.begin()
-      else this.end(target)
+      else this.refuse(target)
     }, strayAfter)
     timer.unref()
   }

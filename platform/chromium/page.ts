@@ -205,7 +205,7 @@ export class ChromiumPage implements WebPage {
     const url = this.#openedAddresses.shift() ?? ''
     const decision = this.#destroyed ? 'deny' : this.#decideOn(url)
     if (decision === 'deny') {
-      targets.end(popup)
+      targets.refuse(popup)
       return
     }
     const window = this.parts.adopt(popup, decision.show)

@@ -3,6 +3,7 @@ import type { Bounds, Unsubscribe, WebWindow, WindowEvent } from '../shell'
 import { withDeadline } from './deadline'
 import { Listeners } from './listeners'
 import type { ChromiumPage } from './page'
+import type { PageTarget } from './page-targets'
 
 type State = NonNullable<Protocol.Browser.Bounds['windowState']>
 
@@ -10,13 +11,13 @@ export interface WindowParts {
   page: ChromiumPage
   shown: boolean
   bounds: Bounds
+  /** The window stands already, as the page that opened it wished; it is hidden now if it shall be. */
+  popup?: PageTarget
 }
 
 /** Nobody tells us that a window was moved: it is looked at while someone wants to know. */
 const lookEvery = 1_000
 const commandLimit = 10_000
-/** A restored window takes its size before it can be placed. */
-const settleTime = 250
 const stuckAfter = 5_000
 const world = 'window-events'
 
@@ -25,19 +26,20 @@ export class ChromiumWindow implements WebWindow {
   #shown: boolean
   #state: State
   #normal: Bounds
-  /** Whether the system has said where it stands. */
-  #known = false
+  /** What the last look found; events tell what has changed since. */
+  #seen: (Bounds & { maximized: boolean }) | undefined
   #last: Promise<unknown> = Promise.resolve()
   #lookTimer: NodeJS.Timeout | undefined
   #focusWatched = false
   readonly #events = new Map<WindowEvent, Listeners>()
 
-  constructor({ page, shown, bounds }: WindowParts) {
+  constructor({ page, shown, bounds, popup }: WindowParts) {
     this.page = page
     this.#shown = shown
     this.#normal = bounds
     this.#state = shown ? 'normal' : 'minimized'
     if (!shown) this.#emulateFocus(true)
+    if (popup !== undefined) this.#takeOver(popup)
     page.onDestroyed(() => {
       clearInterval(this.#lookTimer)
       this.#tell('closed')
@@ -137,6 +139,15 @@ export class ChromiumWindow implements WebWindow {
     await session.send('Page.close')
   }
 
+  /** Before the page is ready, so that a hidden window is seen as briefly as can be. */
+  #takeOver({ id: targetId, root }: PageTarget): void {
+    this.#queue(async () => {
+      const { windowId, bounds } = await root.send('Browser.getWindowForTarget', { targetId })
+      if (!this.#shown) await setState(root, windowId, 'minimized')
+      this.#remember(bounds)
+    })
+  }
+
   #tell(event: WindowEvent): void {
     this.#events.get(event)?.call()
   }
@@ -149,12 +160,6 @@ export class ChromiumWindow implements WebWindow {
       // From one special state to another the way leads over the normal one.
       if (bounds.windowState !== 'normal' && state !== 'normal') await setState(root, windowId, 'normal')
       await setState(root, windowId, state)
-      if (state !== 'normal') return
-      await new Promise((resolve) => setTimeout(resolve, settleTime))
-      const { x, y, width, height } = this.#normal
-      if (bounds.width !== width || bounds.height !== height) {
-        await root.send('Browser.setWindowBounds', { windowId, bounds: { left: x, top: y, width, height } })
-      }
     })
   }
 
@@ -166,8 +171,12 @@ export class ChromiumWindow implements WebWindow {
       const { windowId } = await target.root.send('Browser.getWindowForTarget', { targetId: target.id })
       await command(target.root, windowId)
     }
+    this.#queue(run)
+  }
+
+  #queue(work: () => Promise<void>): void {
     this.#last = this.#last
-      .then(() => withDeadline(run(), commandLimit, 'The window did not answer.'))
+      .then(() => withDeadline(work(), commandLimit, 'The window did not answer.'))
       .catch(() => {})
   }
 
@@ -198,21 +207,21 @@ export class ChromiumWindow implements WebWindow {
   }
 
   async #look(root: CDPSession, windowId: number): Promise<void> {
-    const before = { ...this.#normal, state: this.#state, known: this.#known }
-    this.#remember((await root.send('Browser.getWindowBounds', { windowId })).bounds)
-    if (!before.known) return
-    const maximized = this.#state === 'maximized'
-    if (maximized !== (before.state === 'maximized')) this.#tell(maximized ? 'maximize' : 'unmaximize')
-    const { x, y, width, height } = this.#normal
-    if (x !== before.x || y !== before.y) this.#tell('move')
-    if (width !== before.width || height !== before.height) this.#tell('resize')
+    const before = this.#seen
+    const now = this.#remember((await root.send('Browser.getWindowBounds', { windowId })).bounds)
+    if (before === undefined) return
+    if (now.maximized !== before.maximized) this.#tell(now.maximized ? 'maximize' : 'unmaximize')
+    if (now.x !== before.x || now.y !== before.y) this.#tell('move')
+    if (now.width !== before.width || now.height !== before.height) this.#tell('resize')
   }
 
   #remember({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {
+    const maximized = windowState === 'maximized'
     this.#state = windowState
-    if (windowState !== 'normal') return
-    this.#normal = { x: left, y: top, width, height }
-    this.#known = true
+    // A minimised window tells where it will stand again, a maximised one does not.
+    if (!maximized && windowState !== 'fullscreen') this.#normal = { x: left, y: top, width, height }
+    this.#seen = { ...this.#normal, maximized }
+    return this.#seen
   }
 }
 

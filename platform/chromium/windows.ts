@@ -12,6 +12,8 @@ export interface WindowsParts {
   onAllClosed(): void
 }
 
+const noBounds = { x: 0, y: 0, width: 0, height: 0 }
+
 /** All windows and hidden pages of the browser sessions. */
 export class Windows {
   readonly #open = new Set<WebWindow>()
@@ -22,7 +24,13 @@ export class Windows {
     const opening = this.#openPage(partition, (targets, contextId) =>
       targets.openWindow({ contextId, width, height, minimized: !show }),
     )
-    return this.#window(this.#page(partition, opening), show, width, height)
+    return this.#add(
+      new ChromiumWindow({
+        page: this.#page(partition, opening),
+        shown: show,
+        bounds: { x: 0, y: 0, width, height },
+      }),
+    )
   }
 
   async openHidden(partition: string): Promise<ChromiumPage> {
@@ -62,11 +70,12 @@ export class Windows {
   /** Until it has its window and its rules, the popup waits with its first request. */
   #adopt(partition: string, popup: PageTarget, show: boolean): WebWindow {
     const opening = this.#openPage(partition, async () => popup)
-    return this.#window(this.#page(partition, opening), show)
+    return this.#add(
+      new ChromiumWindow({ page: this.#page(partition, opening), shown: show, bounds: noBounds, popup }),
+    )
   }
 
-  #window(page: ChromiumPage, shown: boolean, width = 0, height = 0): ChromiumWindow {
-    const window = new ChromiumWindow({ page, shown, bounds: { x: 0, y: 0, width, height } })
+  #add(window: ChromiumWindow): ChromiumWindow {
     this.add(window)
     return window
   }
