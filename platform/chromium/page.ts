@@ -67,12 +67,15 @@ export class ChromiumPage implements WebPage {
   async load(url: string, { timeoutMs = loadLimit } = {}): Promise<void> {
     const { session, navigation, guard } = await this.ready
     const wait = navigation.follow()
+    let waiting = true
     this.#loads++
     const go = async () => {
-      const navigate = () => session.send('Page.navigate', { url }, { timeout: timeoutMs })
+      // The driver forgets the request a little later than we do.
+      const navigate = () => session.send('Page.navigate', { url }, { timeout: timeoutMs + 1_000 })
       let answer = await navigate()
       // The page asked to stay, and the person is being asked: their answer is the page's.
-      if (answer.errorText === 'net::ERR_ABORTED' && (await guard.asking)) answer = await navigate()
+      if (answer.errorText === 'net::ERR_ABORTED' && (await guard.asking) && waiting)
+        answer = await navigate()
       const { errorText, loaderId, isDownload } = answer
       if (errorText || isDownload) {
         // A refused or failed load may still bring a document of its own, and a status that is told with it.
@@ -87,6 +90,7 @@ export class ChromiumPage implements WebPage {
     try {
       await this.#limited(go(), timeoutMs, 'The page did not load in time.')
     } finally {
+      waiting = false
       this.#loads--
       wait.stop()
     }
@@ -241,7 +245,6 @@ export class ChromiumPage implements WebPage {
   ): Promise<T> {
     this.#assertAlive()
     const request = { ...script, awaitPromise: true, returnByValue: true, userGesture }
-    // The driver forgets the request a little later than we do.
     const running = session.send('Runtime.evaluate', request, { timeout: timeoutMs + 1_000 })
     try {
       const { result, exceptionDetails } = await this.#limited(

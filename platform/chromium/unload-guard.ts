@@ -31,6 +31,7 @@ export class UnloadGuard {
     })
     session.on('Page.frameNavigated', () => {
       this.#next = undefined
+      this.#leaving = false
     })
     session.on('Page.javascriptDialogClosed', () => {
       this.#next = undefined
@@ -74,12 +75,11 @@ export class UnloadGuard {
       return
     }
     this.#leaving = true
+    if (this.page.loading()) return
     try {
-      if (!this.page.loading()) await this.page.go(url)
+      await this.page.go(url)
     } finally {
-      setTimeout(() => {
-        this.#leaving = false
-      }, 1_000).unref()
+      this.#leaving = false
     }
   }
 

@@ -1,0 +1,64 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ChromiumProcess } from './browser-process'
+import { holdTemporary } from './temporary-session'
+import { Windows } from './windows'
+
+export interface TestPage {
+  status?: number
+  headers?: Record<string, string>
+  body?: string
+}
+
+/** A browser of its own for one test file, and a small server that answers from `pages`. Tests only. */
+export async function testGround(pages: Record<string, TestPage> = {}) {
+  const folder = await mkdtemp(join(tmpdir(), 'browser-test-'))
+  const requests: string[] = []
+  const server = createServer(({ url = '' }, response) => {
+    requests.push(url)
+    const page = pages[url]
+    // A page that is not listed never answers.
+    if (page === undefined) return
+    response.writeHead(page.status ?? 200, { 'content-type': 'text/html; charset=utf-8', ...page.headers })
+    response.end(page.body ?? '')
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const address = server.address()
+  const port = typeof address === 'object' ? address?.port : undefined
+  const browser = new ChromiumProcess({ folder: join(folder, 'browser'), windowClass: 'browser-test' })
+  let allClosed = 0
+  const windows = new Windows({
+    process: browser,
+    hold: () => holdTemporary(browser),
+    onAllClosed: () => allClosed++,
+  })
+  return {
+    browser,
+    folder,
+    requests,
+    windows,
+    site: `http://127.0.0.1:${port}`,
+    /** The same server under another name: another site for the browser. */
+    otherSite: `http://localhost:${port}`,
+    allClosed: () => allClosed,
+    openWindow: (show = true) =>
+      windows.open({ partition: 'test', title: 'test', width: 900, height: 700, show }),
+    async close() {
+      await browser.close()
+      server.closeAllConnections()
+      server.close()
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
+
+/** Waits until it holds, or fails. */
+export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
+  const deadline = Date.now() + 8_000
+  while (!(await holds())) {
+    if (Date.now() > deadline) throw new Error(`Never came true: ${what}`)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+}
