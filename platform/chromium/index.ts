@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { createDesktop } from '../desktop'
 import { DesktopKeyStore } from '../desktop/key-store'
-import type { Shell } from '../shell'
+import type { AppWindowOptions, Shell } from '../shell'
 import { ChromiumAppWindow } from './app-window'
 import { ChromiumProcess } from './browser-process'
 import { installedVersion } from './browser-version'
@@ -30,6 +30,13 @@ export function createShell(options: ShellOptions): Shell {
       partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
     onAllClosed: () => desktop.app.allWindowsClosed(),
   })
+  const openLikeApp = (window: AppWindowOptions) =>
+    new ChromiumAppWindow(window, {
+      process: browser,
+      openOutside: (url) => {
+        desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
+      },
+    })
   let appWindow: ChromiumAppWindow | undefined
   const desktop = createDesktop(options, {
     process: browser,
@@ -41,7 +48,7 @@ export function createShell(options: ShellOptions): Shell {
       }
       await browser.close()
     },
-    openWindow: (window) => windows.open(window),
+    openDialog: openLikeApp,
     appWindow: () => appWindow,
   })
   return {
@@ -54,12 +61,7 @@ export function createShell(options: ShellOptions): Shell {
     openWindow: (window) => windows.open(window),
     openHiddenPage: (partition) => windows.openHidden(partition),
     openAppWindow(window) {
-      const opened = new ChromiumAppWindow(window, {
-        process: browser,
-        openOutside: (url) => {
-          desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
-        },
-      })
+      const opened = openLikeApp(window)
       appWindow = opened
       opened.on('closed', () => {
         if (appWindow === opened) appWindow = undefined

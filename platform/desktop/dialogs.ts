@@ -1,16 +1,17 @@
 import { chmod, writeFile } from 'node:fs/promises'
-import type { Dialogs, WebWindow, WindowOptions } from '../shell'
+import type { AppWindow, AppWindowOptions, Dialogs, WebWindow } from '../shell'
 import { chooseSavePath } from './save-path'
 import type { SystemPrograms } from './system-programs'
 
 export interface DialogOptions {
   programs: SystemPrograms
-  openWindow(options: WindowOptions): WebWindow
+  /** An empty page. */
+  blankPage(): string
+  /** Opens a window like the application's own, beside it. */
+  openDialog(options: AppWindowOptions): AppWindow
   appWindow(): WebWindow | undefined
 }
 
-/** Never holds a cookie: every window needs a session to stand in. */
-const PARTITION = 'dialogs'
 /** The page cannot see or change what runs here. */
 const WORLD = 'dialogs'
 /** A person may take long to answer, a call to a page may not: so the page is asked again and again. */
@@ -19,17 +20,17 @@ const ASK_EVERY_MS = 15_000
 /** Questions stand in a small window of the browser, and files are opened through its chooser: alike on every system. */
 export function createDialogs(options: DialogOptions): Dialogs {
   return {
-    async ask({ title, message, detail, buttons, cancelIndex }) {
-      const window = options.openWindow({
-        partition: PARTITION,
+    async ask({ parent, title, message, detail, buttons, cancelIndex }) {
+      const window = options.openDialog({
+        file: options.blankPage(),
+        bridge: '',
+        bounds: over(parent),
         title,
-        width: 460,
-        height: 240,
         show: true,
+        onCall: async () => undefined,
       })
       try {
-        await window.page.load('data:text/html;charset=utf-8,<!doctype html>')
-        window.focus()
+        await window.loaded
         return await answerOf<number>(window, ASK, { title, message, detail, buttons, cancelIndex })
       } catch {
         // The person closed the window instead of answering.
@@ -55,6 +56,18 @@ export function createDialogs(options: DialogOptions): Dialogs {
       await chmod(path, 0o600)
       return true
     },
+  }
+}
+
+/** In the middle of the window that it asks about. */
+function over(parent: WebWindow | undefined): { x?: number; y?: number; width: number; height: number } {
+  const size = { width: 460, height: 240 }
+  const { x, y, width, height } = parent?.normalBounds() ?? { x: 0, y: 0, width: 0, height: 0 }
+  if (width === 0) return size
+  return {
+    ...size,
+    x: Math.max(0, x + Math.round((width - size.width) / 2)),
+    y: Math.max(0, y + Math.round((height - size.height) / 3)),
   }
 }
 

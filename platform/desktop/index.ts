@@ -1,5 +1,5 @@
 import type { BrowserProcess, ShellOptions } from '../chromium/parts'
-import type { Shell, WebWindow, WindowOptions } from '../shell'
+import type { AppWindow, AppWindowOptions, Shell, WebWindow } from '../shell'
 import { ApplicationLife } from './application-life'
 import { Clipboard } from './clipboard'
 import { createDialogs } from './dialogs'
@@ -10,7 +10,7 @@ import { online } from './network'
 import { Notices } from './notices'
 import { openExternal, openFolder } from './open-outside'
 import { Power } from './power'
-import { ServicePage } from './service-page'
+import { blankPage, ServicePage } from './service-page'
 import { SystemPrograms } from './system-programs'
 
 /** What these services need of the browser. */
@@ -20,7 +20,8 @@ export interface DesktopBrowser {
   version(): string
   /** Closes all windows and ends the browser, with all that its sessions keep on the disk. */
   end(): Promise<void>
-  openWindow(options: WindowOptions): WebWindow
+  /** Opens a window like the application's own, beside it: its end is not the end of the last window. */
+  openDialog(options: AppWindowOptions): AppWindow
   /** The application's own window, while there is one. */
   appWindow(): WebWindow | undefined
 }
@@ -58,7 +59,8 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     loginItem: createLoginItem(options),
     dialogs: createDialogs({
       programs,
-      openWindow: (window) => browser.openWindow(window),
+      blankPage: () => blankPage(options.dataFolder),
+      openDialog: (window) => browser.openDialog(window),
       appWindow: () => browser.appWindow(),
     }),
     displays: () => displays(page),

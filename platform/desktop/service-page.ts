@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'puppeteer-core'
@@ -78,13 +78,18 @@ export class ServicePage {
       const page = await browser.hiddenPage(browserContextId)
       await page.exposeFunction('tell', (id: number, event: string) => this.#told(id, event))
       // Both need a page with an address that the browser trusts: a file of ours is one.
-      const file = join(dataFolder, 'service-page.html')
-      await writeFile(file, '<!doctype html><meta charset="utf-8">')
-      await page.goto(pathToFileURL(file).href)
+      await page.goto(pathToFileURL(blankPage(dataFolder)).href)
       return { page, close }
     } catch (error) {
       await close().catch(() => {})
       throw error
     }
   }
+}
+
+/** An empty page in a file of its own, for what the application's own page does not show. */
+export function blankPage(dataFolder: string): string {
+  const file = join(dataFolder, 'blank.html')
+  writeFileSync(file, '<!doctype html><meta charset="utf-8">')
+  return file
 }
