@@ -41,6 +41,18 @@ const server = createServer((request, response) => {
       response.setHeader('content-type', 'application/json')
       response.end(JSON.stringify(request.headers))
       return
+    case '/page':
+      response.setHeader('content-type', 'text/html')
+      response.end()
+      return
+    case '/worker.js':
+      response.setHeader('content-type', 'text/javascript')
+      response.end(`
+        addEventListener('install', () => skipWaiting())
+        addEventListener('activate', (event) => event.waitUntil(clients.claim()))
+        addEventListener('fetch', (event) => event.respondWith(new Response('from the worker')))
+      `)
+      return
     case undefined:
     default:
       response.writeHead(201, { 'content-type': request.headers['content-type'] ?? 'none', 'x-own': 'yes' })
@@ -113,6 +125,20 @@ it.each([
   await expect(session.fetch(`${origin}/hang`, limit())).rejects.toMatchObject({ name })
   await expect.poll(() => hanging).toBe('ended')
   expect((await session.fetch(`${origin}/headers`)).status).toBe(200)
+})
+
+it('asks the server, not a worker that the site has installed', async () => {
+  const held = await session.hold()
+  const page = await browser.hiddenPage(held.contextId)
+  await page.goto(`${origin}/page`)
+  await page.evaluate(
+    `navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready)`,
+  )
+  await expect.poll(() => page.evaluate(`fetch('/any').then((r) => r.text())`)).toBe('from the worker')
+  const answer = await session.fetch(`${origin}/echo`, { method: 'POST', body: 'from the server' })
+  expect(answer.text()).toBe('from the server')
+  await page.close()
+  held.release()
 })
 
 it('says why nothing answered', async () => {

@@ -1,6 +1,7 @@
 import type { SessionRequest, SessionResponse } from '../shell'
 import type { BrowserProcess, HeldContext } from './parts'
 import { OriginPage, type PageAnswer } from './session-page'
+import { unlessAborted } from './session-wait'
 
 const defaultTimeoutMs = 30_000
 /** A page takes 15 MB, so it stays only as long as the next step of the same work may need it. */
@@ -11,8 +12,6 @@ interface Parts {
   browser: BrowserProcess
   /** Keeps the session's context open for one request. */
   hold(): Promise<HeldContext>
-  /** The answer may have brought cookies. */
-  onAnswer(): void
 }
 
 /** Requests of a session: each takes a blank page on the address's own origin, and leaves it to the next one. */
@@ -86,7 +85,6 @@ export class SessionFetcher {
       const answer = await page.send({ url, method, headers, body })
       signal.throwIfAborted()
       this.#rest(page)
-      this.parts.onAnswer()
       return answer
     } catch (error) {
       close()
@@ -98,7 +96,7 @@ export class SessionFetcher {
   }
 
   #takeIdle(origin: string): OriginPage | undefined {
-    const page = [...this.#idle.keys()].find((idle) => idle.origin === origin)
+    const page = [...this.#idle.keys()].find((idle) => idle.origin === origin && !idle.isClosed())
     if (page !== undefined) {
       clearTimeout(this.#idle.get(page))
       this.#idle.delete(page)
@@ -115,15 +113,6 @@ export class SessionFetcher {
     this.#idle.delete(page)
     page.close()
   }
-}
-
-function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise<T>((resolve, reject) => {
-    const stop = () => reject(signal.reason)
-    signal.addEventListener('abort', stop, { once: true })
-    if (signal.aborted) stop()
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', stop))
-  })
 }
 
 function toResponse({ status, url, headers, body, redirectedTo }: PageAnswer): SessionResponse {

@@ -61,6 +61,7 @@ export class OriginPage {
     try {
       const client = await page.createCDPSession()
       const opened = new OriginPage(origin, page, client)
+      page.on('error', () => opened.close())
       client.on('Fetch.requestPaused', (paused) => {
         // Refused when the page has gone meanwhile.
         opened.#decide(paused).catch(() => {})
@@ -121,6 +122,10 @@ export class OriginPage {
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
     const value: T = result.value
     return value
+  }
+
+  isClosed(): boolean {
+    return this.page.isClosed()
   }
 
   /** Also ends the request that is under way. */

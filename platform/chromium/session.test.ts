@@ -9,6 +9,7 @@ import { cookie, type Ground, html, json, Site, startGround, withCookies } from 
 import { DesktopKeyStore } from '../desktop/key-store'
 import type { Cookie } from '../shell'
 import { ChromiumProcess } from './browser-process'
+import type { HeldContext } from './parts'
 import { ChromiumSession } from './session'
 import { partitionFolder } from './session-file'
 
@@ -130,18 +131,21 @@ it('lets a context rest, and brings back cookies without an expiry and the kept 
   const session = openSession('persist:rest', 50)
   session.keepLocalStorage([shop])
   await session.cookies.set(login({ expires: undefined }))
-  const write = async (held: Awaited<ReturnType<ChromiumSession['hold']>>) => {
+  /** Answers what an earlier page left, and leaves something itself. */
+  const visit = async (held: HeldContext) => {
     const page = await browser.hiddenPage(held.contextId)
-    held.watch(await page.createCDPSession())
+    const client = await page.createCDPSession()
+    held.watch(client)
     await page.goto(`${shop}/page`)
-    const found = await page.evaluate(
-      "const found = localStorage.device; localStorage.device = 'known'; found",
-    )
+    const told = new Promise((resolve) => void client.once('DOMStorage.domStorageItemAdded', resolve))
+    const found = await page.evaluate('localStorage.device')
+    await page.evaluate("localStorage.clear(); localStorage.device = 'known'")
+    await told
     await page.close()
     return found
   }
   const first = await session.hold()
-  expect(await write(first)).toBeUndefined()
+  expect(await visit(first)).toBeUndefined()
   first.release()
   await expect
     .poll(async () => {
@@ -151,13 +155,13 @@ it('lets a context rest, and brings back cookies without an expiry and the kept 
     .toBe(false)
   const second = await session.hold()
   expect(second.contextId).not.toBe(first.contextId)
-  expect(await write(second)).toBe('known')
+  expect(await visit(second)).toBe('known')
   expect(await cookiesSent(session)).toEqual({ login: 'mina' })
   await session.cookies.flush()
 
   const afterRestart = openSession('persist:rest')
   afterRestart.keepLocalStorage([shop])
-  expect(await write(await afterRestart.hold())).toBe('known')
+  expect(await visit(await afterRestart.hold())).toBe('known')
   expect(await cookiesSent(afterRestart)).toEqual({})
 })
 

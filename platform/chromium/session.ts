@@ -6,6 +6,7 @@ import type { BrowserProcess, HeldContext, SessionContext } from './parts'
 import { SessionFetcher } from './session-fetch'
 import { partitionFolder, SessionFile, type SessionKeyStore } from './session-file'
 import { KeptStorage } from './session-storage'
+import { oneAtATime, unlessAborted } from './session-wait'
 
 const pollMs = 2_000
 
@@ -20,6 +21,8 @@ export interface SessionParts {
 interface OpenContext {
   root: CDPSession
   contextId: string
+  /** Local storage being put back, from the first page on. */
+  filling?: Promise<void>
 }
 
 /**
@@ -46,7 +49,8 @@ export class ChromiumSession implements SessionContext {
   #clearings = 0
   /** The present context, also while it opens. Another one, or none, means that all before it is over. */
   #context: Promise<OpenContext> | undefined
-  #filling: Promise<void> | undefined
+  /** Given when the present context ends: commands about it are never answered then. */
+  #contextEnd = new AbortController()
   #unsaved = false
   #holders = 0
   #restTimer: NodeJS.Timeout | undefined
@@ -62,7 +66,6 @@ export class ChromiumSession implements SessionContext {
     this.#fetcher = new SessionFetcher({
       browser: parts.browser,
       hold: () => this.#hold(),
-      onAnswer: () => this.#look(),
     })
     parts.browser.onDied(() => this.#forgetContext('The browser ended'))
   }
@@ -75,13 +78,12 @@ export class ChromiumSession implements SessionContext {
     this.#storage.keep(origins)
   }
 
-  async hold(): Promise<HeldContext> {
-    const held = await this.#hold()
-    // Requests need no local storage; the first page of a context waits for it. A login counts more than a storage
-    // that cannot be put back, so a failure leaves it empty.
-    this.#filling ??= this.#storage.fill(this.parts.browser, held.contextId).catch(() => {})
-    await this.#filling
-    return held
+  hold(): Promise<HeldContext> {
+    return this.#hold(async (context) => {
+      // A login counts more than a storage that cannot be put back, so a failure leaves it empty.
+      context.filling ??= this.#storage.fill(this.parts.browser, context.contextId).catch(() => {})
+      await context.filling
+    })
   }
 
   async clear(): Promise<void> {
@@ -92,13 +94,17 @@ export class ChromiumSession implements SessionContext {
     this.#storage.clear()
     this.#unsaved = false
     // Asked for at once: what is being written ends before it, and what a new login writes comes after it.
-    const removed = this.#file.remove()
+    const removed = this.#file.remove().catch((error: unknown) => {
+      // What cannot be removed is at least written over by the next save.
+      this.#unsaved = true
+      throw error
+    })
     const changes = this.#jar.update([])
     await Promise.all([removed, context?.then(dispose, () => {})])
     this.#jar.tell(changes)
   }
 
-  async #hold(): Promise<HeldContext> {
+  async #hold(prepare?: (context: OpenContext) => Promise<void>): Promise<HeldContext> {
     this.#holders++
     clearTimeout(this.#restTimer)
     let holds = true
@@ -111,9 +117,10 @@ export class ChromiumSession implements SessionContext {
     }
     try {
       const opening = this.#open()
-      const { contextId } = await opening
+      const context = await opening
+      await prepare?.(context)
       if (this.#context !== opening) throw new Error('The session ended while it was opened')
-      return { contextId, release, watch: (page) => this.#watch(page, opening) }
+      return { contextId: context.contextId, release, watch: (page) => this.#watch(page, opening) }
     } catch (error) {
       release()
       throw error
@@ -159,7 +166,8 @@ export class ChromiumSession implements SessionContext {
 
   #forgetContext(reason: string): void {
     this.#context = undefined
-    this.#filling = undefined
+    this.#contextEnd.abort(new Error(reason))
+    this.#contextEnd = new AbortController()
     this.#pages.clear()
     this.#fetcher.drop(reason)
   }
@@ -187,7 +195,8 @@ export class ChromiumSession implements SessionContext {
     page.on('Network.responseReceivedExtraInfo', ({ headers }) => {
       if (Object.keys(headers).some((name) => name.toLowerCase() === 'set-cookie')) this.#look()
     })
-    page.send('Network.enable').catch(() => {})
+    // Only the headers are wanted: without limits it keeps a copy of each answer's body.
+    page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {})
     // Scripts set cookies without a word to anyone.
     this.#pollTimer ??= setInterval(() => this.#poll(), pollMs).unref()
   }
@@ -211,12 +220,19 @@ export class ChromiumSession implements SessionContext {
   readonly #check = oneAtATime(async () => {
     const opened = this.#context
     if (opened === undefined) return
-    const { root, contextId } = await opened
-    const { cookies } = await root.send('Storage.getCookies', { browserContextId: contextId })
-    if (this.#context !== opened) return
-    const changes = this.#jar.update(restorable(cookies))
-    if (changes.length > 0) this.#unsaved = true
-    this.#jar.tell(changes)
+    const { signal } = this.#contextEnd
+    try {
+      const { root, contextId } = await opened
+      const found = root.send('Storage.getCookies', { browserContextId: contextId })
+      const { cookies } = await unlessAborted(found, signal)
+      signal.throwIfAborted()
+      const changes = this.#jar.update(restorable(cookies))
+      if (changes.length > 0) this.#unsaved = true
+      this.#jar.tell(changes)
+    } catch (error) {
+      // What was seen last is what the session holds now.
+      if (!signal.aborted) throw error
+    }
   })
 
   readonly #save = oneAtATime(async () => {
@@ -252,32 +268,14 @@ export class ChromiumSession implements SessionContext {
   async #setCookie(cookie: Cookie): Promise<void> {
     const held = await this.#hold()
     try {
+      const { signal } = this.#contextEnd
       const root = await this.parts.browser.root()
-      await root.send('Storage.setCookies', {
-        browserContextId: held.contextId,
-        cookies: [fromCookie(cookie)],
-      })
+      const given = { browserContextId: held.contextId, cookies: [fromCookie(cookie)] }
+      await unlessAborted(root.send('Storage.setCookies', given), signal)
       await this.#check()
     } finally {
       held.release()
     }
-  }
-}
-
-/** A call during a run shares the run after it, which sees all that stood before the call. */
-function oneAtATime(task: () => Promise<void>): () => Promise<void> {
-  let last = Promise.resolve()
-  let next: Promise<void> | undefined
-  return () => {
-    if (next === undefined) {
-      const run = () => {
-        next = undefined
-        return task()
-      }
-      next = last.then(run, run)
-      last = next
-    }
-    return next
   }
 }
 
