@@ -23,7 +23,7 @@ export function createDialogs(options: DialogOptions): Dialogs {
     async ask({ parent, title, message, detail, buttons, cancelIndex }) {
       const window = options.openDialog({
         file: options.blankPage(),
-        bridge: '',
+        bridge: '{ expose() {} }',
         bounds: over(parent),
         title,
         show: true,
@@ -44,7 +44,12 @@ export function createDialogs(options: DialogOptions): Dialogs {
       const window = parent ?? options.appWindow()
       if (!window || window.isDestroyed()) return undefined
       const accept = filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`))
-      const file = await answerOf<{ name: string; data: string } | null>(window, OPEN_FILE, accept.join(','))
+      const chosen = answerOf<{ name: string; data: string } | null>(window, OPEN_FILE, accept.join(','))
+      const file = await chosen.catch((error: unknown) => {
+        // The chooser went with its window.
+        if (window.isDestroyed()) return null
+        throw error
+      })
       return file ? { name: file.name, bytes: new Uint8Array(Buffer.from(file.data, 'base64')) } : undefined
     },
 
