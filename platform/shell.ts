@@ -253,6 +253,11 @@ export interface AppWindow extends WebWindow {
 }
 
 export interface KeyStore {
+  /**
+   * Settles, always well, when it is known whether there is a key store; until then none is available. The system may
+   * ask the person for a password first, so whoever reads secrets waits for it, and the main window does not.
+   */
+  readonly ready: Promise<void>
   available(): boolean
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string

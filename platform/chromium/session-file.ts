@@ -11,9 +11,6 @@ export interface SavedSession {
   storage: [origin: string, items: [key: string, value: string][]][]
 }
 
-/** The key store, and when it is known whether there is one. */
-export type SessionKeyStore = KeyStore & { ready: Promise<void> }
-
 // Names that mean a device on Windows, whatever stands after a dot.
 const deviceName = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
@@ -35,7 +32,7 @@ export class SessionFile {
 
   constructor(
     private readonly folder: string,
-    private readonly keyStore: SessionKeyStore,
+    private readonly keyStore: KeyStore,
   ) {}
 
   /** A file that cannot be understood is moved aside; one that cannot be read now rejects. */

@@ -3,7 +3,6 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { CDPSession } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { cookie, type Ground, html, json, Site, startGround, withCookies } from '../../stand-ins/ground'
 import { DesktopKeyStore } from '../desktop/key-store'
@@ -52,7 +51,8 @@ const heldByBrowser = async (session: ChromiumSession) => {
   const root = await browser.root()
   const { cookies } = await root.send('Storage.getCookies', { browserContextId: held.contextId })
   held.release()
-  return cookies.toSorted((one, other) => one.name.localeCompare(other.name))
+  const own = cookies.filter(({ domain }) => domain.endsWith('books.example'))
+  return own.toSorted((one, other) => one.name.localeCompare(other.name))
 }
 const login = (changes: Partial<Cookie> = {}): Cookie => ({
   name: 'login',
@@ -220,11 +220,24 @@ it('writes nothing without a key store, and leaves an earlier jar alone', async 
 it('goes on where it stood when the browser process is killed', async () => {
   const session = openSession('persist:killed')
   await session.cookies.set(login({ expires: undefined }))
-  const root: CDPSession = await browser.root()
+  const root = await browser.root()
   const died = new Promise<void>((resolve) => void browser.onDied(resolve))
   root.send('Browser.crash').catch(() => {})
   await died
   expect(await cookiesSent(session)).toEqual({ login: 'mina' })
+})
+
+it.runIf(process.platform === 'linux')('takes no crash of the network process for a sign-out', async () => {
+  const session = openSession('persist:network')
+  await session.cookies.set(login())
+  const told: boolean[] = []
+  session.cookies.onChanged(({ removed }) => told.push(removed))
+  const { processInfo } = await (await browser.root()).send('SystemInfo.getProcessInfo')
+  const network = processInfo.find(({ id }) => readFileSync(`/proc/${id}/cmdline`).includes('network.mojom'))
+  process.kill(network!.id, 'SIGKILL')
+  await delay(300)
+  expect(await cookiesSent(session)).toEqual({ login: 'mina' })
+  expect(told).toEqual([])
 })
 
 it.each([

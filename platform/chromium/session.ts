@@ -1,10 +1,11 @@
-import type { CDPSession, Protocol } from 'puppeteer-core'
-import type { Cookie, SessionCookies, SessionRequest, SessionResponse } from '../shell'
+import type { CDPSession } from 'puppeteer-core'
+import type { Cookie, KeyStore, SessionCookies, SessionRequest, SessionResponse } from '../shell'
 import { CookieJar } from './cookie-jar'
-import { fromCookie, type JarCookie, matchesFilter, toCookie, toJarCookie } from './cookie-record'
+import { fromCookie, matchesFilter, toCookie } from './cookie-record'
+import { readCookies, restoreCookies } from './cookie-store'
 import type { BrowserProcess, HeldContext, SessionContext } from './parts'
 import { SessionFetcher } from './session-fetch'
-import { partitionFolder, SessionFile, type SessionKeyStore } from './session-file'
+import { partitionFolder, SessionFile } from './session-file'
 import { KeptStorage } from './session-storage'
 import { oneAtATime, unlessAborted } from './session-wait'
 
@@ -13,7 +14,7 @@ const pollMs = 2_000
 export interface SessionParts {
   dataFolder: string
   browser: BrowserProcess
-  keyStore: SessionKeyStore
+  keyStore: KeyStore
   /** How long a context stays that nobody uses; ten minutes unless given. */
   idleMs?: number
 }
@@ -118,6 +119,8 @@ export class ChromiumSession implements SessionContext {
     try {
       const opening = this.#open()
       const context = await opening
+      // Also gives back what a crash took from it.
+      await this.#check()
       await prepare?.(context)
       if (this.#context !== opening) throw new Error('The session ended while it was opened')
       return { contextId: context.contextId, release, watch: (page) => this.#watch(page, opening) }
@@ -223,10 +226,13 @@ export class ChromiumSession implements SessionContext {
     const { signal } = this.#contextEnd
     try {
       const { root, contextId } = await opened
-      const found = root.send('Storage.getCookies', { browserContextId: contextId })
-      const { cookies } = await unlessAborted(found, signal)
+      const cookies = await unlessAborted(readCookies(root, contextId), signal)
       signal.throwIfAborted()
-      const changes = this.#jar.update(restorable(cookies))
+      if (cookies === undefined) {
+        await unlessAborted(restoreCookies(root, contextId, this.#jar.present()), signal)
+        return
+      }
+      const changes = this.#jar.update(cookies)
       if (changes.length > 0) this.#unsaved = true
       this.#jar.tell(changes)
     } catch (error) {
@@ -256,13 +262,9 @@ export class ChromiumSession implements SessionContext {
 
   async #listCookies(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]> {
     const held = await this.#hold()
-    try {
-      await this.#check()
-      const cookies = this.#jar.present().map(toCookie)
-      return cookies.filter((cookie) => matchesFilter(cookie, filter))
-    } finally {
-      held.release()
-    }
+    held.release()
+    const cookies = this.#jar.present().map(toCookie)
+    return cookies.filter((cookie) => matchesFilter(cookie, filter))
   }
 
   async #setCookie(cookie: Cookie): Promise<void> {
@@ -276,22 +278,6 @@ export class ChromiumSession implements SessionContext {
     } finally {
       held.release()
     }
-  }
-}
-
-/** The browser names no site for a cookie of a nameless one, and takes none back. */
-function restorable(cookies: Protocol.Network.Cookie[]): JarCookie[] {
-  return cookies.filter(({ partitionKeyOpaque }) => !partitionKeyOpaque).map(toJarCookie)
-}
-
-async function restoreCookies(root: CDPSession, contextId: string, cookies: JarCookie[]): Promise<void> {
-  const put = (some: JarCookie[]) =>
-    root.send('Storage.setCookies', { browserContextId: contextId, cookies: some })
-  try {
-    await put(cookies)
-  } catch {
-    // One that a newer browser refuses must not cost the others.
-    for (const cookie of cookies) await put([cookie]).catch(() => {})
   }
 }
 

@@ -33,7 +33,6 @@ process.stdout.write(Buffer.from(key).toString('base64'))
 
 /** Texts under a key that the system's key store holds. Without a key store it can keep nothing, and says so. */
 export class DesktopKeyStore implements KeyStore {
-  /** Settles, always well, when it is known whether there is a key. Until then there is none. */
   readonly ready: Promise<void>
   #key: Uint8Array | undefined
 
