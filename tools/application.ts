@@ -45,6 +45,7 @@ export class Application {
   readonly #told = new Set<string>()
   readonly ended: Promise<number | null>
   #questions = 0
+  #gone: Error | undefined
 
   constructor({ dataFolder, standIns, storeKey = randomBytes(32), ...options }: LaunchOptions) {
     const args = [`--data-folder=${dataFolder}`, '--hand-fd=3', '--key-store-fd=4']
@@ -74,6 +75,7 @@ export class Application {
   /** Asks the application to do something; `HandDeeds` lists what it can. */
   ask<Name extends Deed>(deed: Name, ...[options]: Question<Name>): Promise<Answer<Name>>
   async ask(deed: Deed, options?: unknown): Promise<unknown> {
+    if (this.#gone) throw this.#gone
     const id = ++this.#questions
     const answer = new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }))
     this.#pipe.write(`${JSON.stringify({ id, do: deed, with: options })}\n`)
@@ -140,6 +142,7 @@ export class Application {
   }
 
   #fail(error: Error) {
+    this.#gone = error
     for (const id of this.#waiting.keys()) this.#settle(id)?.reject(error)
   }
 }

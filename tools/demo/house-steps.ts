@@ -12,7 +12,8 @@ async function logIn({ application, shop }: Road, partition: string, name: strin
   const run = (script: string) => application.ask('hidden.run', { page, script })
   await run(trial.call('fillField', '[name=name]', name))
   await run(trial.call('fillField', '[name=password]', password))
-  const arrived = shop.trial.shop.arrived('GET /')
+  const home = 'GET /'
+  const arrived = shop.trial.shop.arrived(home, shop.trial.shop.calls(home).length + 1)
   await run(`void setTimeout(() => document.querySelector('button').click())`)
   await arrived
   await application.ask('hidden.close', { page })
