@@ -146,10 +146,12 @@ export class ChromiumAppWindow implements AppWindow {
     const before = this.#present
     if (before.window !== undefined) this.#place = before.window.normalBounds()
     this.#present = this.#open(shown)
-    before.page.destroy()
-    this.#load(this.#present).catch((error) => {
-      if (!this.#destroyed) console.error('The page could not be loaded again.', error)
-    })
+    this.#load(this.#present)
+      .catch((error) => {
+        if (!this.#destroyed) console.error('The page could not be loaded again.', error)
+      })
+      // Not before: a page that begins while the last window closes ends with it.
+      .finally(() => before.page.destroy())
   }
 
   #open(shown: boolean): Present {

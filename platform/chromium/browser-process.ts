@@ -1,16 +1,20 @@
-import type { Browser, CDPSession, Page } from 'puppeteer-core'
+import type { Browser, CDPSession, Connection, Page } from 'puppeteer-core'
 import type { Unsubscribe } from '../shell'
 import { type StartedBrowser, type StartOptions, startBrowser } from './browser-start'
 import { withDeadline } from './deadline'
+import { connect, drive } from './driver.mjs'
+import { Listeners } from './listeners'
 import { refuseWindows } from './page'
 import { type PageTarget, PageTargets } from './page-targets'
 import type { BrowserProcess } from './parts'
 
 interface Running {
   started: StartedBrowser
-  browser: Browser
+  connection: Connection
   root: CDPSession
   targets: PageTargets
+  /** The driver's whole view of the browser, which only its hidden pages need. */
+  driver?: Promise<Browser>
 }
 
 const startLimit = 30_000
@@ -21,7 +25,7 @@ export class ChromiumProcess implements BrowserProcess {
   userAgent: string | undefined
   #running: Promise<Running> | undefined
   #closing = false
-  readonly #onDied = new Set<() => void>()
+  readonly #onDied = new Listeners()
 
   constructor(private readonly options: StartOptions) {}
 
@@ -44,10 +48,11 @@ export class ChromiumProcess implements BrowserProcess {
   }
 
   async hiddenPage(contextId: string): Promise<Page> {
-    const { browser, root, targets } = await this.#run()
-    const targetId = await targets.createHidden(contextId)
-    await root.connection()?.send('Target.attachToTarget', { targetId, flatten: true })
-    const target = await browser.waitForTarget((one) => Reflect.get(one, '_targetId') === targetId, {
+    const running = await this.#run()
+    running.driver ??= drive(running.connection)
+    const [driver, targetId] = await Promise.all([running.driver, running.targets.createHidden(contextId)])
+    await running.connection.send('Target.attachToTarget', { targetId, flatten: true })
+    const target = await driver.waitForTarget((one) => Reflect.get(one, '_targetId') === targetId, {
       timeout: 10_000,
     })
     const page = await target.asPage()
@@ -61,8 +66,7 @@ export class ChromiumProcess implements BrowserProcess {
   }
 
   onDied(listener: () => void): Unsubscribe {
-    this.#onDied.add(listener)
-    return () => void this.#onDied.delete(listener)
+    return this.#onDied.add(listener)
   }
 
   async close(): Promise<void> {
@@ -90,15 +94,15 @@ export class ChromiumProcess implements BrowserProcess {
     return running
   }
 
-  #awaitEnd(running: Promise<Running>, { browser, started, targets }: Running): void {
-    const end = () => {
-      this.#forget(running)
-      targets.endAll()
-      if (this.#closing) return
-      for (const listener of this.#onDied) listener()
-    }
-    if (browser.connected && started.child.exitCode === null) browser.once('disconnected', end)
-    else end()
+  #awaitEnd(running: Promise<Running>, { started, targets }: Running): void {
+    started.transport.closed
+      .then(() => {
+        this.#forget(running)
+        targets.endAll()
+        if (!this.#closing) this.#onDied.call()
+        return undefined
+      })
+      .catch(() => {})
   }
 
   #forget(running: Promise<Running>): void {
@@ -106,29 +110,18 @@ export class ChromiumProcess implements BrowserProcess {
   }
 
   async #start(app?: string): Promise<Running> {
-    const starting = startBrowser({ ...this.options, userAgent: this.userAgent }, app)
-    // Loaded while the browser starts.
-    const driver = import('puppeteer-core')
-    const started = await starting
+    const started = await startBrowser({ ...this.options, userAgent: this.userAgent }, app)
     const { child, transport } = started
     const failed = new Promise<never>((_, reject) => {
       child.once('error', reject)
       child.once('exit', () => reject(new Error(`The browser ended at its start. ${started.lastWords()}`)))
     })
     const connected = async (): Promise<Running> => {
-      const browser = await (await driver).connect({
-        transport,
-        defaultViewport: null,
-        protocolTimeout: commandLimit,
-      })
-      const root = await browser.target().createCDPSession()
-      // The driver would let every new page begin before we have prepared it.
-      const leave = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true }
-      const [targets] = await Promise.all([
-        PageTargets.watch(root),
-        root.connection()?.send('Target.setAutoAttach', leave),
-      ])
-      return { started, browser, root, targets }
+      const connection = await connect(transport, commandLimit)
+      const { sessionId } = await connection.send('Target.attachToBrowserTarget')
+      const root = connection.session(sessionId)
+      if (root === null) throw new Error('The browser gave no connection.')
+      return { started, connection, root, targets: await PageTargets.watch(root) }
     }
     try {
       return await withDeadline(

@@ -57,7 +57,7 @@ function firstArguments(options: StartOptions): string[] {
     '--disable-component-update',
     '--disable-background-networking',
     '--disable-breakpad',
-    // The application lives on without a window.
+    // The application lives on without a window. (With extensions switched off its hidden pages would still end.)
     '--keep-alive-for-test',
     // Hidden pages work at full speed, and the application itself decides on the windows that pages open.
     '--disable-background-timer-throttling',

@@ -36,22 +36,27 @@ export class PageTargets {
   readonly #awaitedApps: ((target: PageTarget) => void)[] = []
   readonly #ends = new Map<string, Set<() => void>>()
 
-  private constructor(
-    private readonly root: CDPSession,
-    private readonly ownContextId: string,
-  ) {}
+  /** The context of the browser's own profile, where the application's page lives. */
+  #ownContextId = ''
+
+  private constructor(private readonly root: CDPSession) {}
 
   static async watch(root: CDPSession): Promise<PageTargets> {
-    const { defaultBrowserContextId = '' } = await root.send('Target.getBrowserContexts')
-    const targets = new PageTargets(root, defaultBrowserContextId)
+    const targets = new PageTargets(root)
     root.on('Target.attachedToTarget', (event) => targets.#meet(event))
     root.on('Target.detachedFromTarget', ({ sessionId }) => targets.#end(sessionId))
-    await root.send('Target.setAutoAttach', {
+    // Answered in this order, so the context is known when the first page is told.
+    const contexts = root.send('Target.getBrowserContexts').then(({ defaultBrowserContextId = '' }) => {
+      targets.#ownContextId = defaultBrowserContextId
+      return undefined
+    })
+    const attached = root.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
     })
+    await Promise.all([contexts, attached])
     return targets
   }
 
@@ -82,7 +87,7 @@ export class PageTargets {
     const targetId = await this.createHidden(contextId)
     const { sessionId } = await this.root.send('Target.attachToTarget', { targetId, flatten: true })
     const session = this.#session(sessionId)
-    return this.#target(session, { id: targetId, contextId: contextId ?? this.ownContextId, hidden: true })
+    return this.#target(session, { id: targetId, contextId: contextId ?? this.#ownContextId, hidden: true })
   }
 
   async createHidden(contextId?: string): Promise<string> {
@@ -139,7 +144,7 @@ export class PageTargets {
   #meet({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
     // Hidden pages are told too; whoever opened one has its session already.
     if (targetInfo.type !== 'page') return
-    const { targetId: id, openerId, browserContextId: contextId = this.ownContextId } = targetInfo
+    const { targetId: id, openerId, browserContextId: contextId = this.#ownContextId } = targetInfo
     const target = this.#target(this.#session(sessionId), { id, contextId, hidden: false })
     if (openerId !== undefined) {
       const tell = this.#popups.get(openerId)
@@ -148,7 +153,7 @@ export class PageTargets {
       return
     }
     const awaited = this.#awaited.get(id)
-    const awaitedApp = contextId === this.ownContextId ? this.#awaitedApps.shift() : undefined
+    const awaitedApp = contextId === this.#ownContextId ? this.#awaitedApps.shift() : undefined
     if (awaited !== undefined) awaited(target)
     else if (awaitedApp !== undefined) awaitedApp(target)
     else this.#keep(target, targetInfo.url)
@@ -181,7 +186,7 @@ export class PageTargets {
 
   #takeArrivedApp(): PageTarget | undefined {
     for (const [id, target] of this.#arrived) {
-      if (target.contextId !== this.ownContextId) continue
+      if (target.contextId !== this.#ownContextId) continue
       this.#arrived.delete(id)
       return target
     }

@@ -5,6 +5,9 @@ import type { ConnectionTransport } from 'puppeteer-core'
 export class PipeTransport implements ConnectionTransport {
   onmessage?: (message: string) => void
   onclose?: () => void
+  /** Resolves when the browser has gone, or we have. */
+  readonly closed: Promise<void>
+  #tellClosed = () => {}
   #parts: Buffer[] = []
   #closed = false
 
@@ -12,6 +15,9 @@ export class PipeTransport implements ConnectionTransport {
     private readonly output: Writable,
     input: Readable,
   ) {
+    this.closed = new Promise((resolve) => {
+      this.#tellClosed = resolve
+    })
     input.on('data', (chunk: Buffer) => this.#read(chunk))
     input.on('close', () => this.close())
     // A pipe breaks when the browser dies; its end is told by `close`.
@@ -28,6 +34,7 @@ export class PipeTransport implements ConnectionTransport {
     this.#closed = true
     this.output.end()
     this.onclose?.()
+    this.#tellClosed()
   }
 
   #read(chunk: Buffer): void {
