@@ -8,6 +8,8 @@ import { SystemPrograms } from './system-programs'
 
 let ground: Awaited<ReturnType<typeof testGround>>
 const windows: ChromiumAppWindow[] = []
+/** A busy machine takes seconds to open a window. */
+const slow = { timeout: 10_000 }
 
 beforeAll(async () => {
   ground = await testGround()
@@ -35,10 +37,10 @@ async function ask(answer: (window: ChromiumAppWindow) => unknown) {
   const answered = dialogs.ask(question)
   const window = windows.at(-1)
   if (!window) throw new Error('No window was opened.')
-  await expect.poll(() => window.page.run('document.querySelectorAll("button").length')).toBe(3)
+  await expect.poll(() => window.page.run('document.querySelectorAll("button").length'), slow).toBe(3)
   await answer(window)
   const index = await answered
-  await expect.poll(() => window.isDestroyed()).toBe(true)
+  await expect.poll(() => window.isDestroyed(), slow).toBe(true)
   return index
 }
 

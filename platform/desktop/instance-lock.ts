@@ -104,7 +104,7 @@ class SocketClaim implements Claim {
   async attempt(server: Server) {
     if (!server.listening) {
       mkdirSync(this.#own, { mode: 0o700 })
-      await listen(server, () => atShortAddress(this.#own, this.#id, (address) => server.listen(address)))
+      await listen(server, () => atShortAddress(this.#own, this.#id, (path) => server.listen(path)))
     }
     try {
       renameSync(this.#own, this.#place)
@@ -117,7 +117,7 @@ class SocketClaim implements Claim {
 
   holders() {
     return readdirSync(this.#place).map((name) => ({
-      connect: () => atShortAddress(this.#place, name, (address) => connect(address)),
+      connect: () => atShortAddress(this.#place, name, (path) => connect(path)),
       // Every socket has a name of its own, so this never hits one that took the place in the meantime.
       forget: () => rmSync(join(this.#place, name), { recursive: true, force: true }),
     }))
@@ -155,13 +155,14 @@ class PipeClaim implements Claim {
 }
 
 /** Node binds and connects within the call, so the working folder is another one for just that moment. */
-function atShortAddress<T>(folder: string, name: string, use: (address: string) => T): T {
-  const address = join(folder, name)
-  if (Buffer.byteLength(address) <= ADDRESS_BYTES) return use(address)
+function atShortAddress<T>(folder: string, name: string, use: (path: string) => T): T {
+  const path = join(folder, name)
+  if (Buffer.byteLength(path) <= ADDRESS_BYTES) return use(path)
   const before = process.cwd()
   process.chdir(folder)
   try {
-    return use(name)
+    // A bare name of digits would be taken for a port.
+    return use(`./${name}`)
   } finally {
     process.chdir(before)
   }
