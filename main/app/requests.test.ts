@@ -36,8 +36,8 @@ test.each([
   ],
   ['a thrown text', () => Promise.reject('secret'), REFUSED],
 ])('work that ends with %s is answered as a record', async (_case, get, expected) => {
-  const answer = answerWith({ orders: { get } })
-  expect(JSON.parse(JSON.stringify(await answer('orders:get', [])))).toEqual(expected)
+  const answer = answerWith({ mcp: { status: get } })
+  expect(JSON.parse(JSON.stringify(await answer('mcp:status', [])))).toEqual(expected)
 })
 
 test('no work runs for an unknown channel or wrong arguments', async () => {
@@ -82,7 +82,7 @@ test('a listed call without work stops the start of a development run only', asy
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
   const answer = answerRequests(works, { asUser, complete: false })
   expect(stray).toHaveBeenCalledOnce()
-  expect(await answer('orders:get', [])).toEqual(REFUSED)
+  expect(await answer('mcp:status', [])).toEqual(REFUSED)
   expect(await answer('stores:list', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
   expect(await answer('actions:approveCancel', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
 })

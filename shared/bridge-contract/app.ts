@@ -1,4 +1,5 @@
 import { call, event, record, text } from './define'
+import type { AppSettings } from '../account/settings-record'
 
 const pages = ['new', 'oc-missing', 'inquiries'] as const
 
@@ -7,8 +8,8 @@ export type NoticePage = (typeof pages)[number]
 
 export const app = {
   copyText: call<(text: string) => void>([text]),
-  getSettings: call<() => unknown>([]),
-  setSettings: call<(patch: Record<string, unknown>) => unknown>([record]),
-  onSettingsUpdated: event<unknown>('app:settingsUpdated'),
+  getSettings: call<() => AppSettings>([]),
+  setSettings: call<(patch: Record<string, unknown>) => AppSettings>([record]),
+  onSettingsUpdated: event<AppSettings>('app:settingsUpdated'),
   onNavigate: event<NoticePage>('app:navigate', (page) => pages.some((known) => known === page)),
 }

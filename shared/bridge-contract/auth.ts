@@ -1,15 +1,16 @@
 import { call, event, flag, record, text } from './define'
+import type { KovelaUser, SavedAccount, SignInResult } from '../account/user'
 
 export const auth = {
-  restore: call<() => unknown>([]),
-  savedCredential: call<() => unknown>([]),
-  signIn: call<(email: string, password: string, remember: boolean) => unknown>([text, text, flag]),
+  restore: call<() => KovelaUser | undefined>([]),
+  savedCredential: call<() => SavedAccount | undefined>([]),
+  signIn: call<(email: string, password: string, remember: boolean) => SignInResult>([text, text, flag]),
   signUp: call<
-    (email: string, password: string, name: string, phoneNumber: string, remember: boolean) => unknown
+    (email: string, password: string, name: string, phoneNumber: string, remember: boolean) => SignInResult
   >([text, text, text, text, flag]),
   signOut: call<() => void>([]),
-  profile: call<() => unknown>([]),
-  updateProfile: call<(patch: Record<string, unknown>) => unknown>([record]),
-  changePassword: call<(request: Record<string, unknown>) => unknown>([record]),
+  profile: call<() => KovelaUser>([]),
+  updateProfile: call<(patch: Record<string, unknown>) => KovelaUser>([record]),
+  changePassword: call<(request: Record<string, unknown>) => { credentialWarning?: string }>([record]),
   onExpired: event('auth:expired'),
 }

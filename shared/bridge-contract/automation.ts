@@ -1,7 +1,8 @@
 import { call, event } from './define'
+import type { AutomationLeaseSnapshot } from '../market/automation-lease'
 
 export const automation = {
-  status: call<() => unknown>([]),
-  claim: call<() => unknown>([]),
-  onChanged: event<unknown>('automation:changed'),
+  status: call<() => AutomationLeaseSnapshot>([]),
+  claim: call<() => AutomationLeaseSnapshot>([]),
+  onChanged: event<AutomationLeaseSnapshot>('automation:changed'),
 }

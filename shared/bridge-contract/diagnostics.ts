@@ -1,8 +1,9 @@
 import { call, event, text } from './define'
+import type { DiagnosticsSnapshot } from '../diagnostics/log-record'
 
 export const diagnostics = {
-  get: call<() => unknown>([]),
+  get: call<() => DiagnosticsSnapshot>([]),
   resume: call<(operation: string) => void>([text]),
   openLogs: call<() => void>([]),
-  onUpdated: event<unknown>('diagnostics:updated'),
+  onUpdated: event<DiagnosticsSnapshot>('diagnostics:updated'),
 }

@@ -1,10 +1,11 @@
 import { call, event } from './define'
+import type { LoginAlertsSnapshot } from '../market/login-alerts'
 
 export const login = {
   stop: call<() => void>([]),
 }
 
 export const loginAlerts = {
-  get: call<() => unknown>([], 'login:alerts'),
-  onUpdated: event<unknown>('login:alerts-updated'),
+  get: call<() => LoginAlertsSnapshot>([], 'login:alerts'),
+  onUpdated: event<LoginAlertsSnapshot>('login:alerts-updated'),
 }

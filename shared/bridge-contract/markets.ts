@@ -1,15 +1,24 @@
 import { call, optional, record, text } from './define'
+import type { LoginStatus } from '../market/login'
+import type { NaverAccountLogin, NaverAccountView } from '../smartstore/accounts'
+
+/** Never with the password. */
+export interface SavedCenterAccount {
+  username: string
+  /** Naver only. */
+  method?: 'commerce' | 'naver'
+}
 
 /** Serves stores of every market: the main process hands each call to the store's own. */
 export const smartstore = {
-  listAccountChannels: call<() => unknown>([]),
-  loginNewAccount: call<() => unknown>([]),
-  loginAccount: call<(slotKey: string) => unknown>([text]),
-  status: call<(storeId: string, options?: Record<string, unknown>) => unknown>([text, optional(record)]),
-  login: call<(storeId: string, title?: string) => unknown>([text, optional(text)]),
-  logout: call<(storeId: string) => unknown>([text]),
+  listAccountChannels: call<() => NaverAccountView[]>([]),
+  loginNewAccount: call<() => NaverAccountLogin>([]),
+  loginAccount: call<(slotKey: string) => NaverAccountLogin>([text]),
+  status: call<(storeId: string, options?: Record<string, unknown>) => LoginStatus>([text, optional(record)]),
+  login: call<(storeId: string, title?: string) => LoginStatus>([text, optional(text)]),
+  logout: call<(storeId: string) => LoginStatus>([text]),
   openInCenter: call<(storeId: string, productOrderNo?: string) => void>([text, optional(text)]),
-  getCredential: call<(storeId: string) => unknown>([text]),
+  getCredential: call<(storeId: string) => SavedCenterAccount | undefined>([text]),
   saveCredential: call<(storeId: string, username: string, password: string) => void>([text, text, text]),
   clearCredential: call<(storeId: string) => void>([text]),
 }

@@ -1,7 +1,8 @@
 import { call, event, listOf, text } from './define'
+import type { InboxSnapshot } from '../notices/notice-record'
 
 export const notifications = {
-  get: call<() => unknown>([]),
+  get: call<() => InboxSnapshot>([]),
   refresh: call<() => void>([]),
   read: call<(id: string) => void>([text]),
   readAll: call<() => void>([]),
@@ -10,6 +11,6 @@ export const notifications = {
   dismiss: call<(ids: string[]) => void>([listOf(text)]),
   open: call<(id: string, storeId: string) => void>([text, text]),
   removeProduct: call<(id: string) => void>([text]),
-  onUpdated: event<unknown>('notifications:updated'),
+  onUpdated: event<InboxSnapshot>('notifications:updated'),
   onOpen: event('notifications:open'),
 }

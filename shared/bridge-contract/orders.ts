@@ -1,9 +1,11 @@
 import { call, event, text } from './define'
+import type { OrderSheet } from '../orders/order-line'
+import type { OrdersSnapshot } from '../orders/snapshot'
 
 export const orders = {
-  get: call<() => unknown>([]),
+  get: call<() => OrdersSnapshot>([]),
   refresh: call<() => void>([]),
   refreshStoreOrders: call<(storeId: string) => void>([text]),
-  getSheet: call<(storeId: string, orderNo: string) => unknown>([text, text]),
-  onUpdated: event<unknown>('orders:updated'),
+  getSheet: call<(storeId: string, orderNo: string) => OrderSheet>([text, text]),
+  onUpdated: event<OrdersSnapshot>('orders:updated'),
 }

@@ -1,10 +1,15 @@
 import { anything, call, number, optional, record, text } from './define'
+import type { StoreSetupView } from '../account/store-setup-record'
+import type { StoreListRow, StoreSettingsView } from '../account/store-record'
+
+/** The settings of a store, and whether its center set-up is saved on this computer. */
+export type StoreSettings = StoreSettingsView & { centerSetupSaved: boolean }
 
 export const stores = {
-  list: call<() => unknown>([]),
-  getSettings: call<(storeId: string) => unknown>([text]),
-  saveSettings: call<(storeId: string, patch: Record<string, unknown>) => unknown>([text, record]),
-  setupAll: call<() => unknown>([]),
+  list: call<() => StoreListRow[]>([]),
+  getSettings: call<(storeId: string) => StoreSettings>([text]),
+  saveSettings: call<(storeId: string, patch: Record<string, unknown>) => StoreSettings>([text, record]),
+  setupAll: call<() => StoreSetupView[]>([]),
   copyOwnerclanAccount: call<(storeId: string, sourceStoreId: string) => void>([text, text]),
   create: call<(request: Record<string, unknown>, slotKey?: string) => unknown>([record, optional(text)]),
   convert: call<(storeId: string, request: Record<string, unknown>, slotKey?: string) => unknown>([

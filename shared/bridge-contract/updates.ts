@@ -1,8 +1,9 @@
 import { call, event } from './define'
+import type { UpdateState } from '../notices/update-state'
 
 export const updates = {
-  get: call<() => unknown>([]),
-  check: call<() => unknown>([]),
+  get: call<() => UpdateState>([]),
+  check: call<() => UpdateState>([]),
   restart: call<() => void>([]),
-  onUpdated: event<unknown>('updates:updated'),
+  onUpdated: event<UpdateState>('updates:updated'),
 }

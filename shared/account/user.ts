@@ -1,0 +1,19 @@
+/** The signed-in user as the backend answers it; fields that are not named here travel along unread. */
+export interface KovelaUser {
+  userId: string
+  email: string
+  name: string
+  phoneNumber: string
+}
+
+export interface SignInResult {
+  user: KovelaUser
+  credentialSaved: boolean
+  /** Only when the account could not be remembered or forgotten. */
+  credentialWarning?: string
+}
+
+export interface SavedAccount {
+  email: string
+  password: string
+}

@@ -1,0 +1,38 @@
+export type AutoOrderState =
+  | 'placing'
+  | 'placed'
+  | 'uncertain'
+  | 'duplicate_suspect'
+  | 'option_mismatch'
+  | 'stock'
+  | 'credential'
+  | 'margin_low'
+  | 'retry'
+  | 'failed'
+  | 'insufficient_balance'
+  | 'confirm_failed'
+  | 'manual'
+  | 'expired'
+
+export interface AutoOrderMark {
+  state: AutoOrderState
+  at: number
+  profitRate?: number
+  /** The store's supplier account is short of money and this line still waits for its purchase. */
+  balanceShort?: boolean
+}
+
+export type AutoCancelState =
+  'pending' | 'approving' | 'done' | 'uncertain' | 'shipped' | 'manual' | 'failed' | 'withdrawn'
+
+export interface AutoCancelMark {
+  state: AutoCancelState
+  at: number
+  reason?: string
+}
+
+export interface AutoInvoiceMark {
+  state: 'attempting' | 'registered' | 'failed' | 'uncertain'
+  reason: string
+  at: number
+}

@@ -1,0 +1,63 @@
+/**
+ * Why something failed: the outside contract changed; the other side's passing fault; our own connection; a login is
+ * needed; a refusal on the merits; unclear.
+ */
+export type FailureClass = 'drift' | 'upstream' | 'network' | 'auth' | 'business' | 'unknown'
+
+/** Callers pass fixed texts and codes only: no answer bodies, no customer data, no secrets. */
+export interface DiagLogInput {
+  level: 'info' | 'warn' | 'error'
+  area: string
+  operation: string
+  /** `SUCCESS` marks a success. */
+  code: string
+  message: string
+  storeId?: string
+  ref?: string
+  http?: { method?: string; path?: string; status?: number }
+  shape?: string
+  expected?: string
+  errorCode?: string
+  centerAsset?: string
+  durationMs?: number
+  cls?: FailureClass
+}
+
+export interface DiagLogEntry extends Omit<DiagLogInput, 'storeId'> {
+  ts: number
+  storeTail?: string
+}
+
+export interface HealthRow {
+  area: string
+  operation: string
+  failures24h: number
+  lastFailureAt?: number
+  lastSuccessAt?: number
+  lastCode?: string
+  paused?: boolean
+}
+
+export type PauseReason = 'CONTRACT_CHANGED' | 'SELF_CHECK_FAILED'
+
+/** Whether a text that the application relies on still stands in a center's page. */
+export interface MarkerCheck {
+  area: string
+  name: string
+  ok: boolean
+  /** The sources could not be read: nothing is proven. */
+  status?: 'unknown'
+  operation?: string
+  source?: string
+  detail?: string
+}
+
+export interface DiagnosticsSnapshot {
+  /** Oldest first. */
+  entries: DiagLogEntry[]
+  health: HealthRow[]
+  contractChecks: MarkerCheck[]
+  centerAssets: Record<string, string>
+  /** By `area.operation`. */
+  pauseReasons: Record<string, PauseReason>
+}

@@ -1,0 +1,34 @@
+import type { MarketplaceType } from './marketplace'
+
+interface AccountAlert {
+  kind: 'two-factor' | 'logged-out'
+  key: string
+  market: MarketplaceType
+  storeId: string
+  stores: string[]
+}
+
+interface BlockedAlert {
+  kind: 'blocked'
+  key: string
+  market: MarketplaceType
+  stores: string[]
+  code: string
+  /** When the pause ends. */
+  until: number
+}
+
+interface SupplierAlert {
+  kind: 'ownerclan' | 'ownerclan-balance'
+  key: string
+  storeId: string
+  stores: string[]
+}
+
+export type LoginAlertCard = AccountAlert | BlockedAlert | SupplierAlert
+
+export interface LoginAlertsSnapshot {
+  cards: LoginAlertCard[]
+  /** Only while logins are being renewed one after another. */
+  progress?: { current: number; total: number }
+}

@@ -1,0 +1,16 @@
+export type LoginState = 'logged-in' | 'logged-out' | 'wrong-account' | 'error'
+
+export interface LoginStatus {
+  state: LoginState
+  message?: string
+  sessionLabel?: string
+}
+
+/** What the address of a page shows: a login form, a second factor, or the marketplace itself. */
+export type LoginScreen = 'login' | 'two-factor' | 'app'
+
+export interface LoginWindowState {
+  slotId: string
+  storeId?: string
+  twoFactor: boolean
+}

@@ -1,0 +1,5 @@
+/** The marketplaces by the names that stores carry. */
+export type MarketplaceType = 'naver' | 'toss' | 'st11'
+
+/** The same by the names of lanes, cooldowns and the diagnostics log. */
+export type MarketArea = 'smartstore' | 'toss' | 'st11'

@@ -1,0 +1,68 @@
+import type { ProductCounts, ProductStatusCounts } from '../products/counts'
+import type { CollectProgress } from './collect-progress-record'
+import type { OrderLine, OrderSheet } from './order-line'
+
+/** The center's own dashboard counters, named as the center names them. */
+export interface CenterOrderCounts {
+  paymentWaitCases: number
+  newOrderCases: number
+  todayDispatchCases: number
+  preOrderCases: number
+  deliveryPreparingCases: number
+  deliveringCases: number
+  deliveredCases: number
+  purchaseCompletionCases: number
+  cancelClaimCases: number
+  returnClaimCases: number
+  returnCollectDoneCases: number
+  exchangeClaimCases: number
+  exchangeCollectDoneCases: number
+  orderingDelayCases: number
+  dispatchDelayCases: number
+  cancelClaimDelayCases: number
+  returnClaimDelayCases: number
+  exchangeClaimDelayCases: number
+}
+
+/** How the store's supplier orders were read. */
+export interface OwnerclanSyncState {
+  state: 'ok' | 'error' | 'no-credential'
+  truncated?: boolean
+  fetchedAt?: number
+  message?: string
+}
+
+export type StoreCollectionState = 'ok' | 'skipped' | 'logged-out' | 'wrong-account' | 'error'
+
+/** One store's last collection. */
+export interface StoreCollection {
+  storeId: string
+  title: string
+  state: StoreCollectionState
+  message?: string
+  collectedAt?: number
+  counts?: CenterOrderCounts
+  productCounts?: ProductCounts
+  productStatuses?: ProductStatusCounts
+  productCountsAt?: number
+  retryAt?: number
+  ownerclan?: OwnerclanSyncState
+}
+
+export interface StoreCollectResult {
+  store: StoreCollection
+  orders: OrderLine[]
+  sheets?: OrderSheet[]
+}
+
+/** The state of the order collector, sent whole on every change. */
+export interface OrdersSnapshot {
+  running: boolean
+  lookbackDays: number
+  stores: StoreCollection[]
+  orders: OrderLine[]
+  manualOnly: boolean
+  nextRunAt?: number
+  collectedAt?: number
+  progress?: CollectProgress
+}

@@ -1,0 +1,47 @@
+export type OwnerclanMatchState =
+  'ordered' | 'review' | 'suspect' | 'cancelled' | 'not-ordered' | 'unknown' | 'error'
+
+export type OwnerclanMatchMethod = 'sellerNote' | 'note' | 'heuristic' | 'recipient' | 'duplicate_suspect'
+
+/** A supplier purchase that was found for a line. */
+export interface OwnerclanLink {
+  purchaseId: string
+  ocStatus?: string
+  trackingNumber?: string
+  shippingCompany?: string
+  amount?: number
+  matchMethod?: 'sellerNote' | 'note' | 'heuristic'
+}
+
+/** A purchase to the same recipient that nothing links to the order yet. */
+export interface OwnerclanCandidate {
+  purchaseId: string
+  createdAt: number
+  status: string
+  amount?: number
+  trackingNumber?: string
+  shippingCompanyName?: string
+  products: { itemKey: string; productName?: string; option: string; quantity: number; price?: number }[]
+}
+
+/** The supplier's side of an order line. */
+export interface OwnerclanInfo {
+  state: OwnerclanMatchState
+  method?: OwnerclanMatchMethod
+  linkCount: number
+  purchaseId?: string
+  ocStatus?: string
+  trackingNumber?: string
+  shippingCompany?: string
+  amount?: number
+  links?: OwnerclanLink[]
+  candidates?: OwnerclanCandidate[]
+  message?: string
+  confirmed?: boolean
+}
+
+export interface OrderMargin {
+  /** Won; may be negative. */
+  value: number
+  basis: 'actual' | 'expected'
+}

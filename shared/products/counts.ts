@@ -1,0 +1,17 @@
+export interface ProductCounts {
+  onSale: number
+  outOfStock: number
+  modifyRequest: number
+}
+
+export interface ProductStatusCounts {
+  total: number
+  sale: number
+  outOfStock: number
+  wait: number
+  unadmission: number
+  rejection: number
+  suspension: number
+  close: number
+  prohibition: number
+}

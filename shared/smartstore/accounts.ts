@@ -1,0 +1,26 @@
+/** One store that a Naver account can manage, as the add-store screen shows it. */
+export interface NaverChannelView {
+  channelKey: string
+  accountId: string
+  name: string
+  roleLabel?: string
+  accountStatus?: string
+  registeredStoreId?: string
+  registeredTitle?: string
+  registeredManagedBy?: string
+}
+
+export interface NaverAccountView {
+  slotKey: string
+  label: string
+  state: 'logged-in' | 'error' | 'logged-out'
+  channels: NaverChannelView[]
+  message?: string
+}
+
+export interface NaverAccountLogin {
+  slotKey: string
+  channels: NaverChannelView[]
+  /** Another slot already held this very account. */
+  alreadyLoggedIn: boolean
+}
