@@ -63,6 +63,7 @@ function fakeShell(platform = 'linux', alone = true) {
       quit,
     },
     clipboard: { writeText },
+    onWindowsLost: () => () => {},
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options)
       windows.push(opened)

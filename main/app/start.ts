@@ -29,6 +29,7 @@ export async function start(shell: Shell, line: CommandLine, page: string) {
   shell.app.onAllWindowsClosed(() => {
     if (shell.app.info.platform !== 'darwin') shell.app.quit()
   })
+  shell.onWindowsLost(mainWindow.show)
   shell.app.onActivate(mainWindow.show)
   shell.app.onWillQuit(() => http.stop())
 

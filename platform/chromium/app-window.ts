@@ -67,6 +67,8 @@ export class ChromiumAppWindow implements AppWindow {
     const { page, window } = this.#present
     if (window === undefined) throw new Error('A hidden window has no picture.')
     const { session } = await page.ready
+    // Without its letters it would not be the page that a person sees.
+    await page.run('document.fonts.ready.then(() => 0)', { timeoutMs: 3_000 }).catch(() => {})
     const picture = session.send('Page.captureScreenshot', { format: 'png' })
     const { data } = await withDeadline(picture, 10_000, 'The window gave no picture in time.')
     return Buffer.from(data, 'base64')
@@ -204,6 +206,6 @@ export class ChromiumAppWindow implements AppWindow {
     await bridge
     if (page.isDestroyed()) throw pageGone()
     window?.place(this.#place)
-    await page.load(this.#address)
+    await page.loadUntil('parsed', this.#address)
   }
 }

@@ -25,9 +25,15 @@ export class ChromiumProcess implements BrowserProcess {
   userAgent: string | undefined
   #running: Promise<Running> | undefined
   #closing = false
+  #died = false
   readonly #onDied = new Listeners()
 
   constructor(private readonly options: StartOptions) {}
+
+  /** It ended without being asked, and has not been needed since. */
+  hasDied(): boolean {
+    return this.#died
+  }
 
   async root(): Promise<CDPSession> {
     return (await this.#run()).root
@@ -87,6 +93,7 @@ export class ChromiumProcess implements BrowserProcess {
     const running = this.#start(app)
     this.#running = running
     this.#closing = false
+    this.#died = false
     running.then(
       (started) => this.#awaitEnd(running, started),
       () => this.#forget(running),
@@ -98,6 +105,7 @@ export class ChromiumProcess implements BrowserProcess {
     started.transport.closed
       .then(() => {
         this.#forget(running)
+        this.#died = !this.#closing
         targets.endAll()
         if (!this.#closing) this.#onDied.call()
         return undefined

@@ -5,6 +5,7 @@ import type { AppWindowOptions, Shell } from '../shell'
 import { ChromiumAppWindow } from './app-window'
 import { ChromiumProcess } from './browser-process'
 import { installedVersion } from './browser-version'
+import { Listeners } from './listeners'
 import type { ShellOptions } from './parts'
 import { ChromiumSession } from './session'
 import { holdTemporary } from './temporary-session'
@@ -24,11 +25,16 @@ export function createShell(options: ShellOptions): Shell {
     sessions.set(partition, opened)
     return opened
   }
+  const lost = new Listeners()
   const windows = new Windows({
     process: browser,
     hold: (partition) =>
       partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
-    onAllClosed: () => desktop.app.allWindowsClosed(),
+    onAllClosed() {
+      // After the sessions have heard that the browser is gone.
+      if (browser.hasDied() && lost.size > 0) setImmediate(() => lost.call())
+      else desktop.app.allWindowsClosed()
+    },
   })
   const openLikeApp = (window: AppWindowOptions) =>
     new ChromiumAppWindow(window, {
@@ -60,6 +66,7 @@ export function createShell(options: ShellOptions): Shell {
     session,
     openWindow: (window) => windows.open(window),
     openHiddenPage: (partition) => windows.openHidden(partition),
+    onWindowsLost: (listener) => lost.add(listener),
     openAppWindow(window) {
       const opened = openLikeApp(window)
       appWindow = opened

@@ -47,7 +47,10 @@ export class PageNavigation {
     })
     session.on('Page.loadEventFired', () => {
       this.tell({ kind: 'finish', url: this.url, mainFrame: true, status: this.#status })
-      for (const wait of this.#waits) wait.finished()
+      for (const wait of this.#waits) wait.reached('finished')
+    })
+    session.on('Page.domContentEventFired', () => {
+      for (const wait of this.#waits) wait.reached('parsed')
     })
   }
 
@@ -59,28 +62,33 @@ export class PageNavigation {
   }
 }
 
+type Stage = 'committed' | 'parsed' | 'finished'
+
 export class LoadWait {
-  readonly #committed = new Set<string>()
-  readonly #finished = new Set<string>()
+  readonly #reached: Record<Stage, Set<string>> = {
+    committed: new Set(),
+    parsed: new Set(),
+    finished: new Set(),
+  }
   #check = () => {}
 
   constructor(readonly stop: () => void) {}
 
   committed(loader: string): void {
-    this.#committed.add(loader)
+    this.#reached.committed.add(loader)
     this.#check()
   }
 
-  /** A page that sent the browser on before it had loaded counts as loaded with the one after it. */
-  finished(): void {
-    for (const loader of this.#committed) this.#finished.add(loader)
+  /** A page that sent the browser on before it got there counts with the one after it. */
+  reached(stage: 'parsed' | 'finished'): void {
+    for (const loader of this.#reached.committed) this.#reached[stage].add(loader)
     this.#check()
   }
 
-  until(stage: 'committed' | 'finished', loader: string): Promise<void> {
+  until(stage: Stage, loader: string): Promise<void> {
     return new Promise((resolve) => {
       this.#check = () => {
-        if ((stage === 'committed' ? this.#committed : this.#finished).has(loader)) resolve()
+        if (this.#reached[stage].has(loader)) resolve()
       }
       this.#check()
     })

@@ -64,7 +64,12 @@ export class ChromiumPage implements WebPage {
     this.ready.catch(() => this.#end())
   }
 
-  async load(url: string, { timeoutMs = loadLimit } = {}): Promise<void> {
+  load(url: string, { timeoutMs = loadLimit } = {}): Promise<void> {
+    return this.loadUntil('finished', url, timeoutMs)
+  }
+
+  /** `parsed`: its scripts have run, pictures and fonts may still be on their way. */
+  async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = loadLimit): Promise<void> {
     const { session, navigation, guard } = await this.ready
     const wait = navigation.follow()
     let waiting = true
@@ -85,7 +90,7 @@ export class ChromiumPage implements WebPage {
         throw new PageError('PAGE_LOAD_FAILED', `The page could not be loaded: ${errorText || 'a download'}`)
       }
       // Without a new document the address changed within the page.
-      if (loaderId) await wait.until('finished', loaderId)
+      if (loaderId) await wait.until(stage, loaderId)
     }
     try {
       await this.#limited(go(), timeoutMs, 'The page did not load in time.')

@@ -30,7 +30,14 @@ export interface DesktopBrowser {
 export interface Desktop
   extends Omit<
     Shell,
-    'app' | 'userAgent' | 'session' | 'openWindow' | 'openHiddenPage' | 'openAppWindow' | 'keyStore'
+    | 'app'
+    | 'userAgent'
+    | 'session'
+    | 'openWindow'
+    | 'openHiddenPage'
+    | 'openAppWindow'
+    | 'onWindowsLost'
+    | 'keyStore'
   > {
   readonly app: ApplicationLife
   /** Ends all that these services started, without ending the process. */
