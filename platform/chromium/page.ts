@@ -79,8 +79,8 @@ export class ChromiumPage implements WebPage {
       const navigate = () => session.send('Page.navigate', { url }, { timeout: timeoutMs + 1_000 })
       let answer = await navigate()
       // The page asked to stay, and the person is being asked: their answer is the page's.
-      if (answer.errorText === 'net::ERR_ABORTED' && (await guard.asking) && waiting)
-        answer = await navigate()
+      const leaves = answer.errorText === 'net::ERR_ABORTED' && (await guard.asking)
+      if (leaves && waiting) answer = await navigate()
       const { errorText, loaderId, isDownload } = answer
       if (errorText || isDownload) {
         // A refused or failed load may still bring a document of its own, and a status that is told with it.
@@ -176,6 +176,7 @@ export class ChromiumPage implements WebPage {
     const { session } = target
     if (this.#destroyed) {
       held?.release()
+      targets.refuse(target)
       throw pageGone()
     }
     this.#onDestroyed.add(() => held?.release())

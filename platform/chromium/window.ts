@@ -52,7 +52,7 @@ export class ChromiumWindow implements WebWindow {
     this.#shown = true
     if (!hidden) return
     this.#emulateFocus(false)
-    this.#setState('normal')
+    this.restore()
     this.#tell('show')
   }
 
@@ -66,16 +66,21 @@ export class ChromiumWindow implements WebWindow {
 
   focus(): void {
     if (!this.#shown) return
-    this.#do(async (root, windowId) => {
-      const { bounds } = await root.send('Browser.getWindowBounds', { windowId })
-      if (bounds.windowState === 'minimized') await setState(root, windowId, 'normal')
+    this.restore()
+    this.#do(async () => {
       const { session } = await this.page.ready
       await session.send('Page.bringToFront')
     })
   }
 
+  /** A maximised window stays as it is. */
   restore(): void {
-    if (this.#shown) this.#setState('normal')
+    if (!this.#shown) return
+    if (this.#state === 'minimized') this.#state = 'normal'
+    this.#do(async (root, windowId) => {
+      const { bounds } = await root.send('Browser.getWindowBounds', { windowId })
+      if (bounds.windowState === 'minimized') await setState(root, windowId, 'normal')
+    })
   }
 
   maximize(): void {

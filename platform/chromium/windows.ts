@@ -70,6 +70,7 @@ export class Windows {
   /** Until it has its window and its rules, the popup waits with its first request. */
   #adopt(partition: string, popup: PageTarget, show: boolean): WebWindow {
     const opening = this.#openPage(partition, async () => popup)
+    opening.catch(async () => (await this.parts.process.targets()).refuse(popup)).catch(() => {})
     return this.#add(
       new ChromiumWindow({ page: this.#page(partition, opening), shown: show, bounds: noBounds, popup }),
     )
