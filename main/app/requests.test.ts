@@ -82,7 +82,7 @@ test('a listed call without work stops the start of a development run only', asy
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
   const answer = answerRequests(works, { asUser, complete: false })
   expect(stray).toHaveBeenCalledOnce()
-  expect(await answer('mcp:status', [])).toEqual(REFUSED)
+  expect(await answer('orders:get', [])).toEqual(REFUSED)
   expect(await answer('stores:list', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
   expect(await answer('actions:approveCancel', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
 })
