@@ -2,7 +2,9 @@
  * Why something failed: the outside contract changed; the other side's passing fault; our own connection; a login is
  * needed; a refusal on the merits; unclear.
  */
-export type FailureClass = 'drift' | 'upstream' | 'network' | 'auth' | 'business' | 'unknown'
+export const FAILURE_CLASSES = ['drift', 'upstream', 'network', 'auth', 'business', 'unknown'] as const
+
+export type FailureClass = (typeof FAILURE_CLASSES)[number]
 
 /** Callers pass fixed texts and codes only: no answer bodies, no customer data, no secrets. */
 export interface DiagLogInput {

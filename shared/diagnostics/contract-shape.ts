@@ -1,0 +1,117 @@
+/*
+ * Whether an answer still has the structure that the application relies on. Nothing here tells a value of the answer,
+ * only names and types, so that it may be logged and reported. These functions also run inside marketplace pages.
+ */
+
+/** Dotted paths and the types expected there: `{ 'items[].id': 'string|number', 'items[].name?': 'string' }`. */
+export type Expectation = Readonly<Record<string, string>>
+
+const SHAPE_LENGTH = 2000
+const SHAPE_KEYS = 100
+const EXPECTED_LENGTH = 300
+
+/** The structure of a value: `{a:[{x:string}],b:number}`. Of a list only the first element is shown. */
+export function fingerprint(value: unknown, depth = 4): string {
+  return shape(value, depth).slice(0, SHAPE_LENGTH)
+}
+
+function shape(value: unknown, depth: number): string {
+  if (Array.isArray(value)) {
+    if (depth === 0) return 'array'
+    return `[${value.length > 0 ? shape(value[0], depth - 1) : ''}]`
+  }
+  if (!isObject(value)) return typeName(value)
+  if (depth === 0) return 'object'
+  const fields = Object.keys(value)
+    .toSorted()
+    .slice(0, SHAPE_KEYS)
+    .map((key) => `${shownKey(key)}:${shape(value[key], depth - 1)}`)
+  return `{${fields.join(',')}}`
+}
+
+/** A key may be data itself: a product number, a name. */
+const shownKey = (key: string) =>
+  /^[A-Za-z_][A-Za-z0-9_]{0,79}$/.test(key) && !/[0-9]{9}/.test(key) ? key : '_key'
+
+/**
+ * The expectations that the value does not meet, as `path:type`. `[]` stands for every element of a list; a name with
+ * `?` may be missing or null. Types are joined by `|`.
+ */
+export function mismatches(value: unknown, expected: Expectation): string[] {
+  return Object.entries(expected)
+    .filter(([path, type]) => !fits(value, stepsOf(path), type))
+    .map(([path, type]) => `${path}:${type}`)
+}
+
+const stepsOf = (path: string) =>
+  path
+    .replaceAll('[]', '.[].')
+    .split('.')
+    .filter((step) => step !== '')
+
+function fits(value: unknown, [step, ...rest]: string[], type: string): boolean {
+  if (step === undefined) return hasType(value, type)
+  if (step === '[]') return Array.isArray(value) && value.every((element) => fits(element, rest, type))
+  if (!isObject(value)) return false
+  const optional = step.endsWith('?')
+  const key = optional ? step.slice(0, -1) : step
+  const field = Object.hasOwn(value, key) ? value[key] : undefined
+  if (optional && (field === undefined || field === null)) return true
+  return Object.hasOwn(value, key) && fits(field, rest, type)
+}
+
+function hasType(value: unknown, type: string): boolean {
+  if (type === 'array') return Array.isArray(value)
+  if (type === 'object') return isObject(value) && !Array.isArray(value)
+  return type.split('|').includes(typeName(value))
+}
+
+const typeName = (value: unknown) => (value === null ? 'null' : typeof value)
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null
+
+export interface ContractChange {
+  /** The capability that relied on the old structure. */
+  operation: string
+  /** The fingerprint of the answer; empty where its structure is not at issue. */
+  shape: string
+  expected: string
+  status?: number
+  /** The other side's name as people know it. */
+  source?: string
+}
+
+/** The other side no longer answers as we know it. Nothing may be done on the strength of such an answer. */
+export class ContractChangedError extends Error {
+  override readonly name = 'ContractChangedError'
+  readonly code = 'CONTRACT_CHANGED'
+  readonly cls = 'drift'
+  readonly publicCode = true
+  readonly operation: string
+  readonly shape: string
+  readonly expected: string
+  readonly status?: number
+  readonly source: string
+
+  constructor({ operation, shape, expected, status, source = '센터' }: ContractChange) {
+    super(`${source} 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.`)
+    this.operation = operation
+    this.shape = shape
+    this.expected = expected.slice(0, EXPECTED_LENGTH)
+    this.status = status
+    this.source = source
+  }
+}
+
+/** Throws a `ContractChangedError` when the value does not meet the expectations. */
+export function assertContract(value: unknown, operation: string, expected: Expectation, status?: number) {
+  const failed = mismatches(value, expected)
+  if (failed.length === 0) return
+  throw new ContractChangedError({
+    operation,
+    shape: fingerprint(value),
+    expected: failed.join(', '),
+    status,
+  })
+}
