@@ -25,6 +25,14 @@ export interface SeededStore {
   ownerclan: OwnerclanLogin
 }
 
+/** Signs in to the backend; all stores below are theirs. */
+export const seller = {
+  email: 'hana@hanamarket.example',
+  password: 'hana-kovela-1!',
+  name: '김하나',
+  phoneNumber: '010-0000-1234',
+}
+
 export const hanaNaver: NaverLogin = {
   naverId: 'hana_market',
   commerceId: 'hana@hanamarket.example',
@@ -69,6 +77,29 @@ export const stores = [
     ownerclan: doriOwnerclan,
   },
 ] as const satisfies readonly SeededStore[]
+
+export const tossStore = {
+  storeId: 'store-hana-toss',
+  title: '하나생활 토스점',
+  toss: { merchantId: '410027', merchantName: '하나생활마켓' },
+  ownerclan: hanaOwnerclan,
+}
+
+export const st11Store = {
+  storeId: 'store-hana-st11',
+  title: '하나생활 11번가점',
+  st11: { sellerNo: '60310045', memberId: 'hanamarket11', nickname: '하나생활' },
+  ownerclan: hanaOwnerclan,
+}
+
+/** Run from the web edition: the application lists it and leaves it alone until it is taken over. */
+export const webStore = {
+  storeId: 'store-dori-old',
+  title: '도리네옛날가게',
+  naverAccountId: 'ncp_dori_02',
+  naver: doriNaver,
+  ownerclan: doriOwnerclan,
+}
 
 /** Its account id in the seller center. */
 export const storeToAdd = { title: '새롬상회', naverAccountId: 'ncp_saerom_01', naver: saeromNaver }

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto'
+import type { ConvertedStoreSettings, Store } from '../../shared/account/store-record'
+import type { KovelaUser } from '../../shared/account/user'
+import type { ServerNotification } from '../../shared/notices/server-notification'
+import { type Call, Refusal, type Site, json } from '../ground'
+import type { Command, Lease } from './automation'
+import type { ErrorReport } from './error-reports'
+
+/** All that the backend keeps for one seller. */
+export interface Account {
+  user: KovelaUser
+  password: string
+  stores: Store[]
+  /** By store id: what the web edition does for a store that it runs. */
+  webSettings: Map<string, ConvertedStoreSettings>
+  /** Version 0 while no computer has sent the first settings. */
+  appSettings: { version: number; settings: Record<string, unknown> | null }
+  lease: Lease | undefined
+  commands: Command[]
+  /** Oldest first. */
+  notifications: ServerNotification[]
+  diagnosticReports: unknown[]
+  /** Newest first. */
+  errorReports: ErrorReport[]
+  stockReports: unknown[]
+  kakao: { available: boolean; sent: Record<string, unknown>[] }
+}
+
+export type BackendSite = Site<Account>
+
+export function newAccount(user: Omit<KovelaUser, 'userId'>, password: string): Account {
+  return {
+    user: { userId: `user-${randomUUID()}`, ...user },
+    password,
+    stores: [],
+    webSettings: new Map(),
+    appSettings: { version: 0, settings: null },
+    lease: undefined,
+    commands: [],
+    notifications: [],
+    diagnosticReports: [],
+    errorReports: [],
+    stockReports: [],
+    kakao: { available: true, sent: [] },
+  }
+}
+
+export const refusal = (status: number, code: string, message: string) =>
+  new Refusal(json({ code, message }, status))
+
+/** Whose call it is. One without a token is told apart from one whose session has ended. */
+export function accountOf({
+  session,
+  headers,
+}: Pick<Call<Account, unknown>, 'session' | 'headers'>): Account {
+  if (session) return session
+  throw headers.authorization === undefined
+    ? refusal(401, 'SESSION_REQUIRED', '로그인이 필요합니다.')
+    : refusal(401, 'SESSION_INVALID', '세션이 만료되었습니다.')
+}
+
+/** One page of a list, and the cursor that asks for the next. */
+export function pageOf<Item>(items: readonly Item[], { cursor, limit = '100' }: Record<string, string>) {
+  const from = Number(cursor ?? 0)
+  const end = from + Number(limit)
+  const hasMore = end < items.length
+  return { items: items.slice(from, end), hasMore, cursor: hasMore ? String(end) : null }
+}

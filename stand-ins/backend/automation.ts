@@ -1,0 +1,97 @@
+import { randomUUID } from 'node:crypto'
+import { json, noContent } from '../ground'
+import { type Account, type BackendSite, accountOf } from './account'
+
+/** Which computer of an account does the automatic work. */
+export interface Lease {
+  deviceId: string
+  label: string
+  heartbeatAt: number
+}
+
+/** Something that the maker asks of an installed copy; told with each heartbeat until it is answered. */
+export interface Command {
+  commandId: string
+  type: string
+  message?: string
+  result?: unknown
+}
+
+interface LeaseRequest {
+  deviceId: string
+  label: string
+  takeover?: false
+}
+
+/** Longer than a computer goes on by itself after its last heartbeat, so that two never work at once. */
+const STALE_MS = 120_000
+
+const replyTo = (deviceId: string, lease: Lease | undefined) =>
+  lease
+    ? {
+        owner: lease.deviceId === deviceId,
+        ownerDeviceId: lease.deviceId,
+        ownerLabel: lease.label,
+        heartbeatAt: lease.heartbeatAt,
+      }
+    : { owner: false }
+
+export function answerAutomation(site: BackendSite, accounts: readonly Account[], now: () => number) {
+  site.on<LeaseRequest>('POST /automation/claim', (call) => {
+    const { deviceId, label } = call.body
+    const account = accountOf(call)
+    account.lease = { deviceId, label, heartbeatAt: now() }
+    return json(replyTo(deviceId, account.lease))
+  })
+
+  site.on<LeaseRequest>('POST /automation/heartbeat', (call) => {
+    const { deviceId, label, takeover = true } = call.body
+    const account = accountOf(call)
+    const { lease } = account
+    const free = lease === undefined || now() - lease.heartbeatAt >= STALE_MS
+    if (lease?.deviceId === deviceId || (free && takeover)) {
+      account.lease = { deviceId, label, heartbeatAt: now() }
+    }
+    const commands = account.commands.filter(({ result }) => result === undefined)
+    return json({ ...replyTo(deviceId, account.lease), ...(commands.length > 0 && { commands }) })
+  })
+
+  site.on<LeaseRequest>('POST /automation/release', (call) => {
+    const account = accountOf(call)
+    if (account.lease?.deviceId === call.body.deviceId) account.lease = undefined
+    return noContent()
+  })
+
+  site.on('POST /automation/commands/:id/result', (call) => {
+    const command = accountOf(call).commands.find(({ commandId }) => commandId === call.params.id)
+    if (command) command.result = call.body
+    return noContent()
+  })
+
+  site.event('other-computer', {
+    title: 'Another computer takes the automatic work over',
+    fields: ['label'],
+    run({ label = '' }) {
+      for (const account of accounts) {
+        account.lease = { deviceId: randomUUID(), label: label || '사무실', heartbeatAt: now() }
+      }
+    },
+  })
+
+  site.event('no-computer', {
+    title: 'No computer does the automatic work',
+    run() {
+      for (const account of accounts) account.lease = undefined
+    },
+  })
+
+  site.event('command', {
+    title: 'The maker asks the application for an error report or an update',
+    fields: ['type', 'message'],
+    run({ type = '', message = '' }) {
+      const command = { commandId: randomUUID(), type: type || 'error-report', ...(message && { message }) }
+      for (const account of accounts) account.commands.push({ ...command })
+      return command
+    },
+  })
+}

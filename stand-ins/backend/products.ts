@@ -1,0 +1,78 @@
+import { json, noContent } from '../ground'
+import { type BackendSite, accountOf, refusal } from './account'
+
+/** A product that the maker's selection has prepared for the stores. */
+export interface PoolProduct extends Record<string, unknown> {
+  productId: string
+  title: string
+  price: number
+  status: string
+}
+
+export interface LlmRequest {
+  systemPrompt: string
+  userContent: string
+  temperature?: number
+}
+
+export interface ProductPool {
+  products: PoolProduct[]
+  forbiddenWords: string[]
+  /** Plays the language model; nothing is found in any text until a test or a later stand-in says better. */
+  askModel: (request: LlmRequest) => object
+}
+
+const LARGEST = 300 * 1024
+
+export function answerProducts(site: BackendSite, pool: ProductPool) {
+  site.on('GET /products/random', (call) => {
+    accountOf(call)
+    const valid = pool.products.filter(({ status }) => status === 'valid')
+    const shuffled = valid
+      .map((product) => ({ product, place: Math.random() }))
+      .toSorted((a, b) => a.place - b.place)
+    return json({ items: shuffled.slice(0, Number(call.query.count)).map(({ product }) => product) })
+  })
+
+  site.on('GET /products/forbidden-words', (call) => {
+    accountOf(call)
+    return json({ words: pool.forbiddenWords })
+  })
+
+  site.on('GET /products', (call) => {
+    accountOf(call)
+    const ids = new Set(call.query.ids?.split(','))
+    return json({ items: pool.products.filter(({ productId }) => ids.has(productId)) })
+  })
+
+  site.on<{ product: PoolProduct }>('POST /products', (call) => {
+    accountOf(call)
+    const { product } = call.body
+    if (!product?.productId || !product.title || call.bytes.length > LARGEST) {
+      throw refusal(400, 'PRODUCT_INVALID', '상품 정보가 올바르지 않습니다.')
+    }
+    if (pool.products.some(({ productId }) => productId === product.productId)) {
+      throw refusal(409, 'PRODUCT_EXISTS', '이미 저장된 상품입니다.')
+    }
+    const time = Date.now()
+    pool.products.push({ ...product, createdAt: time, updatedAt: time })
+    return noContent()
+  })
+
+  site.on('POST /products/:id/suspended', (call) => {
+    accountOf(call)
+    const product = pool.products.find(({ productId }) => productId === call.params.id)
+    if (product) product.status = 'invalid'
+    return noContent()
+  })
+
+  site.on<LlmRequest>('POST /llm/chat', (call) => {
+    accountOf(call)
+    return json({ result: pool.askModel(call.body) })
+  })
+
+  site.on('GET /config/search', (call) => {
+    accountOf(call)
+    return json({ host: 'https://search.kovela.example', manutagIndex: 'manutags', key: 'search-key-1' })
+  })
+}

@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto'
+import { type Call, json, noContent } from '../ground'
+import { type Account, type BackendSite, accountOf, newAccount, refusal } from './account'
+
+const MONTH = 30 * 86_400_000
+
+/** Who has an account, and which tokens still hold. */
+export class Sessions {
+  readonly accounts: Account[] = []
+  readonly #tokens = new Map<string, { account: Account; endsAt: number }>()
+
+  constructor(readonly now: () => number) {}
+
+  open(account: Account): string {
+    const token = randomUUID()
+    this.#tokens.set(token, { account, endsAt: this.now() + MONTH })
+    return token
+  }
+
+  accountWith(token: string | undefined): Account | undefined {
+    const session = this.#tokens.get(token ?? '')
+    return session && session.endsAt > this.now() ? session.account : undefined
+  }
+
+  end(token: string | undefined) {
+    this.#tokens.delete(token ?? '')
+  }
+
+  /** Ends the sessions of one account but the given one, or those of all. */
+  endAll(account?: Account, except?: string) {
+    for (const [token, session] of this.#tokens) {
+      if (token !== except && (account ?? session.account) === session.account) this.#tokens.delete(token)
+    }
+  }
+}
+
+export const tokenOf = ({ headers }: Pick<Call, 'headers'>) => headers.authorization?.replace(/^Bearer /, '')
+
+interface SignUp {
+  email: string
+  password: string
+  name: string
+  phoneNumber: string
+}
+
+export function answerSessions(site: BackendSite, sessions: Sessions) {
+  const withEmail = (email: string) => sessions.accounts.find(({ user }) => user.email === email)
+
+  site.on<SignUp>('POST /user/sign-in', ({ body: { email, password } }) => {
+    const account = withEmail(email)
+    if (account?.password !== password) {
+      throw refusal(401, 'SIGN_IN_FAILED', '이메일 또는 비밀번호가 맞지 않습니다.')
+    }
+    return json({ token: sessions.open(account), user: account.user })
+  })
+
+  site.on<SignUp>('POST /user/sign-up', ({ body: { password, ...user } }) => {
+    if (withEmail(user.email)) throw refusal(409, 'EMAIL_TAKEN', '이미 가입된 이메일입니다.')
+    const account = newAccount(user, password)
+    sessions.accounts.push(account)
+    return json({ token: sessions.open(account), user: account.user })
+  })
+
+  site.on('GET /user/me', (call) => json(accountOf(call).user))
+
+  site.on<Partial<SignUp>>('PATCH /user/me', (call) => {
+    const { user } = accountOf(call)
+    const { name = user.name, phoneNumber = user.phoneNumber } = call.body
+    return json(Object.assign(user, { name, phoneNumber }))
+  })
+
+  site.on<{ currentPassword: string; newPassword: string }>('PUT /user/me/password', (call) => {
+    const account = accountOf(call)
+    if (call.body.currentPassword !== account.password) {
+      throw refusal(400, 'PASSWORD_WRONG', '현재 비밀번호가 맞지 않습니다.')
+    }
+    account.password = call.body.newPassword
+    // The other devices sign in anew.
+    sessions.endAll(account, tokenOf(call))
+    return noContent()
+  })
+
+  site.on('POST /user/sign-out', (call) => {
+    accountOf(call)
+    sessions.end(tokenOf(call))
+    return noContent()
+  })
+
+  site.on('POST /user/visit', (call) => {
+    accountOf(call)
+    return noContent()
+  })
+
+  site.event('end-sessions', { title: 'All sessions expire', run: () => sessions.endAll() })
+}

@@ -1,0 +1,88 @@
+import { randomUUID } from 'node:crypto'
+import type { Store, StoreConvertRequest, StoreCreateRequest } from '../../shared/account/store-record'
+import { type Call, json, noContent } from '../ground'
+import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
+
+/** What a change may name; anything else is a fault of the caller. */
+const CHANGEABLE = new Set([
+  'title',
+  'name',
+  'description',
+  'serviceCenterPhone',
+  'ownerclanUserName',
+  'ownerclanPassword',
+  'priceRates',
+  'area2extraFee',
+  'shippingTransferEnabled',
+  'shippingTransferFee',
+  'minMarginRate',
+  'phoneNumber',
+  'kakaoNotifyEnabled',
+  'detailHeaderHtml',
+  'detailFooterHtml',
+  'credentials',
+])
+
+function storeOf(call: Call<Account, unknown>): Store {
+  const store = accountOf(call).stores.find(({ storeId }) => storeId === call.params.id)
+  if (!store) throw refusal(404, 'STORE_NOT_FOUND', '스토어를 찾을 수 없습니다.')
+  return store
+}
+
+export function answerStores(site: BackendSite, now: () => number) {
+  site.on('GET /stores', (call) => json(pageOf(accountOf(call).stores, call.query)))
+
+  site.on('GET /stores/:id', (call) => json(storeOf(call)))
+
+  site.on<Partial<Store>>('PATCH /stores/:id', (call) => {
+    const store = storeOf(call)
+    const unknown = Object.keys(call.body).find((key) => !CHANGEABLE.has(key))
+    if (unknown !== undefined) throw refusal(400, 'STORE_INVALID', `바꿀 수 없는 항목입니다: ${unknown}`)
+    const credentials = { ...store.credentials, ...call.body.credentials }
+    return json(Object.assign(store, call.body, { credentials }))
+  })
+
+  site.on('DELETE /stores/:id', (call) => {
+    const { stores } = accountOf(call)
+    stores.splice(stores.indexOf(storeOf(call)), 1)
+    return noContent()
+  })
+
+  site.on<StoreCreateRequest>('POST /stores', (call) => {
+    const { stores } = accountOf(call)
+    const { title, marketplaceType, credentials } = call.body
+    if (!title || !credentials[marketplaceType]) {
+      throw refusal(400, 'STORE_INVALID', '스토어 이름과 마켓 계정을 확인하세요.')
+    }
+    const store: Store = {
+      storeId: `store-${randomUUID()}`,
+      title,
+      marketplaceType,
+      credentials,
+      status: 'active',
+      managedBy: 'app',
+    }
+    stores.push(store)
+    return json(store)
+  })
+
+  site.on<StoreConvertRequest>('POST /stores/:id/convert', (call) => {
+    const store = storeOf(call)
+    if (store.managedBy === 'app') throw refusal(409, 'STORE_CONVERTED', '이미 가져온 스토어입니다.')
+    Object.assign(store, {
+      title: call.body.title,
+      credentials: call.body.credentials,
+      managedBy: 'app',
+      convertedAt: now(),
+    })
+    return json({ store, previous: accountOf(call).webSettings.get(store.storeId) ?? {} })
+  })
+
+  site.on('POST /stores/:id/ownerclan/partner', (call) => {
+    const { ownerclanUserName } = storeOf(call)
+    if (!ownerclanUserName) {
+      throw refusal(502, 'OWNERCLAN_PARTNER_REJECTED', '오너클랜 계정을 찾을 수 없습니다.')
+    }
+    return json({ status: 'registered' })
+  })
+}
