@@ -1,0 +1,29 @@
+import type { PerStore } from './settings-record'
+
+/*
+ * Store ids are data: one may be called `constructor` or `__proto__`. Read entries through `entryOf`, and build maps
+ * with these functions, a spread or a computed key. `map[id] = value` is not safe.
+ */
+
+export function entryOf<Entry>(map: PerStore<Entry> | undefined, storeId: string): Entry | undefined {
+  return map !== undefined && Object.hasOwn(map, storeId) ? map[storeId] : undefined
+}
+
+/** A new map of the entries that `read` makes something of. A value that is no map gives an empty one. */
+export function readPerStore<Entry>(
+  value: unknown,
+  read: (entry: unknown, storeId: string) => Entry | undefined,
+): PerStore<Entry> {
+  const entries: [string, Entry][] = []
+  for (const [storeId, stored] of isRecord(value) ? Object.entries(value) : []) {
+    const entry = read(stored, storeId)
+    if (entry !== undefined) entries.push([storeId, entry])
+  }
+  return Object.fromEntries(entries)
+}
+
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const isIntegerBetween = (value: unknown, least: number, most: number): value is number =>
+  Number.isInteger(value) && Number(value) >= least && Number(value) <= most

@@ -1,0 +1,128 @@
+import type { OrderLine } from '../orders/order-line'
+import { entryOf } from './per-store'
+import type { AppSettings } from './settings-record'
+import type { ConvertedStoreSettings } from './store-record'
+
+/** Only these stores are ours to change; the others are run from the web edition and are only shown. */
+export const isAppManaged = (store: { managedBy?: string } | undefined): boolean => store?.managedBy === 'app'
+
+const CENTER_SETUP_LABELS = new Map([
+  ['toss', '토스 배송·반품 양식'],
+  ['st11', '11번가 출고지·반품지'],
+  ['naver', '스마트스토어 출고지·반품지'],
+])
+
+export const centerSetupLabel = (marketplaceType: string): string | undefined =>
+  CENTER_SETUP_LABELS.get(marketplaceType)
+
+/**
+ * Whether the seller chose the templates or addresses that products need. The center's own defaults do not count: a
+ * new store, or one that ships from abroad, would get wrong ones.
+ */
+export function centerSetupSaved(settings: AppSettings, storeId: string, marketplaceType: string): boolean {
+  switch (marketplaceType) {
+    case 'toss': {
+      const chosen = entryOf(settings.tossTemplates, storeId)
+      return Boolean(chosen?.deliveryTemplateId && chosen.exchangeRefundTemplateId)
+    }
+    case 'naver': {
+      const chosen = entryOf(settings.naverAddresses, storeId)
+      return Boolean(chosen?.releaseAddressId && chosen.returnAddressId)
+    }
+    case 'st11': {
+      const chosen = entryOf(settings.st11Delivery, storeId)
+      return (
+        chosen !== undefined &&
+        [chosen.sendAddressSeq, chosen.returnAddressSeq, chosen.sendCloseTemplateNo].every((id) => id > 0) &&
+        [chosen.returnFee, chosen.exchangeFee].every((fee) => Number.isFinite(fee) && fee >= 0)
+      )
+    }
+    default:
+      return true
+  }
+}
+
+/** What a store still lacks before it can work, by the names the seller knows. */
+export function missingOperatingInfo(
+  ownerclanUserName: string | undefined,
+  hasOwnerclanPassword: boolean,
+  centerSetup?: { marketplaceType: string; saved: boolean },
+): string[] {
+  const missing = ownerclanUserName?.trim() && hasOwnerclanPassword ? [] : ['오너클랜 계정']
+  const label = centerSetup?.saved === false ? centerSetupLabel(centerSetup.marketplaceType) : undefined
+  return label === undefined ? missing : [...missing, label]
+}
+
+const clamp = (least: number, most: number, standard: number) => (value: unknown) =>
+  typeof value === 'number' && Number.isFinite(value)
+    ? Math.min(most, Math.max(least, Math.round(value)))
+    : standard
+
+export const clampMargin = clamp(0, 100, 10)
+export const clampRotateInterval = clamp(1, 30, 7)
+export const clampRotateCount = clamp(1, 500, 100)
+export const clampFillCount = clamp(1, 5000, 1000)
+
+/**
+ * What this computer does for a store that was run from the web edition until now. What the seller set here before
+ * stays, but automatic ordering is on when it was on in either place, and never reaches back before the import.
+ */
+export function mergeConvertedSettings(
+  current: AppSettings,
+  storeId: string,
+  previous: ConvertedStoreSettings,
+  convertedAt: number,
+): Required<Pick<AppSettings, 'autoOrderStores' | 'autoRotateStores' | 'autoFillStores'>> {
+  const order = entryOf(current.autoOrderStores, storeId)
+  const rotate = entryOf(current.autoRotateStores, storeId)
+  const fill = entryOf(current.autoFillStores, storeId)
+  return {
+    autoOrderStores: {
+      ...current.autoOrderStores,
+      [storeId]: {
+        enabled: order === undefined || order.enabled || previous.autoOrderEnabled === true,
+        minMarginRate: order?.minMarginRate ?? clampMargin(previous.minMarginRate),
+        enabledAt: Math.max(order?.enabledAt ?? 0, convertedAt),
+      },
+    },
+    autoRotateStores: {
+      ...current.autoRotateStores,
+      [storeId]: rotate ?? {
+        enabled: previous.autoRotateEnabled === true,
+        intervalDays: clampRotateInterval(previous.autoRotateIntervalDays),
+        count: clampRotateCount(previous.autoRotateCount),
+      },
+    },
+    autoFillStores: {
+      ...current.autoFillStores,
+      [storeId]: fill ?? {
+        enabled: previous.autoFillEnabled === true,
+        mode: previous.autoFillTargetCount ? 'count' : 'limit',
+        count: clampFillCount(previous.autoFillTargetCount),
+      },
+    },
+  }
+}
+
+type PaidLine = Pick<OrderLine, 'storeId' | 'paidAt' | 'productOrderStatus' | 'invoiceNo' | 'ownerclan'>
+
+/**
+ * Orders that were paid before their store came to this application and that nobody has bought yet: automatic ordering
+ * leaves them to the seller. The map tells when each store came.
+ */
+export const filterPreConvertedOrders = <Line extends PaidLine>(
+  orders: readonly Line[],
+  convertedStoreMap: ReadonlyMap<string, number>,
+): Line[] =>
+  orders.filter(
+    ({ storeId, paidAt, productOrderStatus, invoiceNo, ownerclan }) =>
+      paidAt !== undefined &&
+      paidAt < (convertedStoreMap.get(storeId) ?? 0) &&
+      productOrderStatus === 'PAYED' &&
+      !invoiceNo &&
+      ownerclan?.state === 'not-ordered',
+  )
+
+/** A dismissed notice stays away while its orders are worked off, and returns with the first new one. */
+export const preAddNoticeDismissed = (current: readonly string[], dismissed: readonly string[]): boolean =>
+  current.length > 0 && current.every((id) => dismissed.includes(id))

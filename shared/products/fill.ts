@@ -1,0 +1,40 @@
+import { entryOf, isIntegerBetween, isRecord, readPerStore } from '../account/per-store'
+import type { AppSettings, AutoFillSetting, PerStore } from '../account/settings-record'
+
+/** Leaves out what is no valid setting. Early versions stored only whether filling was on. */
+export const normalizeFillStores = (value: unknown): PerStore<AutoFillSetting> =>
+  readPerStore(value, (entry) => {
+    if (typeof entry === 'boolean') return { enabled: entry, mode: 'limit', count: 1000 }
+    if (!isRecord(entry)) return undefined
+    const { enabled, mode, count } = entry
+    const valid =
+      typeof enabled === 'boolean' &&
+      (mode === 'limit' || mode === 'count') &&
+      isIntegerBetween(count, 1, 100_000)
+    return valid ? { enabled, mode, count } : undefined
+  })
+
+export interface AutoFillChange {
+  storeId: string
+  message: string
+}
+
+/** Tells in words for which stores filling was switched or paused, so that a later question can be answered. */
+export function describeAutoFillChanges(before: AppSettings, after: AppSettings): AutoFillChange[] {
+  const maps = [before.autoFillStores, after.autoFillStores, before.autoFillPaused, after.autoFillPaused]
+  const storeIds = new Set(maps.flatMap((map) => Object.keys(map ?? {})))
+  return [...storeIds].flatMap((storeId) => {
+    const parts: string[] = []
+    const enabled = isFilled(after, storeId)
+    if (enabled !== isFilled(before, storeId)) parts.push(enabled ? '자동 채우기 켬' : '자동 채우기 끔')
+    const paused = isPaused(after, storeId)
+    if (paused !== isPaused(before, storeId)) parts.push(paused ? '일시 중지' : '일시 중지 풀림')
+    return parts.length > 0 ? [{ storeId, message: parts.join(' · ') }] : []
+  })
+}
+
+const isFilled = ({ autoFillStores }: AppSettings, storeId: string) =>
+  entryOf(autoFillStores, storeId)?.enabled === true
+
+const isPaused = ({ autoFillPaused }: AppSettings, storeId: string) =>
+  entryOf(autoFillPaused, storeId) === true

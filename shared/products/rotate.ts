@@ -1,0 +1,12 @@
+import { isIntegerBetween, isRecord, readPerStore } from '../account/per-store'
+import type { PerStore, RotateSetting } from '../account/settings-record'
+
+/** Leaves out what is no valid setting. */
+export const normalizeRotateStores = (value: unknown): PerStore<RotateSetting> =>
+  readPerStore(value, (entry) => {
+    if (!isRecord(entry)) return undefined
+    const { enabled, intervalDays, count } = entry
+    const valid =
+      typeof enabled === 'boolean' && isIntegerBetween(intervalDays, 1, 30) && isIntegerBetween(count, 1, 500)
+    return valid ? { enabled, intervalDays, count } : undefined
+  })
