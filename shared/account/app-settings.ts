@@ -116,7 +116,7 @@ const isPort = (value: unknown): value is number => isIntegerBetween(value, 1024
 
 const isTime = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0
 
-const isMargin = (value: unknown): value is number => isIntegerBetween(value, 0, 100)
+export const isMargin = (value: unknown): value is number => isIntegerBetween(value, 0, 100)
 
 export const isAutoOrderSetting = (value: unknown): value is AutoOrderSetting =>
   isRecord(value) && isFlag(value.enabled) && isMargin(value.minMarginRate) && isTime(value.enabledAt)
