@@ -1,5 +1,14 @@
 import { randomUUID } from 'node:crypto'
-import { Site, type SiteOptions, cookie, html, json, redirect, withCookies } from '../ground'
+import {
+  Site,
+  type SiteOptions,
+  cookie,
+  html,
+  json,
+  redirect,
+  typedValuesScript,
+  withCookies,
+} from '../ground'
 
 const HOST = 'shop.example'
 const LOGIN_HOST = `login.${HOST}`
@@ -8,7 +17,6 @@ const WEEK = 7 * 86_400
 const page = (title: string, body: string) =>
   `<!doctype html><html lang="ko"><meta charset="utf-8"><title>${title}</title>${body}</html>`
 
-/** Like the forms of larger sites it counts what is typed, not what a script puts into its fields. */
 const loginPage = page(
   '로그인',
   `<form method="post" action="/login">
@@ -16,18 +24,10 @@ const loginPage = page(
     <label>비밀번호 <input name="password" type="password"></label>
     <button disabled>로그인</button>
   </form>
-  <script>
+  <script>${typedValuesScript}
     const form = document.forms[0]
-    const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')
-    const known = { name: '', password: '' }
-    const typed = {}
-    for (const field of form.querySelectorAll('input')) {
-      Object.defineProperty(field, 'value', { get, set(text) { set.call(this, known[this.name] = text) } })
-    }
-    form.addEventListener('input', ({ target }) => {
-      if (target.value === known[target.name]) return
-      known[target.name] = typed[target.name] = target.value
-      form.querySelector('button').disabled = !(typed.name && typed.password)
+    typedValues(form.querySelectorAll('input'), ({ name, password }) => {
+      form.querySelector('button').disabled = !(name && password)
     })
   </script>`,
 )

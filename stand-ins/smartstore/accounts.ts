@@ -1,0 +1,69 @@
+import { type NaverLogin, doriNaver, hanaNaver, saeromNaver, storeToAdd, stores } from '../seed'
+
+/** A store in the seller center, as `/api/login/channels` lists it. */
+export interface Channel {
+  accountId: string
+  accountNo: number
+  /** The center gives both as numbers for some sellers and as text for others. */
+  roleNo: number | string
+  channelNo: number | string
+  channelName: string
+  roleGroupType: 'MASTER' | 'MANAGER' | 'SUB_MANAGER'
+  accountStatusType: string
+  /** Only the work page tells it, and all order lists ask for it. */
+  merchantNo: string
+  /** The work page of some stores carries its state as a text within a text. */
+  stateAsText?: boolean
+}
+
+/** What a login meets after the right password. `wrong-password`: its owner has changed it. */
+export type LoginMode = 'ok' | 'two-factor' | 'wrong-password' | 'captcha'
+
+export interface Account extends NaverLogin {
+  mode: LoginMode
+  channels: Channel[]
+}
+
+const channel = (number: number, accountId: string, channelName: string, more: Partial<Channel> = {}) => ({
+  accountId,
+  accountNo: 100_200_300 + number,
+  roleNo: 7_001_000 + number,
+  channelNo: 500_600_700 + number,
+  channelName,
+  roleGroupType: 'MASTER' as const,
+  accountStatusType: 'NORMAL',
+  merchantNo: String(510_000_000 + number),
+  ...more,
+})
+
+export function seededAccounts(): Account[] {
+  const [living, camping, home] = stores
+  return [
+    {
+      ...hanaNaver,
+      mode: 'ok',
+      channels: [
+        channel(1, living.naverAccountId, living.title),
+        channel(2, camping.naverAccountId, camping.title, {
+          roleNo: '7001002',
+          channelNo: '500600702',
+          roleGroupType: 'MANAGER',
+          stateAsText: true,
+        }),
+      ],
+    },
+    { ...doriNaver, mode: 'ok', channels: [channel(3, home.naverAccountId, home.title)] },
+    { ...saeromNaver, mode: 'ok', channels: [channel(4, storeToAdd.naverAccountId, storeToAdd.title)] },
+  ]
+}
+
+/** What a person reads from the picture. */
+export const CAPTCHA = '7K2P9'
+
+export type Admission = 'in' | 'two-factor' | 'captcha' | 'refused'
+
+export function admit(account: Account | undefined, password: string, captcha: string): Admission {
+  if (account?.password !== password || account.mode === 'wrong-password') return 'refused'
+  if (account.mode === 'captcha') return captcha.toUpperCase() === CAPTCHA ? 'in' : 'captcha'
+  return account.mode === 'two-factor' ? 'two-factor' : 'in'
+}

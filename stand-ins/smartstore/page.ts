@@ -1,0 +1,22 @@
+export const escaped = (value: string) =>
+  value.replaceAll(/[&<>"']/g, (character) => `&#${character.codePointAt(0)};`)
+
+export const page = (title: string, body: string) =>
+  `<!doctype html><html lang="ko"><meta charset="utf-8"><title>${escaped(title)}</title>
+  <style>body { font: 15px/1.6 system-ui, sans-serif; margin: 2rem; } input, button { font: inherit; margin: .2rem 0; }</style>
+  ${body}</html>`
+
+/** Asks for the code that the seller's phone shows; any six digits will do. */
+export const twoStepPage = (code: string, message = '') =>
+  page(
+    '2단계 인증',
+    `<h1>2단계 인증</h1><p>휴대전화 앱에 표시된 인증번호 6자리를 입력해 주세요.</p>
+    <form method="post" action="/two-step">
+      <input type="hidden" name="login" value="${escaped(code)}">
+      <input name="number" inputmode="numeric" placeholder="인증번호" autofocus>
+      <button>확인</button>
+      <p role="alert">${message}</p>
+    </form>`,
+  )
+
+export const isTwoStepNumber = (text: string | undefined) => /^\d{6}$/.test(text ?? '')

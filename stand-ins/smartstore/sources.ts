@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto'
+
+const started = {
+  app: `var commentRoutes = { list: '/api/v3/contents/comments/pages', answer: '/api/v3/contents/comments' }`,
+  common: `var V2ApiRoute = { dispatch2: '/o/v3/oa/delivery/dispatch2', refund: '/o/v3/oa/delivery/refund' }
+var dispatchRoute = '/o/sale/delivery/' + 'dispatch2', dispatchField = 'dispatchForms[', CANCEL_COMPLETE="refund"`,
+  nsale: `var saleQueries = ['orderStatus_ForOrderStatus', 'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery']
+var saleMutations = ['validatePlaceOrderSeller', 'placeOrderSeller']`,
+  order: `var orderMutations = ['validatePlaceOrderSeller', 'placeOrderSeller']`,
+  customerInquiry: `var inquiryRoutes = { list: '/u/customerInquiry/list', answer: '/u/customerInquiry/commentAction' }`,
+}
+
+export type SourceName = keyof typeof started
+
+/** The center's own scripts, by which a client can tell early that the center has changed. */
+export class Sources {
+  readonly #texts = { ...started }
+
+  text(name: SourceName) {
+    return this.#texts[name]
+  }
+
+  version(name: SourceName) {
+    return createHash('sha256').update(this.#texts[name]).digest('hex').slice(0, 16)
+  }
+
+  /** The center publishes another script: any change gives it a new version. */
+  change(name: SourceName, edit: (text: string) => string) {
+    this.#texts[name] = edit(this.#texts[name])
+  }
+}
