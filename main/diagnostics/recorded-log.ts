@@ -1,0 +1,15 @@
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { configureDiagnostics } from './diag'
+
+/** For tests: all that is logged from now on goes into the list. */
+export function recordedLog(): DiagLogInput[] {
+  const entries: DiagLogInput[] = []
+  configureDiagnostics({
+    log: (entry) => entries.push(entry),
+    rejected: (entry) => entries.push(entry),
+    touch: () => {},
+    isPaused: () => false,
+    blocked: () => false,
+  })
+  return entries
+}

@@ -1,0 +1,146 @@
+import type { Unsubscribe, WebPage, WebWindow } from '../../platform/shell'
+import type { MarketArea } from '../../shared/market/marketplace'
+import type { Clock } from '../base/clock'
+import { diag } from '../diagnostics/diag'
+import { loginSignalChanged } from './login-signals'
+
+export interface AutoLoginRunOptions {
+  clock: Clock
+  area: MarketArea
+  storeId?: string
+  /** Opened hidden. */
+  window: WebWindow
+  /** The popups of the window that are open now. */
+  popups: ReadonlySet<WebWindow>
+}
+
+export const AUTO_LOGIN_FORM_TIMEOUT_MS = 15_000
+export const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20_000
+/** The page needs a moment to take what was filled in. */
+export const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
+
+/**
+ * One login without a person, in a hidden window. It allows one click a page, and shows the window for good when a person
+ * is needed; from then on nothing is clicked any more.
+ */
+export class AutoLoginRun {
+  #phase: 'waiting-form' | 'submitted' | 'revealed' = 'waiting-form'
+  #disposed = false
+  #revealedAfterSubmit = false
+  #revealTimer: Unsubscribe | undefined
+  /** Ends the waits before a click. */
+  readonly #handedOver = new AbortController()
+  /** Pages by their id. */
+  readonly #clicked = new Set<number>()
+  readonly #clicking = new Set<number>()
+
+  constructor(private readonly options: AutoLoginRunOptions) {
+    this.#log('AUTO_LOGIN_START', '자동 로그인을 시작합니다.')
+  }
+
+  get hidden(): boolean {
+    return this.#phase !== 'revealed'
+  }
+
+  /** A person has to finish what was submitted: a second factor, a captcha, an identity check. */
+  get awaitingPerson(): boolean {
+    return !this.#disposed && this.#revealedAfterSubmit
+  }
+
+  /** Whether a script may click on this page now. */
+  canSubmit(page: WebPage): boolean {
+    const taken = this.#clicked.has(page.id) || this.#clicking.has(page.id)
+    return this.#waitsForForm() && !page.isDestroyed() && !taken
+  }
+
+  /** Shows the window unless a form is submitted in time. `reset` begins the time anew, for a new page of the login. */
+  armFormTimeout(reset = false) {
+    if (!this.#waitsForForm() || (this.#revealTimer !== undefined && !reset)) return
+    this.#revealAfter(AUTO_LOGIN_FORM_TIMEOUT_MS, '로그인 폼을 찾지 못해 창을 표시합니다.')
+  }
+
+  /** Clicks the button that sends the filled form. `click` tells whether it found one. */
+  async submit(page: WebPage, click: () => Promise<boolean>) {
+    const { clock } = this.options
+    const clicked = await this.#clickOnce(page, async () => {
+      await clock.sleep(AUTO_LOGIN_SUBMIT_DELAY_MS, this.#handedOver.signal)
+      return this.#waitsForForm() && !page.isDestroyed() && click()
+    })
+    if (!clicked || !this.#waitsForForm()) return
+    this.#phase = 'submitted'
+    this.#revealAfter(
+      AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS,
+      '로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.',
+    )
+  }
+
+  /** Clicks a button that leads to the page with the form. Answers whether it did. */
+  async advanceStep(page: WebPage, click: () => Promise<boolean>): Promise<boolean> {
+    const clicked = await this.#clickOnce(page, click)
+    if (clicked) this.armFormTimeout(true)
+    return clicked
+  }
+
+  /** Hands the login over to the person. */
+  reveal(reason: string) {
+    if (this.#disposed || !this.hidden) return
+    this.#revealedAfterSubmit = this.#phase === 'submitted'
+    this.#phase = 'revealed'
+    this.#stopWaiting()
+    for (const window of [this.options.window, ...this.options.popups]) bringToFront(window)
+    this.#log('AUTO_LOGIN_REVEAL', reason)
+    loginSignalChanged()
+  }
+
+  /** The login has finished; one that a person finished is no success of this run. */
+  succeed() {
+    if (!this.#disposed && this.hidden) this.#log('AUTO_LOGIN_SUCCESS', '자동 로그인에 성공했습니다.')
+  }
+
+  /** The window has ended, whatever came of it. */
+  dispose() {
+    this.#disposed = true
+    this.#stopWaiting()
+  }
+
+  #waitsForForm(): boolean {
+    return !this.#disposed && this.#phase === 'waiting-form'
+  }
+
+  /** A failed click, or one that was called off, leaves the page free for another try. */
+  async #clickOnce(page: WebPage, click: () => Promise<boolean>): Promise<boolean> {
+    if (!this.canSubmit(page)) return false
+    this.#clicking.add(page.id)
+    try {
+      const clicked = await click()
+      if (clicked) this.#clicked.add(page.id)
+      return clicked
+    } catch {
+      return false
+    } finally {
+      this.#clicking.delete(page.id)
+    }
+  }
+
+  #revealAfter(milliseconds: number, reason: string) {
+    this.#revealTimer?.()
+    this.#revealTimer = this.options.clock.after(milliseconds, () => this.reveal(reason))
+  }
+
+  #stopWaiting() {
+    this.#revealTimer?.()
+    this.#handedOver.abort()
+  }
+
+  #log(code: string, message: string) {
+    const { area, storeId } = this.options
+    diag.log({ level: 'info', area, operation: 'login', code, message, storeId })
+  }
+}
+
+export function bringToFront(window: WebWindow) {
+  if (window.isDestroyed()) return
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+}

@@ -1,0 +1,232 @@
+import type {
+  Cookie,
+  Navigation,
+  SessionCookies,
+  Unsubscribe,
+  WebPage,
+  WebWindow,
+} from '../../platform/shell'
+import type { LoginScreen, LoginState } from '../../shared/market/login'
+import type { MarketArea } from '../../shared/market/marketplace'
+import { Cleanup } from '../base/cleanup'
+import type { Clock } from '../base/clock'
+import { diag } from '../diagnostics/diag'
+import { loginSignalChanged } from './login-signals'
+
+export interface LoginWatchOptions {
+  clock: Clock
+  area: MarketArea
+  storeId?: string
+  /** A hidden automatic login runs in this window. */
+  auto: boolean
+  window: WebWindow
+  /** What an address shows, told without asking anybody. */
+  screen: (url: string) => LoginScreen
+  /** Of the window's session; watched when there is a test for its login cookies. */
+  cookies?: Pick<SessionCookies, 'onChanged' | 'flush'>
+  isAuthCookie?: (cookie: Cookie) => boolean
+  /** Asks the marketplace whether the login has finished. */
+  check: (reasons: string) => Promise<void>
+}
+
+export const LOGIN_WATCH_DEBOUNCE_MS = 1_000
+export const LOGIN_WATCH_MIN_GAP_MS = 3_000
+export const LOGIN_WATCH_COOKIE_GAP_MS = 30_000
+export const LOGIN_WATCH_LOCAL_PROBE_MS = 20_000
+
+const navigationReasons = {
+  navigate: 'did-navigate',
+  'in-page': 'did-navigate-in-page',
+  redirect: 'did-redirect-navigation',
+  finish: 'did-finish-load',
+} as const
+
+type Reason =
+  (typeof navigationReasons)[keyof typeof navigationReasons] | 'initial' | 'focus' | 'cookie' | 'local'
+
+/**
+ * Decides when a login window asks the marketplace whether the login has finished. A window that stands open at a second
+ * factor for an hour must not send a request in that time, so nothing is asked periodically: only after the screen or a
+ * login cookie has changed.
+ */
+export class LoginWatch {
+  readonly #cleanup = new Cleanup()
+  readonly #openedAt: number
+  /** The window's own page and those of all popups. */
+  readonly #pages = new Set<WebPage>()
+  readonly #cookieValues = new Map<string, string>()
+  readonly #pending = new Set<Reason>()
+  readonly #events = new Map<Reason, number>()
+  readonly #triggers = new Map<Reason, number>()
+  #checks = 0
+  #skipped = 0
+  #armed = false
+  #checking = false
+  #lastStart: number | undefined
+  #next: { at: number; cancel: Unsubscribe } | undefined
+  /** Of the window's own page. */
+  #lastScreen: LoginScreen | undefined
+  #twoFactorShown = false
+
+  constructor(private readonly options: LoginWatchOptions) {
+    const { clock, window, cookies, isAuthCookie, auto } = options
+    this.#openedAt = clock.now()
+    this.#follow(window.page)
+    this.#cleanup.add(
+      window.on('focus', () => this.#note('focus', this.#screenOf(window.page) === 'app')),
+      () => this.#next?.cancel(),
+    )
+    if (cookies !== undefined && isAuthCookie !== undefined) {
+      this.#cleanup.add(
+        cookies.onChanged(({ cookie, removed }) => {
+          if (!removed && isAuthCookie(cookie)) this.#cookieSet(cookie)
+        }),
+      )
+    }
+    this.#log('LOGIN_WINDOW_OPENED', `로그인 창 열림 auto=${auto}`)
+  }
+
+  /** Called when the login page has loaded: asks once at once, for a session that is logged in already. */
+  start() {
+    if (this.#armed || this.#cleanup.done) return
+    this.#armed = true
+    this.#note('initial', true)
+    this.#cleanup.add(this.options.clock.every(LOGIN_WATCH_LOCAL_PROBE_MS, () => this.#probe()))
+  }
+
+  /** A check that is under way ends by itself; no other one follows. */
+  stop(result: LoginState) {
+    if (this.#cleanup.done) return
+    this.#cleanup.run()
+    this.#pending.clear()
+    this.#pages.clear()
+    if (this.#twoFactorShown) loginSignalChanged()
+    const durationMs = Math.max(0, this.options.clock.now() - this.#openedAt)
+    const triggers = [...this.#triggers].map(([reason, count]) => `${reason}:${count}`).join(',') || '-'
+    this.#log(
+      'LOGIN_WINDOW_CLOSED',
+      `로그인 창 닫힘 result=${result} duration=${Math.round(durationMs / 1_000)}s` +
+        ` checks=${this.#checks} triggers=${triggers} skipped=${this.#skipped}`,
+      durationMs,
+    )
+  }
+
+  /** Whether the window or one of its popups waits for a second factor. */
+  onTwoFactor(): boolean {
+    return [...this.#pages].some((page) => this.#screenOf(page) === 'two-factor')
+  }
+
+  snapshot() {
+    return {
+      checks: this.#checks,
+      skipped: this.#skipped,
+      events: Object.fromEntries(this.#events),
+      triggers: Object.fromEntries(this.#triggers),
+    }
+  }
+
+  #follow(page: WebPage) {
+    this.#pages.add(page)
+    this.#cleanup.add(
+      page.onNavigation((navigation) => this.#navigated(page, navigation)),
+      page.onPopup((popup) => this.#follow(popup.page)),
+      page.onDestroyed(() => {
+        this.#pages.delete(page)
+        this.#noteTwoFactor()
+      }),
+    )
+  }
+
+  #navigated(page: WebPage, { kind, url, mainFrame }: Navigation) {
+    if (!mainFrame || kind === 'start') return
+    const screen = this.options.screen(url)
+    if (page === this.options.window.page) this.#lastScreen = screen
+    this.#note(navigationReasons[kind], screen === 'app')
+    this.#noteTwoFactor()
+  }
+
+  #cookieSet({ domain, path, name, value }: Cookie) {
+    const identity = `${domain}|${path}|${name}`
+    // Sessions write the same cookie again and again to stay alive.
+    if (this.#cookieValues.get(identity) === value) return
+    this.#cookieValues.set(identity, value)
+    // A check that sets cookies would call itself for ever, and at a second factor only a new screen means progress.
+    this.#note('cookie', !this.#checking && !this.onTwoFactor())
+  }
+
+  /** For a change of screen that no event told. */
+  #probe() {
+    const screen = this.#screenOf(this.options.window.page)
+    if (screen === undefined) return
+    const arrived = screen === 'app' && this.#lastScreen !== 'app'
+    this.#lastScreen = screen
+    this.#note('local', arrived)
+  }
+
+  #note(reason: Reason, mayBeDone: boolean) {
+    count(this.#events, reason)
+    if (!this.#armed || !mayBeDone) return
+    this.#pending.add(reason)
+    this.#schedule(reason === 'initial' ? 0 : LOGIN_WATCH_DEBOUNCE_MS)
+  }
+
+  #schedule(delay: number) {
+    if (this.#checking || this.#pending.size === 0 || this.#cleanup.done) return
+    const now = this.options.clock.now()
+    const onlyCookies = [...this.#pending].every((reason) => reason === 'cookie')
+    const gap = onlyCookies ? LOGIN_WATCH_COOKIE_GAP_MS : LOGIN_WATCH_MIN_GAP_MS
+    // The person may have set the clock back since.
+    const earliest = this.#lastStart === undefined ? now : Math.min(this.#lastStart, now) + gap
+    const at = Math.max(now + delay, earliest)
+    // A stream of events must not put the check off again and again.
+    if (this.#next !== undefined && this.#next.at <= at) return
+    this.#next?.cancel()
+    this.#next = { at, cancel: this.options.clock.after(at - now, () => void this.#run()) }
+  }
+
+  async #run() {
+    const { clock, window, cookies, check } = this.options
+    this.#next = undefined
+    const reasons = [...this.#pending]
+    this.#pending.clear()
+    const screen = this.#screenOf(window.page)
+    const screenOnly = !reasons.includes('initial') && !reasons.includes('cookie')
+    // The center has sent the window back to its login.
+    if (screenOnly && screen !== 'app') {
+      this.#skipped++
+      return
+    }
+    for (const reason of reasons) count(this.#triggers, reason)
+    this.#checks++
+    this.#lastStart = clock.now()
+    this.#lastScreen = screen ?? this.#lastScreen
+    this.#checking = true
+    // After a failure the next change of screen asks again.
+    await check(reasons.join(',')).catch(() => {})
+    // Cookies that its answers set are told a moment later; they belong to this check.
+    await cookies?.flush().catch(() => {})
+    this.#checking = false
+    this.#schedule(0)
+  }
+
+  #noteTwoFactor() {
+    const shown = this.onTwoFactor()
+    if (shown === this.#twoFactorShown) return
+    this.#twoFactorShown = shown
+    loginSignalChanged()
+  }
+
+  /** Undefined for a page that is gone. */
+  #screenOf(page: WebPage): LoginScreen | undefined {
+    return page.isDestroyed() ? undefined : this.options.screen(page.url())
+  }
+
+  #log(code: string, message: string, durationMs?: number) {
+    const { area, storeId } = this.options
+    diag.log({ level: 'info', area, operation: 'login', code, message, storeId, durationMs })
+  }
+}
+
+function count(counts: Map<Reason, number>, reason: Reason) {
+  counts.set(reason, (counts.get(reason) ?? 0) + 1)
+}
