@@ -1,0 +1,30 @@
+/** Texts of others are shown as they are, never read as markup. */
+export function element<Tag extends keyof HTMLElementTagNameMap>(
+  tag: Tag,
+  text?: string,
+  className?: string,
+): HTMLElementTagNameMap[Tag] {
+  const made = document.createElement(tag)
+  if (text !== undefined) made.textContent = text
+  if (className) made.className = className
+  return made
+}
+
+/** Never submits the form it stands in. */
+export function button(text: string, action: () => unknown): HTMLButtonElement {
+  const made = element('button', text)
+  made.type = 'button'
+  made.addEventListener('click', () => void action())
+  return made
+}
+
+/** The shape tells the state without its colour; the words beside it tell it to everyone. */
+export type MarkState =
+  'logged-in' | 'logged-out' | 'wrong-account' | 'error' | 'unknown' | 'missing' | 'alert' | 'partial'
+
+export function mark(state: MarkState): HTMLSpanElement {
+  const made = element('span', undefined, 'mark')
+  made.dataset.state = state
+  made.ariaHidden = 'true'
+  return made
+}

@@ -1,0 +1,38 @@
+import { element } from './elements'
+
+/** A caption with its control beneath, as one labelled unit. */
+export function field(label: string, input: HTMLElement): HTMLLabelElement {
+  const made = element('label', undefined, 'field')
+  made.append(element('span', label), input)
+  return made
+}
+
+export function checkbox(label: string, checked = false) {
+  const box = element('input')
+  box.type = 'checkbox'
+  box.checked = checked
+  const whole = element('label', undefined, 'check')
+  whole.append(box, element('span', label))
+  return { label: whole, box }
+}
+
+/** The same as a switch, for what takes effect at once. */
+export function switchBox(label: string, checked = false) {
+  const made = checkbox(label, checked)
+  made.box.role = 'switch'
+  return made
+}
+
+/** The platform's own form check refuses what does not match, as the backend would. */
+export function phoneInput(): HTMLInputElement {
+  const made = element('input')
+  made.type = 'tel'
+  made.name = 'phone'
+  made.autocomplete = 'tel'
+  made.inputMode = 'tel'
+  made.required = true
+  made.placeholder = '010-1234-5678'
+  made.title = '010-1234-5678 형식으로 입력하세요'
+  made.pattern = String.raw`\s*0\d{1,2}-?\d{3,4}-?\d{4}\s*`
+  return made
+}

@@ -1,0 +1,12 @@
+const twoDigits = (value: number) => String(value).padStart(2, '0')
+
+/** Month, day and time of this computer's zone: 03-05 09:07. */
+export function orderDate(time: number): string {
+  const date = new Date(time)
+  const day = `${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
+  return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
+}
+
+/** Adding 0 turns a negative zero into a plain one. */
+export const money = (value?: number | null): string =>
+  value === undefined || value === null ? '—' : `${(value + 0).toLocaleString('ko-KR')}원`

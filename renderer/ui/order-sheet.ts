@@ -1,0 +1,82 @@
+import type { OrderSheet, OrderSheetProduct } from '../../shared/orders/order-line'
+import { ask } from './bridge'
+import { button, element } from './elements'
+import { toast } from './toast'
+import type { WorkDialog } from './work-dialog'
+
+/** The receiver of one order, for buying from a supplier by hand. */
+export function sheetEntries(sheet: OrderSheet): [label: string, value: string][] {
+  const ofProducts = (value: (product: OrderSheetProduct) => string | number) =>
+    sheet.products.map((product) => String(value(product) ?? '')).join(' / ')
+  const base = sheet.receiverDisplayBaseAddress ?? ''
+  const detail = sheet.receiverDisplayDetailAddress ?? ''
+  const entries: [string, string | undefined][] = [
+    ['수취인', sheet.receiverName],
+    ['연락처', sheet.receiverTelNo1],
+    ['연락처2', sheet.receiverTelNo2],
+    ['우편번호', sheet.receiverZipCode],
+    ['주소(통합)', sheet.receiverIntegratedAddress || `${base} ${detail}`.trim()],
+    ['기본주소', base],
+    ['상세주소', detail],
+    ['배송메모', sheet.productOrderMemo],
+    ['개인통관고유부호', sheet.individualCustomUniqueCode],
+    ['상품명', ofProducts(({ productName }) => productName)],
+    ['옵션', ofProducts(({ option }) => option)],
+    ['수량', ofProducts(({ quantity }) => quantity)],
+    ['상품코드', ofProducts(({ sellerProductCode }) => sellerProductCode)],
+    ['주문번호', sheet.orderNo],
+  ]
+  return entries.map(([label, value]) => [label, value ?? ''])
+}
+
+/** One row of 14 cells for a spreadsheet. */
+export const excelSheet = (sheet: OrderSheet): string =>
+  sheetEntries(sheet)
+    .map(([, value]) => value.replace(/[\t\r\n]/g, ' '))
+    .join('\t')
+
+/** Loads the sheet into the container. In a work dialog its copy buttons stand in the footer. */
+export async function appendSheet(
+  container: HTMLElement,
+  storeId: string,
+  orderNo: string,
+  view?: WorkDialog,
+): Promise<void> {
+  container.append(element('p', '배송지 정보를 불러오는 중…', 'muted'))
+  const answer = await ask(kovela.orders.getSheet(storeId, orderNo))
+  if (!container.isConnected) return
+  container.replaceChildren()
+  if (!answer.ok) {
+    toast(answer)
+    container.append(element('p', answer.error.message, 'error'))
+    return
+  }
+  const status = element('p', undefined, 'muted')
+  status.role = 'status'
+  const copy = async (text: string) => {
+    const copied = await ask(kovela.app.copyText(text))
+    if (container.isConnected) status.textContent = copied.ok ? '복사됨' : copied.error.message
+  }
+  const entries = sheetEntries(answer.data)
+  const rows = element('dl', undefined, 'sheet-rows')
+  for (const [label, value] of entries) {
+    const one = button('복사', () => copy(value))
+    one.ariaLabel = `${label} 복사`
+    const content = element('dd')
+    content.append(element('span', value || '—'), one)
+    const row = element('div')
+    row.append(element('dt', label), content)
+    rows.append(row)
+  }
+  container.append(status, rows)
+  const copyAll = () => copy(entries.map((entry) => entry.join(': ')).join('\n'))
+  const copyForExcel = button('엑셀용 복사', () => copy(excelSheet(answer.data)))
+  if (view === undefined) {
+    const both = element('div', undefined, 'button-row')
+    both.append(button('전체 복사', copyAll), copyForExcel)
+    container.append(both)
+  } else {
+    view.submit('전체 복사', copyAll)
+    view.auxiliary.append(copyForExcel)
+  }
+}

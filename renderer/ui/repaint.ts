@@ -1,0 +1,115 @@
+/*
+ * Pushed events redraw a screen while the seller works in it. A button that is replaced between press and release loses
+ * its click, and a syllable that is being composed falls apart: such a redraw waits until the hands are off.
+ */
+
+/** Controls carry this tag, so that the one that takes their place after a redraw is known as the same. */
+const TAG = 'orderControl'
+const tagged = '[data-order-control]'
+
+const HANDS_OFF_MS = 40
+
+const waiting = new Map<HTMLElement, () => void>()
+let timer: ReturnType<typeof setTimeout> | undefined
+/** Where a syllable is being composed, and the field whose text has not been taken over by a `change` yet. */
+let composing: EventTarget | null = null
+let typing: EventTarget | null = null
+
+export function tag<Control extends HTMLElement>(control: Control, name: string): Control {
+  control.dataset[TAG] = name
+  return control
+}
+
+export const findTagged = (container: ParentNode, name: string): HTMLElement | undefined =>
+  [...container.querySelectorAll<HTMLElement>(tagged)].find((control) => control.dataset[TAG] === name)
+
+/** The tag of the control that has the focus, when it stands in this container. */
+export function focusedTag(container: Element): string | undefined {
+  const { activeElement } = document
+  return activeElement instanceof HTMLElement && container.contains(activeElement)
+    ? activeElement.dataset[TAG]
+    : undefined
+}
+
+/**
+ * Redraws the container: at once, or when the seller has let go of it; of several redraws that wait only the last is
+ * done. Scroll positions stay, and so do focus, caret and half-typed text of a tagged control.
+ */
+export function repaint(container: HTMLElement, draw: () => void): void {
+  if (!inHand(container)) {
+    waiting.delete(container)
+    redraw(container, draw)
+    return
+  }
+  waiting.set(container, draw)
+  timer ??= setTimeout(drawWaiting, HANDS_OFF_MS)
+}
+
+function drawWaiting() {
+  timer = undefined
+  const turn = [...waiting]
+  waiting.clear()
+  for (const [container, draw] of turn) if (container.isConnected) repaint(container, draw)
+}
+
+/** Older browsers cannot tell that a choice list hangs open. */
+const openList = CSS.supports('selector(select:open)') ? 'select:open' : undefined
+
+const inHand = (container: Element) =>
+  container.matches(':active') ||
+  (composing instanceof Node && container.contains(composing)) ||
+  (openList !== undefined && container.querySelector(openList) !== null)
+
+function redraw(container: HTMLElement, draw: () => void) {
+  const focus = rememberFocus(container)
+  const scrolled = [container, ...container.querySelectorAll<HTMLElement>(tagged)]
+    .filter(({ scrollTop, scrollLeft }) => scrollTop > 0 || scrollLeft > 0)
+    .map((area) => ({ area, name: area.dataset[TAG], top: area.scrollTop, left: area.scrollLeft }))
+  draw()
+  for (const { area, name, top, left } of scrolled) {
+    const twin = area.isConnected || name === undefined ? area : findTagged(container, name)
+    twin?.scrollTo({ top, left, behavior: 'instant' })
+  }
+  focus?.()
+}
+
+type TextField = HTMLInputElement | HTMLTextAreaElement
+
+const isTextField = (control: Element): control is TextField =>
+  control instanceof HTMLTextAreaElement ||
+  (control instanceof HTMLInputElement && /^(text|search|tel|password|url)$/.test(control.type))
+
+function rememberFocus(container: Element) {
+  const { activeElement: old } = document
+  const name = focusedTag(container)
+  if (!(old instanceof HTMLElement) || name === undefined) return undefined
+  const text = isTextField(old)
+    ? { value: old.value, start: old.selectionStart, end: old.selectionEnd, unsaved: typing === old }
+    : undefined
+  return () => {
+    if (document.activeElement === old) return
+    const twin = old.isConnected ? old : findTagged(container, name)
+    twin?.focus({ preventScroll: true })
+    if (twin === undefined || text === undefined || !isTextField(twin)) return
+    if (text.unsaved && twin.value !== text.value) carryText(twin, text.value)
+    twin.setSelectionRange(text.start, text.end)
+  }
+}
+
+/** A text that a script wrote causes no `change` when the seller leaves it as it is: that is made up for. */
+function carryText(field: TextField, value: string) {
+  field.value = value
+  typing = field
+  field.addEventListener(
+    'blur',
+    () => {
+      if (typing === field) field.dispatchEvent(new Event('change', { bubbles: true }))
+    },
+    { once: true },
+  )
+}
+
+addEventListener('compositionstart', ({ target }) => (composing = target), true)
+addEventListener('compositionend', () => (composing = null), true)
+addEventListener('input', ({ target }) => (typing = target), true)
+addEventListener('change', () => (typing = null), true)
