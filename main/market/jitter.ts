@@ -1,0 +1,55 @@
+import type { Clock } from '../base/clock'
+import type { Unsubscribe } from '../base/events'
+import { STARTUP_SPREAD_MS, type Span, TIMER_JITTER, WAKE_DELAY } from './market-limits'
+
+/*
+ * Computers that start or wake together, and the timers of one computer, must not all knock on the marketplaces in the
+ * same second.
+ */
+
+export const between = ([min, max]: Span, random = Math.random) => min + random() * (max - min)
+
+/** A random delay in whole milliseconds. */
+export const delayIn = (span: Span, random = Math.random) => Math.round(between(span, random))
+
+/** The first run of work that starts with the application. */
+export const spreadStart = (ms = 0, random = Math.random) => delayIn([ms, ms + STARTUP_SPREAD_MS], random)
+
+/** A period that strays a little. */
+export const jitter = (ms: number, random = Math.random) =>
+  delayIn([ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER)], random)
+
+type Rearm = (delay: number) => void
+const running = new Set<Rearm>()
+
+/** Runs the work again and again, the first time after one period. Answers the end of it. */
+export function jitteredInterval(
+  work: () => void,
+  ms: number,
+  { clock, random = Math.random }: { clock: Clock; random?: () => number },
+): Unsubscribe {
+  let cancel: Unsubscribe | undefined
+  const arm: Rearm = (delay) => {
+    cancel?.()
+    cancel = clock.after(delay, () => {
+      // Armed first: work that throws does not end the series, and work that stops it does.
+      arm(jitter(ms, random))
+      work()
+    })
+  }
+  running.add(arm)
+  arm(jitter(ms, random))
+  return () => {
+    running.delete(arm)
+    cancel?.()
+  }
+}
+
+/**
+ * Timers that came due while the computer slept would all ring at once: each gets a new time of its own. Answers how
+ * many there are.
+ */
+export function rearmIntervalsAfterWake(span: Span = WAKE_DELAY.rearm, random = Math.random): number {
+  for (const arm of running) arm(delayIn(span, random))
+  return running.size
+}

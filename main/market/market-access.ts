@@ -1,0 +1,211 @@
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import type { MarketArea } from '../../shared/market/marketplace'
+import type { Clock } from '../base/clock'
+import { Emitter, type Unsubscribe } from '../base/events'
+import { readState, writeState } from '../base/state-file'
+import {
+  type MarketBlock,
+  type MarketCooldown,
+  MarketCooldownError,
+  detectMarketBlock,
+} from './market-cooldown'
+import {
+  COOLDOWN_BASE_MS,
+  COOLDOWN_MAX_MS,
+  COOLDOWN_RESET_MS,
+  GOVERNED_MARKETS,
+  LOGGED_OUT_SKIP_LOG_MS,
+  MARKET_NAMES,
+  QUICK_429_COOLDOWN_MS,
+  QUICK_429_WINDOW_MS,
+} from './market-limits'
+
+interface AccessState {
+  cooldowns: Map<MarketArea, MarketCooldown>
+  /** Since when; by `slotKey`. */
+  loggedOut: Map<string, number>
+}
+
+const nothingKnown = (): AccessState => ({ cooldowns: new Map(), loggedOut: new Map() })
+
+const slotKey = (market: MarketArea, slotId: string) => `${market}:${slotId}`
+
+/**
+ * Whether a marketplace may be asked at all: not during the pause after a block, and not for an account that is known
+ * to be logged out. Both outlive a restart.
+ */
+export class MarketAccess {
+  #state = nothingKnown()
+  #file: string | undefined
+  readonly #ends = new Map<MarketArea, Unsubscribe>()
+  readonly #skipsLogged = new Map<string, number>()
+  readonly #changed = new Emitter()
+  readonly #loggedIn = new Emitter<{ market: MarketArea; slotId: string }>()
+  /** Any change of the pauses or of who is logged out. */
+  readonly onChange = this.#changed.on
+  /** An account that was known to be logged out can be used again. */
+  readonly onLoggedIn = this.#loggedIn.on
+
+  constructor(private readonly access: { clock: Clock; log: (entry: DiagLogInput) => void }) {}
+
+  /** Takes over what the file holds. One that cannot be read counts as empty, and is replaced at the next change. */
+  protected useFile(file: string) {
+    this.#file = file
+    const reading = readState(file, parseState)
+    this.#state = reading.state === 'read' ? reading.content : { cooldowns: new Map(), loggedOut: new Map() }
+    for (const market of GOVERNED_MARKETS) this.#awaitEnd(market)
+  }
+
+  /** The pause that a marketplace is in now. */
+  cooldown(market: MarketArea): MarketCooldown | undefined {
+    const last = this.#state.cooldowns.get(market)
+    if (last === undefined || last.ended) return undefined
+    if (last.until > this.access.clock.now()) return last
+    this.#endCooldown(market, last)
+    return undefined
+  }
+
+  /** Hears of every answer of a marketplace, with its text where there is one. A block starts a pause. */
+  observe(market: MarketArea, status: number, text?: string): MarketBlock | undefined {
+    const block = detectMarketBlock(status, text)
+    if (block && !this.cooldown(market)) this.#startCooldown(market, block)
+    return block
+  }
+
+  /** Ends a pause early, when the marketplace has answered a person's own request without a block. */
+  clearCooldown(market: MarketArea, reason: string): boolean {
+    const active = this.cooldown(market)
+    if (active) this.#endCooldown(market, active, `요청 멈춤 일찍 끝 — ${reason}`)
+    return active !== undefined
+  }
+
+  assertOpen(market: MarketArea) {
+    const active = this.cooldown(market)
+    if (active) throw new MarketCooldownError(market, active)
+  }
+
+  isLoggedOut(market: MarketArea, slotId: string): boolean {
+    return this.#state.loggedOut.has(slotKey(market, slotId))
+  }
+
+  /** From now on nothing is asked for this account until a login has finished. */
+  markLoggedOut(market: MarketArea, slotId: string) {
+    if (this.isLoggedOut(market, slotId)) return
+    this.#state.loggedOut.set(slotKey(market, slotId), this.access.clock.now())
+    this.#save()
+  }
+
+  markLoggedIn(market: MarketArea, slotId: string) {
+    const key = slotKey(market, slotId)
+    if (!this.#state.loggedOut.delete(key)) return
+    this.#skipsLogged.delete(key)
+    this.#save()
+    this.#loggedIn.emit({ market, slotId })
+  }
+
+  /** True when the work has to be left out, because the account is logged out. Says so in the log now and then. */
+  skipLoggedOut(market: MarketArea, slotId: string, job: string, storeId?: string): boolean {
+    if (!this.isLoggedOut(market, slotId)) return false
+    const key = slotKey(market, slotId)
+    const now = this.access.clock.now()
+    const logged = this.#skipsLogged.get(key)
+    if (logged === undefined || now - logged >= LOGGED_OUT_SKIP_LOG_MS) {
+      this.#skipsLogged.set(key, now)
+      const message = `로그아웃 계정이라 요청 없이 건너뜀: ${job} (로그인하면 다시 합니다)`
+      this.#log(market, { level: 'info', code: 'LOGGED_OUT_SKIP', message, cls: 'auth', storeId })
+    }
+    return true
+  }
+
+  #startCooldown(market: MarketArea, block: MarketBlock) {
+    const now = this.access.clock.now()
+    const { level, duration } = nextStep(block, now, this.#state.cooldowns.get(market))
+    this.#state.cooldowns.set(market, { ...block, startedAt: now, until: now + duration, level })
+    this.#save()
+    const signal = block.code === '429' ? 'HTTP 429' : `Cloudflare ${block.code}`
+    const ray = block.rayId === undefined ? '' : ` (Ray ID ${block.rayId})`
+    const pause = `${duration / 60_000}분 동안 ${MARKET_NAMES[market]} 요청을 멈춤(${level + 1}회째)`
+    const message = `차단 신호(${signal})${ray} — ${pause}`
+    this.#log(market, { level: 'warn', code: 'MARKET_COOLDOWN', message, cls: 'upstream' })
+    this.#awaitEnd(market)
+  }
+
+  #endCooldown(market: MarketArea, active: MarketCooldown, message = '요청 멈춤 끝 — 다시 보냅니다') {
+    active.ended = true
+    this.#ends.get(market)?.()
+    this.#save()
+    this.#log(market, { level: 'info', code: 'MARKET_COOLDOWN', message })
+  }
+
+  #awaitEnd(market: MarketArea) {
+    this.#ends.get(market)?.()
+    const last = this.#state.cooldowns.get(market)
+    if (last === undefined || last.ended) return
+    // Never longer than the pause itself: the clock may have been set back since it began.
+    const left = Math.min(last.until - this.access.clock.now(), last.until - last.startedAt)
+    const end = () => this.#endCooldown(market, last)
+    this.#ends.set(market, this.access.clock.after(Math.max(0, left), end, { background: true }))
+  }
+
+  #save() {
+    if (this.#file !== undefined) {
+      try {
+        writeState(this.#file, {
+          cooldowns: Object.fromEntries(this.#state.cooldowns),
+          loggedOut: Object.fromEntries(this.#state.loggedOut),
+        })
+      } catch {
+        // The next change writes everything again.
+      }
+    }
+    this.#changed.emit()
+  }
+
+  #log(market: MarketArea, entry: Omit<DiagLogInput, 'area' | 'operation'>) {
+    const message = `${MARKET_NAMES[market]} ${entry.message}`
+    this.access.log({ ...entry, area: market, operation: 'traffic', message })
+  }
+}
+
+/** How long to stay away: briefly after a single 429, else twice as long with each block that follows another. */
+function nextStep(block: MarketBlock, now: number, previous?: MarketCooldown) {
+  const quiet = previous ? now - previous.until : Number.POSITIVE_INFINITY
+  const level = quiet < COOLDOWN_RESET_MS && previous ? previous.level : -1
+  if (block.code === '429' && quiet >= QUICK_429_WINDOW_MS) return { level, duration: QUICK_429_COOLDOWN_MS }
+  const duration = Math.min(COOLDOWN_BASE_MS * 2 ** (level + 1), COOLDOWN_MAX_MS)
+  return { level: level + 1, duration }
+}
+
+function parseState(json: unknown): AccessState {
+  const { cooldowns, loggedOut } = record(json)
+  return {
+    cooldowns: new Map(
+      GOVERNED_MARKETS.flatMap((market) => {
+        const cooldown = parseCooldown(record(cooldowns)[market])
+        return cooldown ? [[market, cooldown]] : []
+      }),
+    ),
+    loggedOut: new Map(
+      Object.entries(record(loggedOut)).filter((entry): entry is [string, number] => isNumber(entry[1])),
+    ),
+  }
+}
+
+function parseCooldown(json: unknown): MarketCooldown | undefined {
+  const { code, rayId, ip, startedAt, until, level, ended } = record(json)
+  if (typeof code !== 'string' || !isNumber(until) || !isNumber(level)) return undefined
+  return {
+    code,
+    rayId: typeof rayId === 'string' ? rayId : undefined,
+    ip: typeof ip === 'string' ? ip : undefined,
+    startedAt: isNumber(startedAt) ? startedAt : until - COOLDOWN_MAX_MS,
+    until,
+    level,
+    ended: ended === true ? true : undefined,
+  }
+}
+
+const isNumber = (value: unknown) => typeof value === 'number'
+
+const record = (json: unknown): Record<string, unknown> =>
+  typeof json === 'object' && json !== null ? Object.fromEntries(Object.entries(json)) : {}

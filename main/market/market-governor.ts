@@ -1,0 +1,207 @@
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import type { MarketArea } from '../../shared/market/marketplace'
+import { CallContext } from '../base/call-context'
+import { type Clock, systemClock } from '../base/clock'
+import { diag } from '../diagnostics/diag'
+import { between } from './jitter'
+import { type LaneLease, type LaneNeeds, type LanePriority, MarketLane, lockKey } from './lane'
+import { MarketAccess } from './market-access'
+import {
+  LANE_WAIT_LIMIT_MS,
+  MARKET_PACE,
+  type PaceLimit,
+  PRODUCT_UNIT_PAUSE_MS,
+  type Span,
+} from './market-limits'
+import { RequestPace } from './request-pace'
+
+export { type LaneNeeds, type LanePriority, MarketLaneTimeoutError } from './lane'
+export { LoggedOutError, MarketCooldownError, cooldownMessage } from './market-cooldown'
+
+interface GovernorDeps {
+  clock: Clock
+  random: () => number
+  log: (entry: DiagLogInput) => void
+}
+
+export interface GovernorSettings {
+  /** Keeps pauses and logged-out accounts between runs. Set before any work on a marketplace. */
+  file?: string
+  pace?: Partial<Record<MarketArea, PaceLimit>>
+  unitPause?: Span
+}
+
+export interface RunOptions {
+  /** The slot lock that the work takes. Without it the job counts as one that may need all of them. */
+  needs?: LaneNeeds
+  maxWaitMs?: number
+  user?: boolean
+}
+
+/** What the work in hand is part of. */
+interface LaneContext {
+  leases: ReadonlyMap<MarketArea, LaneLease>
+  priority?: LanePriority
+  user?: boolean
+}
+
+const OUTSIDE: LaneContext = { leases: new Map() }
+
+/**
+ * All work on the marketplaces passes here. Each marketplace has a lane, which serves one job at a time, the most
+ * urgent first, and a pace for its requests:
+ *
+ *     if (governor.skipLoggedOut('toss', slotId, '주문 수집')) throw new LoggedOutError('toss')
+ *     await governor.run('toss', 'order', '주문 수집', async () => {
+ *       await governor.pace('toss')
+ *       await session.fetch(url)
+ *     }, { needs: { kind: 'toss-orders', slot: slotId } })
+ *
+ * What the work starts, parallel branches included, shares its lane. The slot lock is taken inside, never around it.
+ */
+export class MarketGovernor extends MarketAccess {
+  readonly #context = new CallContext<LaneContext>()
+  readonly #lanes: Record<MarketArea, MarketLane>
+  readonly #paces: Record<MarketArea, RequestPace>
+  #limits = MARKET_PACE
+  #unitPause = PRODUCT_UNIT_PAUSE_MS
+  #seq = 0
+
+  constructor(private readonly deps: GovernorDeps) {
+    super(deps)
+    const each = <Part>(make: (market: MarketArea) => Part): Record<MarketArea, Part> => ({
+      smartstore: make('smartstore'),
+      toss: make('toss'),
+      st11: make('st11'),
+    })
+    this.#lanes = each((market) => new MarketLane(market, deps))
+    this.#paces = each((market) => new RequestPace({ ...deps, limit: () => this.#limits[market] }))
+  }
+
+  configure({ file, pace, unitPause }: GovernorSettings) {
+    if (pace) this.#limits = { ...this.#limits, ...pace }
+    if (unitPause) this.#unitPause = unitPause
+    if (file !== undefined) this.useFile(file)
+  }
+
+  /** The priority of the outermost job. */
+  currentPriority(): LanePriority | undefined {
+    return this.#current.priority
+  }
+
+  /** Gives work a priority without a lane. */
+  withPriority<Result>(
+    priority: LanePriority,
+    work: () => Result,
+    { user = this.#current.user }: { user?: boolean } = {},
+  ): Result {
+    return this.#context.run({ ...this.#current, priority, user }, work)
+  }
+
+  /** Work that a person waits for goes before automatic work of the same priority. */
+  asUser<Result>(work: () => Result): Result {
+    return this.#context.run({ ...this.#current, user: true }, work)
+  }
+
+  /** Work that lives on its own: it has neither the lane nor the urgency of whoever starts it. */
+  detached<Result>(work: () => Result): Result {
+    return this.#context.leave(work)
+  }
+
+  /** Rejects with a `MarketLaneTimeoutError` when the lane does not come free in time; the work then never runs. */
+  async run<Result>(
+    market: MarketArea,
+    priority: LanePriority,
+    label: string,
+    work: () => Promise<Result>,
+    { needs, maxWaitMs = LANE_WAIT_LIMIT_MS, user }: RunOptions = {},
+  ): Promise<Result> {
+    const outer = this.#current
+    const held = outer.leases.get(market)
+    // A lease that is no longer active belongs to a job that has ended, or that lets others go first.
+    if (held?.active) return holding(held, needs, work)
+
+    const lease: LaneLease = {
+      priority,
+      label,
+      user: user ?? outer.user ?? false,
+      seq: ++this.#seq,
+      active: false,
+      locks: [],
+    }
+    const lane = this.#lanes[market]
+    await lane.take(lease, maxWaitMs, needs)
+    try {
+      const inner = {
+        leases: new Map(outer.leases).set(market, lease),
+        priority: outer.priority ?? priority,
+        user: lease.user,
+      }
+      return await this.#context.run(inner, () => holding(lease, needs, work))
+    } finally {
+      lane.release(lease)
+    }
+  }
+
+  /** Between two units of long product work: automatic work pauses, and more urgent jobs get the lane first. */
+  async yieldUnit() {
+    const { leases, ...outer } = this.#current
+    const held = [...leases].filter(([, lease]) => lease.active)
+    const { priority = 'product', user } = held[0]?.[1] ?? outer
+    if (!user && (priority === 'product' || priority === 'maintenance')) {
+      await this.deps.clock.sleep(between(this.#unitPause, this.deps.random))
+    }
+    for (const [market, lease] of held) {
+      // oxlint-disable-next-line no-await-in-loop -- one lane after another, as they were taken
+      if (lease.active) await this.#lanes[market].yield(lease, LANE_WAIT_LIMIT_MS)
+    }
+  }
+
+  /**
+   * Resolves when the next request to the marketplace may be sent. Rejects with a `MarketCooldownError` while it is to
+   * be left alone, which only the check of a login window that a person has opened may ignore.
+   */
+  async pace(market: MarketArea, { ignoreCooldown = false }: { ignoreCooldown?: boolean } = {}) {
+    if (!ignoreCooldown) this.assertOpen(market)
+    await this.#paces[market].turn()
+    if (!ignoreCooldown) this.assertOpen(market)
+  }
+
+  /** A script in a page has ended; the next request keeps its distance from it. */
+  markSent(market: MarketArea) {
+    this.#paces[market].markSent()
+  }
+
+  /** The distance between the requests of one page, which keeps it within the limit of a minute by itself. */
+  inPageGapMs(market: MarketArea): number {
+    const { gapMs, perMinute } = this.#limits[market]
+    const floor = Math.max(gapMs[0], Math.ceil(60_000 / perMinute))
+    return Math.round(between([floor, floor + gapMs[1] - gapMs[0]], this.deps.random))
+  }
+
+  get #current(): LaneContext {
+    return this.#context.get() ?? OUTSIDE
+  }
+}
+
+/** Notes the lock that the work holds, so that the lane is not given to others who need it. */
+async function holding<Result>(
+  lease: LaneLease,
+  needs: LaneNeeds | undefined,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (needs === undefined) return work()
+  const key = lockKey(needs)
+  lease.locks.push(key)
+  try {
+    return await work()
+  } finally {
+    lease.locks.splice(lease.locks.indexOf(key), 1)
+  }
+}
+
+export const governor = new MarketGovernor({
+  clock: systemClock,
+  random: Math.random,
+  log: (entry) => diag.log(entry),
+})
