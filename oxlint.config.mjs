@@ -1,5 +1,16 @@
 import { floorRules } from './tools/floors.mjs'
 
+/**
+ * Code for Node is type-checked together with the scripts for pages that it names, so the check takes these for known.
+ * Most are names that a forgotten variable has.
+ */
+const browserNames = `
+  document window self navigator localStorage sessionStorage location history
+  name event status length origin parent top opener frames closed screen
+  open close stop find focus blur print alert confirm prompt scroll
+  addEventListener removeEventListener postMessage requestAnimationFrame
+`
+
 // oxlint-disable-next-line import/no-default-export -- the linter asks for it
 export default {
   plugins: ['typescript', 'import', 'unicorn', 'oxc', 'promise', 'node'],
@@ -17,10 +28,18 @@ export default {
   ignorePatterns: ['out', 'node_modules'],
   overrides: [
     ...floorRules,
+    {
+      files: ['main/**/*.ts', 'platform/**/*.ts', 'stand-ins/**/*.ts', 'tools/**/*.ts'],
+      rules: { 'no-restricted-globals': ['error', ...browserNames.trim().split(/\s+/)] },
+    },
     // A test may bring the stand-ins and the neighbours that the room itself is handed.
     {
       files: ['**/*.test.ts', '**/*.d.ts'],
-      rules: { 'typescript/no-restricted-imports': 'off', 'import/no-default-export': 'off' },
+      rules: {
+        'typescript/no-restricted-imports': 'off',
+        'import/no-default-export': 'off',
+        'no-restricted-globals': 'off',
+      },
     },
   ],
 }
