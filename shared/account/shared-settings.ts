@@ -1,0 +1,145 @@
+import { migrateAppSettings } from './app-settings'
+import { entryOf, isRecord, readPerStore } from './per-store'
+import type { AppSettings, PerStore } from './settings-record'
+
+/*
+ * The settings that describe the business follow the account to all its computers; those that describe a computer stay
+ * on it.
+ */
+
+export const SHARED_SCALAR_KEYS = [
+  'autoInvoiceDefault',
+  'autoCancelDefault',
+  'autoContractReports',
+  'orderKakaoNotify',
+  'inquiryKakaoNotify',
+  'inquiryQuickReplies',
+] as const satisfies readonly (keyof AppSettings)[]
+
+/** These travel store by store, so that two computers can change different stores at the same time. */
+export const SHARED_STORE_MAP_KEYS = [
+  'autoInvoiceStores',
+  'autoCancelStores',
+  'autoOrderStores',
+  'autoFillStores',
+  'autoFillPaused',
+  'autoRotateStores',
+  'tossTemplates',
+  'naverAddresses',
+  'tossInspectingGate',
+  'st11Delivery',
+] as const satisfies readonly (keyof AppSettings)[]
+
+export const LOCAL_ONLY_KEYS = [
+  'theme',
+  'closeToTray',
+  'preventSleep',
+  'launchAtLogin',
+  'launchAtLoginAsked',
+  'systemNotifications',
+  'centerCredentialAutoSave',
+  'autoLoginStores',
+  'orderAppNotify',
+  'inquiryAppNotify',
+  'mcpEnabled',
+  'mcpPort',
+] as const satisfies readonly (keyof AppSettings)[]
+
+const SHARED_KEYS = [...SHARED_SCALAR_KEYS, ...SHARED_STORE_MAP_KEYS]
+
+type ScalarKey = (typeof SHARED_SCALAR_KEYS)[number]
+type StoreMapKey = (typeof SHARED_STORE_MAP_KEYS)[number]
+
+export type SharedSettings = Required<Pick<AppSettings, ScalarKey | StoreMapKey>>
+
+/** A change of some shared settings. In a map it names only the stores that change; null takes a store's entry away. */
+export type SharedSettingsPatch = Partial<Pick<AppSettings, ScalarKey>> & {
+  [Key in StoreMapKey]?: PerStore<SharedSettings[Key][string] | null>
+}
+
+/** The backend's copy. Version 0 or no settings: no computer of the account has sent any yet. */
+export interface SharedSettingsDocument {
+  version: number
+  settings?: SharedSettings | null
+}
+
+/** Copies of the shared settings, all of them. */
+export function pickShared(settings: AppSettings): SharedSettings {
+  const valid = { ...NO_CHOICES, ...migrateAppSettings(settings) }
+  return pick(valid, SHARED_KEYS)
+}
+
+/** The settings with what the backend holds laid over them. Whatever else it sent, it cannot change this computer's. */
+export const withShared = (settings: AppSettings, shared: Partial<SharedSettings>): AppSettings => ({
+  ...settings,
+  ...pick(shared, SHARED_KEYS),
+})
+
+export const pickLocalOnly = (settings: AppSettings): Partial<AppSettings> => pick(settings, LOCAL_ONLY_KEYS)
+
+/** What changed between two records; undefined when no shared setting did. */
+export function sharedDiff(before: AppSettings, after: AppSettings): SharedSettingsPatch | undefined {
+  const [old, current] = [pickShared(before), pickShared(after)]
+  const scalars = SHARED_SCALAR_KEYS.filter((key) => !same(old[key], current[key]))
+  const patch: SharedSettingsPatch = pick(current, scalars)
+  for (const key of SHARED_STORE_MAP_KEYS) {
+    const [before, after]: PerStore<unknown>[] = [old[key], current[key]]
+    const changed = Object.keys({ ...before, ...after })
+      .filter((storeId) => !same(entryOf(before, storeId), entryOf(after, storeId)))
+      .map((storeId) => [storeId, entryOf(after, storeId) ?? null])
+    if (changed.length > 0) Object.assign(patch, { [key]: Object.fromEntries(changed) })
+  }
+  return Object.keys(patch).length > 0 ? patch : undefined
+}
+
+/** One patch that does what both do, the later one last. */
+export function mergePatches(
+  earlier: SharedSettingsPatch | undefined,
+  later: SharedSettingsPatch,
+): SharedSettingsPatch {
+  const merged = { ...earlier, ...later }
+  for (const key of SHARED_STORE_MAP_KEYS) {
+    if (later[key] !== undefined) Object.assign(merged, { [key]: { ...earlier?.[key], ...later[key] } })
+  }
+  return merged
+}
+
+export function applySharedPatch(shared: SharedSettings, patch: SharedSettingsPatch): SharedSettings {
+  const result = { ...shared, ...pick(patch, SHARED_SCALAR_KEYS) }
+  for (const key of SHARED_STORE_MAP_KEYS) {
+    if (patch[key] === undefined) continue
+    const entries = { ...shared[key], ...patch[key] }
+    Object.assign(result, { [key]: readPerStore(entries, (entry) => entry ?? undefined) })
+  }
+  return result
+}
+
+/** Reads a patch that was saved. Single values are not examined: the backend does that, and refuses bad ones. */
+export function readSharedPatch(value: unknown): SharedSettingsPatch | undefined {
+  if (!isRecord(value)) return undefined
+  const maps = SHARED_STORE_MAP_KEYS.filter((key) => isRecord(value[key]))
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion
+  const patch = pick(value, [...SHARED_SCALAR_KEYS, ...maps]) as SharedSettingsPatch
+  return Object.keys(patch).length > 0 ? patch : undefined
+}
+
+const NO_CHOICES = {
+  autoFillStores: {},
+  autoFillPaused: {},
+  autoRotateStores: {},
+  tossTemplates: {},
+  naverAddresses: {},
+  tossInspectingGate: {},
+  st11Delivery: {},
+}
+
+/** Both have been through `migrateAppSettings`, which writes the fields of an entry in one order. */
+const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
+
+function pick<Whole extends object, Key extends keyof Whole>(
+  whole: Whole,
+  keys: readonly Key[],
+): Pick<Whole, Key> {
+  const entries = keys.flatMap((key) => (whole[key] === undefined ? [] : [[key, whole[key]]]))
+  return Object.fromEntries(entries)
+}
