@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pageScript } from '../main/base/page-script'
+import { testGround } from '../platform/chromium/test-ground'
+import text from './request-queue?text'
+
+const requestQueue = pageScript<typeof import('./request-queue')>(text)
+const GAP = 150
+const BLOCK = `error code: 1015${'.'.repeat(30_000)}`
+
+let ground: Awaited<ReturnType<typeof testGround>>
+beforeAll(async () => {
+  const numbered = ['/1', '/2', '/3', '/4'].map((path) => [path, { body: 'ok' }])
+  ground = await testGround({
+    '/': { body: 'here' },
+    ...Object.fromEntries(numbered),
+    '/forbidden': { status: 403, body: BLOCK },
+    '/too-many': { status: 429, body: 'slow down' },
+  })
+})
+afterAll(() => ground.close())
+
+async function openPage() {
+  const page = await ground.windows.openHidden('test')
+  await page.load(ground.site)
+  await page.run(`(() => {
+    const send = fetch
+    globalThis.sent = []
+    globalThis.fetch = (...request) => {
+      sent.push(performance.now())
+      return send(...request)
+    }
+  })()`)
+  return page
+}
+
+/** How long after the first each request left the page, in gaps. */
+const sentAfter = `sent.map((time) => (time - sent[0]) / ${GAP})`
+
+test('the page sends its requests one gap apart, in the order of the calls', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', 60_000))
+  // Once more: the new gap holds, and nothing waits twice.
+  await page.run(requestQueue.call('queueRequests', GAP))
+  await page.run(`Promise.all(['/1', '/2', '/3'].map((path) => fetch(path)))`)
+  await page.run(`new Promise((resolve) => setTimeout(resolve, ${GAP}))`)
+  await page.run(`fetch('/4')`)
+  const sent = await page.run<number[]>(sentAfter)
+  expect(ground.requests.slice(-4)).toEqual(['/1', '/2', '/3', '/4'])
+  expect(sent[1]).toBeGreaterThan(0.95)
+  expect(sent[2]).toBeGreaterThan(1.95)
+  expect(sent[2]).toBeLessThan(3)
+  page.destroy()
+})
+
+test('a request that is given up in the queue is never sent', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', 60_000))
+  const outcome = await page.run(`(async () => {
+    await fetch('/1')
+    const failure = (signal) => fetch('/2', { signal }).catch(({ name }) => name)
+    return [await failure(AbortSignal.timeout(20)), await failure(AbortSignal.abort())]
+  })()`)
+  expect(outcome).toEqual(['TimeoutError', 'AbortError'])
+  expect(ground.requests.at(-1)).toBe('/1')
+  page.destroy()
+})
+
+test('what may be a block is noted, and the page reads its answers whole', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', 0))
+  const read = (path: string) => page.run<string>(`fetch('${path}').then((answer) => answer.text())`)
+  expect(await read('/forbidden')).toBe(BLOCK)
+  expect(await page.run(requestQueue.call('takeBlock'))).toEqual({
+    status: 403,
+    text: BLOCK.slice(0, 20_000),
+  })
+  expect(await read('/too-many')).toBe('slow down')
+  expect(await page.run(requestQueue.call('takeBlock'))).toEqual({ status: 429, text: '' })
+  expect(await page.run(requestQueue.call('takeBlock'))).toBeUndefined()
+  page.destroy()
+})
+
+test.each([
+  ['before', `globalThis.__kovelaRawFetch = fetch.bind(globalThis)`, ''],
+  ['after', '', `globalThis.__kovelaRawFetch = fetch`],
+])(
+  'requests whose answers nobody checks wait in the same queue, when that was set up %s it',
+  async (_, before, after) => {
+    const page = await openPage()
+    await page.run(`${before};0`)
+    await page.run(requestQueue.call('queueRequests', GAP))
+    await page.run(`${after};0`)
+    await page.run(requestQueue.call('queueRequests', GAP))
+    await page.run(`Promise.all([fetch('/1'), __kovelaRawFetch('/2'), fetch('/3')])`)
+    const sent = await page.run<number[]>(sentAfter)
+    expect(sent[1]).toBeGreaterThan(0.95)
+    expect(sent[2]).toBeGreaterThan(1.95)
+    expect(sent[2]).toBeLessThan(3)
+    page.destroy()
+  },
+)
+
+test('a request past the queue goes out at once, and the next one keeps its distance', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', GAP))
+  await page.run(`fetch('/1')`)
+  await page.run(`${requestQueue.call('fetchPastQueue', '/2')}.then(() => fetch('/3')).then(() => 0)`)
+  const sent = await page.run<[number, number, number]>(sentAfter)
+  expect(sent[1]).toBeLessThan(0.9)
+  expect(sent[2] - sent[1]).toBeGreaterThan(0.95)
+  page.destroy()
+})
