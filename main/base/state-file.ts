@@ -85,10 +85,10 @@ export function writeStateBytes(
 }
 
 /** Keeps a damaged file for whoever can still make something of it, and answers its new name. */
-export function moveAside(file: string, now: number): string {
+export function moveAside(file: string, now: number, mark = 'corrupt'): string {
   let stamp = now
-  while (existsSync(`${file}.corrupt-${stamp}`)) stamp++
-  const kept = `${file}.corrupt-${stamp}`
+  while (existsSync(`${file}.${mark}-${stamp}`)) stamp++
+  const kept = `${file}.${mark}-${stamp}`
   whenUnlocked(() => renameSync(file, kept))
   return kept
 }

@@ -1,0 +1,68 @@
+import type { KeyStore } from '../../platform/shell'
+import { SecureFile } from './secure-file'
+
+interface AuthTokenDeps {
+  file: string
+  keyStore: KeyStore
+  now: () => number
+}
+
+/** Proves to the backend who is signed in. Without a key store it lives as long as the process. */
+export class AuthToken {
+  /** Until then it is not known whether there is a key store, and so whether a token was kept. */
+  readonly ready: Promise<void>
+  readonly #keyStore: KeyStore
+  readonly #file: SecureFile
+  #token: { value: string | undefined } | undefined
+  #warned = false
+
+  constructor(deps: AuthTokenDeps) {
+    this.ready = deps.keyStore.ready
+    this.#keyStore = deps.keyStore
+    this.#file = new SecureFile(deps)
+  }
+
+  loadToken(): string | undefined {
+    this.#token ??= { value: this.#read() }
+    return this.#token.value
+  }
+
+  /** The token holds from now on, also when it could not be written down. */
+  saveToken(value: string) {
+    this.#token = { value }
+    if (!this.#canEncrypt()) return
+    try {
+      this.#file.replace(() => value)
+    } catch (error) {
+      console.warn('로그인 토큰을 저장하지 못했습니다. 앱을 끄면 다시 로그인해야 합니다.', error)
+    }
+  }
+
+  deleteToken() {
+    this.#token = { value: undefined }
+    try {
+      this.#file.remove()
+    } catch (error) {
+      console.warn('저장된 로그인 토큰을 지우지 못했습니다.', error)
+    }
+  }
+
+  #read(): string | undefined {
+    if (!this.#canEncrypt()) return undefined
+    const reading = this.#file.read()
+    if (reading.state === 'read') return reading.content
+    if (reading.state !== 'absent') {
+      console.warn('저장된 로그인 토큰을 읽지 못했습니다. 다시 로그인해 주세요.')
+    }
+    return undefined
+  }
+
+  #canEncrypt(): boolean {
+    const available = this.#keyStore.available()
+    if (!available && !this.#warned) {
+      this.#warned = true
+      console.warn('안전한 토큰 암호화를 사용할 수 없어 로그인은 메모리에만 유지됩니다.')
+    }
+    return available
+  }
+}
