@@ -1,3 +1,4 @@
+import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
 
@@ -7,7 +8,7 @@ export interface DiagnosticsLog {
   rejected(input: DiagLogInput, rejection: CenterRejection): unknown
   touch(area: string, operation: string): void
   isPaused(key: string): boolean
-  blocked(market: string, automation: string): boolean
+  blocked(market: ContractMarket, automation: Automation): boolean
 }
 
 let configured: DiagnosticsLog | undefined
@@ -37,5 +38,6 @@ export const diag = {
   /** Whether `area.operation` waits for a person, because the other side has changed. */
   isPaused: (key: string) => configured?.isPaused(key) ?? false,
   /** Whether an automation needs something that is paused on this market. */
-  blocked: (market: string, automation: string) => configured?.blocked(market, automation) ?? false,
+  blocked: (market: ContractMarket, automation: Automation) =>
+    configured?.blocked(market, automation) ?? false,
 }

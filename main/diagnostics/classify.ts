@@ -1,0 +1,57 @@
+import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
+import { FAILURE_CLASSES, type FailureClass } from '../../shared/diagnostics/log-record'
+
+const LOGIN_CODES = [
+  'LOGIN_REQUIRED',
+  'LOGIN_CANCELLED',
+  'LOGIN_FAILED',
+  'SESSION_NOT_FOUND',
+  'CHANNEL_NOT_FOUND',
+  'LOGGED_OUT',
+  'UNAUTHENTICATED',
+]
+const LOGIN_TEXT =
+  /로그인이 필요|로그인 창이 열려|로그인 계정에 해당 스토어가 없|오너클랜 로그인 실패|UNAUTHENTICATED/
+const CONNECTION_TEXT =
+  /ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|NETWORK_CHANGED|ADDRESS_UNREACHABLE|CONNECTION_\w)|fetch failed|ECONNRESET|ECONNREFUSED|ENOTFOUND|EAI_AGAIN/
+const TIME_OUT_TEXT = /시간 초과|timed? ?out/i
+
+export const isFailureClass = (value: unknown): value is FailureClass =>
+  FAILURE_CLASSES.some((cls) => cls === value)
+
+/** The failure class of anything that was caught. */
+export function classifyError(error: unknown): FailureClass {
+  if (error instanceof ContractChangedError) return 'drift'
+  if (!isRecord(error)) return 'unknown'
+  const { cls, code, name } = error
+  if (isFailureClass(cls)) return cls
+  const message = typeof error.message === 'string' ? error.message : ''
+  const backend = name === 'KovelaApiError' ? classifyBackendError(error) : undefined
+  if (backend !== undefined) return backend
+  if ((typeof code === 'string' && LOGIN_CODES.includes(code)) || LOGIN_TEXT.test(message)) return 'auth'
+  // Before the time-outs: a connection that ran out of time is our connection.
+  if (CONNECTION_TEXT.test(message)) return 'network'
+  return TIME_OUT_TEXT.test(message) ? 'upstream' : 'unknown'
+}
+
+function classifyBackendError({ code, status }: Record<string, unknown>): FailureClass | undefined {
+  if (code === 'NETWORK') return 'network'
+  if (status === 401 || code === 'UNAUTHENTICATED') return 'auth'
+  return typeof status === 'number' && (status === 429 || status >= 500) ? 'upstream' : undefined
+}
+
+/** For what fails after a contract change that was logged already: the same cause is not to be reported twice. */
+export function classifyFollowUp(error: unknown): FailureClass {
+  const recorded = isRecord(error) && (error.code === 'CONTRACT_CHANGED' || error.recordedDrift === true)
+  return recorded ? 'business' : classifyError(error)
+}
+
+export function classifyHttpStatus(status: number | undefined): FailureClass {
+  if (status === undefined || !Number.isFinite(status) || status < 400) return 'unknown'
+  if (status === 401 || status === 403) return 'auth'
+  if (status === 404 || status === 405 || status === 410) return 'drift'
+  return status === 429 || status >= 500 ? 'upstream' : 'business'
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null

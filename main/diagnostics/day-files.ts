@@ -1,0 +1,53 @@
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { DiagLogEntry } from '../../shared/diagnostics/log-record'
+
+const DAY_FILE = /^diag-([0-9]{4}-[0-9]{2}-[0-9]{2})\.jsonl$/
+/** Today and the 13 days before it. */
+const KEPT_MS = 13 * 24 * 60 * 60 * 1000
+
+const dateOf = (time: number) => new Date(time).toISOString().slice(0, 10)
+
+/** The log on the disk: a file a day (UTC), a line an entry. */
+export class DayFiles {
+  #cleanedOn = ''
+
+  constructor(readonly folder: string) {}
+
+  create() {
+    mkdirSync(this.folder, { recursive: true })
+  }
+
+  append(entry: DiagLogEntry) {
+    // People open this folder, and may delete it.
+    this.create()
+    appendFileSync(join(this.folder, `diag-${dateOf(entry.ts)}.jsonl`), `${JSON.stringify(entry)}\n`, {
+      mode: 0o600,
+    })
+  }
+
+  /** Deletes the files that are too old; looks once a day. */
+  removeOld(now: number) {
+    const today = dateOf(now)
+    if (today === this.#cleanedOn) return
+    this.#cleanedOn = today
+    const oldest = dateOf(now - KEPT_MS)
+    for (const name of readdirSync(this.folder)) {
+      const date = DAY_FILE.exec(name)?.[1]
+      if (date !== undefined && date < oldest) rmSync(join(this.folder, name), { force: true })
+    }
+  }
+
+  /** Every line that can be read, as what it holds. */
+  *read(): Generator {
+    for (const name of readdirSync(this.folder).filter((file) => DAY_FILE.test(file))) {
+      for (const line of readFileSync(join(this.folder, name), 'utf8').split('\n')) {
+        try {
+          yield JSON.parse(line)
+        } catch {
+          // Cut off by a crash, or the empty end.
+        }
+      }
+    }
+  }
+}

@@ -1,0 +1,328 @@
+import { join } from 'node:path'
+import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
+import { FAILURE_CODES } from '../../shared/diagnostics/failure-codes'
+import type {
+  DiagLogEntry,
+  DiagLogInput,
+  DiagnosticsSnapshot,
+  FailureClass,
+  HealthRow,
+  MarkerCheck,
+} from '../../shared/diagnostics/log-record'
+import { adjustForConnectivity, WITNESS_WINDOW_MS } from '../../shared/diagnostics/report-policy'
+import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
+import type { Clock } from '../base/clock'
+import { reportStray } from '../base/errors'
+import { Emitter, type Unsubscribe } from '../base/events'
+import { readState, writeState } from '../base/state-file'
+import { isFailureClass } from './classify'
+import { DayFiles } from './day-files'
+import type { DiagnosticsLog } from './diag'
+import { entryOf } from './entry'
+import * as pauses from './pauses'
+import { sanitize } from './sanitize'
+import { type DiagnosticsState, documentOf, failedLast, keyOf, parseState } from './state'
+
+const DAY = 24 * 60 * 60 * 1000
+const RING_SIZE = 1000
+/** A fault that comes without end must not make the state file grow without end. */
+const COUNTED_FAILURES = 1000
+const SUCCESS_LINE_MS = 60 * 60 * 1000
+const TOUCH_SAVE_MS = 60 * 1000
+const NOT_FOUND_DRIFT_COUNT = 3
+const NOT_FOUND_DRIFT_MS = 10 * 60 * 1000
+
+export interface DiagConnectivity {
+  isOnline(): boolean
+  /** When the computer last woke or was unlocked. */
+  lastResumeAt(): number | undefined
+}
+
+/**
+ * The log, the health of every operation, and what is paused. Nothing here fails its caller: a full disk or a faulty
+ * listener is told on the console only.
+ */
+export class Diagnostics implements DiagnosticsLog {
+  /** The data folder; reports keep their own files there. */
+  readonly directory: string
+  readonly version: string
+  readonly logsPath: string
+  readonly #clock: Clock
+  readonly #file: string
+  readonly #dayFiles: DayFiles
+  readonly #state: DiagnosticsState
+  readonly #entries: DiagLogEntry[] = []
+  readonly #changed = new Emitter()
+  readonly #failed = new Emitter<{ entry: DiagLogEntry; witnessed: boolean }>()
+  readonly #rejected = new Emitter<{ entry: DiagLogEntry; rejection: CenterRejection }>()
+  #connectivity: DiagConnectivity | undefined
+  #savedAt = 0
+  #saving: Unsubscribe | undefined
+
+  constructor({ directory, version, clock }: { directory: string; version: string; clock: Clock }) {
+    this.directory = directory
+    this.version = version
+    this.logsPath = join(directory, 'logs')
+    this.#clock = clock
+    this.#file = join(directory, 'diagnostics.json')
+    this.#dayFiles = new DayFiles(this.logsPath)
+    const reading = readState(this.#file, (json) => parseState(json, version))
+    const state = reading.state === 'read' ? reading.content : parseState({}, version)
+    this.#state = state
+    quietly(() => this.#dayFiles.create())
+    quietly(() => pauses.findPauseReasons(state, () => this.#dayFiles.read()))
+    pauses.startVersion(state, version)
+    quietly(() => this.#dayFiles.removeOld(clock.now()))
+    this.persist()
+  }
+
+  /** Runs after every entry and every change of a pause or check. */
+  readonly subscribe = this.#changed.on
+  /** Every failure, with whether something else has worked just before it. */
+  readonly onReport = this.#failed.on
+  readonly onRejection = this.#rejected.on
+
+  setConnectivity(source: DiagConnectivity) {
+    this.#connectivity = source
+  }
+
+  log(input: DiagLogInput): DiagLogEntry {
+    const state = this.#state
+    const entry = entryOf(input, this.#clock.now(), state.centerAssets)
+    const { ts, code } = entry
+    const key = keyOf(entry)
+    const failure = entry.level !== 'info'
+    const passing = this.#isPassingNotFound(key, entry)
+    if (failure) entry.cls = this.#classOf(entry, input.cls, passing)
+    const witnessed = failure && this.#hasWitness(key, ts)
+
+    const row = this.#rowOf(key, entry)
+    if (code !== 'SUCCESS' || this.#isNews(key, row, ts)) this.#write(key, entry)
+    if (failure) this.#countFailure(key, row, entry)
+    if (code === 'SUCCESS') {
+      state.notFoundStreaks.delete(key)
+      row.lastSuccessAt = ts
+      row.lastCode = code
+    }
+    if (pauses.isDriftCode(code) && !passing && pauses.mayPause(entry.area, entry.operation)) {
+      pauses.pause(state, key, code)
+    }
+    this.#saveSoon()
+    this.#changed.emit()
+    if (failure) this.#failed.emit({ entry, witnessed })
+    return entry
+  }
+
+  /** A refusal by the center that was dealt with: reported, but no failure. */
+  rejected(input: DiagLogInput, rejection: CenterRejection): DiagLogEntry {
+    const entry = this.log(input)
+    this.#rejected.emit({ entry, rejection })
+    return entry
+  }
+
+  /** A success of frequent work: mostly a change in memory only. */
+  touch(area: string, operation: string) {
+    const key = keyOf({ area, operation })
+    const now = this.#clock.now()
+    const row = this.#state.health.get(key)
+    if (row === undefined || this.#isNews(key, row, now)) {
+      this.log({ level: 'info', area, operation, code: 'SUCCESS', message: '정상 확인' })
+      return
+    }
+    row.lastSuccessAt = now
+    row.lastCode = 'SUCCESS'
+    if (this.#state.notFoundStreaks.delete(key) || now - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
+  }
+
+  snapshot(): DiagnosticsSnapshot {
+    const { health, failures, contractChecks, centerAssets, pauseReasons } = this.#state
+    const now = this.#clock.now()
+    for (const [key, row] of health) {
+      const times = recent(failures.get(key), now)
+      row.failures24h = times.length
+      if (failures.has(key)) failures.set(key, times)
+    }
+    return {
+      // Entries never change once they are written.
+      entries: [...this.#entries],
+      health: [...health.values()].map((row) => ({ ...row })),
+      contractChecks: contractChecks.map((check) => ({ ...check })),
+      centerAssets: Object.fromEntries(centerAssets),
+      pauseReasons: Object.fromEntries(pauseReasons),
+    }
+  }
+
+  /** The live row, for frequent readers. */
+  healthRow(area: string, operation: string): Readonly<HealthRow> | undefined {
+    return this.#state.health.get(keyOf({ area, operation }))
+  }
+
+  isPaused(key: string): boolean {
+    return this.#state.health.get(key)?.paused === true
+  }
+
+  blocked(market: ContractMarket, automation: Automation): boolean {
+    return pauses.blocked(this.#state, market, automation)
+  }
+
+  /** A person has looked: work that needs this goes on. */
+  resume(key: string) {
+    pauses.resume(this.#state, key)
+    this.#saveSoon()
+    this.#changed.emit()
+  }
+
+  /** The verdicts of one whole self-check of a center. */
+  checks(checks: readonly MarkerCheck[]) {
+    pauses.recordChecks(this.#state, checks)
+    this.#saveSoon()
+    this.#changed.emit()
+  }
+
+  selfCheckFailed(area: string, operation: string): boolean {
+    return (this.#state.failedChecks.get(keyOf({ area, operation })) ?? []).length > 0
+  }
+
+  drifting(area: string): boolean {
+    return pauses.drifting(this.#state, area)
+  }
+
+  centerCheckDue(area: string, kind: pauses.CheckKind): boolean {
+    return pauses.centerCheckDue(this.#state, area, kind, this.#clock.now())
+  }
+
+  markCenterChecked(area: string, kind: pauses.CheckKind) {
+    this.#state.centerChecked.set(`${area}.${kind}`, this.#clock.now())
+    this.#saveSoon()
+  }
+
+  /** Takes the versions of SmartStore's own scripts, and tells whether one that was known has changed. */
+  assets(versions: Readonly<Record<string, string>>): boolean {
+    const known = this.#state.centerAssets
+    let anyChanged = false
+    for (const [name, version] of Object.entries(versions)) {
+      if (!/^[a-z]+$/.test(name) || !/^[\w.-]{1,80}$/.test(version) || known.get(name) === version) continue
+      const changed = known.has(name)
+      known.set(name, version)
+      anyChanged ||= changed
+      this.log({
+        level: 'info',
+        area: 'smartstore',
+        operation: 'assets',
+        code: changed ? 'CENTER_ASSET_CHANGED' : 'CENTER_ASSET_SEEN',
+        message: changed ? '센터 자산 버전이 바뀌었습니다.' : '센터 자산 버전을 확인했습니다.',
+      })
+    }
+    return anyChanged
+  }
+
+  /** When this report was last sent or given up. */
+  sent(reportKey: string): number | undefined {
+    return this.#state.sent.get(reportKey)
+  }
+
+  markSent(reportKey: string) {
+    this.#state.sent.set(reportKey, this.#clock.now())
+    this.#saveSoon()
+  }
+
+  /** Saves the state at once. */
+  persist() {
+    this.#saving?.()
+    this.#saving = undefined
+    this.#savedAt = this.#clock.now()
+    quietly(() => writeState(this.#file, documentOf(this.#state)))
+  }
+
+  /** After the caller's turn: its work does not wait for the disk, and many entries are saved once. */
+  #saveSoon() {
+    this.#saving ??= this.#clock.after(0, () => this.persist())
+  }
+
+  /**
+   * A read that finds a known path gone may have met a moment's trouble: only when it goes on without a success has the
+   * path really moved. A write is never given that time.
+   */
+  #isPassingNotFound(key: string, entry: DiagLogEntry): boolean {
+    const { ts, level, code, http, expected = '' } = entry
+    const applies =
+      level !== 'info' &&
+      code === 'CONTRACT_CHANGED' &&
+      (http?.method === undefined || http.method === 'GET') &&
+      /^known path HTTP (?:404|410)(?![0-9])/.test(expected)
+    if (!applies) return false
+    const { first, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
+    this.#state.notFoundStreaks.set(key, { first, count: count + 1 })
+    if (count + 1 >= NOT_FOUND_DRIFT_COUNT && ts - first >= NOT_FOUND_DRIFT_MS) return false
+    const limit = `${NOT_FOUND_DRIFT_COUNT}번·${NOT_FOUND_DRIFT_MS / 60_000}분`
+    entry.message = sanitize(
+      `${entry.message} — 성공 없이 이어진 경로 없음 응답 ${count + 1}번째라 일시 오류로 보고 자동 처리는 멈추지 않음(${limit} 이상 이어지면 멈춤)`,
+    )
+    return true
+  }
+
+  #classOf({ ts, code }: DiagLogEntry, given: unknown, passing: boolean): FailureClass {
+    const known = isFailureClass(given) ? given : undefined
+    const byCode = pauses.isDriftCode(code) ? 'drift' : FAILURE_CODES.get(code)
+    return adjustForConnectivity(passing ? 'upstream' : (known ?? byCode ?? 'unknown'), {
+      online: this.#connectivity?.isOnline() ?? true,
+      resumedAt: this.#connectivity?.lastResumeAt(),
+      now: ts,
+    })
+  }
+
+  /** Something else has worked just now, so the trouble is not all ours. */
+  #hasWitness(key: string, ts: number): boolean {
+    return [...this.#state.health].some(
+      ([other, { lastSuccessAt }]) =>
+        other !== key &&
+        lastSuccessAt !== undefined &&
+        lastSuccessAt <= ts &&
+        lastSuccessAt >= ts - WITNESS_WINDOW_MS,
+    )
+  }
+
+  #rowOf(key: string, { area, operation }: DiagLogEntry): HealthRow {
+    const known = this.#state.health.get(key)
+    if (known !== undefined) return known
+    const row = { area, operation, failures24h: 0 }
+    this.#state.health.set(key, row)
+    return row
+  }
+
+  /** A success is written when it ends a failure, and else once an hour. */
+  #isNews(key: string, row: HealthRow, now: number): boolean {
+    const writtenAt = this.#state.successLogs.get(key)
+    const recovers = row.lastCode !== 'SUCCESS' && failedLast(row)
+    return recovers || writtenAt === undefined || writtenAt <= now - SUCCESS_LINE_MS
+  }
+
+  #write(key: string, entry: DiagLogEntry) {
+    this.#entries.push(entry)
+    if (this.#entries.length > RING_SIZE) this.#entries.shift()
+    quietly(() => this.#dayFiles.removeOld(this.#clock.now()))
+    quietly(() => this.#dayFiles.append(entry))
+    const text = `${key}: ${entry.message} (${entry.code})`
+    if (entry.level === 'info') console.info(text)
+    else console.warn(text)
+    if (entry.code === 'SUCCESS') this.#state.successLogs.set(key, entry.ts)
+  }
+
+  #countFailure(key: string, row: HealthRow, { ts, code }: DiagLogEntry) {
+    const times = [...recent(this.#state.failures.get(key), ts), ts].slice(-COUNTED_FAILURES)
+    this.#state.failures.set(key, times)
+    row.lastFailureAt = ts
+    row.lastCode = code
+    row.failures24h = times.length
+  }
+}
+
+const recent = (times: readonly number[] = [], now: number) => times.filter((time) => time > now - DAY)
+
+function quietly(work: () => void) {
+  try {
+    work()
+  } catch (error) {
+    reportStray(error)
+  }
+}

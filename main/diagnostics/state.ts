@@ -1,0 +1,99 @@
+import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
+
+/** How often in a row a known path was not found, without a success between. */
+export interface NotFoundStreak {
+  first: number
+  count: number
+}
+
+/** What the log knows beyond one run. Maps are keyed by `area.operation` unless they say otherwise. */
+export interface DiagnosticsState {
+  /** The version of the application that wrote it. */
+  version: string
+  health: Map<string, HealthRow>
+  /** Times of the last 24 hours. */
+  failures: Map<string, number[]>
+  contractChecks: MarkerCheck[]
+  /** Versions by the names of the center's scripts. */
+  centerAssets: Map<string, string>
+  /** When a report was last sent, by the report's key. */
+  sent: Map<string, number>
+  pauseReasons: Map<string, PauseReason>
+  /** When a success was last written to the log. */
+  successLogs: Map<string, number>
+  /** The markers that were missing when they were last looked for. */
+  failedChecks: Map<string, string[]>
+  notFoundStreaks: Map<string, NotFoundStreak>
+  /** By `area.kind`. */
+  centerChecked: Map<string, number>
+}
+
+export const keyOf = ({ area, operation }: { area: string; operation: string }) => `${area}.${operation}`
+
+/** Whether the last that is known of an operation is a failure. */
+export const failedLast = ({ lastFailureAt, lastSuccessAt }: HealthRow) =>
+  lastFailureAt !== undefined && (lastSuccessAt === undefined || lastFailureAt >= lastSuccessAt)
+
+/** Takes what fits from a saved document and leaves out the rest. */
+export function parseState(json: unknown, version: string): DiagnosticsState {
+  const saved = isRecord(json) ? json : {}
+  return {
+    version: isText(saved.version) ? saved.version : version,
+    health: new Map(listOf(saved.health, isHealthRow).map((row) => [keyOf(row), row])),
+    failures: mapOf(saved.failures, isListOf(isNumber)),
+    contractChecks: listOf(saved.contractChecks, isMarkerCheck),
+    centerAssets: mapOf(saved.centerAssets, isText),
+    sent: mapOf(saved.sent, isNumber),
+    pauseReasons: mapOf(saved.pauseReasons, isPauseReason),
+    successLogs: mapOf(saved.successLogs, isNumber),
+    failedChecks: mapOf(saved.failedChecks, isListOf(isText)),
+    notFoundStreaks: mapOf(saved.notFoundStreaks, isStreak),
+    centerChecked: mapOf(saved.centerChecked, isNumber),
+  }
+}
+
+export function documentOf(state: DiagnosticsState) {
+  return {
+    ...Object.fromEntries(
+      Object.entries(state).map(([name, value]) => [
+        name,
+        value instanceof Map ? Object.fromEntries(value) : value,
+      ]),
+    ),
+    health: [...state.health.values()],
+  }
+}
+
+type Check<Value> = (value: unknown) => value is Value
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null
+const isText = (value: unknown): value is string => typeof value === 'string'
+const isNumber = (value: unknown): value is number => typeof value === 'number'
+const isPauseReason = (value: unknown): value is PauseReason =>
+  value === 'CONTRACT_CHANGED' || value === 'SELF_CHECK_FAILED'
+const isStreak = (value: unknown): value is NotFoundStreak =>
+  isRecord(value) && isNumber(value.first) && isNumber(value.count)
+const isHealthRow = (value: unknown): value is HealthRow =>
+  isRecord(value) &&
+  isText(value.area) &&
+  isText(value.operation) &&
+  isNumber(value.failures24h) &&
+  [value.lastFailureAt, value.lastSuccessAt].every((time) => time === undefined || isNumber(time))
+const isMarkerCheck = (value: unknown): value is MarkerCheck =>
+  isRecord(value) && isText(value.area) && isText(value.name) && typeof value.ok === 'boolean'
+
+const isListOf =
+  <Value>(fits: Check<Value>) =>
+  (value: unknown): value is Value[] =>
+    Array.isArray(value) && value.every(fits)
+
+const listOf = <Value>(value: unknown, fits: Check<Value>): Value[] =>
+  Array.isArray(value) ? value.filter(fits) : []
+
+const mapOf = <Value>(value: unknown, fits: Check<Value>): Map<string, Value> =>
+  new Map(
+    Object.entries(isRecord(value) ? value : {}).flatMap(([key, entry]): [string, Value][] =>
+      fits(entry) ? [[key, entry]] : [],
+    ),
+  )

@@ -1,0 +1,73 @@
+import {
+  AUTOMATION_LABELS,
+  type Capability,
+  type CapabilityEndpoint,
+  type CapabilityManifest,
+  type ContractMarket,
+} from './capability'
+import type { Expectation } from './contract-shape'
+import { type EndpointEntry, type EndpointRequest, matchEndpointIn } from './endpoints'
+import { ownerclan } from './ownerclan-manifest'
+import { smartstore } from './smartstore-manifest'
+import { st11 } from './st11-manifest'
+import { toss } from './toss-manifest'
+
+/** In the order in which people see them. */
+export const manifests: Readonly<Record<ContractMarket, CapabilityManifest>> = {
+  smartstore,
+  toss,
+  ownerclan,
+  st11,
+}
+
+export const isMarket = (area: string): area is ContractMarket => Object.hasOwn(manifests, area)
+
+export function areaLabel(area: string): string {
+  if (isMarket(area)) return manifests[area].label
+  return area === 'kovela' ? '코벨라 서버' : '앱'
+}
+
+/** A store without a marketplace type is one of SmartStore. */
+export function marketOfStore(marketplaceType: string | undefined) {
+  return marketplaceType === 'toss' || marketplaceType === 'st11' ? marketplaceType : 'smartstore'
+}
+
+export function findCapability(market: ContractMarket, name: string): Capability | undefined {
+  return manifests[market].capabilities.find((capability) => capability.name === name)
+}
+
+/** What people call an operation of the log, where it has such a name. */
+export function operationLabel(area: string, operation: string): string | undefined {
+  const capability = isMarket(area) ? findCapability(area, operation) : undefined
+  return capability?.label ?? (isAutomation(operation) ? AUTOMATION_LABELS[operation] : undefined)
+}
+
+const isAutomation = (operation: string): operation is keyof typeof AUTOMATION_LABELS =>
+  Object.hasOwn(AUTOMATION_LABELS, operation)
+
+export function endpointEntries(market: ContractMarket): EndpointEntry[] {
+  return manifests[market].capabilities.flatMap(({ name, mode, endpoints }) =>
+    endpoints.map((endpoint) => ({ capability: name, mode, endpoint })),
+  )
+}
+
+export function matchEndpoint(
+  market: ContractMarket,
+  request: EndpointRequest,
+): { capability: Capability; endpoint: CapabilityEndpoint } | undefined {
+  const match = matchEndpointIn(endpointEntries(market), request)
+  const capability = match && findCapability(market, match.capability)
+  return capability && { capability, endpoint: match.endpoint }
+}
+
+/** The endpoint of a capability by its path or GraphQL operation, with the structure that its caller checks. */
+export function expectedEndpoint(market: ContractMarket, name: string, key: string) {
+  const endpoint = findCapability(market, name)?.endpoints.find(
+    ({ path, graphqlOperation }) => path === key || graphqlOperation === key,
+  )
+  if (endpoint?.expect === undefined) throw new Error(`계약 기대값 없음: ${market}.${name} ${key}`)
+  return { ...endpoint, expect: endpoint.expect }
+}
+
+export const expectOf = (market: ContractMarket, name: string, key: string): Expectation =>
+  expectedEndpoint(market, name, key).expect

@@ -1,0 +1,401 @@
+import type { CapabilityManifest } from './capability'
+import type { Expectation } from './contract-shape'
+
+/** The same type for many fields of one record. */
+const each = (record: string, type: string, names: string): Expectation =>
+  Object.fromEntries(names.split(' ').map((name) => [`${record}${name}`, type]))
+
+const NUMERIC = 'string|number'
+const NULLABLE = 'string|number|null'
+
+const REGISTER = ['account', 'product-list', 'product-statuses', 'product-register', 'product-form']
+const DELETE = ['account', 'product-list', 'orders', 'sales', 'product-delete']
+
+export const smartstore: CapabilityManifest = {
+  market: 'smartstore',
+  label: '네이버 센터',
+  capabilities: [
+    {
+      name: 'login',
+      label: '스마트스토어 로그인',
+      mode: 'enforce',
+      endpoints: [],
+      code: [],
+    },
+    {
+      name: 'account',
+      label: '계정·채널 전환',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'GET',
+          path: '/api/login/channels',
+          expect: { '[]': 'object', '[].accountId': 'string', ...each('[].', NUMERIC, 'roleNo channelNo') },
+        },
+        { method: 'POST', path: '/api/login/change-channel' },
+      ],
+      code: [],
+    },
+    {
+      name: 'orders',
+      label: '주문 가져오기',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'POST',
+          path: '/o/v3/graphql',
+          graphqlOperation: '^orderStatus_ForOrderStatus$',
+          expect: {
+            'data.orderStatusList.elements': 'array',
+            'data.orderStatusList.pagination.totalPages': 'number',
+            'data.orderStatusList.elements[].productOrderStatus': 'string',
+            ...each('data.orderStatusList.elements[].', NUMERIC, 'productOrderNo orderNo orderQuantity'),
+            ...each(
+              'data.orderStatusList.elements[].',
+              NULLABLE,
+              'orderDateTime orderMemberName productOptionContents receiverName claimStatus productName productNo',
+            ),
+          },
+        },
+        {
+          method: 'POST',
+          path: '/o/v3/graphql',
+          graphqlOperation: '^smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery$',
+          expect: {
+            'data.deliveryList.elements': 'array',
+            'data.deliveryList.pagination.totalPages': 'number',
+            'data.deliveryList.elements[].productOrderNo': NUMERIC,
+            'data.deliveryList.elements[].orderStatus': 'string',
+            ...each(
+              'data.deliveryList.elements[].',
+              NULLABLE,
+              'productPayAmt settlementExpectAmt payDateTime placingOrderDateTime dispatchDueDateTime ' +
+                'deliveryCompanyName deliveryInvoiceNo sellerProductManagementCode receiverName receiverTelNo1 ' +
+                'receiverTelNo2 receiverZipCode receiverIntegratedAddress receiverDisplayBaseAddress ' +
+                'receiverDisplayDetailAddress productOrderMemo individualCustomUniqueCode',
+            ),
+          },
+        },
+        { method: 'GET', path: '/o/v3/n/sale/delivery' },
+      ],
+      markers: [
+        {
+          name: 'orderStatus_ForOrderStatus',
+          marker: 'orderStatus_ForOrderStatus',
+          sources: ['npay:nsale'],
+        },
+        {
+          name: 'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery',
+          marker: 'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery',
+          sources: ['npay:nsale'],
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'dashboards',
+      label: '주문 현황 가져오기',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'GET',
+          path: '/api/v1/sellers/dashboards/pay/order-delivery',
+          expect: each(
+            '',
+            NUMERIC,
+            'paymentWaitCases newOrderCases todayDispatchCases preOrderCases deliveryPreparingCases ' +
+              'deliveringCases deliveredCases purchaseCompletionCases',
+          ),
+        },
+        {
+          method: 'GET',
+          path: '/api/v1/sellers/dashboards/pay/claim',
+          expect: each(
+            '',
+            NUMERIC,
+            'cancelClaimCases returnClaimCases returnCollectDoneCases exchangeClaimCases exchangeCollectDoneCases',
+          ),
+        },
+        {
+          method: 'GET',
+          path: '/api/v1/sellers/dashboards/pay/sales-delay',
+          expect: each(
+            '',
+            NUMERIC,
+            'orderingDelayCases dispatchDelayCases cancelClaimDelayCases returnClaimDelayCases exchangeClaimDelayCases',
+          ),
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'confirm',
+      label: '발주확인',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'POST',
+          path: '/o/v3/graphql',
+          graphqlOperation: '^(validatePlaceOrderSeller|placeOrderSeller)$',
+          expect: {
+            'data.result.contents': 'array',
+            'data.result.contents[].productOrderNo': NUMERIC,
+            'data.result.contents[].success': 'boolean',
+          },
+        },
+      ],
+      markers: [
+        {
+          name: '발주확인 검증',
+          marker: 'validatePlaceOrderSeller',
+          sources: ['npay:nsale', 'npay:order'],
+        },
+        { name: '발주확인 실행', marker: 'placeOrderSeller', sources: ['npay:nsale', 'npay:order'] },
+      ],
+      code: [],
+    },
+    {
+      name: 'dispatch',
+      label: '송장 등록',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'POST',
+          path: '/o/v3/oa/delivery/dispatch2',
+          expect: {
+            bSuccess: 'boolean',
+            'htReturnValue.results': 'array',
+            'htReturnValue.results[].messageType': 'string',
+            'htReturnValue.results[].resultKey': NUMERIC,
+          },
+        },
+        { method: 'POST', path: '/o/sale/delivery/dispatch2' },
+      ],
+      markers: [
+        { name: '발송 라우트', marker: 'V2ApiRoute', sources: ['npay:common', 'npay:nsale', 'npay:order'] },
+        { name: '발송 검증', marker: 'dispatch2', sources: ['npay:common'] },
+        { name: '발송 폼', marker: 'dispatchForms[', sources: ['npay:common'] },
+        { name: '발송 경로', marker: '/o/sale/delivery/', sources: ['npay:common', 'npay:nsale'] },
+      ],
+      code: [],
+    },
+    {
+      name: 'cancel',
+      label: '취소 승인',
+      mode: 'enforce',
+      endpoints: [{ method: 'POST', path: '/o/v3/oa/delivery/refund', expect: { bSuccess: 'boolean' } }],
+      markers: [{ name: '취소 승인', marker: 'CANCEL_COMPLETE="refund"', sources: ['npay:common'] }],
+      code: [],
+    },
+    {
+      name: 'inquiries',
+      label: '문의 가져오기',
+      mode: 'enforce',
+      endpoints: [
+        {
+          path: '/api/v3/contents/comments/pages',
+          mainChecked: true,
+          expect: { contents: 'array', 'contents[].id': NUMERIC, totalPages: 'number' },
+        },
+        { path: '/api/v3/contents/comments/{id}/replies', mainChecked: true },
+        { method: 'POST', path: '/api/v3/contents/comments', mainChecked: true },
+        {
+          method: 'POST',
+          path: '/u/customerInquiry/list',
+          mainChecked: true,
+          expect: {
+            bSuccess: 'boolean',
+            htReturnValue: 'array',
+            'htReturnValue[].id': NUMERIC,
+            totalCount: NUMERIC,
+            rowsPerPage: NUMERIC,
+          },
+        },
+        {
+          path: '/u/customerInquiry/inquiryComment/{id}',
+          mainChecked: true,
+          expect: { bSuccess: 'boolean', htReturnValue: 'object' },
+        },
+        { method: 'POST', path: '/u/customerInquiry/commentAction', mainChecked: true },
+      ],
+      markers: [
+        { name: '고객문의 목록', marker: 'customerInquiry/list', sources: ['html:customer-inquiry'] },
+        { name: '고객문의 답변', marker: 'commentAction', sources: ['html:customer-inquiry'] },
+        { name: '상품문의 API', marker: '/api/v3/contents/comments', sources: ['root:app'] },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-list',
+      label: '상품 목록 조회',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'POST',
+          path: '/api/products/list/search',
+          expect: {
+            content: 'array',
+            total: 'number',
+            'content[].id': NUMERIC,
+            ...each('content[].', 'string', 'productStatusType accountId regDate productName'),
+            'content[].storefarmChannelProductNo?': NUMERIC,
+            'content[].newCumulativeSaleCount?': 'number',
+          },
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-counts',
+      label: '상품 수 가져오기',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'GET',
+          path: '/api/v1/sellers/dashboards/channel/products',
+          mainChecked: true,
+          expect: each('', NUMERIC, 'onSaleProductCount onOutOfStockProductCount modifyRequestProductCount'),
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-statuses',
+      label: '상품 상태별 수 가져오기',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'GET',
+          path: '/api/product/origin-search',
+          query: { _action: 'getProductStatusTypeCountMap' },
+          expect: each('', NUMERIC, 'SALE? OUTOFSTOCK? WAIT?'),
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-excel',
+      label: '상품 엑셀 목록',
+      mode: 'observe',
+      endpoints: [
+        {
+          method: 'POST',
+          path: '/api/products-for-excel/list/download-excel-async',
+          expect: { token: 'string' },
+        },
+        { method: 'PATCH', path: '/api/v2/products/async-download/health', expect: { type: 'string' } },
+        { method: 'POST', path: '/api/v2/products/async-download/download' },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-register',
+      label: '상품 등록',
+      mode: 'enforce',
+      endpoints: [
+        {
+          path: '/api/products-for-excel/channel-products/bulk',
+          query: { _action: 'excelSaveProgress' },
+          expect: { progress: 'string' },
+        },
+        {
+          path: '/api/products-for-excel/channel-products/bulk',
+          query: { _action: 'excelSaveResult' },
+          expect: {
+            '[]': 'object',
+            '[].saved': 'boolean',
+            '[].reason?': 'string',
+            '[].id?': NUMERIC,
+            '[].statusType?': 'string',
+          },
+        },
+        { path: '/api/products-for-excel/channel-products/bulk' },
+        {
+          method: 'GET',
+          path: '/api/v1/sellers/tasks/additional-data',
+          query: { code: 'PRODUCT_LIMIT_CALCULATION_NOTICE' },
+          expect: each('data.', 'number', 'saleLimitProductCount currentProductCount'),
+        },
+        {
+          method: 'GET',
+          path: '/api/product/shared/category-restrictions',
+          expect: {
+            ...each('', 'array', 'exceptionalCategoryTypes registAuthCategoryTypes'),
+            'restrictCategory.restrictProductRegist': 'boolean',
+          },
+        },
+        {
+          method: 'GET',
+          path: '/api/product/shared/attributes',
+          // A category without attributes.
+          emptyBodyOk: true,
+          expect: { '[]': 'object', '[].id': 'number', '[].attributeValues': 'array' },
+        },
+        {
+          method: 'GET',
+          path: '/api/product/shared/recommend-tags',
+          expect: { '[]': 'object', '[].tagSeq': 'number', '[].tagNm': 'string' },
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-form',
+      label: '상품 상세 조회·수정',
+      mode: 'enforce',
+      endpoints: [
+        {
+          method: 'GET',
+          path: '/api/products/{id}',
+          notFoundOk: true,
+          expect: each('', 'object', 'product singleChannelProductMap'),
+        },
+        {
+          method: 'PATCH',
+          path: '/api/products',
+          expect: {
+            productId: 'number',
+            'singleChannelProductMap?': 'object',
+            ...each('', 'string', 'storefarmProductDirectUrl? mobileStorefarmProductDirectUrl?'),
+          },
+        },
+      ],
+      code: [],
+    },
+    {
+      name: 'product-delete',
+      label: '상품 삭제',
+      mode: 'enforce',
+      endpoints: [{ path: '/api/products/bulk-update' }],
+      code: [],
+    },
+    {
+      name: 'sales',
+      label: '판매·방문 분석',
+      mode: 'enforce',
+      endpoints: [
+        { method: 'GET', path: '/api/v1/seller-insight/store-analytics/filter' },
+        { method: 'POST', path: '/api/v1/seller-insight/store-analytics/metrics/query' },
+      ],
+      code: [],
+    },
+    {
+      name: 'addresses',
+      label: '출고지·반품지',
+      mode: 'enforce',
+      endpoints: [],
+      code: [],
+    },
+  ],
+  automations: {
+    'order-collect': ['account', 'orders', 'dashboards'],
+    'auto-order': ['account', 'confirm'],
+    'auto-invoice': ['account', 'dispatch', 'confirm'],
+    'auto-cancel': ['account', 'cancel'],
+    'product-register': REGISTER,
+    'product-delete': DELETE,
+    'product-rotate': [...new Set([...REGISTER, ...DELETE])],
+    'product-stock': ['account', 'product-list', 'product-form'],
+    inquiries: ['account', 'inquiries'],
+  },
+}
