@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { fakeClock } from '../base/fake-clock'
+import {
+  type CollectionOutcome,
+  CollectionSchedule,
+  WakeRecovery,
+  storeCollectionFailed,
+} from './connection-recovery'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const outcome = (full: boolean, failedStores = 0, listFailed = false): CollectionOutcome => ({
+  full,
+  failedStores,
+  listFailed,
+})
+
+function automaticSchedule() {
+  const schedule = new CollectionSchedule(HOUR)
+  schedule.setAutomatic(true)
+  /** A collection that ends at this minute, and the minute of the next one. */
+  const finish = (minute: number, ended: CollectionOutcome) => {
+    const { at = Number.NaN, retryAt } = schedule.finish(minute * MINUTE, ended)
+    if (retryAt !== undefined) expect(retryAt).toBe(at)
+    return { next: at / MINUTE, retries: retryAt !== undefined, full: schedule.fullDue(at) }
+  }
+  return { schedule, finish }
+}
+
+test('a store that keeps failing is tried again and again, and never moves the regular collection', () => {
+  const { finish } = automaticSchedule()
+  const runs = [finish(0, outcome(true, 1))]
+  for (let run = 0; run < 5; run++) {
+    const last = runs.at(-1)
+    if (last) runs.push(finish(last.next, outcome(last.full, 1)))
+  }
+  expect(runs.map(({ next }) => next)).toEqual([3, 9, 21, 45, 60, 120])
+  expect(runs.map(({ full }) => full)).toEqual([false, false, false, false, true, true])
+  expect(finish(70, outcome(false))).toEqual({ next: 120, retries: false, full: true })
+  expect(finish(120, outcome(true, 1)).next).toBe(123)
+})
+
+test('when the list of stores cannot be read, all of them are tried again soon', () => {
+  expect(automaticSchedule().finish(0, outcome(true, 0, true))).toEqual({
+    next: 3,
+    retries: true,
+    full: true,
+  })
+})
+
+test('without the automatic mode nothing is planned', () => {
+  const schedule = new CollectionSchedule(HOUR)
+  expect(schedule.finish(0, outcome(true, 1))).toEqual({})
+  expect([schedule.setAutomatic(true), schedule.setAutomatic(true)]).toEqual([true, false])
+  schedule.finish(0, outcome(true))
+  expect([HOUR - 1001, HOUR - 999].map((now) => schedule.fullDue(now))).toEqual([false, true])
+  schedule.reset()
+  expect([schedule.automatic, schedule.fullDue(0)]).toEqual([false, true])
+})
+
+test('after the clock was set back all stores are collected within the hour', () => {
+  const { schedule, finish } = automaticSchedule()
+  finish(600, outcome(true))
+  expect(schedule.fullDue(60 * MINUTE)).toBe(true)
+  expect(finish(61, outcome(false)).next).toBe(121)
+})
+
+test.each<[Parameters<typeof storeCollectionFailed>[0], boolean]>([
+  [{ state: 'error' }, true],
+  [{ state: 'logged-out' }, false],
+  [{ state: 'ok', ownerclan: { state: 'error', message: '502 Bad Gateway' } }, true],
+  [{ state: 'ok', ownerclan: { state: 'error', message: '아이디·비밀번호를 확인하세요.' } }, false],
+  [{ state: 'ok', ownerclan: { state: 'error', message: '401 UNAUTHENTICATED' } }, false],
+  [{ state: 'ok', ownerclan: { state: 'ok' } }, false],
+])('%j is worth another try: %s', (store, worthIt) => expect(storeCollectionFailed(store)).toBe(worthIt))
+
+test.each([
+  [0, 3],
+  [10, 13],
+  [600, undefined],
+])('with the network back after %i s it connects once, after %s s', async (back, expected) => {
+  const clock = fakeClock()
+  const start = clock.now()
+  const connected: number[] = []
+  const recovery = new WakeRecovery({
+    clock,
+    online: () => clock.now() - start >= back * 1000,
+    reconnect: () => connected.push((clock.now() - start) / 1000),
+  })
+  const both = Promise.all([recovery.trigger(), recovery.trigger()])
+  await clock.advance(130_000)
+  await both
+  expect(connected).toEqual(expected === undefined ? [] : [expected])
+  expect(clock.pending()).toBe(0)
+})
