@@ -4,18 +4,18 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AuthToken } from './auth-token'
 import { CredentialStore } from './credential-store'
-import { fakeKeyStore } from './fake-key-store'
+import { FakeKeyStore } from './fake-key-store'
 import { ownerclanTokenFile } from './ownerclan-token-file'
 
 let folder: string
-let keyStore: ReturnType<typeof fakeKeyStore>
+let keyStore: FakeKeyStore
 let time = 1_700_000_000_000
 const now = () => time++
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovela-secrets-'))
-  keyStore = fakeKeyStore()
+  keyStore = new FakeKeyStore()
   warn.mockClear()
 })
 afterEach(() => rmSync(folder, { recursive: true, force: true }))

@@ -11,3 +11,35 @@ export interface AutomationLeaseSnapshot {
   lastConfirmedAt: number
   vacant: boolean
 }
+
+/** What an installed copy tells the backend of itself. */
+export interface AppInfo {
+  installId: string
+  appVersion: string
+  packaged: boolean
+  platform: string
+  osName: string
+  osVersion: string
+  arch: string
+  startedAt: number
+  /** This build carries out the commands that come with a heartbeat. */
+  commands: boolean
+}
+
+/** Something that the maker asks of this copy. */
+export interface AppCommand {
+  commandId: string
+  /** `error-report`, `update`, or one that this build does not know. */
+  type: string
+  message?: string
+}
+
+/** The backend's answer to a claim or a heartbeat. Without an owner's device nobody holds the lease. */
+export interface AutomationLeaseReply {
+  /** The calling computer holds it. */
+  owner: boolean
+  ownerDeviceId?: string
+  ownerLabel?: string
+  heartbeatAt?: number
+  commands?: AppCommand[]
+}

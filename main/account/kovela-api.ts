@@ -1,0 +1,317 @@
+import { isRecord } from '../../shared/account/per-store'
+import type {
+  SharedSettings,
+  SharedSettingsDocument,
+  SharedSettingsPatch,
+} from '../../shared/account/shared-settings'
+import type {
+  Store,
+  StoreConvertRequest,
+  StoreConvertResult,
+  StoreCreateRequest,
+  StoreSettingsView,
+} from '../../shared/account/store-record'
+import { creationBody, settingsPatch, settingsView } from '../../shared/account/store-wire'
+import type { KovelaUser } from '../../shared/account/user'
+import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
+import type { ServerNotification } from '../../shared/notices/server-notification'
+import {
+  KovelaApiError,
+  KovelaRequest,
+  type KovelaRequestDeps,
+  type Method,
+  type RequestOptions,
+  unreadableAnswer,
+} from './kovela-request'
+
+/** Quitting waits for it. */
+const RELEASE_TIMEOUT_MS = 3_000
+const REPORT_TIMEOUT_MS = 30_000
+const LLM_TIMEOUT_MS = 120_000
+
+export interface Page<Item> {
+  items: Item[]
+  cursor?: string | null
+  hasMore?: boolean
+}
+
+/** The backend's calls, one function each. All reject with a `KovelaApiError`. */
+export class KovelaApi {
+  readonly #request: KovelaRequest
+  readonly #deps: KovelaRequestDeps
+  readonly onSessionExpired: KovelaRequest['onSessionExpired']
+
+  constructor(deps: KovelaRequestDeps) {
+    this.#deps = deps
+    this.#request = new KovelaRequest(deps)
+    this.onSessionExpired = (renew) => this.#request.onSessionExpired(renew)
+  }
+
+  /** With `wanted` the answer is left unused when it comes too late to matter. */
+  signIn(email: string, password: string, wanted?: () => boolean): Promise<KovelaUser> {
+    return this.#enter('/user/sign-in', { email, password }, wanted)
+  }
+
+  signUp(input: { email: string; password: string; name: string; phoneNumber: string }): Promise<KovelaUser> {
+    return this.#enter('/user/sign-up', input)
+  }
+
+  /** The user of the kept token; undefined when there is none that still holds. */
+  async restore(): Promise<KovelaUser | undefined> {
+    const { token } = this.#deps
+    await token.ready
+    const used = token.loadToken()
+    if (used === undefined) return undefined
+    try {
+      return await this.profile()
+    } catch (error) {
+      if (!isSessionRefused(error)) throw error
+      this.#forget(used)
+      return undefined
+    }
+  }
+
+  /** Ends the session on this computer, whatever the backend says. */
+  async signOut() {
+    const used = this.#deps.token.loadToken()
+    try {
+      await this.#request.send('POST', '/user/sign-out', { sessionless: true })
+    } catch {
+      // The token is not used again; the backend lets it run out.
+    }
+    this.#forget(used)
+  }
+
+  profile() {
+    return this.#ask<KovelaUser>('GET', '/user/me')
+  }
+
+  updateProfile(patch: { name?: string; phoneNumber?: string }) {
+    return this.#ask<KovelaUser>('PATCH', '/user/me', { body: patch })
+  }
+
+  changePassword(body: { currentPassword: string; newPassword: string }) {
+    return this.#tell('PUT', '/user/me/password', { body })
+  }
+
+  /** Nobody waits for it, and nobody hears of its failure. */
+  visit() {
+    this.#request.send('POST', '/user/visit').catch(() => {})
+  }
+
+  /** All stores of the account in the backend's order; never a part of them. */
+  async listStores(): Promise<Store[]> {
+    const stores: Store[] = []
+    const seen = new Set<string>()
+    let cursor: string | null | undefined
+    do {
+      const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
+      // Each page names the next one.
+      // oxlint-disable-next-line no-await-in-loop
+      const page = await this.#ask<Page<Store>>('GET', `/stores?limit=100${next}`)
+      if (!Array.isArray(page.items)) throw unreadableAnswer()
+      stores.push(...page.items)
+      cursor = page.cursor
+      if (cursor && seen.has(cursor)) throw unreadableAnswer()
+      if (cursor) seen.add(cursor)
+    } while (cursor)
+    return stores
+  }
+
+  /** With the supplier account's password: not for the page. */
+  getStore(storeId: string) {
+    return this.#ask<Store>('GET', `/stores/${encodeURIComponent(storeId)}`)
+  }
+
+  async getStoreSettings(storeId: string): Promise<StoreSettingsView> {
+    return settingsView(await this.getStore(storeId))
+  }
+
+  async saveStoreSettings(storeId: string, patch: Record<string, unknown>): Promise<StoreSettingsView> {
+    const body = settingsPatch(patch)
+    return settingsView(await this.#ask<Store>('PATCH', `/stores/${encodeURIComponent(storeId)}`, { body }))
+  }
+
+  async createStore(input: StoreCreateRequest): Promise<StoreSettingsView> {
+    return settingsView(await this.#ask<Store>('POST', '/stores', { body: creationBody(input) }))
+  }
+
+  deleteStore(storeId: string) {
+    return this.#tell('DELETE', `/stores/${encodeURIComponent(storeId)}`)
+  }
+
+  convertStore(storeId: string, body: StoreConvertRequest) {
+    return this.#ask<StoreConvertResult>('POST', `/stores/${encodeURIComponent(storeId)}/convert`, { body })
+  }
+
+  registerOwnerclanPartner(storeId: string) {
+    return this.#ask<{ status: string }>('POST', `/stores/${encodeURIComponent(storeId)}/ownerclan/partner`)
+  }
+
+  getAppSettings() {
+    return this.#ask<SharedSettingsDocument>('GET', '/app-settings')
+  }
+
+  patchAppSettings(patch: SharedSettingsPatch) {
+    return this.#ask<SharedSettingsDocument>('PATCH', '/app-settings', { body: { patch } })
+  }
+
+  seedAppSettings(settings: SharedSettings) {
+    return this.#ask<{ seeded: boolean; document: SharedSettingsDocument }>('POST', '/app-settings/seed', {
+      body: { settings },
+    })
+  }
+
+  claimAutomationLease(deviceId: string, label: string, app?: AppInfo) {
+    return this.#ask<AutomationLeaseReply>('POST', '/automation/claim', { body: { deviceId, label, app } })
+  }
+
+  /** Without `takeover` it only tells who does the automatic work, also when nobody does. */
+  heartbeatAutomationLease(deviceId: string, label: string, takeover = true, app?: AppInfo) {
+    return this.#ask<AutomationLeaseReply>('POST', '/automation/heartbeat', {
+      body: { deviceId, label, ...(!takeover && { takeover }), app },
+    })
+  }
+
+  releaseAutomationLease(deviceId: string) {
+    return this.#tell('POST', '/automation/release', {
+      body: { deviceId },
+      timeoutMs: RELEASE_TIMEOUT_MS,
+    })
+  }
+
+  postAppCommandResult(commandId: string, body: { installId: string; ok: boolean; result: string }) {
+    return this.#tell('POST', `/automation/commands/${encodeURIComponent(commandId)}/result`, { body })
+  }
+
+  getNotifications({ since, until, cursor }: { since: number; until: number; cursor?: string }) {
+    const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
+    const route = `/notifications?since=${since}&until=${until}&limit=500${next}`
+    return this.#ask<Page<ServerNotification>>('GET', route)
+  }
+
+  postDiagnosticReport(report: object) {
+    return this.#tell('POST', '/diagnostics/reports', { body: report })
+  }
+
+  createErrorReport(payload: object) {
+    return this.#ask<{ reportId: string }>('POST', '/error-reports', {
+      body: payload,
+      timeoutMs: REPORT_TIMEOUT_MS,
+    })
+  }
+
+  /** `data`: a JPEG in base64. */
+  uploadErrorReportScreenshot(reportId: string, data: string) {
+    return this.#upload(reportId, 'screenshot', data)
+  }
+
+  uploadErrorReportReferenceImage(reportId: string, data: string) {
+    return this.#upload(reportId, 'reference-image', data)
+  }
+
+  listErrorReports(cursor?: string) {
+    const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
+    return this.#ask<Page<{ reportId: string }>>('GET', `/error-reports?limit=20${next}`)
+  }
+
+  getErrorReport(reportId: string) {
+    return this.#ask<{ reportId: string }>('GET', `/error-reports/${encodeURIComponent(reportId)}`)
+  }
+
+  postErrorReportMessage(reportId: string, body: string) {
+    return this.#ask<{ reportId: string }>(
+      'POST',
+      `/error-reports/${encodeURIComponent(reportId)}/messages`,
+      {
+        body: { body },
+      },
+    )
+  }
+
+  postStockReport(observation: object) {
+    return this.#tell('POST', '/stock-reports', { body: observation })
+  }
+
+  getKakaoStatus() {
+    return this.#ask<{ available: boolean }>('GET', '/kakao/status')
+  }
+
+  postKakaoOrderEvent(event: object) {
+    return this.#ask<{ sent: boolean; skipped?: string }>('POST', '/kakao/order-events', { body: event })
+  }
+
+  /** At most 100 at a time, as for `productsByIds`. */
+  randomProducts(count: number) {
+    return this.#ask<{ items: unknown[] }>('GET', `/products/random?count=${count}`)
+  }
+
+  /** Products that the backend does not know are missing in the answer. */
+  productsByIds(ids: readonly string[]) {
+    return this.#ask<{ items: unknown[] }>('GET', `/products?${new URLSearchParams({ ids: ids.join(',') })}`)
+  }
+
+  forbiddenWords() {
+    return this.#ask<{ words: string[] }>('GET', '/products/forbidden-words')
+  }
+
+  createProduct(body: { product: object }) {
+    return this.#tell('POST', '/products', { body })
+  }
+
+  suspendedProduct(productId: string, body: object = {}) {
+    return this.#tell('POST', `/products/${encodeURIComponent(productId)}/suspended`, { body })
+  }
+
+  llmChat(body: { systemPrompt: string; userContent: string; temperature?: number }) {
+    return this.#ask<{ result: unknown }>('POST', '/llm/chat', { body, timeoutMs: LLM_TIMEOUT_MS })
+  }
+
+  searchConfig() {
+    return this.#ask<{ host: string; manutagIndex: string; key: string }>('GET', '/config/search')
+  }
+
+  /** Every answer is a record. What it holds is examined where it is used. */
+  async #ask<Answer extends object>(
+    method: Method,
+    route: string,
+    options?: RequestOptions,
+  ): Promise<Answer> {
+    const answer = await this.#request.send(method, route, options)
+    if (!isRecord(answer)) throw unreadableAnswer()
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the backend is the maker's own
+    return answer as Answer
+  }
+
+  async #tell(method: Method, route: string, options?: RequestOptions): Promise<void> {
+    await this.#request.send(method, route, options)
+  }
+
+  async #enter(route: string, body: object, wanted = () => true): Promise<KovelaUser> {
+    const { token, user } = await this.#ask<{ token?: unknown; user?: KovelaUser }>('POST', route, {
+      body,
+      sessionless: true,
+    })
+    if (typeof token !== 'string' || token === '' || !isRecord(user)) throw unreadableAnswer()
+    if (wanted()) this.#deps.token.saveToken(token)
+    return user
+  }
+
+  #upload(reportId: string, kind: string, data: string) {
+    return this.#tell('PUT', `/error-reports/${encodeURIComponent(reportId)}/${kind}`, {
+      body: { contentType: 'image/jpeg', data },
+      timeoutMs: REPORT_TIMEOUT_MS,
+    })
+  }
+
+  /** Somebody may have signed in anew meanwhile. */
+  #forget(used: string | undefined) {
+    const { token } = this.#deps
+    if (token.loadToken() === used) token.deleteToken()
+  }
+}
+
+const isSessionRefused = (error: unknown) =>
+  error instanceof KovelaApiError &&
+  error.status === 401 &&
+  (error.code === 'SESSION_INVALID' || error.code === 'SESSION_REQUIRED')

@@ -1,0 +1,142 @@
+import type { Clock } from '../base/clock'
+import { CodedError, codeOf } from '../base/errors'
+import type { HttpAnswer, HttpClient } from '../base/http-client'
+import { diag } from '../diagnostics/diag'
+import type { AuthToken } from './auth-token'
+import { KOVELA_API_BASE } from './config'
+
+export const REQUEST_TIMEOUT_MS = 15_000
+const DETAIL_LENGTH = 120
+
+/** An id that is empty, `.` or `..` would lead to another route, such as from one store to all. */
+const EMPTY_PART = /\/\.{0,2}(?=[/?]|$)/
+
+/** The log recognises it by its name, `code` and `status`. */
+export class KovelaApiError extends CodedError {
+  override readonly publicCode = true
+
+  constructor(
+    /** 0 when no answer came, or none that can be read. */
+    readonly status: number,
+    code: string,
+    message: string,
+    cause?: unknown,
+  ) {
+    super(code, message, { cause })
+  }
+}
+
+export const unreadableAnswer = () => new KovelaApiError(0, 'NETWORK', '서버 응답을 읽을 수 없습니다')
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+export interface RequestOptions {
+  body?: object
+  timeoutMs?: number
+  /** Signing in and out: a lost session is no news then, and must not be renewed. */
+  sessionless?: boolean
+}
+
+export interface KovelaRequestDeps {
+  http: Pick<HttpClient, 'send'>
+  clock: Clock
+  token: AuthToken
+  /** Tells the page that the session has ended for good. */
+  expired: () => void
+}
+
+/** One call to the backend. It is never sent twice: its caller decides what a failure means. */
+export class KovelaRequest {
+  #renewSession: (() => Promise<boolean>) | undefined
+
+  constructor(private readonly deps: KovelaRequestDeps) {}
+
+  /** `renew` answers whether there is nothing to tell the page: the session goes on, or the person ended it. */
+  onSessionExpired(renew: () => Promise<boolean>) {
+    this.#renewSession = renew
+  }
+
+  /** The answer as it came; undefined when it has no content. */
+  async send(method: Method, route: string, options: RequestOptions = {}): Promise<unknown> {
+    if (EMPTY_PART.test(route)) throw new CodedError('INVALID_ID', '올바르지 않은 항목입니다.')
+    const { token } = this.deps
+    await token.ready
+    const used = token.loadToken()
+    const answer = await this.#exchange(method, route, used, options)
+    if (answer.status === 204) return undefined
+    if (answer.status >= 200 && answer.status <= 299) return parsed(answer.text)
+
+    const error = refusalIn(answer)
+    if (error.status === 401 && error.code === 'SESSION_INVALID' && !options.sessionless) {
+      await this.#sessionEnded(used)
+    }
+    throw error
+  }
+
+  async #exchange(
+    method: Method,
+    route: string,
+    token: string | undefined,
+    { body, timeoutMs = REQUEST_TIMEOUT_MS }: RequestOptions,
+  ): Promise<HttpAnswer> {
+    const { http, clock } = this.deps
+    const start = clock.now()
+    const headers = {
+      accept: 'application/json',
+      'content-type': 'application/json',
+      ...(token !== undefined && { authorization: `Bearer ${token}` }),
+    }
+    try {
+      return await http.send(`${KOVELA_API_BASE}${route}`, {
+        method,
+        headers,
+        timeoutMs,
+        ...(body && { body: JSON.stringify(body) }),
+      })
+    } catch (error) {
+      const errorCode = codeOf(error) ?? (error instanceof Error ? error.name : 'UNKNOWN')
+      const detail = error instanceof Error ? error.message.slice(0, DETAIL_LENGTH) : ''
+      diag.log({
+        level: 'info',
+        area: 'kovela',
+        operation: 'api',
+        code: 'NETWORK_FAILED',
+        message: `코벨라 서버 요청 실패 — ${errorCode}${detail && `: ${detail}`}`,
+        http: { method, path: route.split('?')[0] },
+        durationMs: clock.now() - start,
+        errorCode,
+      })
+      throw new KovelaApiError(0, 'NETWORK', '서버에 연결할 수 없습니다', error)
+    }
+  }
+
+  /** A late answer to an old token says nothing about the one that is held by now. */
+  async #sessionEnded(used: string | undefined) {
+    const { token, expired } = this.deps
+    const held = token.loadToken()
+    if (held !== undefined && held !== used) return
+    token.deleteToken()
+    if (!(await this.#renewSession?.())) expired()
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw unreadableAnswer()
+  }
+}
+
+/** The backend's own words count only as a pair. */
+function refusalIn({ status, text }: HttpAnswer): KovelaApiError {
+  try {
+    const { code, message } = Object(JSON.parse(text))
+    if (typeof code === 'string' && typeof message === 'string') {
+      return new KovelaApiError(status, code, message)
+    }
+  } catch {
+    // A page of some server on the way: nothing for the seller to read.
+  }
+  return new KovelaApiError(status, `HTTP_${status}`, `요청에 실패했습니다. (HTTP ${status})`)
+}
