@@ -1,0 +1,35 @@
+import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+
+/** What the shell gives to scripts of an isolated world: the page's own scripts can neither see nor call it. */
+declare const tell: (text: string) => void
+
+const INSTALLED = '__kovelaCenterCapture'
+
+/**
+ * Tells what stands in the fields of a login form, whenever that may have changed or is about to be sent. Runs in an
+ * isolated world, once a document.
+ */
+export function watchLoginForm(forms: readonly CenterLoginForm[]) {
+  if (Reflect.has(globalThis, INSTALLED)) return
+  const form = formAt(forms, location)
+  if (form === undefined) return
+  Reflect.set(globalThis, INSTALLED, true)
+
+  const report = () => {
+    const username = document.querySelector(form.username)
+    const password = document.querySelector(form.password)
+    if (!(username instanceof HTMLInputElement) || !(password instanceof HTMLInputElement)) return
+    tell(JSON.stringify({ username: username.value, password: password.value }))
+  }
+  // Browsers fill fields without an event, so the last look before the form is sent counts too.
+  const happened = (event: Event) => {
+    const typed = event.type === 'input' || event.type === 'change'
+    if (typed && !(event.target instanceof HTMLInputElement)) return
+    if (event instanceof KeyboardEvent && event.key !== 'Enter') return
+    report()
+  }
+  // Ahead of the page's own listeners, which may empty the fields.
+  for (const type of ['input', 'change', 'submit', 'keydown', 'click']) {
+    document.addEventListener(type, happened, { capture: true })
+  }
+}

@@ -1,0 +1,48 @@
+import type {
+  CenterCredential,
+  NaverLoginMethod,
+  SmartstoreCredential,
+} from '../../shared/account/center-credential'
+import type { AppSettings } from '../../shared/account/settings-record'
+import { autoLoginEnabled } from '../../shared/account/store-switches'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { CredentialStore } from '../account/credential-store'
+
+/** The saved seller-center logins of one marketplace, by store. */
+export interface CredentialSlot {
+  read(storeId: string): SmartstoreCredential | undefined
+  /** The method counts for Naver only. */
+  save(storeId: string, login: CenterCredential, method?: NaverLoginMethod): void
+  clear(storeId: string): void
+}
+
+export const credentialSlots = (store: CredentialStore): Record<MarketplaceType, CredentialSlot> => ({
+  naver: {
+    read: (storeId) => store.getSmartstoreCredential(storeId),
+    save: (storeId, { username, password }, method) =>
+      store.saveSmartstoreCredential(storeId, username, password, method),
+    clear: (storeId) => store.clearSmartstoreCredential(storeId),
+  },
+  toss: {
+    read: (storeId) => store.getTossCredential(storeId),
+    save: (storeId, { username, password }) => store.saveTossCredential(storeId, username, password),
+    clear: (storeId) => store.clearTossCredential(storeId),
+  },
+  st11: {
+    read: (storeId) => store.getSt11Credential(storeId),
+    save: (storeId, { username, password }) => store.saveSt11Credential(storeId, username, password),
+    clear: (storeId) => store.clearSt11Credential(storeId),
+  },
+})
+
+/** Whether the store can be logged in without a person. A Naver login needs to know on which form. */
+export function autoLoginReady(
+  slots: Record<MarketplaceType, CredentialSlot>,
+  settings: AppSettings,
+  market: MarketplaceType,
+  storeId: string,
+): boolean {
+  if (!autoLoginEnabled(settings, storeId)) return false
+  const saved = slots[market].read(storeId)
+  return saved !== undefined && (market !== 'naver' || saved.method !== undefined)
+}

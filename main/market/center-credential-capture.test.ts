@@ -1,0 +1,90 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ChromiumProcess } from '../../platform/chromium/browser-process'
+import { holdTemporary } from '../../platform/chromium/temporary-session'
+import { until } from '../../platform/chromium/test-ground'
+import { Windows } from '../../platform/chromium/windows'
+import type { WebPage } from '../../platform/shell'
+import { type Ground, startGround } from '../../stand-ins/ground'
+import { standInSmartstore } from '../../stand-ins/smartstore'
+import { CenterCredentialCapture } from './center-credential-capture'
+
+const host = 'nid.naver.com'
+const forms = [{ host, path: '/nidlogin.login', username: '#id, input[name="id"]', password: '#pw' }]
+
+let folder: string
+let ground: Ground
+let browser: ChromiumProcess
+let windows: Windows
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'credential-capture-'))
+  ground = await startGround(standInSmartstore().sites)
+  browser = new ChromiumProcess({ folder, windowClass: 'credential-capture', standIns: ground.address })
+  windows = new Windows({ process: browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
+})
+afterAll(async () => {
+  await browser.close()
+  await ground.stop()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+async function openWatched(path: string) {
+  const page = await windows.openHidden('test')
+  const capture = new CenterCredentialCapture(forms)
+  capture.attach(page)
+  await page.load(`https://${host}${path}`)
+  return { page, capture }
+}
+const watched = (page: WebPage) =>
+  until(() => page.runIsolated('login-form', "'__kovelaCenterCapture' in globalThis"))
+/** As a browser fills a field: without an event. */
+const fill = (page: WebPage, id: string, text: string) =>
+  page.run(`document.getElementById('${id}').value = ${JSON.stringify(text)}; 0`)
+const happen = (page: WebPage, id: string, event: string) =>
+  page.run(`document.getElementById('${id}').dispatchEvent(new ${event}); 0`)
+
+test('learns what stands in the form, and the page can neither read nor forge what is told', async () => {
+  const { page, capture } = await openWatched('/nidlogin.login')
+  await watched(page)
+  await page.run(`
+    globalThis.seen = []
+    for (const name of ['debug', 'log', 'info']) console[name] = (...texts) => seen.push(...texts)
+    JSON.stringify = (value) => (seen.push(value), '{"username":"forged","password":"forged"}')
+    document.getElementById('log.login').onclick = (event) => {
+      event.preventDefault()
+      document.getElementById('pw').value = ''
+    }
+    0`)
+
+  await fill(page, 'id', 'hana_market')
+  await happen(page, 'id', "Event('input', { bubbles: true })")
+  await until(() => capture.latest()?.username === 'hana_market')
+  await fill(page, 'pw', ' secret 1! ')
+  await happen(page, 'pw', "KeyboardEvent('keydown', { key: 'a', bubbles: true })")
+  expect(capture.latest()?.password).toBe('')
+  await happen(page, 'log.login', "MouseEvent('click', { bubbles: true, cancelable: true })")
+  await until(() => capture.latest()?.password !== '')
+  expect(capture.latest()).toEqual({ username: 'hana_market', password: ' secret 1! ' })
+  expect(await page.run("[seen.length, typeof tell, '__kovelaCenterCapture' in globalThis]")).toEqual([
+    0,
+    'undefined',
+    false,
+  ])
+  page.destroy()
+})
+
+test('believes no other page of the window, and watches each new document of the login', async () => {
+  const { page, capture } = await openWatched('/oauth2.0/authorize')
+  await page.runIsolated('login-form', `tell('{"username":"elsewhere","password":"x"}')`)
+  for (const username of ['first', 'second']) {
+    await page.load(`https://${host}/nidlogin.login`)
+    await watched(page)
+    if (username === 'first') expect(capture.latest()).toBeUndefined()
+    await fill(page, 'id', username)
+    await happen(page, 'id', "KeyboardEvent('keydown', { key: 'Enter', bubbles: true })")
+    await until(() => capture.latest()?.username === username)
+  }
+  page.destroy()
+})

@@ -1,0 +1,92 @@
+import {
+  type CenterCredential,
+  type NaverLoginMethod,
+  credentialToSave,
+} from '../../shared/account/center-credential'
+import { type MarketplaceType, marketAreas } from '../../shared/market/marketplace'
+import type { CredentialStore } from '../account/credential-store'
+import type { Clock } from '../base/clock'
+import { codeOf } from '../base/errors'
+import { diag } from '../diagnostics/diag'
+import { credentialSlots } from './center-accounts'
+
+interface CenterCredentialsDeps {
+  clock: Pick<Clock, 'now'>
+  credentials: CredentialStore
+  /** The seller's setting. Without it the login method is still kept. */
+  autoSave: () => boolean
+}
+
+interface Stashed {
+  credential?: CenterCredential
+  method?: NaverLoginMethod
+  expiresAt: number
+}
+
+export const STASH_TTL_MS = 30 * 60_000
+
+/**
+ * Keeps the accounts that persons logged in with, for the next login of the same store. No failure here changes how a
+ * login ends.
+ */
+export class CenterCredentials {
+  /** Of logins whose store is about to be added, by marketplace and account slot. Never on the disk. */
+  readonly #stash = new Map<string, Stashed>()
+
+  constructor(private readonly deps: CenterCredentialsDeps) {}
+
+  /** After a login that the center has confirmed. */
+  saveCenterCredential(
+    market: MarketplaceType,
+    storeId: string,
+    captured?: CenterCredential,
+    method?: NaverLoginMethod,
+  ) {
+    const { credentials, autoSave } = this.deps
+    const log = logOf(market, storeId)
+    try {
+      const slot = credentialSlots(credentials)[market]
+      const saved = slot.read(storeId)
+      const credential = credentialToSave(autoSave(), captured, saved)
+      if (credential !== undefined) {
+        slot.save(storeId, credential, method)
+        log('info', 'CENTER_CREDENTIAL_SAVED', '센터 로그인 계정을 자동입력으로 저장했습니다.')
+      } else if (market === 'naver' && method !== undefined) {
+        credentials.saveSmartstoreLoginMethod(storeId, method)
+      }
+    } catch (error) {
+      const code =
+        codeOf(error) === 'ENCRYPTION_UNAVAILABLE'
+          ? 'CENTER_CREDENTIAL_NO_ENCRYPTION'
+          : 'CENTER_CREDENTIAL_SAVE_FAILED'
+      log('warn', code, '센터 로그인 계정을 자동입력으로 저장하지 못했습니다.')
+    }
+  }
+
+  /** After a login to an account whose store is not added yet. */
+  stashCenterCredential(
+    market: MarketplaceType,
+    slotKey: string,
+    captured?: CenterCredential,
+    method?: NaverLoginMethod,
+  ) {
+    const credential = credentialToSave(this.deps.autoSave(), captured)
+    if (credential === undefined && method === undefined) return
+    const expiresAt = this.deps.clock.now() + STASH_TTL_MS
+    this.#stash.set(`${market}:${slotKey}`, { credential, method, expiresAt })
+  }
+
+  /** The store of that login has been added. */
+  saveStashedCenterCredential(market: MarketplaceType, slotKey: string, storeId: string) {
+    const key = `${market}:${slotKey}`
+    const stashed = this.#stash.get(key)
+    this.#stash.delete(key)
+    if (stashed === undefined) return
+    const fresh = stashed.expiresAt > this.deps.clock.now()
+    this.saveCenterCredential(market, storeId, fresh ? stashed.credential : undefined, stashed.method)
+  }
+}
+
+const logOf =
+  (market: MarketplaceType, storeId: string) => (level: 'info' | 'warn', code: string, message: string) =>
+    diag.log({ level, area: marketAreas[market], operation: 'login', code, message, storeId })
