@@ -76,7 +76,7 @@ export const systemClock: Clock = clockOf({
 
 export class DeadlineError extends CodedError {
   constructor(milliseconds: number) {
-    super('DEADLINE', `No answer within ${milliseconds} ms`, { cls: 'network' })
+    super('DEADLINE', `No answer within ${milliseconds} ms`, { cls: 'upstream' })
   }
 }
 
