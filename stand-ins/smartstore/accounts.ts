@@ -1,4 +1,4 @@
-import { type NaverLogin, doriNaver, hanaNaver, saeromNaver, storeToAdd, stores } from '../seed'
+import { type NaverLogin, doriNaver, hanaNaver, saeromNaver, storeToAdd, stores, webStore } from '../seed'
 
 /** A store in the seller center, as `/api/login/channels` lists it. */
 export interface Channel {
@@ -52,7 +52,14 @@ export function seededAccounts(): Account[] {
         }),
       ],
     },
-    { ...doriNaver, mode: 'ok', channels: [channel(3, home.naverAccountId, home.title)] },
+    {
+      ...doriNaver,
+      mode: 'ok',
+      channels: [
+        channel(3, home.naverAccountId, home.title),
+        channel(5, webStore.naverAccountId, webStore.title),
+      ],
+    },
     { ...saeromNaver, mode: 'ok', channels: [channel(4, storeToAdd.naverAccountId, storeToAdd.title)] },
   ]
 }

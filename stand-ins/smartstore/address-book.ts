@@ -137,5 +137,4 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
     const asked = call.query.query
     return json(places.filter(({ road, parcel }) => road === asked || parcel === asked).map(addressInfo))
   })
-  return books
 }

@@ -3,9 +3,18 @@ import { type LoginMode, seededAccounts } from './accounts'
 import { addressBook } from './address-book'
 import { centerLogin } from './center-login'
 import { commerceLogin } from './commerce-login'
-import { CENTER_HOST } from './hosts'
+import { CENTER_HOST, NAVER_PARENT } from './hosts'
+import { Questions } from './inquiries/question'
+import { inquiryRoutes } from './inquiries/routes'
 import { naverLogin } from './naver-login'
+import { executions, orderActions } from './orders/actions'
+import { dashboardRoutes } from './orders/dashboards'
+import { orderEvents } from './orders/events'
+import { orderLists } from './orders/lists'
+import { OrderBook } from './orders/order-book'
+import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
+import { shops } from './shops'
 import { Sources } from './sources'
 
 /**
@@ -29,7 +38,20 @@ export function standInSmartstore() {
     }),
   })
   const pages = centerLogin(center, sessions, sources)
-  const books = addressBook(center, accounts)
+  addressBook(center, accounts)
+
+  const orders = new OrderBook(new Map(shops.map(({ accountId, goods }) => [accountId, goods])))
+  const questions = new Questions(orders)
+  for (const shop of shops) {
+    orders.addMonth(shop.accountId, shop.orders)
+    questions.addWeek(shop.accountId)
+  }
+  orderLists(center, orders)
+  orderActions(center, orders)
+  dashboardRoutes(center, orders, new Map(shops.map(({ accountId, products }) => [accountId, products])))
+  inquiryRoutes(center, questions)
+  salesRoutes(center, orders)
+  orderEvents(center, orders)
 
   const account = (naverId: string) => {
     const found = accounts.find((other) => other.naverId === naverId)
@@ -42,6 +64,11 @@ export function standInSmartstore() {
     fields: ['naverId'],
     run: ({ naverId = '' }) => sessions.logOut(account(naverId)),
   })
+  center.event('center-session-ends', {
+    title: 'The center forgets its sessions; the browser stays logged in',
+    fields: ['naverId'],
+    run: ({ naverId = '' }) => sessions.endWork(account(naverId)),
+  })
   center.event('login-mode', {
     title: 'The next logins meet: ok, two-factor, captcha or wrong-password',
     fields: ['naverId', 'mode'],
@@ -51,6 +78,13 @@ export function standInSmartstore() {
       if (!known) throw new Error(`no login mode is called ${mode}`)
       account(naverId).mode = known
     },
+  })
+
+  center.event('buyer-asks', {
+    title: 'A buyer asks (kind: product or customer)',
+    fields: ['accountId', 'kind'],
+    run: ({ accountId, kind }) =>
+      questions.ask(accountId || orders.accountIds[0] || '', kind === 'product' ? kind : 'customer').title,
   })
 
   let letIn = () => {}
@@ -70,11 +104,17 @@ export function standInSmartstore() {
   return {
     sites: [center, commerceLogin(accounts, sessions), naverLogin(accounts, sessions)],
     center,
-    accounts,
     account,
-    sessions,
+    /** The cookie of a browser that has logged in: whoever sets it needs no login page. */
+    logIn: (naverId: string) => {
+      const [pair = ''] = sessions.logInAccount(account(naverId)).split(';')
+      const [name = '', value = ''] = pair.split('=')
+      return { name, value, domain: NAVER_PARENT }
+    },
     sources,
     pages,
-    books,
+    orders,
+    questions,
+    executions: (productOrderNo: string) => executions(center, productOrderNo),
   }
 }

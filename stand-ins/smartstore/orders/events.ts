@@ -1,0 +1,66 @@
+import type { Site } from '../../ground'
+import type { Visitor } from '../sessions'
+import { type Order, claim, goOn, reject } from './order'
+import type { OrderBook } from './order-book'
+
+/** What buyers, couriers and the marketplace do while somebody watches. */
+export function orderEvents(center: Site<Visitor>, book: OrderBook) {
+  const orders = () => book.accountIds.flatMap((accountId) => book.of(accountId))
+
+  /** The order named, or the newest one that this can happen to. */
+  const change = (
+    name: string,
+    title: string,
+    fits: (order: Order) => boolean,
+    happen: (order: Order) => void,
+  ) =>
+    center.event(name, {
+      title,
+      fields: ['productOrderNo'],
+      run: ({ productOrderNo }) => {
+        const order = orders().find((other) =>
+          productOrderNo ? other.productOrderNo === productOrderNo : fits(other),
+        )
+        if (!order) throw new Error('no order is like that')
+        happen(order)
+        const { productOrderNo: number, status, claim: claimStatus, purchase, goods } = order
+        return { productOrderNo: number, orderNo: purchase.orderNo, goods: goods.name, status, claimStatus }
+      },
+    })
+
+  center.event('new-order', {
+    title: 'A buyer orders (accountId: of the store)',
+    fields: ['accountId'],
+    run: ({ accountId }) => book.addPaid(accountId || book.accountIds[0] || '').productOrderNo,
+  })
+  change(
+    'buyer-cancels',
+    'A buyer wants to cancel',
+    (order) => order.status === 'PAYED' && order.claim === undefined,
+    (order) => claim(order, 'CANCEL', Date.now()),
+  )
+  change(
+    'buyer-returns',
+    'A buyer wants to return',
+    (order) => order.status === 'DELIVERED' && order.claim === undefined,
+    (order) => claim(order, 'RETURN', Date.now()),
+  )
+  change(
+    'buyer-exchanges',
+    'A buyer wants to exchange',
+    (order) => order.status === 'DELIVERED' && order.claim === undefined,
+    (order) => claim(order, 'EXCHANGE', Date.now()),
+  )
+  change(
+    'seller-rejects',
+    'The seller rejects a claim in the center',
+    ({ claim: status }) => status?.endsWith('_REQUEST') ?? false,
+    reject,
+  )
+  change(
+    'order-goes-on',
+    'Buyer, courier or marketplace take the next step',
+    (order) => order.claim === 'CANCELING' || order.status === 'DELIVERING',
+    (order) => goOn(order, Date.now()),
+  )
+}

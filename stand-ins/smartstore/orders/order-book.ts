@@ -1,0 +1,83 @@
+import { Dice } from '../../dice'
+import type { Goods } from '../../goods'
+import { koreanDay } from '../../korean-time'
+import { someBuyer, someMemo } from './buyers'
+import { liveMonth } from './month'
+import { type Order, type Purchase, pay } from './order'
+
+const numberOn = (time: number, serial: number) =>
+  `${koreanDay(time).replaceAll('-', '')}${10_000_000 + ((serial * 7919) % 90_000_000)}`
+
+/** All orders of all stores. */
+export class OrderBook {
+  readonly #dice = new Dice(20_270_101)
+  readonly #goods: ReadonlyMap<string, readonly Goods[]>
+  readonly #orders = new Map<string, Map<string, Order>>()
+  #serial = 0
+
+  /** What each store sells, by its account id. */
+  constructor(goods: ReadonlyMap<string, readonly Goods[]>) {
+    this.#goods = goods
+    for (const accountId of goods.keys()) this.#orders.set(accountId, new Map())
+  }
+
+  get accountIds() {
+    return [...this.#orders.keys()]
+  }
+
+  /** Newest first. */
+  of(accountId: string): Order[] {
+    return [...(this.#orders.get(accountId)?.values() ?? [])].toSorted(
+      (a, b) => b.purchase.orderedAt - a.purchase.orderedAt,
+    )
+  }
+
+  find(accountId: string, productOrderNo: unknown) {
+    return this.#orders.get(accountId)?.get(String(productOrderNo))
+  }
+
+  /** Fills a store with so many product orders of the last thirty days; thousands are fine. */
+  addMonth(accountId: string, count: number, now = Date.now()) {
+    let purchase: Purchase | undefined
+    liveMonth(count, now, this.#dice, (orderedAt, together) => {
+      if (!together || !purchase) purchase = this.#purchase(accountId, orderedAt)
+      return this.#add(purchase)
+    })
+  }
+
+  /** A buyer orders and pays. */
+  addPaid(accountId: string, now = Date.now()): Order {
+    const order = this.#add(this.#purchase(accountId, now))
+    pay(order, now)
+    return order
+  }
+
+  #purchase(accountId: string, orderedAt: number): Purchase {
+    this.#serial += 1
+    return {
+      orderNo: numberOn(orderedAt, this.#serial),
+      accountId,
+      buyer: someBuyer(this.#dice),
+      memo: someMemo(this.#dice),
+      deliveryFee: this.#dice.pick([0, 3000, 3000, 3500]),
+      orderedAt,
+    }
+  }
+
+  #add(purchase: Purchase): Order {
+    const orders = this.#orders.get(purchase.accountId)
+    if (!orders) throw new Error(`no store has the account id ${purchase.accountId}`)
+    const goods = this.#dice.pick(this.#goods.get(purchase.accountId) ?? [])
+    this.#serial += 1
+    const order: Order = {
+      productOrderNo: numberOn(purchase.orderedAt, this.#serial),
+      purchase,
+      goods,
+      option: goods.option ? `${goods.option.name}: ${this.#dice.pick(goods.option.values)}` : null,
+      quantity: this.#dice.pick([1, 1, 1, 1, 2, 3]),
+      status: 'PAYMENT_WAITING',
+    }
+    orders.set(order.productOrderNo, order)
+    return order
+  }
+}

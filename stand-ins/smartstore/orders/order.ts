@@ -1,0 +1,139 @@
+import type { Goods } from '../../goods'
+import type { places } from '../places'
+
+export type OrderStatus =
+  | 'PAYMENT_WAITING'
+  | 'PAYED'
+  | 'DELIVERING'
+  | 'DELIVERED'
+  | 'PURCHASE_DECIDED'
+  | 'CANCELED'
+  | 'CANCELED_BY_NOPAYMENT'
+  | 'RETURNED'
+  | 'EXCHANGED'
+
+export type ClaimStatus =
+  | 'CANCEL_REQUEST'
+  | 'CANCELING'
+  | 'CANCEL_DONE'
+  | 'CANCEL_REJECT'
+  | 'RETURN_REQUEST'
+  | 'COLLECTING'
+  | 'COLLECT_DONE'
+  | 'RETURN_DONE'
+  | 'RETURN_REJECT'
+  | 'EXCHANGE_REQUEST'
+  | 'EXCHANGE_DONE'
+  | 'EXCHANGE_REJECT'
+
+export interface Buyer {
+  name: string
+  id: string
+  phone: string
+  place: (typeof places)[number]
+  door: string
+}
+
+/** What one buyer ordered in one go; it is paid and sent together. */
+export interface Purchase {
+  orderNo: string
+  /** The store's account id. */
+  accountId: string
+  buyer: Buyer
+  memo: string | null
+  /** For the whole parcel. */
+  deliveryFee: number
+  orderedAt: number
+}
+
+/** One product of a purchase: what the center calls a product order. */
+export interface Order {
+  productOrderNo: string
+  purchase: Purchase
+  goods: Goods
+  option: string | null
+  quantity: number
+  status: OrderStatus
+  claim?: ClaimStatus
+  claimedAt?: number
+  paidAt?: number
+  /** When the seller confirmed it. */
+  placedAt?: number
+  dueAt?: number
+  dispatchedAt?: number
+  deliveredAt?: number
+  courierCode?: string
+  invoiceNo?: string
+  /** Stored and sent by the marketplace itself: only the center's own pages may confirm it. */
+  arrivalGuaranteed?: boolean
+  /** Only its logistics company may confirm it. */
+  directContract?: boolean
+}
+
+const DAY = 86_400_000
+
+export const isClaimed = ({ claim }: Order) => claim !== undefined && !/(DONE|REJECT)$/.test(claim)
+
+export const canBePlaced = (order: Order) =>
+  order.status === 'PAYED' && order.placedAt === undefined && !isClaimed(order)
+
+export const canBeDispatched = (order: Order) =>
+  order.status === 'PAYED' && order.placedAt !== undefined && !isClaimed(order)
+
+export const canBeCancelled = ({ status, claim }: Order) => status === 'PAYED' && claim === 'CANCEL_REQUEST'
+
+export function pay(order: Order, at: number) {
+  order.status = 'PAYED'
+  order.paidAt = at
+  order.dueAt = at + 3 * DAY
+}
+
+export function dispatch(order: Order, courierCode: string, invoiceNo: string, at: number) {
+  order.status = 'DELIVERING'
+  order.courierCode = courierCode
+  order.invoiceNo = invoiceNo
+  order.dispatchedAt = at
+}
+
+export function claim(order: Order, kind: 'CANCEL' | 'RETURN' | 'EXCHANGE', at: number) {
+  const sent = order.status === 'DELIVERING' || order.status === 'DELIVERED'
+  if (isClaimed(order) || (kind === 'CANCEL' ? order.status !== 'PAYED' : !sent)) {
+    throw new Error(`a buyer cannot ask for ${kind} of ${order.productOrderNo}, which is ${order.status}`)
+  }
+  order.claim = `${kind}_REQUEST`
+  order.claimedAt = at
+}
+
+const rejections: { [claim in ClaimStatus]?: ClaimStatus } = {
+  CANCEL_REQUEST: 'CANCEL_REJECT',
+  RETURN_REQUEST: 'RETURN_REJECT',
+  EXCHANGE_REQUEST: 'EXCHANGE_REJECT',
+}
+
+export function reject(order: Order) {
+  const rejected = order.claim && rejections[order.claim]
+  if (!rejected) throw new Error(`${order.productOrderNo} has no request to reject`)
+  order.claim = rejected
+}
+
+const claimSteps: { [claim in ClaimStatus]?: [next: ClaimStatus, status?: OrderStatus] } = {
+  CANCELING: ['CANCEL_DONE', 'CANCELED'],
+  RETURN_REQUEST: ['COLLECTING'],
+  COLLECTING: ['COLLECT_DONE'],
+  COLLECT_DONE: ['RETURN_DONE', 'RETURNED'],
+  EXCHANGE_REQUEST: ['EXCHANGE_DONE', 'EXCHANGED'],
+}
+
+/** What buyer, courier and marketplace do next; an order that waits for the seller stays as it is. */
+export function goOn(order: Order, at: number) {
+  const step = order.claim && claimSteps[order.claim]
+  if (step) {
+    const [next, status = order.status] = step
+    order.claim = next
+    order.status = status
+  } else if (order.status === 'PAYMENT_WAITING') pay(order, at)
+  else if (order.status === 'DELIVERING') {
+    order.status = 'DELIVERED'
+    order.deliveredAt = at
+  } else if (order.status === 'DELIVERED') order.status = 'PURCHASE_DECIDED'
+}

@@ -1,0 +1,98 @@
+import { centerCouriers } from '../../../shared/orders/center-couriers'
+import type { Order } from './order'
+
+const words = (text: string) => new Set(text.trim().split(/\s+/))
+
+/** All that can be asked of an element of the order list. */
+export const orderFields = words(`
+  orderDateTime orderMemberName orderNo productNo productUrl productOrderNo productOptionContents
+  standardGroupProductOptions receiverName productOrderStatus orderMemberId claimStatus orderQuantity
+  productName subscriptionPeriodCount subscriptionRound fulfillmentCompanyName deliveryAttributeText
+  claimNo quantityClaimYn
+`)
+
+/** And of the delivery list. */
+export const deliveryFields = words(`
+  returnCareTarget branchId merchantChannelNo deliveryFeeClass deliveryInvoiceNo orderQuantity productName
+  payDateTime deliveryDateTime deliveryFeeRatingClass productOrderMemo orderMemberId
+  remoteAreaCostChargeAmt payLocationType totalDiscountAmt orderNo payMeansClass productClass
+  oneYearOrderAmt saleChannelType oneYearOrderCount deliveryCompanyName sellerProductManagementCode grade
+  orderMemberTelNo deliveryFeeAmt claimNo deliveryMethod deliveryMethodPay biztalkAccountId giftName
+  receiverTelNo2 productPayAmt receiverTelNo1 sixMonthOrderAmt orderStatus productUnitPrice
+  waybillPrintDateTime threeMonthOrderCount orderMemberName productOrderNo deliveryCompanyCode
+  productOptionContents standardGroupProductOptions dispatchDueDateTime knowledgeShoppingCommissionAmt
+  productOptionAmt productNo individualCustomUniqueCode orderDateTime placingOrderDateTime inflowPath
+  receiverName settlementExpectAmt deliveryNo threeMonthOrderAmt sellerDiscountAmt deliveryFeeDiscountAmt
+  dispatchDateTime sixMonthOrderCount receiverZipCode payCommissionAmt takingGoodsPlaceAddress
+  syncDateTime productOrderStatus sellerInternalCode2 sellerOptionManagementCode sellerInternalCode1
+  deliveryBundleGroupSeq productUrl subscriptionRound subscriptionPeriodCount fulfillmentCompanyName
+  receiverIntegratedAddress receiverDisplayBaseAddress receiverDisplayDetailAddress deliveryAttributeText
+  hopeDelivery initTotalDiscountAmt initProductPayAmt quantityClaimYn quantityClaimNo
+  subscriptionHopeDelivery deliveryTagType entryMethodType entryMethodContent pickupLocationType
+  pickupLocationContent deliveryCompanyNameAtOrder membershipsArrivalGuaranteeClaimSupportTarget
+`)
+
+const courierNames = new Map(centerCouriers.map(({ code, name }) => [code, name]))
+
+const digits = (time: number | undefined) => (time === undefined ? null : String(time))
+
+export const paidAmount = ({ goods, quantity }: Order) => goods.price * quantity
+
+const common = (order: Order) => ({
+  orderNo: order.purchase.orderNo,
+  productOrderNo: order.productOrderNo,
+  productNo: order.goods.productNo,
+  productName: order.goods.name,
+  productOptionContents: order.option,
+  orderQuantity: order.quantity,
+  productOrderStatus: order.status,
+  orderMemberName: order.purchase.buyer.name,
+  orderMemberId: `${order.purchase.buyer.id.slice(0, 4)}****`,
+  receiverName: order.purchase.buyer.name,
+  claimNo: order.claim === undefined ? null : `9${order.productOrderNo.slice(1)}`,
+})
+
+/** As the order list shows it: its times are numbers, those of the delivery list are text. */
+export const orderRow = (order: Order): Record<string, unknown> => ({
+  ...common(order),
+  orderDateTime: order.purchase.orderedAt,
+  claimStatus: order.claim ?? null,
+})
+
+export function deliveryRow(order: Order): Record<string, unknown> {
+  const { buyer, memo, deliveryFee, orderNo, orderedAt } = order.purchase
+  const paid = paidAmount(order)
+  const payCommission = -Math.round(paid * 0.0363)
+  const salesCommission = -Math.round(paid * 0.02)
+  return {
+    ...common(order),
+    orderStatus: order.status === 'PAYED' ? 'DISPATCH_WAITING' : order.status,
+    orderDateTime: digits(orderedAt),
+    payDateTime: digits(order.paidAt),
+    placingOrderDateTime: digits(order.placedAt),
+    dispatchDueDateTime: digits(order.dueAt),
+    dispatchDateTime: digits(order.dispatchedAt),
+    deliveryDateTime: digits(order.deliveredAt),
+    productUnitPrice: order.goods.price,
+    productPayAmt: paid,
+    payCommissionAmt: payCommission,
+    knowledgeShoppingCommissionAmt: salesCommission,
+    settlementExpectAmt: paid + payCommission + salesCommission,
+    // The fee of the whole parcel stands on each of its rows.
+    deliveryBundleGroupSeq: Number(orderNo.slice(-9)),
+    deliveryFeeAmt: deliveryFee,
+    deliveryFeeDiscountAmt: 0,
+    deliveryMethod: 'DELIVERY',
+    deliveryCompanyCode: order.courierCode ?? null,
+    deliveryCompanyName: courierNames.get(order.courierCode ?? '') ?? null,
+    deliveryInvoiceNo: order.invoiceNo ?? null,
+    sellerProductManagementCode: order.goods.code,
+    orderMemberTelNo: buyer.phone,
+    receiverTelNo1: buyer.phone,
+    receiverZipCode: buyer.place.zip,
+    receiverIntegratedAddress: `${buyer.place.road} ${buyer.door}`,
+    receiverDisplayBaseAddress: buyer.place.road,
+    receiverDisplayDetailAddress: buyer.door,
+    productOrderMemo: memo,
+  }
+}

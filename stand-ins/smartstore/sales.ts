@@ -1,0 +1,44 @@
+import { type Site, json } from '../ground'
+import { koreanDay } from '../korean-time'
+import { channelOf } from './center-login'
+import type { Order } from './orders/order'
+import type { OrderBook } from './orders/order-book'
+import { paidAmount } from './orders/rows'
+import type { Visitor } from './sessions'
+
+const DAY = 86_400_000
+const LONGEST_DAYS = 60
+
+const sum = (orders: readonly Order[]) => orders.reduce((total, order) => total + paidAmount(order), 0)
+
+/** 판매분석: what was paid up to yesterday. */
+export function salesRoutes(center: Site<Visitor>, book: OrderBook) {
+  center.on('GET /api/v1/seller-insight/store-analytics/filter', (call) => {
+    channelOf(call)
+    return json({ aggregationYmd: koreanDay(call.time - DAY) })
+  })
+
+  center.on('POST /api/v1/seller-insight/store-analytics/metrics/query', (call) => {
+    const { accountId } = channelOf(call)
+    const startDate = String(call.body.startDate)
+    const endDate = String(call.body.endDate)
+    const days = (Date.parse(endDate) - Date.parse(startDate)) / DAY + 1
+    if (!(days >= 1 && days <= LONGEST_DAYS)) {
+      return json({ message: `조회 기간은 최대 ${LONGEST_DAYS}일입니다.` }, 400)
+    }
+    const paid = book.of(accountId).filter(({ paidAt }) => {
+      const day = paidAt === undefined ? '' : koreanDay(paidAt)
+      return day >= startDate && day <= endDate && day < koreanDay(call.time)
+    })
+    const refunded = paid.filter(({ status }) => status === 'CANCELED' || status === 'RETURNED')
+    const total = {
+      dimension: { category1Id: 'ALL' },
+      salesAmount: sum(paid),
+      refundAmount: sum(refunded),
+      netSalesAmount: sum(paid) - sum(refunded),
+      payCount: String(paid.length),
+    }
+    const metrics = paid.length === 0 || call.body.page !== 0 ? [] : [total]
+    return json({ metrics, size: Number(call.body.size), totalCount: paid.length === 0 ? 0 : 1 })
+  })
+}
