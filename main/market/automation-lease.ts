@@ -1,0 +1,203 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  AutomationLeaseReply,
+  AutomationLeaseSnapshot,
+  AutomationStanding,
+} from '../../shared/market/automation-lease'
+import type { Clock } from '../base/clock'
+import { Emitter } from '../base/events'
+
+/** How long one confirmation by the backend lets this computer do automatic work. */
+export const LEASE_LOCAL_VALID_MS = 90_000
+export const HEARTBEAT_INTERVAL_MS = 60_000
+/** Between two questions while somebody waits for the answer. */
+export const LEASE_RETRY_MS = 15_000
+
+export interface AutomationLeaseDeps {
+  clock: Clock
+  /** What the account's other computers call this one. */
+  label: string
+  claim: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
+  heartbeat: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
+  release: (deviceId: string) => Promise<unknown>
+}
+
+type Lease = Omit<AutomationLeaseSnapshot, 'owner'>
+
+const NOTHING_KNOWN: Lease = {
+  isOwner: false,
+  ownerDeviceId: '',
+  ownerLabel: '',
+  heartbeatAt: 0,
+  lastConfirmedAt: 0,
+  vacant: false,
+}
+
+/**
+ * Exactly one computer of an account does the automatic work, so that nothing is bought twice. The backend says which.
+ * Where it has not said so for a while, none does.
+ */
+export class AutomationLeaseManager {
+  /** Each run of the application is a device of its own. */
+  readonly #deviceId = randomUUID()
+  /** From sign-in to sign-out: answers to what was asked in an earlier one are dropped. */
+  #term: AbortController | undefined
+  #heartbeat: Promise<AutomationLeaseSnapshot> | undefined
+  #lease = NOTHING_KNOWN
+  readonly #changed = new Emitter<AutomationLeaseSnapshot>()
+  /** After every answer, also one that has changed nothing. */
+  readonly onChanged = this.#changed.on
+
+  constructor(private readonly deps: AutomationLeaseDeps) {}
+
+  /** Whether this computer may do automatic work now. Asked before each step of it. */
+  automationOwner(): boolean {
+    const age = this.deps.clock.now() - this.#lease.lastConfirmedAt
+    // A confirmation in the future is from before the clock was set back: nobody knows how old it is.
+    return this.#term !== undefined && this.#lease.isOwner && age >= 0 && age < LEASE_LOCAL_VALID_MS
+  }
+
+  standing(): AutomationStanding {
+    if (this.#term === undefined) return 'inactive'
+    if (this.automationOwner()) return 'owner'
+    const { isOwner, ownerDeviceId } = this.#lease
+    const isOther = !isOwner && ownerDeviceId !== '' && ownerDeviceId !== this.#deviceId
+    return isOther ? 'other' : 'unconfirmed'
+  }
+
+  snapshot(): AutomationLeaseSnapshot {
+    const isOwner = this.#lease.isOwner && this.#term !== undefined
+    return { ...this.#lease, isOwner, owner: this.automationOwner() }
+  }
+
+  /** After a sign-in. Without `claim` the lease is only taken where nobody holds it. */
+  async start({ claim = true }: { claim?: boolean } = {}): Promise<AutomationLeaseSnapshot> {
+    if (this.#term === undefined) {
+      const term = new AbortController()
+      this.#term = term
+      this.#lease = NOTHING_KNOWN
+      const beat = () => void this.heartbeat()
+      const stop = this.deps.clock.every(HEARTBEAT_INTERVAL_MS, beat, { background: true })
+      term.signal.addEventListener('abort', stop)
+    }
+    return claim ? this.claim() : this.heartbeat()
+  }
+
+  /** Resolves when the lease is given back, or could not be. */
+  async stop() {
+    const held = this.#lease.isOwner
+    this.#term?.abort()
+    this.#term = undefined
+    this.#heartbeat = undefined
+    this.#set({ isOwner: false, lastConfirmedAt: 0 })
+    if (held) await this.#release()
+  }
+
+  /** Takes the lease over, whoever holds it. Never rejects. */
+  claim(): Promise<AutomationLeaseSnapshot> {
+    const claim = async (deviceId: string, label: string) => {
+      // Only a plain no refuses a claim.
+      const { owner = true, ...reply } = await this.deps.claim(deviceId, label)
+      return { ...reply, owner }
+    }
+    // After a failure nobody knows who holds it.
+    const unknown = { isOwner: false, ownerDeviceId: '', ownerLabel: '', lastConfirmedAt: 0 }
+    return this.#ask(claim, unknown)
+  }
+
+  /** Confirms the lease, or learns who holds it. Never rejects; all who ask at the same time share one request. */
+  heartbeat(): Promise<AutomationLeaseSnapshot> {
+    if (this.#term === undefined) return Promise.resolve(this.snapshot())
+    if (this.#heartbeat) return this.#heartbeat
+    const heartbeat = this.#ask(this.deps.heartbeat, {}).finally(() => {
+      if (this.#heartbeat === heartbeat) this.#heartbeat = undefined
+    })
+    this.#heartbeat = heartbeat
+    return heartbeat
+  }
+
+  /** Waits, for ever if need be, until it is known who does the automatic work. Never inside a slot lock. */
+  async waitForOwner(): Promise<Exclude<AutomationStanding, 'unconfirmed'>> {
+    for (;;) {
+      const known = this.standing()
+      if (known !== 'unconfirmed') return known
+      // oxlint-disable-next-line no-await-in-loop
+      await this.heartbeat()
+      if (this.standing() === 'unconfirmed') {
+        // oxlint-disable-next-line no-await-in-loop
+        await this.deps.clock.sleep(LEASE_RETRY_MS, this.#term?.signal).catch(() => {})
+      }
+    }
+  }
+
+  async #ask(
+    call: AutomationLeaseDeps['claim'],
+    afterFailure: Partial<Lease>,
+  ): Promise<AutomationLeaseSnapshot> {
+    const term = this.#term
+    const reply = await call(this.#deviceId, this.deps.label).catch(() => undefined)
+    if (term === undefined || term !== this.#term) {
+      // Signed out since: the lease goes back, unless that would take it from whoever has signed in after that.
+      if (reply?.owner && this.#term === undefined) void this.#release()
+    } else {
+      this.#set(reply ? this.#leaseOf(reply) : afterFailure)
+    }
+    return this.snapshot()
+  }
+
+  #leaseOf({ owner, ownerDeviceId = '', ownerLabel = '', heartbeatAt }: AutomationLeaseReply): Lease {
+    const now = this.deps.clock.now()
+    return owner
+      ? {
+          isOwner: true,
+          ownerDeviceId: ownerDeviceId || this.#deviceId,
+          ownerLabel: ownerLabel || this.deps.label,
+          heartbeatAt: heartbeatAt ?? now,
+          lastConfirmedAt: now,
+          vacant: false,
+        }
+      : {
+          isOwner: false,
+          ownerDeviceId,
+          ownerLabel,
+          heartbeatAt: heartbeatAt ?? 0,
+          lastConfirmedAt: 0,
+          vacant: ownerDeviceId === '',
+        }
+  }
+
+  #set(change: Partial<Lease>) {
+    this.#lease = { ...this.#lease, ...change }
+    this.#changed.emit(this.snapshot())
+  }
+
+  async #release() {
+    await this.deps.release(this.#deviceId).catch(() => {})
+  }
+}
+
+let configured: AutomationLeaseManager | undefined
+
+/** Makes the one lease of this process, which the functions below ask. */
+export function configureAutomationLease(deps: AutomationLeaseDeps): AutomationLeaseManager {
+  configured = new AutomationLeaseManager(deps)
+  return configured
+}
+
+export const automationOwner = (): boolean => configured?.automationOwner() ?? false
+
+export const automationStanding = (): AutomationStanding => configured?.standing() ?? 'inactive'
+
+export const waitForAutomationOwner = async () => (await configured?.waitForOwner()) ?? 'inactive'
+
+/** Why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
+export function automationStopMessage(standing: AutomationStanding, work: string): string {
+  if (standing === 'other') {
+    const label = configured?.snapshot().ownerLabel
+    return `다른 PC${label ? `(${label})` : ''}가 자동 처리를 맡아 ${work} 중단했습니다.`
+  }
+  if (standing === 'unconfirmed') {
+    return `서버와 연결되지 않아 자동 처리 담당을 확인하지 못해 ${work} 멈췄습니다.`
+  }
+  return `로그아웃·종료로 자동 처리가 꺼져 ${work} 중단했습니다.`
+}
