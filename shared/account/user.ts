@@ -17,3 +17,8 @@ export interface SavedAccount {
   email: string
   password: string
 }
+
+export interface PasswordChange {
+  currentPassword: string
+  newPassword: string
+}

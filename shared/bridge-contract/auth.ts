@@ -1,5 +1,8 @@
 import { call, event, flag, record, text } from './define'
-import type { KovelaUser, SavedAccount, SignInResult } from '../account/user'
+import type { KovelaUser, PasswordChange, SavedAccount, SignInResult } from '../account/user'
+
+const passwordChange = (value: unknown): value is PasswordChange =>
+  record(value) && text(value.currentPassword) && text(value.newPassword)
 
 export const auth = {
   restore: call<() => KovelaUser | undefined>([]),
@@ -11,6 +14,6 @@ export const auth = {
   signOut: call<() => void>([]),
   profile: call<() => KovelaUser>([]),
   updateProfile: call<(patch: Record<string, unknown>) => KovelaUser>([record]),
-  changePassword: call<(request: Record<string, unknown>) => { credentialWarning?: string }>([record]),
+  changePassword: call<(request: PasswordChange) => { credentialWarning?: string }>([passwordChange]),
   onExpired: event('auth:expired'),
 }

@@ -1,0 +1,190 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { failures, standInBackend } from '../../stand-ins/backend'
+import { type Ground, startGround } from '../../stand-ins/ground'
+import { seller } from '../../stand-ins/seed'
+import { systemClock } from '../base/clock'
+import { HttpClient } from '../base/http-client'
+import { AccountSession } from './account-session'
+import { AuthToken } from './auth-token'
+import { CredentialStore } from './credential-store'
+import { FakeKeyStore } from './fake-key-store'
+import { KovelaApi } from './kovela-api'
+
+const backend = standInBackend()
+const { site } = backend
+const http = new HttpClient({ clock: systemClock })
+const { email, password } = seller
+const SIGN_IN = 'POST /user/sign-in'
+let ground: Ground
+let folder: string
+let keyStore: FakeKeyStore
+
+beforeAll(async () => {
+  ground = await startGround([site])
+  http.route(ground.address)
+})
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'kovela-session-'))
+  keyStore = new FakeKeyStore()
+})
+afterEach(() => {
+  site.heal()
+  site.forgetCalls()
+  backend.account.password = password
+  rmSync(folder, { recursive: true })
+})
+afterAll(async () => {
+  http.stop()
+  await ground.stop()
+})
+
+/** One run of the application on this test's data. `told` is what its services and its page hear, in order. */
+function start() {
+  const told: string[] = []
+  const files = { keyStore, now: Date.now }
+  const token = new AuthToken({ ...files, file: join(folder, 'token') })
+  const credentials = new CredentialStore({ ...files, file: join(folder, 'credentials') })
+  const api = new KovelaApi({ http, clock: systemClock, token, expired: () => told.push('expired') })
+  const session = new AccountSession({
+    api,
+    credentials,
+    keyStoreReady: keyStore.ready,
+    startServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
+    stopServices: () => told.push('stop'),
+  })
+  return { session, api, token, credentials, told }
+}
+
+test('a sign-in survives a restart, and a page that loads again starts nothing anew', async () => {
+  const first = start()
+  const signedIn = await first.session.signIn(email, password, true)
+  expect(signedIn).toMatchObject({ user: { email }, credentialSaved: true })
+  const later = start()
+  expect(await later.session.restore()).toMatchObject({ email })
+  expect(await later.session.restore()).toMatchObject({ email })
+  expect(later.told).toEqual(['start'])
+  expect(site.calls(SIGN_IN)).toHaveLength(1)
+  expect(await later.session.savedCredential()).toEqual({ email, password })
+})
+
+test('a token that ended while the application was off is replaced through the saved account', async () => {
+  await start().session.signIn(email, password, true)
+  backend.happen('end-sessions')
+  const later = start()
+  expect(await later.session.restore()).toMatchObject({ email })
+  expect(later.told).toEqual(['quiet start', 'start'])
+  expect(await later.api.profile()).toMatchObject({ email })
+})
+
+test.each([
+  { trouble: 'no network', failure: failures.dropped, answer: 'NETWORK', told: [] },
+  {
+    trouble: 'a password that no longer holds',
+    failure: failures.refused,
+    answer: undefined,
+    told: ['stop'],
+  },
+])('a restore that meets $trouble answers $answer', async ({ failure, answer, told }) => {
+  const before = start()
+  await before.session.signIn(email, password, true)
+  before.token.deleteToken()
+  site.fail(SIGN_IN, failure)
+  const later = start()
+  const code = await later.session.restore().catch((error) => error.code)
+  expect(code).toBe(answer)
+  expect(later.told).toEqual(told)
+  expect(later.credentials.getKovelaCredential()).toEqual({ email, password })
+})
+
+test('calls that meet the end of the session together share one sign-in', async () => {
+  const { session, api, told } = start()
+  await session.signIn(email, password, true)
+  for (const passwordThen of [password, 'changed elsewhere']) {
+    backend.account.password = passwordThen
+    backend.happen('end-sessions')
+    site.forgetCalls()
+    told.length = 0
+    // The answers arrive while the one sign-in is out.
+    site.fail(SIGN_IN, { times: 1, delayMs: 200 })
+    const calls = await Promise.allSettled([api.profile(), api.listStores(), api.getAppSettings()])
+    expect(calls.map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected'])
+    expect(site.calls(SIGN_IN)).toHaveLength(1)
+    expect(told).toEqual(
+      passwordThen === password ? ['quiet start'] : ['stop', 'expired', 'expired', 'expired'],
+    )
+  }
+})
+
+test('a quiet sign-in that is overtaken by a person changes nothing any more', async () => {
+  const { session, api, token, told } = start()
+  await session.signIn(email, password, true)
+  for (const person of ['signs out', 'signs in']) {
+    token.saveToken('ended')
+    site.forgetCalls()
+    site.fail(SIGN_IN, { times: 1, delayMs: 300 })
+    const late = api.profile().catch((error) => error.code)
+    await site.arrived(SIGN_IN)
+    told.length = 0
+    if (person === 'signs out') await session.signOut()
+    else await session.signIn(email, password, true)
+    const held = token.loadToken()
+    expect(await late).toBe('SESSION_INVALID')
+    expect(token.loadToken()).toBe(held)
+    expect(told).toEqual(person === 'signs out' ? ['stop'] : ['start'])
+    if (person === 'signs out') await session.signIn(email, password, true)
+  }
+})
+
+test('who signed out stays out, until they come back', async () => {
+  const { session, api, token, told } = start()
+  await session.signIn(email, password, true)
+  site.fail('POST /user/sign-out', failures.dropped)
+  site.fail('GET /stores', { ...failures.sessionInvalid, delayMs: 200 })
+  const late = api.listStores().catch((error) => error.code)
+  await site.arrived('GET /stores')
+  await session.signOut()
+  expect(await late).toBe('SESSION_INVALID')
+  expect(await session.restore()).toBeUndefined()
+  expect(token.loadToken()).toBeUndefined()
+  expect(told).toEqual(['start', 'stop'])
+  expect(await session.savedCredential()).toEqual({ email, password })
+  expect(site.calls(SIGN_IN)).toHaveLength(1)
+})
+
+test('an account that cannot be remembered is a warning beside the sign-in', async () => {
+  keyStore.present = false
+  vi.spyOn(console, 'warn').mockImplementationOnce(() => {})
+  const { session, told } = start()
+  expect(await session.signIn(email, password, true)).toMatchObject({
+    user: { email },
+    credentialSaved: false,
+    credentialWarning: '안전한 암호화를 사용할 수 없어 계정을 저장할 수 없습니다.',
+  })
+  expect(await session.profile()).toMatchObject({ email })
+  expect(told).toEqual(['start'])
+})
+
+test('a refused sign-in or sign-up leaves everything as it was', async () => {
+  const { session, told, credentials } = start()
+  await session.signIn(email, password, true)
+  await expect(session.signIn(email, 'wrong', false)).rejects.toMatchObject({ code: 'SIGN_IN_FAILED' })
+  await expect(session.signUp(email, 'p', '김', '010', false)).rejects.toMatchObject({ code: 'EMAIL_TAKEN' })
+  expect(await session.profile()).toMatchObject({ email })
+  expect(credentials.getKovelaCredential()).toEqual({ email, password })
+  expect(told).toEqual(['start'])
+})
+
+test('a new password is remembered where the old one was, and only there', async () => {
+  const { session, credentials } = start()
+  const change = { currentPassword: password, newPassword: 'new' }
+  await session.signIn(email, password, false)
+  expect(await session.changePassword(change)).toEqual({})
+  expect(credentials.getKovelaCredential()).toBeUndefined()
+  await session.signIn(email, 'new', true)
+  await session.changePassword({ currentPassword: 'new', newPassword: 'newer' })
+  expect(credentials.getKovelaCredential()).toEqual({ email, password: 'newer' })
+  await expect(session.changePassword(change)).rejects.toMatchObject({ code: 'PASSWORD_WRONG' })
+})

@@ -1,0 +1,174 @@
+import type { KovelaUser, PasswordChange, SavedAccount, SignInResult } from '../../shared/account/user'
+import { type CredentialStore, CredentialStoreError } from './credential-store'
+import type { KovelaApi } from './kovela-api'
+import { KovelaApiError } from './kovela-request'
+
+interface AccountSessionDeps {
+  api: KovelaApi
+  credentials: CredentialStore
+  keyStoreReady: Promise<void>
+  /** `checkLogins`: a person is there, so this computer may claim the automatic work and look after its logins. */
+  startServices: (userId: string | undefined, checkLogins: boolean) => void
+  stopServices: () => void
+}
+
+/** Who is signed in to the backend. A sign-in that the backend accepted stands, whatever fails after it. */
+export class AccountSession {
+  /** Grows when a person signs in or out: a quiet sign-in that began before is then no longer wanted. */
+  #decisions = 0
+  /** A person signed out: nothing signs in by itself until they are back. */
+  #signedOut = false
+  /** The services have had their full start, and run. */
+  #started = false
+  #renewal: Promise<boolean> | undefined
+
+  constructor(private readonly deps: AccountSessionDeps) {
+    deps.api.onSessionExpired(() => this.#renew())
+  }
+
+  /** Asked by the page whenever it loads, so also when its window comes back. */
+  async restore(): Promise<KovelaUser | undefined> {
+    if (this.#signedOut) return undefined
+    const wanted = this.#untilNextDecision()
+    const user = await this.#restoredUser(wanted)
+    if (!wanted()) return this.#signedOut ? undefined : this.profile()
+    if (user === undefined) this.#stop()
+    else if (!this.#started) this.#start(user)
+    return user
+  }
+
+  /** Fills the sign-in form. The only way on which a password reaches the page. */
+  async savedCredential(): Promise<SavedAccount | undefined> {
+    await this.deps.keyStoreReady
+    return this.deps.credentials.getKovelaCredential()
+  }
+
+  async signIn(email: string, password: string, remember: boolean): Promise<SignInResult> {
+    const user = await this.deps.api.signIn(email, password)
+    return this.#enter(user, { email, password }, remember)
+  }
+
+  async signUp(
+    email: string,
+    password: string,
+    name: string,
+    phoneNumber: string,
+    remember: boolean,
+  ): Promise<SignInResult> {
+    const user = await this.deps.api.signUp({ email, password, name, phoneNumber })
+    return this.#enter(user, { email, password }, remember)
+  }
+
+  /** The saved account stays, to fill the form the next time. */
+  async signOut() {
+    this.#decisions++
+    this.#signedOut = true
+    this.#stop()
+    await this.deps.api.signOut()
+  }
+
+  profile(): Promise<KovelaUser> {
+    return this.deps.api.profile()
+  }
+
+  updateProfile({ name, phoneNumber }: Record<string, unknown>): Promise<KovelaUser> {
+    return this.deps.api.updateProfile({
+      ...(typeof name === 'string' && { name }),
+      ...(typeof phoneNumber === 'string' && { phoneNumber }),
+    })
+  }
+
+  async changePassword({
+    currentPassword,
+    newPassword,
+  }: PasswordChange): Promise<{ credentialWarning?: string }> {
+    const { api, credentials } = this.deps
+    await api.changePassword({ currentPassword, newPassword })
+    const credentialWarning = warningOf(() => {
+      const saved = credentials.getKovelaCredential()
+      if (saved) credentials.saveKovelaCredential(saved.email, newPassword)
+    }, '저장된 계정의 비밀번호를 바꾸지 못했습니다. 다음 로그인 때 새 비밀번호를 입력하세요.')
+    return credentialWarning === undefined ? {} : { credentialWarning }
+  }
+
+  async #restoredUser(wanted: () => boolean): Promise<KovelaUser | undefined> {
+    const { api } = this.deps
+    const user = await api.restore()
+    if (user !== undefined) return user
+    const saved = await this.savedCredential()
+    if (saved === undefined) return undefined
+    try {
+      return await api.signIn(saved.email, saved.password, wanted)
+    } catch (error) {
+      if (error instanceof KovelaApiError && error.code === 'NETWORK') throw error
+      return undefined
+    }
+  }
+
+  #enter(user: KovelaUser, { email, password }: SavedAccount, remember: boolean): SignInResult {
+    const { credentials } = this.deps
+    this.#decisions++
+    this.#signedOut = false
+    this.#start(user)
+    const credentialWarning = warningOf(() => {
+      if (remember) credentials.saveKovelaCredential(email, password)
+      else credentials.clearKovelaCredential()
+    }, '계정 저장본을 변경하지 못했습니다.')
+    return credentialWarning === undefined
+      ? { user, credentialSaved: remember }
+      : { user, credentialSaved: false, credentialWarning }
+  }
+
+  /** Signs in again without a word when the backend has ended the session; all calls that meet the end share it. */
+  async #renew(): Promise<boolean> {
+    if (this.#signedOut) return true
+    const saved = this.deps.credentials.getKovelaCredential()
+    if (saved === undefined) {
+      this.#stop()
+      return false
+    }
+    this.#renewal ??= this.#signInQuietly(saved).finally(() => {
+      this.#renewal = undefined
+    })
+    return this.#renewal
+  }
+
+  async #signInQuietly({ email, password }: SavedAccount): Promise<boolean> {
+    const { api, startServices } = this.deps
+    const wanted = this.#untilNextDecision()
+    try {
+      const user = await api.signIn(email, password, wanted)
+      if (wanted()) startServices(user.userId || undefined, false)
+      return true
+    } catch {
+      if (!wanted()) return true
+      this.#stop()
+      return false
+    }
+  }
+
+  #untilNextDecision(): () => boolean {
+    const decisions = this.#decisions
+    return () => decisions === this.#decisions
+  }
+
+  #start({ userId }: KovelaUser) {
+    this.#started = true
+    this.deps.startServices(userId || undefined, true)
+  }
+
+  #stop() {
+    this.#started = false
+    this.deps.stopServices()
+  }
+}
+
+/** What to tell the person when their account could not be remembered or forgotten. */
+function warningOf(work: () => void, otherwise: string): string | undefined {
+  try {
+    work()
+    return undefined
+  } catch (error) {
+    return error instanceof CredentialStoreError ? error.message : otherwise
+  }
+}
