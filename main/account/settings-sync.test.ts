@@ -1,0 +1,241 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import type { AutomationStanding } from '../../shared/market/automation-lease'
+import { standInBackend } from '../../stand-ins/backend'
+import { type Ground, startGround } from '../../stand-ins/ground'
+import { systemClock } from '../base/clock'
+import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { HttpClient } from '../base/http-client'
+import { configureDiagnostics } from '../diagnostics/diag'
+import { AuthToken } from './auth-token'
+import { FakeKeyStore } from './fake-key-store'
+import { KovelaApi } from './kovela-api'
+import { SettingsStore } from './settings'
+import { SettingsSyncEngine } from './settings-sync'
+
+const MINUTE = 60_000
+const http = new HttpClient({ clock: systemClock })
+let backend: ReturnType<typeof standInBackend>
+let ground: Ground
+let folder: string
+let logged: DiagLogInput[]
+let computers: { sync: SettingsSyncEngine; clock: FakeClock }[]
+
+beforeEach(async () => {
+  backend = standInBackend()
+  ground = await startGround([backend.site])
+  http.route(ground.address)
+  folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
+  logged = []
+  computers = []
+})
+beforeAll(() =>
+  configureDiagnostics({
+    log: (input) => logged.push(input),
+    rejected: () => {},
+    touch: () => {},
+    isPaused: () => false,
+    blocked: () => false,
+  }),
+)
+afterEach(async () => {
+  for (const { sync, clock } of computers) {
+    sync.stop()
+    expect(clock.pending()).toBe(0)
+  }
+  await ground.stop()
+  rmSync(folder, { recursive: true })
+})
+afterAll(() => {
+  configureDiagnostics()
+  http.stop()
+})
+
+/** One computer with a data folder of that name; starting it again finds what it left. */
+function computer(name: string, standing: AutomationStanding = 'other') {
+  const clock = fakeClock()
+  const tokenFile = join(folder, name, 'auth-token.bin')
+  const token = new AuthToken({ file: tokenFile, keyStore: new FakeKeyStore(), now: Date.now })
+  const settings = new SettingsStore({ file: join(folder, name, 'settings.json'), clock })
+  const sync = new SettingsSyncEngine({
+    api: new KovelaApi({ http, clock: systemClock, token, expired: () => {} }),
+    settings,
+    standing: () => standing,
+    file: join(folder, name, 'settings-sync.json'),
+    clock,
+  })
+  settings.onSharedChange(sync.onLocalChange)
+  const signIn = (account = backend.account) => {
+    token.saveToken(backend.signIn(account))
+    return sync.start(account.user.userId)
+  }
+  const one = { clock, settings, sync, signIn }
+  computers.push(one)
+  return one
+}
+
+const patches = () => backend.site.calls('PATCH /app-settings')
+const seeds = () => backend.site.calls('POST /app-settings/seed')
+
+test('a switch on one computer appears on the other within a minute, and the computers keep their own', async () => {
+  const shop = computer('shop', 'owner')
+  shop.settings.setSettings({ theme: 'dark', autoCancelStores: { s1: false } })
+  await shop.signIn()
+  const home = computer('home')
+  home.settings.setSettings({ theme: 'light' })
+  await home.signIn()
+  expect(home.settings.getSettings()).toMatchObject({ theme: 'light', autoCancelStores: { s1: false } })
+
+  shop.settings.setSettings({ autoInvoiceStores: { constructor: false } })
+  await shop.sync.triggerSync()
+  home.settings.setSettings({ autoCancelStores: { s1: false, s2: false } })
+  await home.sync.triggerSync()
+  const reads = backend.site.calls('GET /app-settings').length
+  await shop.clock.advance(MINUTE)
+  await backend.site.arrived('GET /app-settings', reads + 1)
+  await shop.sync.triggerSync()
+  for (const { settings, sync } of [shop, home]) {
+    expect(settings.getSettings()).toMatchObject({
+      autoInvoiceStores: { constructor: false },
+      autoCancelStores: { s1: false, s2: false },
+    })
+    expect(sync.snapshot()).toMatchObject({ version: 3, pending: undefined })
+  }
+  expect(seeds()).toHaveLength(1)
+  expect(patches()).toHaveLength(2)
+})
+
+test('only the computer that does the automatic work sends the first settings', async () => {
+  const home = computer('home')
+  await home.signIn()
+  home.settings.setSettings({ autoInvoiceStores: { s1: false } })
+  await home.sync.triggerSync()
+  expect([seeds(), patches()]).toEqual([[], []])
+
+  const shop = computer('shop', 'owner')
+  shop.settings.setSettings({ autoInvoiceStores: { s2: false } })
+  await shop.signIn()
+  await home.sync.triggerSync()
+  expect(home.settings.getSettings().autoInvoiceStores).toEqual({ s1: false, s2: false })
+})
+
+test('while the backend is away changes wait, also through a restart', async () => {
+  await computer('shop', 'owner').signIn()
+  const heal = backend.site.fail('* /*', { status: 503 })
+  const shop = computer('shop', 'owner')
+  await shop.signIn()
+  shop.settings.setSettings({ autoInvoiceDefault: false })
+  await shop.sync.triggerSync()
+  heal()
+  await computer('shop', 'owner').signIn()
+  expect(backend.account.appSettings.settings).toMatchObject({ autoInvoiceDefault: false })
+  expect(logged).toEqual([])
+})
+
+const refused = { status: 400, body: { code: 'APP_SETTINGS_INVALID', message: '거부' } }
+
+test('a refused change gives way to what the backend holds, at once', async () => {
+  const shop = computer('shop', 'owner')
+  await shop.signIn()
+  backend.site.fail('PATCH /app-settings', refused)
+  shop.settings.setSettings({ autoInvoiceDefault: false })
+  await shop.sync.triggerSync()
+  expect(shop.settings.getSettings().autoInvoiceDefault).toBe(true)
+  expect(patches()).toHaveLength(1)
+  expect(logged).toMatchObject([{ level: 'warn', code: 'APP_SETTINGS_INVALID', message: '거부' }])
+})
+
+test('refused first settings are tried again at the next turn, not at once', async () => {
+  backend.site.fail('POST /app-settings/seed', { ...refused, times: 1 })
+  const shop = computer('shop', 'owner')
+  await shop.signIn()
+  expect(seeds()).toHaveLength(1)
+  expect(logged).toHaveLength(1)
+  await shop.sync.triggerSync()
+  expect(shop.sync.snapshot().version).toBe(1)
+})
+
+test('what changes while a request is out follows in exactly one more', async () => {
+  const shop = computer('shop', 'owner')
+  await shop.signIn()
+  backend.site.fail('PATCH /app-settings', { delayMs: 50, times: 1 })
+  shop.settings.setSettings({ autoInvoiceStores: { s0: false } })
+  await backend.site.arrived('PATCH /app-settings')
+  for (let store = 1; store <= 10; store++) {
+    const { autoInvoiceStores } = shop.settings.getSettings()
+    shop.settings.setSettings({ autoInvoiceStores: { ...autoInvoiceStores, [`s${store}`]: false } })
+  }
+  await shop.sync.triggerSync()
+  expect(patches()).toHaveLength(2)
+  expect(Object.keys(Object(backend.account.appSettings.settings?.autoInvoiceStores))).toHaveLength(11)
+  expect(Object.keys(shop.settings.getSettings().autoInvoiceStores)).toHaveLength(11)
+})
+
+test('an answer for the last account never reaches the next one', async () => {
+  const other = { ...structuredClone(backend.account), user: { ...backend.account.user, userId: 'other' } }
+  backend.accounts.push(other)
+  const shop = computer('shop', 'owner')
+  shop.settings.setSettings({ autoInvoiceDefault: false, theme: 'dark' })
+  await shop.signIn()
+
+  backend.site.fail('GET /app-settings', { delayMs: 50, times: 1 })
+  backend.account.appSettings.version = 9
+  const late = shop.sync.triggerSync()
+  await backend.site.arrived('GET /app-settings', 2)
+  shop.sync.stop()
+  await Promise.all([late, shop.signIn(other)])
+  expect(shop.settings.getSettings()).toMatchObject({ autoInvoiceDefault: true, theme: 'dark' })
+  expect(other.appSettings.settings).toMatchObject({ autoInvoiceDefault: true })
+  expect(shop.sync.snapshot()).toMatchObject({ userId: 'other', version: 1 })
+})
+
+test.each([undefined, '{"autoInvoiceDe'])(
+  'lost settings (%j) come back from the backend',
+  async (content) => {
+    const before = computer('shop', 'owner')
+    await before.signIn()
+    before.settings.setSettings({ autoCancelStores: { s1: false } })
+    await before.sync.triggerSync()
+
+    const file = join(folder, 'shop/settings.json')
+    if (content === undefined) rmSync(file)
+    else writeFileSync(file, content)
+    // A first run without a sign-in writes a file again, which must not hide the loss.
+    computer('shop').settings.setSettings({ theme: 'dark' })
+    const after = computer('shop', 'owner')
+    await after.signIn()
+    expect(after.settings.getSettings()).toMatchObject({ theme: 'dark', autoCancelStores: { s1: false } })
+  },
+)
+
+test('values that cannot be saved are fetched again', async () => {
+  await computer('shop', 'owner').signIn()
+  const home = computer('home')
+  Object.assign(backend.account.appSettings.settings ?? {}, { autoInvoiceDefault: false })
+  const blocked = join(folder, 'home/settings.json.tmp')
+  mkdirSync(join(blocked, 'in-the-way'), { recursive: true })
+  await home.signIn()
+  expect(home.settings.getSettings().autoInvoiceDefault).toBe(true)
+  expect(logged).toMatchObject([{ code: 'SYNC_FAILED' }])
+  rmSync(blocked, { recursive: true })
+  await home.sync.triggerSync()
+  expect(home.settings.getSettings().autoInvoiceDefault).toBe(false)
+})
+
+test.each(['[]', '{"userId":7,"version":"many","pending":[]}', '{"vers'])(
+  'a foreign state file (%s) is as good as none',
+  async (content) => {
+    mkdirSync(join(folder, 'home'))
+    writeFileSync(join(folder, 'home/settings-sync.json'), content)
+    const home = computer('home')
+    expect(home.sync.snapshot()).toEqual({ version: 0 })
+    await home.signIn()
+    expect(JSON.parse(readFileSync(join(folder, 'home/settings-sync.json'), 'utf8'))).toEqual({
+      userId: backend.account.user.userId,
+      version: 0,
+    })
+  },
+)

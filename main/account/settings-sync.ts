@@ -1,0 +1,211 @@
+import { isRecord } from '../../shared/account/per-store'
+import {
+  applySharedPatch,
+  mergePatches,
+  pickShared,
+  readSharedPatch,
+  type SharedSettingsDocument,
+  type SharedSettingsPatch,
+} from '../../shared/account/shared-settings'
+import type { AutomationStanding } from '../../shared/market/automation-lease'
+import type { Clock } from '../base/clock'
+import { codeOf, reportStray } from '../base/errors'
+import type { Unsubscribe } from '../base/events'
+import { readState, writeState } from '../base/state-file'
+import { diag } from '../diagnostics/diag'
+import type { KovelaApi } from './kovela-api'
+import type { SettingsStore } from './settings'
+
+export interface SettingsSyncDeps {
+  api: Pick<KovelaApi, 'getAppSettings' | 'patchAppSettings' | 'seedAppSettings'>
+  settings: Pick<SettingsStore, 'getSettings' | 'applyRemoteShared' | 'resetShared' | 'lost'>
+  standing: () => AutomationStanding
+  /** `settings-sync.json` in the data folder. */
+  file: string
+  clock: Pick<Clock, 'every'>
+}
+
+export interface SettingsSyncState {
+  /** The account whose settings this computer follows, also after it signed out. */
+  userId?: string
+  /** Of the document that was taken over last; 0 when it must be read anew. */
+  version: number
+  /** What was changed here and the backend has not accepted yet. */
+  pending?: SharedSettingsPatch
+}
+
+const PERIOD = 60_000
+
+/**
+ * Keeps the shared settings in step with the account's other computers. The backend's document is the base, and what
+ * was changed here lies on top until it has arrived there. The first document comes from the computer that does the
+ * automatic work, so that old switches of another one never overrule it.
+ */
+export class SettingsSyncEngine {
+  #state: SettingsSyncState
+  /** The account that is signed in. */
+  #account: string | undefined
+  #running: Promise<void> | undefined
+  #again = false
+  #stopTimer: Unsubscribe = () => {}
+
+  constructor(private readonly deps: SettingsSyncDeps) {
+    const reading = readState(deps.file, stateIn)
+    this.#state = reading.state === 'read' ? reading.content : { version: 0 }
+    // The version would say that we are in step, but the values are gone.
+    if (deps.settings.lost && this.#state.version > 0) this.#remember({ version: 0 })
+  }
+
+  readonly snapshot = (): SettingsSyncState => ({ ...this.#state })
+
+  /**
+   * Follows this account from now on. Resolves after the first exchange, whether it succeeded or not. Who renews a
+   * session must not wait for that: the exchange itself may be waiting for the session.
+   */
+  async start(userId: string): Promise<void> {
+    if (this.#state.userId !== undefined && this.#state.userId !== userId) {
+      this.deps.settings.resetShared()
+      this.#state = { version: 0 }
+    }
+    this.#remember({ userId })
+    this.#account = userId
+    this.#stopTimer()
+    this.#stopTimer = this.deps.clock.every(PERIOD, () => void this.triggerSync(), { background: true })
+    await this.triggerSync()
+  }
+
+  readonly stop = () => {
+    this.#stopTimer()
+    this.#account = undefined
+  }
+
+  /** For every change of a shared setting on this computer. */
+  readonly onLocalChange = (change: SharedSettingsPatch) => {
+    this.#remember({ pending: mergePatches(this.#state.pending, change) })
+    void this.triggerSync()
+  }
+
+  /** Exchanges now, or once more after the exchange that is under way. Never rejects. */
+  readonly triggerSync = (): Promise<void> => {
+    if (this.#running === undefined) this.#running = this.#run()
+    else this.#again = true
+    return this.#running
+  }
+
+  async #run() {
+    // A trigger from inside a change of the settings lets that change end first.
+    await Promise.resolve()
+    do {
+      this.#again = false
+      // oxlint-disable-next-line no-await-in-loop -- one exchange at a time
+      await this.#exchange().catch((error) => this.#failed(error))
+    } while (this.#again)
+    this.#running = undefined
+  }
+
+  async #exchange(): Promise<void> {
+    if (this.#account === undefined) return
+    const { pending, version } = this.#state
+    if (pending !== undefined && version > 0) {
+      await this.#push(pending)
+      return
+    }
+    const document = await this.#answer(this.deps.api.getAppSettings())
+    if (document.version > 0 && isRecord(document.settings)) await this.#follow(document)
+    else await this.#seed()
+  }
+
+  async #follow(document: SharedSettingsDocument) {
+    const { pending, version } = this.#state
+    if (pending !== undefined) await this.#push(pending)
+    else if (document.version !== version) this.#adopt(document)
+  }
+
+  async #seed() {
+    if (this.#state.version > 0) this.#remember({ version: 0 })
+    if (this.deps.standing() !== 'owner') return
+    const sent = this.#state.pending
+    const settings = pickShared(this.deps.settings.getSettings())
+    const { seeded, document } = await this.#answer(this.deps.api.seedAppSettings(settings))
+    if (seeded) {
+      this.#accepted(sent)
+      this.#adopt(document)
+    } else await this.#follow(document)
+  }
+
+  async #push(sent: SharedSettingsPatch) {
+    try {
+      const document = await this.#answer(this.deps.api.patchAppSettings(sent))
+      this.#accepted(sent)
+      this.#adopt(document)
+    } catch (error) {
+      if (codeOf(error) === REFUSED) {
+        // It would be refused again. What the backend holds takes its place at once.
+        this.#remember({ version: 0, pending: undefined })
+        this.#again = true
+      }
+      throw error
+    }
+  }
+
+  /** What was changed while the request was out still waits: such a change has made a new patch. */
+  #accepted(sent: SharedSettingsPatch | undefined) {
+    if (this.#state.pending === sent) this.#state.pending = undefined
+  }
+
+  /** The version is written down last: values that could not be saved are fetched again. */
+  #adopt({ version, settings }: SharedSettingsDocument) {
+    const { pending } = this.#state
+    if (settings)
+      this.deps.settings.applyRemoteShared(pending ? applySharedPatch(settings, pending) : settings)
+    this.#remember({ version })
+  }
+
+  /** An answer that comes after its account has signed out must not reach the next one's settings. */
+  async #answer<Answer>(request: Promise<Answer>): Promise<Answer> {
+    const account = this.#account
+    const [outcome] = await Promise.allSettled([request])
+    if (this.#account !== account) throw new AccountLeftError()
+    if (outcome.status === 'rejected') throw outcome.reason
+    return outcome.value
+  }
+
+  #failed(error: unknown) {
+    if (error instanceof AccountLeftError) return
+    const code = codeOf(error)
+    if (code === 'APP_SETTINGS_NOT_SEEDED') this.#remember({ version: 0 })
+    else if (code === REFUSED) {
+      const message = error instanceof Error ? error.message : ''
+      report(REFUSED, message || '서버가 거부한 설정 변경을 취소했습니다.')
+    } else if (!isBackendFailure(error)) report('SYNC_FAILED', '공유 설정을 이 PC에 반영하지 못했습니다.')
+  }
+
+  #remember(change: Partial<SettingsSyncState>) {
+    this.#state = { ...this.#state, ...change }
+    try {
+      writeState(this.deps.file, this.#state, { mode: 0o666 })
+    } catch (error) {
+      reportStray(new Error('설정 동기화 상태 저장 실패:', { cause: error }))
+    }
+  }
+}
+
+const REFUSED = 'APP_SETTINGS_INVALID'
+
+class AccountLeftError extends Error {}
+
+/** The backend client has logged these where they matter, and the next exchange tries again. */
+const isBackendFailure = (error: unknown) => error instanceof Error && 'status' in error
+
+const report = (code: string, message: string) =>
+  diag.log({ level: 'warn', area: 'app-settings', operation: 'sync', code, message })
+
+function stateIn(json: unknown): SettingsSyncState {
+  if (!isRecord(json)) return { version: 0 }
+  const { userId, version, pending } = json
+  return {
+    ...(typeof userId === 'string' && { userId }),
+    version: typeof version === 'number' && version >= 0 ? version : 0,
+    pending: readSharedPatch(pending),
+  }
+}
