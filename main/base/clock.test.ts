@@ -49,7 +49,7 @@ test('work ends at its deadline, whether it heeds the signal or not', async () =
     signal.addEventListener('abort', () => (told = signal.reason))
     return new Promise(() => {})
   })
-  const outcome = expect(deaf).rejects.toMatchObject({ code: 'DEADLINE', cls: 'network' })
+  const outcome = expect(deaf).rejects.toMatchObject({ code: 'DEADLINE', cls: 'upstream' })
   await clock.advance(100)
   await outcome
   expect(told).toBeInstanceOf(DeadlineError)
