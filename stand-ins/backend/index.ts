@@ -50,7 +50,7 @@ export function standInBackend({ now = Date.now }: { now?: () => number } = {}) 
     accounts,
     pool,
     /** A valid token of the seeded account, for a test that does not sign in. */
-    signIn: () => sessions.open(account),
+    signIn: (who = account) => sessions.open(who),
     /** What a person triggers from the control page. */
     happen: (event: string, input: Record<string, string> = {}) => site.events.get(event)?.run(input),
   }
