@@ -17,7 +17,8 @@ export interface AutomationLeaseDeps {
   clock: Clock
   /** What the account's other computers call this one. */
   label: string
-  claim: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
+  /** Only a plain no refuses a claim: without `owner` it is granted. */
+  claim: (deviceId: string, label: string) => Promise<Partial<AutomationLeaseReply>>
   heartbeat: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
   release: (deviceId: string) => Promise<unknown>
 }
@@ -96,7 +97,6 @@ export class AutomationLeaseManager {
   /** Takes the lease over, whoever holds it. Never rejects. */
   claim(): Promise<AutomationLeaseSnapshot> {
     const claim = async (deviceId: string, label: string) => {
-      // Only a plain no refuses a claim.
       const { owner = true, ...reply } = await this.deps.claim(deviceId, label)
       return { ...reply, owner }
     }
@@ -131,7 +131,7 @@ export class AutomationLeaseManager {
   }
 
   async #ask(
-    call: AutomationLeaseDeps['claim'],
+    call: AutomationLeaseDeps['heartbeat'],
     afterFailure: Partial<Lease>,
   ): Promise<AutomationLeaseSnapshot> {
     const term = this.#term
