@@ -21,9 +21,14 @@ import { Sources } from './sources'
  * The SmartStore seller center with its two ways to log in. Failures are aimed at an account by its Naver ID or at the
  * store in which a session works:
  *
- *     const { center, account } = standInSmartstore()
+ *     const { center, account, sources, orders, executions } = standInSmartstore()
  *     center.fail('GET /api/login/channels', { status: 500, who: { account: 'hana_market' } })
- *     center.fail('POST /o/v3/graphql', { status: 429, who: { channel: 'ncp_hana_02' } })
+ *     center.fail('POST /o/v3/graphql placeOrderSeller', { status: 429, who: { channel: 'ncp_hana_02' } })
+ *     center.fail('POST /o/sale/delivery/dispatch2', { carriedOut: true, ending: 'silence' })
+ *     account('hana_market').channels.pop()                              // the account loses a store
+ *     sources.change('common', (text) => text.replace('V2ApiRoute', '')) // the center has changed
+ *     orders.addMonth('ncp_hana_01', 5000)                               // a large shop
+ *     expect(executions(productOrderNo).dispatched).toBe(1)
  */
 export function standInSmartstore() {
   const accounts = seededAccounts()
