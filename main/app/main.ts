@@ -10,8 +10,9 @@ import { start } from './start'
 process.on('unhandledRejection', reportStray)
 
 const line = commandLine()
+const dataFolder = line.dataFolder ?? ordinaryDataFolder()
 const shell = createShell({
-  dataFolder: line.dataFolder ?? ordinaryDataFolder(),
+  dataFolder,
   name: '코벨라',
   internalName: APP_INTERNAL_NAME,
   version,
@@ -19,7 +20,7 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
-start(shell, line, join(import.meta.dirname, 'page/index.html')).catch((error) => {
+start(shell, line, { page: join(import.meta.dirname, 'page/index.html'), dataFolder }).catch((error) => {
   reportStray(error)
   process.exitCode = 1
   shell.app.quit()

@@ -41,16 +41,6 @@ export const notBuilt = {
   kakao: calls('status'),
   login: calls('stop'),
   loginAlerts: calls('get'),
-  auth: calls(
-    'restore',
-    'savedCredential',
-    'signIn',
-    'signUp',
-    'signOut',
-    'profile',
-    'updateProfile',
-    'changePassword',
-  ),
   stores: calls(
     'list',
     'getSettings',

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import type { Works } from '../../shared/bridge-contract'
+import { requestChannels, type Works } from '../../shared/bridge-contract'
 import { CodedError } from '../base/errors'
-import { notBuilt } from './not-built'
 import { answerRequests } from './requests'
 
 class LoginError extends CodedError {
@@ -9,13 +8,18 @@ class LoginError extends CodedError {
 }
 
 const asUser = <Result>(work: () => Promise<Result>) => work()
-const answerWith = (changes: { [Space in keyof Works]?: Partial<Works[Space]> }) => {
-  const works: Works = { ...notBuilt, app: { ...notBuilt.app, copyText: () => {} } }
-  for (const [space, methods] of Object.entries(changes)) {
-    Object.assign(works, { [space]: { ...Reflect.get(works, space), ...methods } })
-  }
-  return answerRequests(works, { asUser, complete: true })
+
+/** A work for every call of the contract, with these in place of some. */
+function worksWith(changes: { [Space in keyof Works]?: Partial<Works[Space]> }): Works {
+  const works: Record<string, object> = {}
+  for (const { space, name } of requestChannels) works[space] = { ...works[space], [name]: () => {} }
+  for (const [space, methods] of Object.entries(changes)) works[space] = { ...works[space], ...methods }
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it was made from the contract
+  return works as Works
 }
+
+const answerWith = (changes: Parameters<typeof worksWith>[0]) =>
+  answerRequests(worksWith(changes), { asUser, complete: true })
 
 const REFUSED = { ok: false, error: { code: 'INTERNAL', message: '요청을 처리하지 못했습니다.' } }
 
@@ -74,7 +78,7 @@ test('a raw call gets what was sent, answers its own record, and fails towards t
 })
 
 test('a listed call without work stops the start of a development run only', async () => {
-  const { orders: _left, ...rest } = notBuilt
+  const { orders: _left, ...rest } = worksWith({ stores: { list: () => [] } })
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the type check would refuse
   const works = rest as unknown as Works
   expect(() => answerRequests(works, { asUser, complete: true })).toThrow('orders:get')
@@ -83,6 +87,5 @@ test('a listed call without work stops the start of a development run only', asy
   const answer = answerRequests(works, { asUser, complete: false })
   expect(stray).toHaveBeenCalledOnce()
   expect(await answer('orders:get', [])).toEqual(REFUSED)
-  expect(await answer('stores:list', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
-  expect(await answer('actions:approveCancel', [])).toMatchObject({ error: { code: 'NOT_IMPLEMENTED' } })
+  expect(await answer('stores:list', [])).toEqual({ ok: true, data: [] })
 })

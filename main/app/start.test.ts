@@ -4,6 +4,7 @@ import { runInNewContext } from 'node:vm'
 import { expect, test, vi } from 'vitest'
 import type { AppWindow, AppWindowOptions, Shell } from '../../platform/shell'
 import type { KovelaBridge } from '../../shared/bridge-contract'
+import { FakeKeyStore } from '../account/fake-key-store'
 import { systemClock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
@@ -63,6 +64,7 @@ function fakeShell(platform = 'linux', alone = true) {
       quit,
     },
     clipboard: { writeText },
+    keyStore: new FakeKeyStore(),
     onWindowsLost: () => () => {},
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options)
@@ -77,10 +79,11 @@ function fakeShell(platform = 'linux', alone = true) {
 }
 
 const line = { launchedAtLogin: false, asInstalled: false }
+const places = { page: 'index.html', dataFolder: 'no folder' }
 
 test('the page copies a text through its bridge', async () => {
   const { shell, windows, writeText } = fakeShell()
-  await start(shell, line, 'index.html')
+  await start(shell, line, places)
   const kovela = windows[0]?.kovela
   expect(kovela?.platform).toBe('linux')
   expect(await kovela?.app.copyText('주문 1')).toEqual({ ok: true })
@@ -93,7 +96,7 @@ test('the page copies a text through its bridge', async () => {
 
 test('a later launch shows the window that is there, and opens one where none is', async () => {
   const { shell, windows, laterLaunch } = fakeShell('darwin')
-  await start(shell, line, 'index.html')
+  await start(shell, line, places)
   laterLaunch.emit()
   expect(windows).toHaveLength(1)
   for (const done of ['restore', 'show', 'focus'] as const) {
@@ -109,14 +112,14 @@ test.each([
   ['darwin', 0],
 ])('on %s the last window to close quits %i times', async (platform, times) => {
   const { shell, windows, quit } = fakeShell(platform)
-  await start(shell, line, 'index.html')
+  await start(shell, line, places)
   windows[0]?.window.close()
   expect(quit).toHaveBeenCalledTimes(times)
 })
 
 test('a second instance ends without a window', async () => {
   const { shell, windows, quit } = fakeShell('linux', false)
-  await start(shell, line, 'index.html')
+  await start(shell, line, places)
   expect([windows.length, quit.mock.calls.length]).toEqual([0, 1])
 })
 

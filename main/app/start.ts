@@ -1,6 +1,7 @@
 import type { Shell } from '../../platform/shell'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
+import { openAccount } from './account'
 import type { CommandLine } from './command-line'
 import { openDevelopmentHand } from './development-hand'
 import { MainWindow } from './main-window'
@@ -8,12 +9,25 @@ import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
 import { worksOf } from './works'
 
+export interface Places {
+  /** The application's page. */
+  page: string
+  /** Where all files go. */
+  dataFolder: string
+}
+
 /** Builds the application on its shell, each service once. Resolves when the main window shows its page. */
-export async function start(shell: Shell, line: CommandLine, page: string) {
+export async function start(shell: Shell, line: CommandLine, { page, dataFolder }: Places) {
   const http = new HttpClient({ clock: systemClock })
   if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
 
-  const answer = answerRequests(worksOf({ shell }), {
+  const { session } = openAccount({
+    keyStore: shell.keyStore,
+    http,
+    dataFolder,
+    expired: () => emit('auth', 'onExpired'),
+  })
+  const answer = answerRequests(worksOf({ shell, session }), {
     // No automatic work exists that a person's could go before.
     asUser: (work) => work(),
     complete: !RELEASE,

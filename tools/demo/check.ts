@@ -2,11 +2,12 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { Application } from '../application'
+import { accountSteps } from './account-steps'
 import { houseSteps } from './house-steps'
 import type { Road, Step } from './road'
 import type { Shop } from './shop'
 
-const steps: readonly Step[] = [...houseSteps]
+const steps: readonly Step[] = [...houseSteps, ...accountSteps]
 
 /** Walks the road without a person, one line a step. Answers whether every step held. */
 export async function check(shop: Shop, folder: string): Promise<boolean> {

@@ -1,0 +1,35 @@
+import { join } from 'node:path'
+import type { KeyStore } from '../../platform/shell'
+import { AccountSession } from '../account/account-session'
+import { AuthToken } from '../account/auth-token'
+import { CredentialStore } from '../account/credential-store'
+import { KovelaApi } from '../account/kovela-api'
+import { systemClock } from '../base/clock'
+import type { HttpClient } from '../base/http-client'
+
+interface AccountOptions {
+  keyStore: KeyStore
+  http: HttpClient
+  dataFolder: string
+  expired: () => void
+}
+
+/** Who works here: their secrets, the way to the backend, and their session. */
+export function openAccount({ keyStore, http, dataFolder, expired }: AccountOptions) {
+  const secretIn = (name: string) => ({
+    file: join(dataFolder, name),
+    keyStore,
+    now: () => systemClock.now(),
+  })
+  const credentials = new CredentialStore(secretIn('credentials.bin'))
+  const token = new AuthToken(secretIn('auth-token.bin'))
+  const api = new KovelaApi({ http, clock: systemClock, token, expired })
+  const session = new AccountSession({
+    api,
+    credentials,
+    keyStoreReady: keyStore.ready,
+    startServices: () => api.visit(),
+    stopServices() {},
+  })
+  return { api, credentials, session }
+}

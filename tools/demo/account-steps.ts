@@ -1,0 +1,46 @@
+import { seller } from '../../stand-ins/seed'
+import type { Step } from './road'
+
+interface Answer {
+  ok: boolean
+  data?: { email?: string; user?: { email: string } }
+  error?: { message: string }
+}
+
+function emailIn({ data, error }: Answer): string {
+  const email = data?.user?.email ?? data?.email
+  if (email !== seller.email) throw new Error(error?.message ?? `signed in as ${email}`)
+  return email
+}
+
+export const accountSteps: readonly Step[] = [
+  {
+    name: 'signed-in',
+    async walk({ application }) {
+      const account = `${JSON.stringify(seller.email)}, ${JSON.stringify(seller.password)}`
+      return emailIn(await application.page<Answer>(`kovela.auth.signIn(${account}, true)`))
+    },
+  },
+  {
+    name: 'restored',
+    async walk(road) {
+      await road.restart()
+      const signIns = road.shop.backend.site.calls('POST /user/sign-in').length
+      const email = emailIn(await road.application.page<Answer>('kovela.auth.restore()'))
+      if (road.shop.backend.site.calls('POST /user/sign-in').length > signIns) {
+        throw new Error('The kept session was not used')
+      }
+      return email
+    },
+  },
+  {
+    name: 'session-renewed',
+    async walk({ application, shop }) {
+      shop.backend.happen('end-sessions')
+      // The call that meets the end fails; whatever comes after it works again.
+      const met = await application.page<Answer>('kovela.auth.profile()')
+      if (met.ok) throw new Error('The session had not ended')
+      return emailIn(await application.page<Answer>('kovela.auth.profile()'))
+    },
+  },
+]
