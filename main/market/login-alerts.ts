@@ -1,0 +1,104 @@
+import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
+import { type MarketArea, type MarketplaceType, marketAreas } from '../../shared/market/marketplace'
+import type { Clock } from '../base/clock'
+import type { LoginContinueSnapshot } from './login-continue'
+import { type LoginStoreRow, MARKETS, groupLoginTargets, titleOf } from './login-targets'
+import type { MarketCooldown } from './market-cooldown'
+
+/** All of it answers from memory, so that the cards can be made anew after every change. */
+interface LoginAlertsInputs {
+  /** A store whose login is gone keeps the slot that it had last. */
+  stores: () => LoginStoreRow[]
+  isLoggedOut: (market: MarketArea, slotId: string) => boolean
+  cooldown: (market: MarketArea) => MarketCooldown | undefined
+  /** Whether a login of this account, or of one of these stores, waits for a second factor. */
+  twoFactor: (market: MarketplaceType, slotId: string, storeIds: readonly string[]) => boolean
+  loginContinue: () => LoginContinueSnapshot
+}
+
+interface LoginAlertsDeps extends LoginAlertsInputs {
+  clock: Pick<Clock, 'after'>
+  publish: (snapshot: LoginAlertsSnapshot) => void
+}
+
+/** What keeps the marketplaces or the supplier from working, as the strip above every screen shows it. */
+export function buildLoginAlerts(inputs: LoginAlertsInputs): LoginAlertsSnapshot {
+  const rows = inputs.stores()
+  const logins = inputs.loginContinue()
+  const cards = [
+    ...accountCards(rows, inputs),
+    ...blockedCards(rows, inputs),
+    ...logins.ownerclan.map((store) => supplierCard('ownerclan', store)),
+    ...logins.ownerclanBalance.map((store) => supplierCard('ownerclan-balance', store)),
+  ]
+  const progress = progressOf(logins)
+  return progress === undefined ? { cards } : { cards, progress }
+}
+
+function accountCards(
+  rows: readonly LoginStoreRow[],
+  { isLoggedOut, twoFactor }: LoginAlertsInputs,
+): LoginAlertCard[] {
+  const titles = new Map(rows.map((row) => [row.storeId, titleOf(row)]))
+  return groupLoginTargets(rows).flatMap(({ key, market, slotId, storeIds }) => {
+    const kind = twoFactor(market, slotId, storeIds)
+      ? 'two-factor'
+      : isLoggedOut(marketAreas[market], slotId)
+        ? 'logged-out'
+        : undefined
+    const stores = storeIds.map((storeId) => titles.get(storeId) ?? storeId)
+    return kind === undefined ? [] : [{ kind, key, market, storeId: storeIds[0]!, stores }]
+  })
+}
+
+function blockedCards(rows: readonly LoginStoreRow[], { cooldown }: LoginAlertsInputs): LoginAlertCard[] {
+  return MARKETS.flatMap((market) => {
+    const stores = rows.filter(({ marketplaceType }) => marketplaceType === market).map(titleOf)
+    const pause = cooldown(marketAreas[market])
+    return pause === undefined || stores.length === 0
+      ? []
+      : [{ kind: 'blocked', key: `blocked:${market}`, market, stores, code: pause.code, until: pause.until }]
+  })
+}
+
+const supplierCard = (
+  kind: 'ownerclan' | 'ownerclan-balance',
+  store: { storeId: string; title: string },
+): LoginAlertCard => ({
+  kind,
+  key: `${kind}:${store.storeId}`,
+  storeId: store.storeId,
+  stores: [titleOf(store)],
+})
+
+function progressOf({ running, items }: LoginContinueSnapshot): LoginAlertsSnapshot['progress'] {
+  if (!running || items.length === 0) return undefined
+  const position = (state: string) => items.findIndex((item) => item.state === state) + 1
+  return { current: position('active') || position('waiting') || items.length, total: items.length }
+}
+
+/** Sends the cards to the page, when they have changed. */
+export class LoginAlerts {
+  #queued = false
+  #sent = ''
+
+  constructor(private readonly deps: LoginAlertsDeps) {}
+
+  snapshot(): LoginAlertsSnapshot {
+    return buildLoginAlerts(this.deps)
+  }
+
+  /** Something that the cards show may have changed. Many calls in a row cost one look. */
+  readonly changed = () => {
+    if (this.#queued) return
+    this.#queued = true
+    this.deps.clock.after(0, () => {
+      this.#queued = false
+      const snapshot = this.snapshot()
+      const text = JSON.stringify(snapshot)
+      if (text === this.#sent) return
+      this.#sent = text
+      this.deps.publish(snapshot)
+    })
+  }
+}

@@ -1,0 +1,269 @@
+import { expect, test } from 'vitest'
+import type { AutoOrderSetting, PerStore } from '../../shared/account/settings-record'
+import type { LoginState } from '../../shared/market/login'
+import type { KakaoEvent } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'
+import { fakeClock } from '../base/fake-clock'
+import { LoginContinue } from './login-continue'
+import { type LoginStoreRow, extractOwnerclanErrors, groupLoginTargets } from './login-targets'
+
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+
+const ordersOf = (stores: StoreCollection[]): OrdersSnapshot => ({
+  running: false,
+  lookbackDays: 30,
+  stores,
+  orders: [],
+  manualOnly: false,
+})
+const row = (storeId: string, slotId?: string, title = storeId): LoginStoreRow => ({
+  storeId,
+  title,
+  marketplaceType: 'naver',
+  slotId,
+})
+
+/** Three accounts: 1 with two stores, 2 and 3 with one each. */
+function begin() {
+  const clock = fakeClock(0)
+  const rows = [row('a', '1', '가게'), row('b', '1'), row('c', '2'), row('d', '3')]
+  /** What the centers would answer, and what the last collection found. */
+  const states: Record<string, LoginState> = { a: 'logged-in', c: 'logged-in', d: 'logged-in' }
+  const collected: Record<string, StoreCollectionState> = {}
+  /** Stores that may log in without a person. */
+  const ready = new Set<string>()
+  const open = new Set<string>()
+  const opened: string[] = []
+  const notices: LocalNotice[] = []
+  const messages: KakaoEvent[] = []
+  const recollected: string[] = []
+  let finish = (_state: LoginState) => {}
+  const logins = new LoginContinue({
+    clock,
+    stores: async () => rows,
+    preciseStatus: async (_market, storeId) => states[storeId] ?? 'error',
+    lightStatus: () =>
+      ordersOf(Object.entries(collected).map(([storeId, state]) => ({ storeId, title: storeId, state }))),
+    openLogin: (_market, storeId, _title, auto) => {
+      opened.push(`${storeId}${auto ? ' hidden' : ''}`)
+      return new Promise((resolve) => {
+        finish = (state) => {
+          states[storeId] = state
+          resolve({ state })
+        }
+      })
+    },
+    isLoginOpen: (_market, storeId) => open.has(storeId),
+    autoLogin: (_market, storeId) => ready.has(storeId),
+    recollect: async (_market, storeId) => {
+      recollected.push(storeId)
+      throw new Error('later')
+    },
+    autoOrderStores: () => ({}),
+    notice: (list) => notices.push(...list),
+    kakao: (list) => messages.push(...list),
+    kakaoDedupeKey: (...facts) => JSON.stringify(facts),
+    publish: () => {},
+  })
+  return {
+    clock,
+    states,
+    collected,
+    ready,
+    open,
+    opened,
+    messages,
+    recollected,
+    logins,
+    noticed: () => notices.map(({ notificationId }) => notificationId),
+    notices,
+    /** Ends the open login window. */
+    end: async (state: LoginState) => {
+      finish(state)
+      await clock.advance(0)
+    },
+    items: () => logins.snapshot().items.map(({ key, state }) => `${key} ${state}`),
+  }
+}
+
+test('after the start it logs in what it can, one after the other, and tells about the rest', async () => {
+  const { states, ready, opened, recollected, logins, noticed, notices, end, items, clock } = begin()
+  Object.assign(states, { a: 'logged-out', c: 'logged-out', d: 'logged-out' })
+  ready.add('a').add('d')
+  logins.holdAuto(['other'])
+  const checked = logins.check('startup')
+  await clock.advance(0)
+  expect([opened, noticed()]).toEqual([['a hidden'], ['login-required:naver:2:0']])
+  expect(notices[0]).toMatchObject({
+    body: '네이버 · c 로그인이 끊겼습니다. 코벨라 앱에서 로그인해 주세요.',
+    storeId: 'c',
+    orderSeverity: 'important',
+  })
+  expect(items()).toEqual(['naver:1 active', 'naver:3 waiting'])
+  // The same person's other account: its login came back with the first one.
+  states.d = 'logged-in'
+  await end('logged-in')
+  await checked
+  expect([opened, recollected]).toEqual([['a hidden'], ['a']])
+  expect(items()).toEqual(['naver:1 done', 'naver:3 done'])
+  expect(logins.snapshot()).toMatchObject({ running: false, pending: [{ key: 'naver:2' }] })
+})
+
+test('tries a logout once, however often it is seen, until the account was logged in again', async () => {
+  const { clock, states, ready, opened, logins, noticed, end } = begin()
+  ready.add('a')
+  const check = async (state: LoginState) => {
+    states.a = state
+    const checked = logins.check('wake')
+    await clock.advance(0)
+    await end('error')
+    await checked
+    await clock.advance(2 * HOUR)
+  }
+  await check('logged-out')
+  await check('error')
+  await check('logged-out')
+  expect([opened, noticed()]).toEqual([['a hidden'], ['login-required:naver:1:0']])
+  await check('wrong-account')
+  await check('logged-out')
+  expect(opened).toHaveLength(2)
+  expect(noticed()).toHaveLength(2)
+})
+
+test('a collection starts or tells new logouts only, and tells at once while a login is open', async () => {
+  const { clock, collected, ready, opened, logins, noticed, end } = begin()
+  ready.add('a').add('c')
+  collected.b = 'logged-out'
+  await logins.check('collector')
+  collected.c = 'logged-out'
+  collected.d = 'error'
+  await logins.check('collector')
+  await logins.check('collector')
+  expect([opened, noticed()]).toEqual([['a hidden'], ['login-required:naver:2:0']])
+  await end('logged-in')
+  collected.b = 'ok'
+  // It stood back then; the minute check takes care of it.
+  const ticked = logins.check('tick')
+  await clock.advance(0)
+  expect(opened).toEqual(['a hidden', 'c hidden'])
+  await end('logged-in')
+  await ticked
+})
+
+test('sends one message when an account has been logged out for half an hour, and opens no window for it', async () => {
+  const { clock, collected, opened, messages, logins, noticed } = begin()
+  collected.a = 'logged-out'
+  await logins.check('tick')
+  await clock.advance(30 * MINUTE - 1)
+  await logins.check('tick')
+  expect(messages).toEqual([])
+  await clock.advance(1)
+  await logins.check('tick')
+  await logins.check('tick')
+  expect(messages).toEqual([
+    {
+      storeId: 'a',
+      event: 'auto_order_failure',
+      dedupeKey: '["a","auto_order_failure",["login","naver:1","0"]]',
+      productName: '[로그인] 네이버 · 가게·b',
+      reason: '마켓 로그인이 30분 넘게 끊겨 주문 수집·자동 발주가 멈췄습니다. 코벨라 앱에서 로그인해 주세요',
+    },
+  ])
+  expect([opened, noticed()]).toEqual([[], []])
+  collected.a = 'error'
+  await logins.check('tick')
+  collected.a = 'logged-out'
+  await logins.check('tick')
+  await clock.advance(30 * MINUTE)
+  await logins.check('tick')
+  expect(messages).toHaveLength(2)
+})
+
+test('a stop leaves the open window alone and puts the others off for an hour', async () => {
+  const { clock, states, collected, ready, open, opened, logins, end, items } = begin()
+  for (const storeId of ['a', 'c', 'd']) {
+    ready.add(storeId)
+    states[storeId] = 'logged-out'
+    collected[storeId] = 'logged-out'
+  }
+  logins.stop()
+  open.add('a')
+  const first = logins.check('tick')
+  await clock.advance(0)
+  expect(opened).toEqual(['c hidden'])
+  logins.stop()
+  await end('logged-in')
+  await first
+  expect(items()).toEqual(['naver:1 skipped', 'naver:2 done', 'naver:3 skipped'])
+
+  open.clear()
+  collected.c = 'ok'
+  await clock.advance(HOUR - 1)
+  await logins.check('tick')
+  expect(opened).toHaveLength(1)
+  await clock.advance(1)
+  const second = logins.check('tick')
+  await clock.advance(0)
+  await end('logged-in')
+  await end('logged-in')
+  await second
+  expect(opened.slice(1)).toEqual(['a hidden', 'd hidden'])
+})
+
+test('nobody logs in again a store that the seller logged out, until a person has', async () => {
+  const { clock, collected, ready, opened, logins, end } = begin()
+  ready.add('a')
+  collected.a = 'logged-out'
+  logins.holdAuto(['b'])
+  await logins.check('tick')
+  await logins.recover('naver', ['a'])
+  expect(opened).toEqual([])
+  logins.releaseAuto(['b'])
+  const recovered = logins.recover('naver', ['b'])
+  await clock.advance(0)
+  await end('logged-in')
+  await recovered
+  expect(opened).toEqual(['a hidden'])
+})
+
+test('accounts come by marketplace, each with its stores', () => {
+  const targets = groupLoginTargets([
+    { ...row('x', 'same'), marketplaceType: 'st11' },
+    { ...row('y', 'same', ''), marketplaceType: 'toss' },
+    row('a', '1', '가게'),
+    row('new'),
+    { ...row('z', 'same', '둘째'), marketplaceType: 'toss' },
+  ])
+  expect(targets.map(({ key, storeIds, label }) => [key, storeIds, label])).toEqual([
+    ['naver:1', ['a'], '네이버 · 가게'],
+    ['toss:same', ['y', 'z'], '토스 · y·둘째'],
+    ['st11:same', ['x'], '11번가 · x'],
+  ])
+})
+
+test('only a supplier account that the seller must look at counts as an error', () => {
+  const store = (storeId: string, ownerclan: StoreCollection['ownerclan']): StoreCollection => ({
+    storeId,
+    title: storeId,
+    state: 'ok',
+    ownerclan,
+  })
+  const on: AutoOrderSetting = { enabled: true, minMarginRate: 0, enabledAt: 0 }
+  const autoOrder: PerStore<AutoOrderSetting> = { needs: on, off: { ...on, enabled: false } }
+  const orders = ordersOf([
+    store('wrong', { state: 'error', message: '비밀번호가 틀립니다' }),
+    store('slow', { state: 'error', message: 'HTTP 502' }),
+    store('needs', { state: 'no-credential' }),
+    store('off', { state: 'no-credential' }),
+    store('constructor', { state: 'no-credential' }),
+    store('fine', { state: 'ok' }),
+  ])
+  expect(extractOwnerclanErrors(orders, autoOrder).map(({ storeId, message }) => [storeId, message])).toEqual(
+    [
+      ['wrong', '비밀번호가 틀립니다'],
+      ['needs', '오너클랜 접속정보 없음'],
+    ],
+  )
+})

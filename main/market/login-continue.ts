@@ -1,0 +1,380 @@
+import type { AutoOrderSetting, PerStore } from '../../shared/account/settings-record'
+import type { LoginState, LoginStatus } from '../../shared/market/login'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { assertNever } from '../base/assert-never'
+import type { Clock } from '../base/clock'
+import { reportStray } from '../base/errors'
+import {
+  type LoginStoreRow,
+  type LoginTarget,
+  type OwnerclanAccountError,
+  extractOwnerclanErrors,
+  groupLoginTargets,
+  titleOf,
+} from './login-targets'
+
+export interface LoginContinueDeps {
+  clock: Pick<Clock, 'now'>
+  /** The stores that the application runs; may be some minutes old. */
+  stores: () => Promise<LoginStoreRow[]>
+  /** Asks the marketplace, unless the account is known to be logged out. */
+  preciseStatus: (market: MarketplaceType, storeId: string) => Promise<LoginState>
+  /** What the last collection of orders found; asks nobody. */
+  lightStatus: () => OrdersSnapshot | undefined
+  /** Answers when the window ends. `auto`: hidden, and without a person as far as that goes. */
+  openLogin: (market: MarketplaceType, storeId: string, title: string, auto: boolean) => Promise<LoginStatus>
+  isLoginOpen: (market: MarketplaceType, storeId: string) => boolean
+  /** Whether the store can be logged in without a person. */
+  autoLogin: (market: MarketplaceType, storeId: string) => boolean
+  /** Reads again what the store missed while it was logged out. */
+  recollect: (market: MarketplaceType, storeId: string) => Promise<void>
+  autoOrderStores: () => PerStore<AutoOrderSetting>
+  notice: (notices: LocalNotice[]) => void
+  kakao: (events: KakaoEvent[]) => void
+  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: string[]) => string
+  publish: (snapshot: LoginContinueSnapshot) => void
+}
+
+export type LoginCheckTrigger = 'startup' | 'wake' | 'collector' | 'tick'
+
+export interface LoginContinueItem {
+  key: string
+  label: string
+  state: 'waiting' | 'active' | 'done' | 'skipped'
+}
+
+export interface OwnerclanBalanceShort {
+  storeId: string
+  title: string
+  since: number
+}
+
+export interface LoginContinueSnapshot {
+  running: boolean
+  /** Accounts that the last check found logged out. */
+  pending: { key: string; label: string }[]
+  /** Of the present run, or the last one. */
+  items: LoginContinueItem[]
+  ownerclan: OwnerclanAccountError[]
+  ownerclanBalance: OwnerclanBalanceShort[]
+}
+
+/** One time that an account is logged out, from when we saw it to its next login. */
+interface Episode {
+  since: number
+  noticed: boolean
+  messageSent: boolean
+  /** One try without a person is enough: a marketplace locks accounts that fail again and again. */
+  autoLoginFailed: boolean
+}
+
+const SUPPRESSED_MS = 3_600_000
+const MESSAGE_AFTER_MS = 1_800_000
+
+/**
+ * Keeps the marketplace logins alive: logs in again what can do without a person, one account after the other and once a
+ * logout, and tells the seller about the rest. It never opens a window by itself but for that.
+ */
+export class LoginContinue {
+  #running = false
+  #stopAsked = false
+  #rows: LoginStoreRow[] = []
+  #pending: LoginTarget[] = []
+  #items: LoginContinueItem[] = []
+  #ownerclan: OwnerclanAccountError[] = []
+  #balanceShort: readonly { storeId: string; since: number }[] = []
+  /** By the key of the target, like the next one. */
+  readonly #episodes = new Map<string, Episode>()
+  readonly #suppressedUntil = new Map<string, number>()
+  /** The seller logged these stores out: nobody but a person logs them in again. */
+  readonly #held = new Set<string>()
+
+  constructor(private readonly deps: LoginContinueDeps) {}
+
+  /** Answers when the run that it started has ended; after a collection at once. */
+  async check(trigger: LoginCheckTrigger): Promise<void> {
+    const { stores, clock, lightStatus, autoOrderStores } = this.deps
+    this.#rows = await stores()
+    const targets = groupLoginTargets(this.#rows)
+    const now = clock.now()
+    const orders = lightStatus()
+    this.#ownerclan = extractOwnerclanErrors(orders, autoOrderStores())
+    switch (trigger) {
+      case 'startup':
+      case 'wake':
+        await this.#checkEach(targets, now)
+        return
+      case 'collector':
+        this.#checkCollected(targets, orders, now)
+        return
+      case 'tick':
+        await this.#checkEveryMinute(targets, orders, now)
+        return
+      default:
+        assertNever(trigger)
+    }
+  }
+
+  /** Logs in these accounts one after the other, or all that are logged out. Does nothing during a run. */
+  async start(given?: readonly LoginTarget[]): Promise<void> {
+    if (this.#running) return
+    this.#running = true
+    try {
+      const targets = given ?? (await this.#loggedOutTargets())
+      if (targets.length === 0) return
+      this.#items = targets.map(({ key, label }) => ({ key, label, state: 'waiting' }))
+      this.#publish()
+      for (const [position, target] of targets.entries()) {
+        await this.#continue(target, this.#items[position]!, position === 0)
+        this.#publish()
+      }
+    } finally {
+      this.#running = false
+      this.#stopAsked = false
+      this.#publish()
+    }
+  }
+
+  /** Logs in the accounts of these stores where that needs no person. */
+  async recover(market: MarketplaceType, storeIds: readonly string[]): Promise<void> {
+    if (this.#running || storeIds.length === 0) return
+    const targets = groupLoginTargets(await this.deps.stores())
+    const now = this.deps.clock.now()
+    const ready = targets.filter(
+      (target) =>
+        target.market === market &&
+        target.storeIds.some((storeId) => storeIds.includes(storeId)) &&
+        this.#mayStart(target, now),
+    )
+    if (this.#running || ready.length === 0) return
+    for (const { key } of ready) this.#episode(key, now)
+    await this.start(ready)
+  }
+
+  /** The window that is open stays; no other one follows it. */
+  stop() {
+    this.#stopAsked = this.#running
+  }
+
+  snapshot(): LoginContinueSnapshot {
+    const titles = new Map(this.#rows.map((row) => [row.storeId, titleOf(row)]))
+    return {
+      running: this.#running,
+      pending: this.#pending.map(({ key, label }) => ({ key, label })),
+      items: this.#items.map((item) => ({ ...item })),
+      ownerclan: [...this.#ownerclan],
+      ownerclanBalance: this.#balanceShort.map(({ storeId, since }) => ({
+        storeId,
+        title: titles.get(storeId) ?? storeId,
+        since,
+      })),
+    }
+  }
+
+  /** The stores whose supplier account has run out of money; replaces the last list. */
+  setOwnerclanBalance(list: readonly { storeId: string; since: number }[]) {
+    this.#balanceShort = list
+    this.#publish()
+  }
+
+  holdAuto(storeIds: readonly string[]) {
+    for (const storeId of storeIds) this.#held.add(storeId)
+  }
+
+  /** After a confirmed login. */
+  releaseAuto(storeIds: readonly string[]) {
+    for (const storeId of storeIds) this.#held.delete(storeId)
+  }
+
+  isAutoHeld(storeId: string): boolean {
+    return this.#held.has(storeId)
+  }
+
+  isAutoEligible({ key, market, storeIds }: LoginTarget): boolean {
+    return (
+      this.deps.autoLogin(market, storeIds[0]!) &&
+      this.#episodes.get(key)?.autoLoginFailed !== true &&
+      !storeIds.some((storeId) => this.#held.has(storeId))
+    )
+  }
+
+  isUnsuppressed(key: string, now: number): boolean {
+    return (this.#suppressedUntil.get(key) ?? now) <= now
+  }
+
+  /** Nobody has collected anything yet, so each account is asked, one at a time. */
+  async #checkEach(targets: readonly LoginTarget[], now: number) {
+    const lost: LoginTarget[] = []
+    for (const target of targets) {
+      const state = await this.deps.preciseStatus(target.market, target.storeIds[0]!)
+      if (state === 'logged-out') {
+        this.#episode(target.key, now)
+        lost.push(target)
+      } else if (state !== 'error') {
+        // An unclear answer is no login: it must not allow a second try for the same logout.
+        this.#episodes.delete(target.key)
+      }
+    }
+    this.#pending = lost
+    this.#publish()
+    const ready = lost.filter((target) => this.#mayStart(target, now))
+    this.#notify(
+      lost.filter((target) => !ready.includes(target)),
+      now,
+    )
+    if (ready.length > 0) await this.start(ready)
+  }
+
+  #checkCollected(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
+    const known = new Set(this.#episodes.keys())
+    const fresh = this.#observe(targets, orders, now).filter(({ key }) => !known.has(key))
+    // The window of a run may wait for a person for hours.
+    const ready = this.#running ? [] : fresh.filter((target) => this.#mayStart(target, now))
+    this.#notify(
+      fresh.filter((target) => !ready.includes(target)),
+      now,
+    )
+    this.#publish()
+    if (ready.length > 0) this.start(ready).catch(reportStray)
+  }
+
+  async #checkEveryMinute(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
+    const lost = this.#observe(targets, orders, now)
+    for (const target of lost) {
+      const episode = this.#episode(target.key, now)
+      if (episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
+      episode.messageSent = true
+      this.deps.kakao([this.#messageOf(target, episode)])
+    }
+    const ready = lost.filter((target) => this.#mayStart(target, now))
+    if (ready.length > 0) await this.start(ready)
+    this.#publish()
+  }
+
+  /** Takes in what the last collection found, and answers the accounts that are logged out. */
+  #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number): LoginTarget[] {
+    const loggedOut = new Set(
+      orders?.stores.filter(({ state }) => state === 'logged-out').map(({ storeId }) => storeId),
+    )
+    const lost = targets.filter(({ storeIds }) => storeIds.some((storeId) => loggedOut.has(storeId)))
+    for (const target of targets) {
+      if (lost.includes(target)) this.#episode(target.key, now)
+      else this.#episodes.delete(target.key)
+    }
+    this.#pending = lost
+    return lost
+  }
+
+  async #loggedOutTargets(): Promise<LoginTarget[]> {
+    const lost: LoginTarget[] = []
+    for (const target of groupLoginTargets(await this.deps.stores())) {
+      const state = await this.deps.preciseStatus(target.market, target.storeIds[0]!)
+      if (state === 'logged-out') lost.push(target)
+    }
+    return lost
+  }
+
+  async #continue(target: LoginTarget, item: LoginContinueItem, first: boolean) {
+    const { clock, isLoginOpen, openLogin, recollect } = this.deps
+    const { key, market, storeIds, label } = target
+    const storeId = storeIds[0]!
+    const skip = () => {
+      item.state = 'skipped'
+      this.#suppressedUntil.set(key, clock.now() + SUPPRESSED_MS)
+    }
+    if (this.#stopAsked || isLoginOpen(market, storeId)) {
+      skip()
+      return
+    }
+    // The login before may have been that of the same person.
+    if (!first && (await this.#isLoggedIn(market, storeId))) {
+      item.state = 'done'
+      this.#revived(key)
+      return
+    }
+    const auto = this.isAutoEligible(target)
+    item.state = 'active'
+    this.#publish()
+    const status = await openLogin(market, storeId, label, auto).catch(() => undefined)
+    if (status?.state === 'logged-in') {
+      item.state = 'done'
+      this.#revived(key)
+      this.releaseAuto(storeIds)
+      // Its next collection comes by itself.
+      await recollect(market, storeId).catch(() => {})
+      return
+    }
+    skip()
+    if (!auto) return
+    const now = clock.now()
+    this.#episode(key, now).autoLoginFailed = true
+    this.#notify([target], now)
+  }
+
+  async #isLoggedIn(market: MarketplaceType, storeId: string): Promise<boolean> {
+    const state = await this.deps.preciseStatus(market, storeId).catch(() => 'error')
+    return state === 'logged-in'
+  }
+
+  #revived(key: string) {
+    this.#episodes.delete(key)
+    this.#suppressedUntil.delete(key)
+    this.#pending = this.#pending.filter((target) => target.key !== key)
+  }
+
+  #mayStart(target: LoginTarget, now: number): boolean {
+    return this.isAutoEligible(target) && this.isUnsuppressed(target.key, now)
+  }
+
+  /** The present episode of this target; begins one where none is open. */
+  #episode(key: string, now: number): Episode {
+    const episode = this.#episodes.get(key) ?? {
+      since: now,
+      noticed: false,
+      messageSent: false,
+      autoLoginFailed: false,
+    }
+    this.#episodes.set(key, episode)
+    return episode
+  }
+
+  /** Tells the seller, once an episode. */
+  #notify(targets: readonly LoginTarget[], now: number) {
+    const notices: LocalNotice[] = []
+    for (const { key, label, storeIds } of targets) {
+      const episode = this.#episode(key, now)
+      if (episode.noticed) continue
+      episode.noticed = true
+      notices.push({
+        notificationId: `login-required:${key}:${episode.since}`,
+        createdAt: now,
+        handler: 'human',
+        type: 'login-required',
+        title: '마켓 로그인 필요',
+        body: `${label} 로그인이 끊겼습니다. 코벨라 앱에서 로그인해 주세요.`,
+        storeId: storeIds[0],
+        orderSeverity: 'important',
+      })
+    }
+    if (notices.length > 0) this.deps.notice(notices)
+  }
+
+  #messageOf({ key, label, storeIds }: LoginTarget, { since }: Episode): KakaoEvent {
+    const storeId = storeIds[0]!
+    const event = 'auto_order_failure'
+    return {
+      storeId,
+      event,
+      dedupeKey: this.deps.kakaoDedupeKey(storeId, event, ['login', key, String(since)]),
+      productName: `[로그인] ${label}`.slice(0, 200),
+      reason: '마켓 로그인이 30분 넘게 끊겨 주문 수집·자동 발주가 멈췄습니다. 코벨라 앱에서 로그인해 주세요',
+    }
+  }
+
+  #publish() {
+    this.deps.publish(this.snapshot())
+  }
+}

@@ -1,0 +1,73 @@
+import { entryOf } from '../../shared/account/per-store'
+import type { AutoOrderSetting, PerStore } from '../../shared/account/settings-record'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+
+/** One store that the application runs. */
+export interface LoginStoreRow {
+  storeId: string
+  title: string
+  marketplaceType: MarketplaceType
+  /** Of the account that serves it; missing while nobody has logged it in on this computer. */
+  slotId?: string
+}
+
+/** One account of a marketplace, and its stores. */
+export interface LoginTarget {
+  /** The marketplace and the account slot, joined by a colon. */
+  key: string
+  market: MarketplaceType
+  slotId: string
+  /** At least one; the first stands for all. */
+  storeIds: string[]
+  label: string
+}
+
+export interface OwnerclanAccountError {
+  storeId: string
+  title: string
+  message: string
+}
+
+const MARKET_WORDS = { naver: '네이버', toss: '토스', st11: '11번가' } as const
+/** As the seller sees them listed. */
+export const MARKETS = ['naver', 'toss', 'st11'] as const
+
+export const titleOf = ({ title, storeId }: { title: string; storeId: string }) => title || storeId
+
+/** The accounts of these stores, Naver first. A store without a slot waits for its first login, which is no lapsed one. */
+export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[] {
+  return MARKETS.flatMap((market) => {
+    const slots = new Map<string, LoginStoreRow[]>()
+    for (const row of rows) {
+      if (row.marketplaceType !== market || row.slotId === undefined) continue
+      slots.set(row.slotId, [...(slots.get(row.slotId) ?? []), row])
+    }
+    return [...slots].map(([slotId, stores]) => ({
+      key: `${market}:${slotId}`,
+      market,
+      slotId,
+      storeIds: stores.map(({ storeId }) => storeId),
+      label: `${MARKET_WORDS[market]} · ${stores.map(titleOf).join('·')}`,
+    }))
+  })
+}
+
+/** The stores whose supplier account the seller has to look at. */
+export function extractOwnerclanErrors(
+  orders: OrdersSnapshot | undefined,
+  autoOrderStores: PerStore<AutoOrderSetting>,
+): OwnerclanAccountError[] {
+  return (orders?.stores ?? []).flatMap(({ storeId, title, ownerclan }) => {
+    const message = ownerclan?.message
+    if (ownerclan?.state === 'error' && message !== undefined && isOwnerclanCredentialError(message)) {
+      return [{ storeId, title, message }]
+    }
+    // Whoever does not order automatically may do without an account.
+    const needed = entryOf(autoOrderStores, storeId)?.enabled === true
+    return ownerclan?.state === 'no-credential' && needed
+      ? [{ storeId, title, message: message || '오너클랜 접속정보 없음' }]
+      : []
+  })
+}
