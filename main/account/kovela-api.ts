@@ -73,7 +73,9 @@ export class KovelaApi {
 
   /** Ends the session on this computer, whatever the backend says. */
   async signOut() {
-    const used = this.#deps.token.loadToken()
+    const { token } = this.#deps
+    await token.ready
+    const used = token.loadToken()
     try {
       await this.#request.send('POST', '/user/sign-out', { sessionless: true })
     } catch {
