@@ -125,7 +125,7 @@ export class MarketLane {
   #handOver() {
     if (this.#holder !== undefined) return
     const locks = [...this.#paused].flatMap((lease) => lease.locks)
-    const next = this.#waiters.find((waiter) => !this.#isBlocked(waiter, locks)) ?? this.#waiters[0]
+    const next = this.#waiters.find((waiter) => !this.#isBlocked(waiter, locks))
     if (next === undefined) return
     this.#hold(next.lease)
     this.#end(next)

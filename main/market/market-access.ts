@@ -46,13 +46,13 @@ export class MarketAccess {
   /** An account that was known to be logged out can be used again. */
   readonly onLoggedIn = this.#loggedIn.on
 
-  constructor(private readonly access: { clock: Clock; log: (entry: DiagLogInput) => void }) {}
+  constructor(protected readonly deps: { clock: Clock; log: (entry: DiagLogInput) => void }) {}
 
   /** Takes over what the file holds. One that cannot be read counts as empty, and is replaced at the next change. */
   protected useFile(file: string) {
     this.#file = file
     const reading = readState(file, parseState)
-    this.#state = reading.state === 'read' ? reading.content : { cooldowns: new Map(), loggedOut: new Map() }
+    this.#state = reading.state === 'read' ? reading.content : nothingKnown()
     for (const market of GOVERNED_MARKETS) this.#awaitEnd(market)
   }
 
@@ -60,7 +60,7 @@ export class MarketAccess {
   cooldown(market: MarketArea): MarketCooldown | undefined {
     const last = this.#state.cooldowns.get(market)
     if (last === undefined || last.ended) return undefined
-    if (last.until > this.access.clock.now()) return last
+    if (last.until > this.deps.clock.now()) return last
     this.#endCooldown(market, last)
     return undefined
   }
@@ -91,7 +91,7 @@ export class MarketAccess {
   /** From now on nothing is asked for this account until a login has finished. */
   markLoggedOut(market: MarketArea, slotId: string) {
     if (this.isLoggedOut(market, slotId)) return
-    this.#state.loggedOut.set(slotKey(market, slotId), this.access.clock.now())
+    this.#state.loggedOut.set(slotKey(market, slotId), this.deps.clock.now())
     this.#save()
   }
 
@@ -107,7 +107,7 @@ export class MarketAccess {
   skipLoggedOut(market: MarketArea, slotId: string, job: string, storeId?: string): boolean {
     if (!this.isLoggedOut(market, slotId)) return false
     const key = slotKey(market, slotId)
-    const now = this.access.clock.now()
+    const now = this.deps.clock.now()
     const logged = this.#skipsLogged.get(key)
     if (logged === undefined || now - logged >= LOGGED_OUT_SKIP_LOG_MS) {
       this.#skipsLogged.set(key, now)
@@ -118,7 +118,7 @@ export class MarketAccess {
   }
 
   #startCooldown(market: MarketArea, block: MarketBlock) {
-    const now = this.access.clock.now()
+    const now = this.deps.clock.now()
     const { level, duration } = nextStep(block, now, this.#state.cooldowns.get(market))
     this.#state.cooldowns.set(market, { ...block, startedAt: now, until: now + duration, level })
     this.#save()
@@ -142,9 +142,9 @@ export class MarketAccess {
     const last = this.#state.cooldowns.get(market)
     if (last === undefined || last.ended) return
     // Never longer than the pause itself: the clock may have been set back since it began.
-    const left = Math.min(last.until - this.access.clock.now(), last.until - last.startedAt)
+    const left = Math.min(last.until - this.deps.clock.now(), last.until - last.startedAt)
     const end = () => this.#endCooldown(market, last)
-    this.#ends.set(market, this.access.clock.after(Math.max(0, left), end, { background: true }))
+    this.#ends.set(market, this.deps.clock.after(Math.max(0, left), end, { background: true }))
   }
 
   #save() {
@@ -163,7 +163,7 @@ export class MarketAccess {
 
   #log(market: MarketArea, entry: Omit<DiagLogInput, 'area' | 'operation'>) {
     const message = `${MARKET_NAMES[market]} ${entry.message}`
-    this.access.log({ ...entry, area: market, operation: 'traffic', message })
+    this.deps.log({ ...entry, area: market, operation: 'traffic', message })
   }
 }
 

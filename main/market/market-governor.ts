@@ -67,7 +67,7 @@ export class MarketGovernor extends MarketAccess {
   #unitPause = PRODUCT_UNIT_PAUSE_MS
   #seq = 0
 
-  constructor(private readonly deps: GovernorDeps) {
+  constructor(protected override readonly deps: GovernorDeps) {
     super(deps)
     const each = <Part>(make: (market: MarketArea) => Part): Record<MarketArea, Part> => ({
       smartstore: make('smartstore'),

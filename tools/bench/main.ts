@@ -1,12 +1,13 @@
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
+import { marketFigures } from './market-figures'
 
 /*
  * `npm run bench` measures and prints one line of JSON a figure. Nothing is asserted: a busy machine is not a fault.
  * `npm run bench -- bridge` measures only figures whose names hold that word.
  */
 
-const groups: FigureGroup = { ...houseFigures }
+const groups: FigureGroup = { ...houseFigures, ...marketFigures }
 
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {

@@ -1,0 +1,24 @@
+import type { CollectorStore } from '../../shared/account/store-record'
+
+export { deadline } from '../market/center-deadline'
+
+/** The center's page for orders and deliveries: all work in the center begins there. */
+const WORK_PAGE = 'https://sell.smartstore.naver.com/o/v3/n/sale/delivery'
+
+let listStores: () => Promise<readonly CollectorStore[]> = async () => []
+let workPage = WORK_PAGE
+
+/** `list` reads the stores anew at each call, so that work never uses a store as it was. */
+export function configureOrderCollector(list: typeof listStores, pageUrl = WORK_PAGE) {
+  listStores = list
+  workPage = pageUrl
+}
+
+/** The store that work is asked for, and the page to do it on. */
+export async function getOrderCollectorContext(
+  storeId: string,
+): Promise<{ store: CollectorStore; pageUrl: string }> {
+  const store = (await listStores()).find((known) => known.storeId === storeId)
+  if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
+  return { store, pageUrl: workPage }
+}
