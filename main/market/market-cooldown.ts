@@ -30,7 +30,7 @@ export function detectMarketBlock(status: number, text = ''): MarketBlock | unde
   return {
     code,
     rayId: /Ray ID:\s*([0-9a-f]+)/i.exec(text)?.[1],
-    ip: /banned your IP address \(([0-9a-f.:]+)\)/i.exec(text)?.[1],
+    ip: /banned your IP address \(([0-9a-fA-F.:]+)\)/.exec(text)?.[1],
   }
 }
 
