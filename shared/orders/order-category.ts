@@ -1,0 +1,62 @@
+import type { OwnerclanInfo } from '../ownerclan/match-record'
+import type { OrderCategory, OrderLine, OrderSection } from './order-line'
+
+/** What the rule reads: a line may be classified before it is complete. */
+export type ClassifiedFrom = Pick<OrderLine, 'productOrderStatus' | 'claimStatus' | 'placingOrderAt'> & {
+  ownerclan?: Pick<OwnerclanInfo, 'state' | 'trackingNumber'>
+}
+
+export interface OrderClass {
+  category: OrderCategory
+  section: OrderSection
+}
+
+const DONE = new Map<string, OrderCategory>([
+  ['DELIVERING', '배송중'],
+  ['DELIVERED', '배송완료'],
+  ['PURCHASE_DECIDED', '구매확정'],
+  ['CANCELED', '취소완료'],
+  ['CANCELED_BY_NOPAYMENT', '취소완료'],
+  ['RETURNED', '반품완료'],
+  ['EXCHANGED', '교환완료'],
+])
+
+/** Which work area a line belongs to, and the word for its state. Run it again whenever one of its inputs changes. */
+export function classifyOrderLine(line: ClassifiedFrom): OrderClass {
+  const { productOrderStatus, claimStatus } = line
+  if (claimStatus && !/(DONE|REJECT)$/.test(claimStatus)) {
+    return { category: claimCategory(claimStatus), section: 'claim' }
+  }
+  if (productOrderStatus === 'PAYMENT_WAITING') return { category: '입금대기', section: 'action' }
+  if (productOrderStatus === 'PAYED') return { category: paidCategory(line), section: 'action' }
+  return { category: DONE.get(productOrderStatus) ?? '기타', section: 'done' }
+}
+
+function claimCategory(claimStatus: string): OrderCategory {
+  if (claimStatus.startsWith('CANCEL')) return '취소요청'
+  if (/^(RETURN|COLLECT)/.test(claimStatus)) return '반품요청'
+  return claimStatus.startsWith('EXCHANGE') ? '교환요청' : '클레임'
+}
+
+function paidCategory({ claimStatus, ownerclan, placingOrderAt }: ClassifiedFrom): OrderCategory {
+  // After a finished claim the purchase may be of the time before it.
+  if (!claimStatus?.endsWith('_DONE')) {
+    if (ownerclan?.state === 'ordered') return ownerclan.trackingNumber ? '송장등록대기' : '발주완료'
+    if (ownerclan?.state === 'not-ordered' || ownerclan?.state === 'cancelled') return '발주대기'
+  }
+  return placingOrderAt ? '발송대기' : '신규주문'
+}
+
+const FINISHED = new Set([
+  'PAYMENT_WAITING',
+  'DELIVERED',
+  'PURCHASE_DECIDED',
+  'CANCELED',
+  'CANCELED_BY_NOPAYMENT',
+  'RETURNED',
+  'EXCHANGED',
+])
+
+/** Whether a line is paid and still under way, so that a supplier purchase may belong to it. */
+export const isActiveOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
+  !FINISHED.has(line.productOrderStatus) && !line.claimStatus?.endsWith('_DONE')
