@@ -1,5 +1,7 @@
 /* oxlint-disable no-underscore-dangle -- marks these names as ours, among those of the page */
 
+import type { ContractEvent } from './contract-hook'
+
 /** What our scripts leave in a marketplace's page for one another. It lives as long as the document. */
 interface PageGlobals {
   fetch: typeof fetch
@@ -13,6 +15,11 @@ interface PageGlobals {
   __kovelaRawPaced?: boolean
   /** The latest answer that may be a block. */
   __kovelaBlocked?: { status: number; text: string }
+  /** Set once the contract checks watch this document. */
+  __kovelaDiagFetch?: boolean
+  __kovelaDiagEvents?: ContractEvent[]
+  /** Capabilities that have answered well, one entry an answer. */
+  __kovelaDiagOk?: string[]
 }
 
 export const page: PageGlobals = globalThis

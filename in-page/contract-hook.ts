@@ -1,0 +1,104 @@
+/* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
+import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
+import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
+import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'
+import { page } from './page-globals'
+
+/** An answer that no longer is what we know. It tells no value of the answer. */
+export interface ContractEvent {
+  capability: string
+  enforce: boolean
+  method: string
+  path: string
+  status: number
+  shape: string
+  expected: string
+}
+
+const EXPECTED_LENGTH = 300
+
+/**
+ * From now on compares the answers to this page's requests with what the endpoints expect, and forgets what it found
+ * before. An answer that an enforced capability no longer understands fails its request.
+ */
+export function watchAnswers(entries: readonly EndpointEntry[]) {
+  takeFindings()
+  if (page.__kovelaDiagFetch) return
+  page.__kovelaDiagFetch = true
+  // A copy of our own: the queue may wrap the one that stands in the page, and a request waits only once.
+  const send = page.fetch
+  page.__kovelaRawFetch = send
+  page.fetch = async (input, options) => {
+    const url = new URL(input instanceof Request ? input.url : input, location.href)
+    if (url.origin !== location.origin) return send(input, options)
+    const method = (options?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
+    const match = matchEndpointIn(entries, {
+      method,
+      path: url.pathname + url.search,
+      graphqlOperation: url.pathname.endsWith('/graphql') ? operationOf(options?.body) : undefined,
+    })
+    const answer = await send(input, options)
+    if (match === undefined) return answer
+    const { capability, mode, endpoint } = match
+    const verdict = await examine(answer, endpoint)
+    if (verdict === 'healthy') page.__kovelaDiagOk?.push(capability)
+    if (typeof verdict !== 'object') return answer
+    const enforce = mode === 'enforce'
+    const { status } = answer
+    page.__kovelaDiagEvents?.push({ capability, enforce, method, path: url.pathname, status, ...verdict })
+    if (!enforce) return answer
+    throw Object.assign(new Error('센터 응답 구조가 바뀌었습니다.'), { code: 'CONTRACT_CHANGED' })
+  }
+}
+
+/** What was found since the last time. */
+export function takeFindings() {
+  const events = page.__kovelaDiagEvents ?? []
+  const healthy = [...new Set(page.__kovelaDiagOk)]
+  page.__kovelaDiagEvents = []
+  page.__kovelaDiagOk = []
+  return { events, healthy }
+}
+
+function operationOf(body: BodyInit | null | undefined): string | undefined {
+  const request = typeof body === 'string' ? parsed(body) : undefined
+  return isRecord(request) && typeof request.operationName === 'string' ? request.operationName : undefined
+}
+
+type Verdict = 'healthy' | 'says nothing' | Pick<ContractEvent, 'shape' | 'expected'>
+
+async function examine(answer: Response, endpoint: CapabilityEndpoint): Promise<Verdict> {
+  const { status } = answer
+  if (status === 410 || (status === 404 && !endpoint.notFoundOk)) {
+    return { shape: '', expected: `known path HTTP ${status}` }
+  }
+  if (!answer.ok) return 'says nothing'
+  if (endpoint.expect === undefined || endpoint.mainChecked) return 'healthy'
+  // The caller still gets the whole answer.
+  const text = await answer.clone().text()
+  if (text === '' && endpoint.emptyBodyOk) return 'healthy'
+  const value = parsed(text)
+  if (value === undefined) return { shape: 'non-json', expected: 'JSON 응답 필요' }
+  const errors = isRecord(value) && Array.isArray(value.errors) ? value.errors : []
+  if (errors.some(isSchemaError)) return { shape: fingerprint(value), expected: 'GraphQL schema' }
+  // Refused on its merits: there is no data to look at.
+  if (errors.length > 0) return 'healthy'
+  const failed = mismatches(value, endpoint.expect)
+  if (failed.length === 0) return 'healthy'
+  return { shape: fingerprint(value), expected: failed.join(', ').slice(0, EXPECTED_LENGTH) }
+}
+
+const isSchemaError = (error: unknown) =>
+  isRecord(error) && /Cannot query field|Unknown type/.test(String(error.message))
+
+/** Undefined for what is no JSON. */
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null

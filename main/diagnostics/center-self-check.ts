@@ -1,0 +1,73 @@
+import text from '../../in-page/center-sources?text'
+import type { WebPage } from '../../platform/shell'
+import { manifests } from '../../shared/diagnostics/capabilities'
+import { pageScript } from '../base/page-script'
+import type { Diagnostics } from './diagnostics'
+
+const sources = pageScript<typeof import('../../in-page/center-sources')>(text)
+
+/** Both checks read a few of the center's files, one after another at the market's pace. */
+const CHECK = { timeoutMs: 60_000 }
+
+const area = 'smartstore'
+
+const requiredMarkers = manifests[area].capabilities.flatMap(({ name: operation, markers = [] }) =>
+  markers.map((marker) => ({ ...marker, area, operation })),
+)
+
+/**
+ * Looks into the SmartStore center's own code for the texts that our requests rely on, so that a change is known before
+ * an automation meets it. Cheap to call: it does nothing unless a check is due.
+ */
+export class CenterSelfCheck {
+  #running: Promise<void> | undefined
+
+  constructor(
+    private readonly deps: {
+      diagnostics: Diagnostics
+      /** Runs a script in a center page as one request of the market. */
+      governed: <Answer>(page: WebPage, run: () => Promise<Answer>) => Promise<Answer>
+    },
+  ) {}
+
+  /** Called for every center page that has just loaded. Tells whether the center runs a new version. */
+  readonly observeAssets = async (page: WebPage): Promise<boolean> => {
+    const { diagnostics, governed } = this.deps
+    if (!diagnostics.centerCheckDue(area, 'assets')) return false
+    const versions = await governed(page, () => page.run(sources.call('readAssetVersions'), CHECK))
+    diagnostics.markCenterChecked(area, 'assets')
+    const changed = diagnostics.assets(versions)
+    if (changed) await this.selfCheck(page, { force: true })
+    return changed
+  }
+
+  /** One check at a time: whoever comes while it runs, from whatever page, waits for the same. */
+  readonly selfCheck = async (page: WebPage, { force = false } = {}): Promise<void> => {
+    if (this.#running === undefined && !force && !this.deps.diagnostics.centerCheckDue(area, 'markers'))
+      return
+    this.#running ??= this.#check(page).finally(() => {
+      this.#running = undefined
+    })
+    await this.#running
+  }
+
+  async #check(page: WebPage) {
+    const { diagnostics, governed } = this.deps
+    const verdicts = await governed(page, () =>
+      page.run(sources.call('checkMarkers', requiredMarkers), CHECK),
+    )
+    diagnostics.markCenterChecked(area, 'markers')
+    diagnostics.checks(verdicts)
+    for (const { ok, name, operation = name, detail, source } of verdicts) {
+      if (ok) continue
+      diagnostics.log({
+        level: 'warn',
+        area,
+        operation,
+        code: 'SELF_CHECK_FAILED',
+        message: `센터 계약 표식 확인 실패: ${name}`,
+        expected: `표식 ${detail} 없음 (${source})`,
+      })
+    }
+  }
+}

@@ -1,0 +1,164 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import queueText from '../../in-page/request-queue?text'
+import { type TestPage, testGround } from '../../platform/chromium/test-ground'
+import type { WebPage } from '../../platform/shell'
+import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { pageScript } from '../base/page-script'
+import { checkContract, failContract, finishCenter, prepareCenter } from './contracts'
+import { configureDiagnostics } from './diag'
+
+const requestQueue = pageScript<typeof import('../../in-page/request-queue')>(queueText)
+const pages: Record<string, TestPage> = { '/': { body: 'center' } }
+/** Browsers remember this answer for good unless told otherwise. */
+const gone = { status: 410, headers: { 'cache-control': 'no-store' } }
+let ground: Awaited<ReturnType<typeof testGround>>
+let page: WebPage
+
+beforeAll(async () => {
+  ground = await testGround(pages)
+  page = await ground.windows.openHidden('test')
+  await page.load(ground.site)
+})
+afterAll(() => ground.close())
+
+let entries: DiagLogInput[]
+let healthy: string[]
+beforeEach(() => {
+  entries = []
+  healthy = []
+  configureDiagnostics({
+    log: (entry) => entries.push(entry),
+    touch: (_area, operation) => healthy.push(operation),
+    rejected: () => {},
+    isPaused: () => false,
+    blocked: () => false,
+  })
+})
+const logged = () => entries.map(({ operation, expected }) => `${operation}: ${expected}`)
+
+/** Sends requests as a script of ours does, and answers what each one got. */
+const send = (...requests: [url: string, init?: object][]) =>
+  page.run<string[]>(`Promise.all(${JSON.stringify(requests)}.map((request) => fetch(...request).then(
+    async (answer) => answer.status + ' ' + (await answer.text()),
+    (error) => error.code ?? String(error),
+  )))`)
+
+const graphql = { method: 'post', body: JSON.stringify({ operationName: 'placeOrderSeller' }) }
+
+test.each<{ url: string; init?: object; answer: TestPage; got?: string; drift?: string; well?: string }>([
+  { url: '/api/products/1', answer: { status: 404 } },
+  { url: '/api/products/1', answer: gone, drift: 'product-form: known path HTTP 410' },
+  { url: '/api/login/channels', answer: { status: 500, body: 'oops' } },
+  { url: '/api/login/channels', answer: { body: '[]' }, well: 'account' },
+  {
+    url: '/api/login/channels',
+    answer: { body: '[{"accountId":"a","channelNo":1}]' },
+    drift: 'account: [].roleNo:string|number',
+  },
+  { url: '/api/login/channels', answer: { body: '<html>' }, drift: 'account: JSON 응답 필요' },
+  { url: '/api/product/shared/attributes', answer: {}, well: 'product-register' },
+  { url: '/api/product/shared/recommend-tags', answer: {}, drift: 'product-register: JSON 응답 필요' },
+  {
+    url: '/o/v3/graphql',
+    init: graphql,
+    answer: { body: '{"errors":[{"message":"Cannot query field \\"x\\""}]}' },
+    drift: 'confirm: GraphQL schema',
+  },
+  { url: '/o/v3/graphql', init: graphql, answer: { body: '{"errors":[{"message":"no"}]}' }, well: 'confirm' },
+  { url: '/o/v3/graphql', init: { method: 'POST', body: 'text' }, answer: { body: '{}' } },
+  { url: '/unknown', answer: { body: 'anything' } },
+])(
+  'an answer is compared with what its capability expects: %j',
+  async ({ url, init, answer, drift, well }) => {
+    pages[url] = answer
+    await prepareCenter(page)
+    const [got] = await send([url, init])
+    expect(got).toBe(drift ? 'CONTRACT_CHANGED' : `${answer.status ?? 200} ${answer.body ?? ''}`)
+    const finished = finishCenter(page, 'store-1')
+    if (drift) await expect(finished).rejects.toBeInstanceOf(ContractChangedError)
+    else await finished
+    expect(logged()).toEqual(drift ? [drift] : [])
+    expect(healthy).toEqual(well ? [well] : [])
+  },
+)
+
+test('the first enforced change ends the work; all are logged, none twice', async () => {
+  Object.assign(pages, {
+    '/api/products-for-excel/list/download-excel-async': { body: '{"token":1}' },
+    '/api/login/channels': gone,
+    '/api/login/change-channel': { body: 'ok' },
+    '/api/v1/sellers/dashboards/pay/claim': { status: 404 },
+  })
+  await prepareCenter(page)
+  const got = [
+    await send(['/api/products-for-excel/list/download-excel-async', { method: 'POST' }]),
+    await send(['/api/login/change-channel', { method: 'POST' }]),
+    await send(['/api/login/channels']),
+    await send(['/api/v1/sellers/dashboards/pay/claim']),
+  ]
+  expect(got.flat()).toEqual(['200 {"token":1}', '200 ok', 'CONTRACT_CHANGED', 'CONTRACT_CHANGED'])
+  await expect(finishCenter(page, 'store-1')).rejects.toMatchObject({ operation: 'account', status: 410 })
+  expect(logged()).toHaveLength(3)
+  expect(entries[0]).toEqual({
+    level: 'error',
+    area: 'smartstore',
+    operation: 'product-excel',
+    code: 'CONTRACT_CHANGED',
+    message: '센터 응답 구조 변경: token:string',
+    expected: 'token:string',
+    storeId: 'store-1',
+    shape: '{token:number}',
+    http: { method: 'POST', path: '/api/products-for-excel/list/download-excel-async', status: 200 },
+  })
+  // It answered well once, but has changed all the same.
+  expect(healthy).toEqual([])
+  await finishCenter(page, 'store-1')
+  expect(logged()).toHaveLength(3)
+})
+
+test('other sites and raw requests are left alone', async () => {
+  pages['/api/login/channels'] = { status: 404 }
+  await prepareCenter(page)
+  await send([`${ground.otherSite}/api/login/channels`, { mode: 'no-cors' }])
+  expect(await page.run("__kovelaRawFetch('/api/login/channels').then(({ status }) => status)")).toBe(404)
+  await finishCenter(page, 'store-1')
+  expect(logged()).toEqual([])
+})
+
+test.each(['before', 'after'])('a request waits once when the queue comes %s the checks', async (order) => {
+  const own = await ground.windows.openHidden('test')
+  await own.load(ground.site)
+  if (order === 'after') await prepareCenter(own)
+  await own.run(requestQueue.call('queueRequests', 100))
+  await prepareCenter(own)
+  const waited = await own.run<number>(`(async () => {
+    const start = performance.now()
+    await Promise.all([fetch('/'), fetch('/'), __kovelaRawFetch('/')])
+    return Math.round((__kovelaPace.last - start) / 100)
+  })()`)
+  expect(waited).toBe(2)
+  own.destroy()
+})
+
+test('answers that the caller has parsed itself are checked against the same manifest', () => {
+  const check = (value: unknown) => () =>
+    checkContract(value, 'smartstore', 'account', '/api/login/channels', 200)
+  check([{ accountId: 'a', roleNo: 1, channelNo: '2' }])()
+  expect(logged()).toEqual([])
+  expect(check([{ accountId: 'a', channelNo: 1 }])).toThrow(
+    '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.',
+  )
+  expect(entries[0]).toMatchObject({
+    message: '응답 구조 변경: [].roleNo:string|number',
+    shape: '[{accountId:string,channelNo:number}]',
+    http: { method: 'GET', status: 200 },
+  })
+  expect(() => checkContract({}, 'smartstore', 'account', '/nothing')).toThrow('계약 기대값 없음')
+  expect(() => failContract('ownerclan', 'api', 'GraphQL 경로·스키마 변경(HTTP 404)', 404)).toThrow(
+    '오너클랜 응답 구조가 바뀌었습니다.',
+  )
+  // Only observed: recorded, and the work goes on.
+  failContract('toss', 'orders', 'known path HTTP 404', 404, 'GET')
+  expect(logged()).toHaveLength(3)
+})
