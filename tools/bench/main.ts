@@ -1,3 +1,4 @@
+import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
 import { marketFigures } from './market-figures'
@@ -7,7 +8,7 @@ import { marketFigures } from './market-figures'
  * `npm run bench -- bridge` measures only figures whose names hold that word.
  */
 
-const groups: FigureGroup = { ...houseFigures, ...marketFigures }
+const groups: FigureGroup = { ...houseFigures, ...marketFigures, ...diagnosticsFigures }
 
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {

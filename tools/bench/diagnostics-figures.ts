@@ -1,0 +1,71 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+import { fakeClock } from '../../main/base/fake-clock'
+import { Diagnostics } from '../../main/diagnostics/diagnostics'
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import type { FigureGroup } from './figure'
+import { inFolder } from './measure'
+
+const ENTRIES = 100_000
+const OPERATIONS = ['orders', 'confirm', 'dispatch', 'cancel', 'inquiries', 'product-list']
+
+/** A day with many successes, and a failure that comes again and again. */
+function entry(turn: number): DiagLogInput {
+  const operation = OPERATIONS[turn % OPERATIONS.length] ?? ''
+  const failed = turn % 5 === 0
+  return {
+    level: failed ? 'warn' : 'info',
+    area: 'smartstore',
+    operation,
+    code: failed ? 'READ_FAILED' : 'READ',
+    message: '주문 목록을 읽었습니다. 010-1234-5678',
+    storeId: `store-${turn}`,
+    http: { method: 'GET', path: `/api/orders/${turn}`, status: 200 },
+  }
+}
+
+/** Megabytes in use once all garbage is gone. */
+function heap(): number {
+  setFlagsFromString('--expose-gc')
+  runInNewContext('gc')()
+  return process.memoryUsage().heapUsed / 1024 / 1024
+}
+
+/** The log tells everything on the console too; here that would only be measured along. */
+async function withoutConsole<Result>(work: () => Promise<Result>): Promise<Result> {
+  const { info, warn } = console
+  console.info = console.warn = () => {}
+  try {
+    return await work()
+  } finally {
+    Object.assign(console, { info, warn })
+  }
+}
+
+export const diagnosticsFigures: FigureGroup = {
+  diagnostics: () =>
+    inFolder((directory) =>
+      withoutConsole(async () => {
+        const clock = fakeClock()
+        const diagnostics = new Diagnostics({ directory, version: '1.0.0', clock })
+        const times = new Float64Array(ENTRIES)
+        let early = 0
+        for (let turn = 0; turn < ENTRIES; turn++) {
+          const start = performance.now()
+          diagnostics.log(entry(turn))
+          times[turn] = performance.now() - start
+          if (turn === ENTRIES / 10) early = heap()
+          // Lets the day pass, and the state be saved.
+          // oxlint-disable-next-line no-await-in-loop
+          if (turn % 100 === 0) await clock.advance(86_400)
+        }
+        const grown = heap() - early
+        times.sort()
+        return [
+          { name: 'diagnostics-entry', value: times[ENTRIES / 2] ?? 0, unit: 'ms', goal: 'under 0.5' },
+          { name: 'diagnostics-entry-slowest-percent', value: times[ENTRIES * 0.99] ?? 0, unit: 'ms' },
+          { name: 'diagnostics-memory-growth', value: grown, unit: 'MB', goal: 'flat over 90,000 entries' },
+        ]
+      }),
+    ),
+}
