@@ -13,6 +13,8 @@ export interface AccountSlots<Slot extends AccountSlot = AccountSlot> {
   /** Undefined for a store that no login on this computer reaches. */
   get(storeId: string): Slot | undefined
   stores(slot: Slot): string[]
+  /** The slot that a store had before it was logged out, where a logout takes it away. */
+  formerSlot?(storeId: string): Slot | undefined
   /** The person chose this slot for the store. */
   prefer(storeId: string, slot: Slot): void
 }
@@ -30,6 +32,8 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
   isLoginOpen(storeId: string): boolean
   /** Reads memory and addresses only. */
   loginWindowStates(): LoginWindowState[]
+  /** Whether the marketplace asked this account for a second factor, also while no window is open. */
+  isTwoFactor?(slotId: string): boolean
 
   /** Opens the login window of the store's account, or joins it, and answers when it ends. */
   openLogin(storeId: string, title: string, options?: { auto?: boolean }): Promise<LoginStatus>
