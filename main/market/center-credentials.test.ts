@@ -21,7 +21,7 @@ const kept = { username: 'hana', password: ' pass ' }
 function begin({ available = true } = {}) {
   const clock = fakeClock()
   const logged = recordedLog()
-  const keyStore = { ...new FakeKeyStore(), available: () => available }
+  const keyStore = Object.assign(new FakeKeyStore(), { available: () => available })
   const store = new CredentialStore({
     file: join(folder, 'credentials.bin'),
     keyStore,
