@@ -1,0 +1,54 @@
+import { isRecord } from '../../shared/account/per-store'
+import type { Clock } from '../base/clock'
+import { readState, writeState } from '../base/state-file'
+
+/** How the last login with a store's supplier account ended. Either field tells; never both. */
+export interface OwnerclanVerificationRecord {
+  at: number
+  /** The name that was let in. */
+  userName?: string
+  /** Why the account was refused. */
+  error?: string
+}
+
+/** Remembers for each store whether its supplier account works. What is lost with the file is found out anew. */
+export class OwnerclanVerification {
+  readonly #records: Map<string, OwnerclanVerificationRecord>
+
+  /** `file`: `ownerclan-verification.json` in the data folder. */
+  constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now'> }) {
+    const reading = readState(deps.file, recordsIn)
+    this.#records = reading.state === 'read' ? reading.content : new Map()
+  }
+
+  readonly get = (storeId: string): OwnerclanVerificationRecord | undefined => this.#records.get(storeId)
+
+  verified(storeId: string, userName: string) {
+    const name = userName.trim()
+    if (this.get(storeId)?.userName !== name) this.#set(storeId, { userName: name })
+  }
+
+  failed(storeId: string, error: string) {
+    if (this.get(storeId)?.error !== error) this.#set(storeId, { error })
+  }
+
+  #set(storeId: string, outcome: { userName: string } | { error: string }) {
+    this.#records.set(storeId, { at: this.deps.clock.now(), ...outcome })
+    try {
+      writeState(this.deps.file, Object.fromEntries(this.#records))
+    } catch {
+      // The next change writes it all again.
+    }
+  }
+}
+
+function recordsIn(json: unknown): Map<string, OwnerclanVerificationRecord> {
+  const records = new Map<string, OwnerclanVerificationRecord>()
+  for (const [storeId, record] of isRecord(json) ? Object.entries(json) : []) {
+    if (!isRecord(record) || typeof record.at !== 'number') continue
+    const { at, userName, error } = record
+    if (typeof error === 'string') records.set(storeId, { at, error })
+    else if (typeof userName === 'string') records.set(storeId, { at, userName })
+  }
+  return records
+}
