@@ -1,9 +1,30 @@
-import { anything, call, number, optional, record, text } from './define'
+import { anything, type ArgumentCheck, call, number, optional, record, text } from './define'
 import type { StoreSetupView } from '../account/store-setup-record'
-import type { StoreListRow, StoreSettingsView } from '../account/store-record'
+import type {
+  ConvertedStoreSettings,
+  StoreConvertRequest,
+  StoreCreateRequest,
+  StoreListRow,
+  StoreSettingsView,
+} from '../account/store-record'
+import { marketAreas } from '../market/marketplace'
 
 /** The settings of a store, and whether its center set-up is saved on this computer. */
 export type StoreSettings = StoreSettingsView & { centerSetupSaved: boolean }
+
+const conversion: ArgumentCheck<StoreConvertRequest> = (value): value is StoreConvertRequest =>
+  record(value) &&
+  text(value.title) &&
+  record(value.credentials) &&
+  Object.values(value.credentials).every(
+    (account) => record(account) && Object.values(account).every(optional(text)),
+  )
+
+const creation: ArgumentCheck<StoreCreateRequest> = (value): value is StoreCreateRequest =>
+  conversion(value) &&
+  'marketplaceType' in value &&
+  text(value.marketplaceType) &&
+  Object.hasOwn(marketAreas, value.marketplaceType)
 
 export const stores = {
   list: call<() => StoreListRow[]>([]),
@@ -11,12 +32,17 @@ export const stores = {
   saveSettings: call<(storeId: string, patch: Record<string, unknown>) => StoreSettings>([text, record]),
   setupAll: call<() => StoreSetupView[]>([]),
   copyOwnerclanAccount: call<(storeId: string, sourceStoreId: string) => void>([text, text]),
-  create: call<(request: Record<string, unknown>, slotKey?: string) => unknown>([record, optional(text)]),
-  convert: call<(storeId: string, request: Record<string, unknown>, slotKey?: string) => unknown>([
-    text,
-    record,
+  create: call<(request: StoreCreateRequest, slotKey?: string) => StoreSettingsView>([
+    creation,
     optional(text),
   ]),
+  convert: call<
+    (
+      storeId: string,
+      request: StoreConvertRequest,
+      slotKey?: string,
+    ) => { store: StoreSettingsView; previous: ConvertedStoreSettings }
+  >([text, conversion, optional(text)]),
   delete: call<(storeId: string) => void>([text]),
   tossTemplates: call<(storeId: string) => unknown>([text]),
   saveTossTemplates: call<(storeId: string, selection: unknown) => unknown>([text, anything]),

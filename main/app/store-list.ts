@@ -1,0 +1,93 @@
+import type { CollectorStore, Store } from '../../shared/account/store-record'
+import { supportsOrderProcessing } from '../../shared/account/store-switches'
+import { isAppManaged } from '../../shared/account/stores'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { KovelaApi } from '../account/kovela-api'
+import { Emitter } from '../base/events'
+import type { StoreMarkets } from './store-markets'
+
+interface StoreListDeps {
+  api: Pick<KovelaApi, 'listStores'>
+  markets: StoreMarkets
+  /** Looks again at the logins to which the new list may have given other stores. */
+  reconcileSessions: () => Promise<void>
+}
+
+/**
+ * The seller's stores as the backend told them last. The backend alone owns the list: nothing of it is kept in a file,
+ * and everybody who needs a store's market or title asks here.
+ */
+export class StoreList {
+  readonly #changed = new Emitter()
+  #known: readonly Store[] = []
+  #byId: ReadonlyMap<string, Store> = new Map()
+  #asked = 0
+  #answered = 0
+
+  constructor(private readonly deps: StoreListDeps) {}
+
+  readonly onChanged = this.#changed.on
+
+  /** Empty before the first answer and after a sign-out. */
+  readonly known = (): readonly Store[] => this.#known
+
+  /** Answers after a sign-out too: what still runs then must know whose store it works on. */
+  readonly get = (storeId: string): Store | undefined => this.#byId.get(storeId)
+
+  /** Naver for a store that is not known. */
+  readonly marketOf = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
+
+  /** Asks the backend. An answer that a later one has overtaken changes nothing here. */
+  readonly refresh = async (): Promise<Store[]> => {
+    const turn = ++this.#asked
+    const stores = await this.deps.api.listStores()
+    if (turn < this.#answered) return stores
+    this.#answered = turn
+    this.#known = stores
+    this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
+    for (const market of Object.values(this.deps.markets)) market.setStores(stores)
+    await this.deps.reconcileSessions()
+    this.#changed.emit()
+    return stores
+  }
+
+  /** Our stores as the collectors read them, fresh from the backend. */
+  readonly collectorStores = async (): Promise<CollectorStore[]> => {
+    const stores = await this.refresh()
+    return stores
+      .filter((store) => isOurs(store) && supportsOrderProcessing(collectorStore(store)))
+      .map(collectorStore)
+  }
+
+  /** The store was deleted. */
+  remove(storeId: string) {
+    this.#byId = new Map([...this.#byId].filter(([id]) => id !== storeId))
+    this.#show(this.#known.filter((store) => store.storeId !== storeId))
+  }
+
+  signedOut() {
+    this.#show([])
+  }
+
+  #show(stores: readonly Store[]) {
+    // What is still being asked was asked before.
+    this.#answered = ++this.#asked
+    this.#known = stores
+    this.#changed.emit()
+  }
+}
+
+export const isOurs = (store: Store): boolean => isAppManaged(store) && Boolean(store.storeId)
+
+export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
+  store?.marketplaceType ?? 'naver'
+
+const collectorStore = (store: Store): CollectorStore => ({
+  storeId: store.storeId,
+  title: store.title,
+  status: store.status,
+  marketplaceType: marketOf(store),
+  accountId: store.credentials?.naver?.accountId ?? store.accountId,
+  ownerclanUserName: store.ownerclanUserName,
+  ownerclanPassword: store.ownerclanPassword,
+})

@@ -1,0 +1,16 @@
+import type { StoreCredentials } from '../../shared/account/store-record'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { AccountSlot, AccountSlots, MarketSessionApi } from '../market/market-session'
+
+/** What the stores of the seller need of one marketplace's logins. */
+export interface StoreMarket extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
+  readonly sessions: Pick<AccountSlots, 'prefer'>
+  /** The login that a person picked for a store; throws when it does not reach the store's account any more. */
+  selectedSlot(slotKey: string, accountId: string): AccountSlot
+}
+
+export type StoreMarkets = Record<MarketplaceType, StoreMarket>
+
+/** By which each marketplace knows whose store it is. */
+export const accountIdOf = (market: MarketplaceType, { naver, toss, st11 }: StoreCredentials): string =>
+  ({ naver: naver?.accountId, toss: toss?.merchantId, st11: st11?.sellerNo })[market] ?? ''

@@ -1,0 +1,159 @@
+import type { AppSettings } from '../../shared/account/settings-record'
+import type { Store } from '../../shared/account/store-record'
+import { type StoreSetupInput, storeSetupSteps } from '../../shared/account/store-setup'
+import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import { centerSetupSaved } from '../../shared/account/stores'
+import type { LoginState } from '../../shared/market/login'
+import type { StoreCollection } from '../../shared/orders/snapshot'
+import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+import { type Clock, deadline } from '../base/clock'
+import { isAccountFailure } from '../ownerclan/login'
+import type { OwnerclanVerification } from '../ownerclan/verification'
+import { isOurs, marketOf } from './store-list'
+import type { StoreMarkets } from './store-markets'
+
+interface StoreSetupDeps {
+  listStores: () => Promise<Store[]>
+  settings: () => AppSettings
+  markets: StoreMarkets
+  /** The store's last collection of orders. */
+  collectionOf: (storeId: string) => StoreCollection | undefined
+  ownerclan: {
+    verification: OwnerclanVerification
+    /** Always a fresh login. */
+    verifyLogin: (userName: string, password: string) => Promise<unknown>
+    /** Lets this account read products. Nobody waits for it, and it never fails. */
+    registerPartner: (storeId: string, userName: string) => void
+  }
+  clock: Clock
+}
+
+/** How long a list waits for the supplier. What it learns later stands in the next one. */
+const PATIENCE = 5000
+
+/** Tells what each store still needs, and finds out whether its supplier account works. */
+export class StoreSetup {
+  readonly #checks = new Map<string, Promise<void>>()
+  /** Accounts that were checked, or asked to be let read, since the start. */
+  readonly #checked = new Set<string>()
+  readonly #registered = new Set<string>()
+
+  constructor(private readonly deps: StoreSetupDeps) {}
+
+  /** The checklists of all our stores. */
+  readonly views = async (): Promise<StoreSetupView[]> => {
+    const stores = (await this.deps.listStores()).filter(isOurs)
+    await this.ensureChecked(stores)
+    return Promise.all(stores.map((store) => this.#view(store, stores)))
+  }
+
+  /** Judged without asking the center about the login. */
+  isIncomplete(store: Store): boolean {
+    return storeSetupSteps(this.#input(store)).some(({ state }) => state !== 'done')
+  }
+
+  /** Checks the store's saved supplier account with a login. Never rejects. */
+  verify(store: Store): Promise<void> {
+    const { storeId } = store
+    const check: Promise<void> = this.#verify(store, () => this.#checks.get(storeId) === check).finally(
+      () => {
+        if (this.#checks.get(storeId) === check) this.#checks.delete(storeId)
+      },
+    )
+    this.#checks.set(storeId, check)
+    return check
+  }
+
+  /** The account was just seen to work for this store. */
+  confirm(storeId: string, userName: string) {
+    const { verification, registerPartner } = this.deps.ownerclan
+    verification.verified(storeId, userName)
+    registerPartner(storeId, userName.trim())
+  }
+
+  /** Checks saved accounts of which nothing is known, once each, and waits a few seconds for the answers. */
+  async ensureChecked(stores: readonly Store[]): Promise<void> {
+    const { clock, ownerclan } = this.deps
+    const checks: Promise<void>[] = []
+    for (const store of stores.filter(isOurs)) {
+      const userName = accountOf(store)
+      if (userName === undefined) continue
+      const { storeId } = store
+      const account = JSON.stringify([storeId, userName])
+      const record = ownerclan.verification.get(storeId)
+      if (record?.userName === userName) {
+        // It may have been found to work before accounts were registered.
+        if (!this.#registered.has(account)) ownerclan.registerPartner(storeId, userName)
+        this.#registered.add(account)
+      } else if (record?.error === undefined) {
+        const running = this.#checks.get(storeId)
+        if (running !== undefined) checks.push(running)
+        else if (!this.#checked.has(account)) checks.push(this.verify(store))
+        this.#checked.add(account)
+      }
+    }
+    if (checks.length > 0) await deadline(clock, PATIENCE, () => Promise.all(checks)).catch(() => {})
+  }
+
+  async #verify(store: Store, isLatest: () => boolean): Promise<void> {
+    const { verifyLogin, verification } = this.deps.ownerclan
+    const { storeId, ownerclanUserName = '', ownerclanPassword = '' } = store
+    if (accountOf(store) === undefined) return
+    try {
+      await verifyLogin(ownerclanUserName, ownerclanPassword)
+      if (isLatest()) this.confirm(storeId, ownerclanUserName)
+    } catch (error) {
+      // Anything else passes, and the next check tells.
+      if (isLatest() && isAccountFailure(error)) verification.failed(storeId, error.message)
+    }
+  }
+
+  async #view(store: Store, all: readonly Store[]): Promise<StoreSetupView> {
+    const { storeId, title } = store
+    const { naver, toss, st11 } = this.deps.markets
+    const marketplaceType = marketOf(store)
+    const market = marketplaceType === 'toss' ? toss : marketplaceType === 'st11' ? st11 : naver
+    const { state } = await market.checkStatus(storeId)
+    const steps = storeSetupSteps(this.#input(store, state))
+    return {
+      storeId,
+      title,
+      marketplaceType,
+      steps,
+      complete: steps.every((step) => step.state === 'done'),
+      ownerclanSources: all.flatMap((other) => {
+        const userName = accountOf(other)
+        const works =
+          userName !== undefined && this.deps.ownerclan.verification.get(other.storeId)?.userName === userName
+        return works && other !== store ? [{ storeId: other.storeId, title: other.title, userName }] : []
+      }),
+    }
+  }
+
+  #input(store: Store, login?: LoginState): StoreSetupInput {
+    const settings = this.deps.settings()
+    const { storeId, ownerclanUserName, ownerclanPassword, phoneNumber, serviceCenterPhone } = store
+    const marketplaceType = marketOf(store)
+    const record = this.deps.ownerclan.verification.get(storeId)
+    const { ownerclan, collectedAt = Number.POSITIVE_INFINITY } = this.deps.collectionOf(storeId) ?? {}
+    const refused = ownerclan?.state === 'error' && isOwnerclanCredentialError(ownerclan.message)
+    // The seller may have put the account right since.
+    const worksAgain = record?.userName !== undefined && record.at > collectedAt
+    return {
+      marketplaceType,
+      login,
+      ownerclanUserName,
+      hasOwnerclanPassword: Boolean(ownerclanPassword),
+      ownerclanVerifiedUser: record?.userName,
+      ownerclanError: refused && !worksAgain ? ownerclan.message : record?.error,
+      centerSetupSaved: centerSetupSaved(settings, storeId, marketplaceType),
+      kakaoNotify: settings.orderKakaoNotify,
+      phoneNumber,
+      serviceCenterPhone,
+    }
+  }
+}
+
+/** The supplier's name for the store's owner, where an account is saved that can be tried. */
+export const accountOf = ({ ownerclanUserName, ownerclanPassword }: Store): string | undefined =>
+  (ownerclanPassword && ownerclanUserName?.trim()) || undefined

@@ -1,0 +1,330 @@
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { StoreCollection } from '../../shared/orders/snapshot'
+import { standInBackend } from '../../stand-ins/backend'
+import { type Ground, startGround } from '../../stand-ins/ground'
+import { standInOwnerclan } from '../../stand-ins/ownerclan'
+import { doriOwnerclan, hanaOwnerclan, stores, tossStore, webStore } from '../../stand-ins/seed'
+import { AuthToken } from '../account/auth-token'
+import { FakeKeyStore } from '../account/fake-key-store'
+import { KovelaApi } from '../account/kovela-api'
+import { SettingsStore } from '../account/settings'
+import { systemClock } from '../base/clock'
+import { fakeClock } from '../base/fake-clock'
+import { HttpClient } from '../base/http-client'
+import { verifyLogin } from '../ownerclan/login'
+import { OwnerclanVerification } from '../ownerclan/verification'
+import { storeHandlers } from './store-handlers'
+import { StoreList } from './store-list'
+import type { StoreMarket } from './store-markets'
+import { StoreSetup } from './store-setup'
+
+const http = new HttpClient({ clock: systemClock })
+const [living, , dori] = stores
+let backend: ReturnType<typeof standInBackend>
+let supplier: ReturnType<typeof standInOwnerclan>
+let ground: Ground
+let folder: string
+
+beforeEach(async () => {
+  backend = standInBackend()
+  supplier = standInOwnerclan()
+  ground = await startGround([backend.site, ...supplier.sites])
+  http.route(ground.address)
+  folder = mkdtempSync(join(tmpdir(), 'stores-'))
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await ground.stop()
+  rmSync(folder, { recursive: true })
+})
+afterAll(() => http.stop())
+
+/** A marketplace on which one account is logged in, under the slot key `slot`. */
+function fakeMarket(accountId: string) {
+  const preferred: string[] = []
+  const market: StoreMarket = {
+    setStores: vi.fn<StoreMarket['setStores']>(),
+    removeStore: vi.fn<StoreMarket['removeStore']>(),
+    checkStatus: async () => ({ state: 'logged-in' }),
+    sessions: { prefer: (storeId, { slotId }) => void preferred.push(`${storeId} ${slotId}`) },
+    selectedSlot(slotKey, wanted) {
+      if (slotKey !== 'slot' || wanted !== accountId)
+        throw new Error('선택한 계정의 상점을 다시 불러와 주세요.')
+      return { slotId: 'slot', partition: 'persist:slot' }
+    },
+  }
+  return { ...market, preferred }
+}
+
+/** The application's part that knows stores, as one start of it has it. */
+function shop(clock = fakeClock()) {
+  const file = (name: string) => join(folder, name)
+  const token = new AuthToken({ file: file('auth-token.bin'), keyStore: new FakeKeyStore(), now: Date.now })
+  token.saveToken(backend.signIn())
+  const api = new KovelaApi({ http, clock: systemClock, token, expired: () => {} })
+  const settings = new SettingsStore({ file: file('settings.json'), clock })
+  const verification = new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock })
+  const markets = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
+  const collections = new Map<string, StoreCollection>()
+  const list = new StoreList({ api, markets, reconcileSessions: async () => {} })
+  const login = (userName: string, password: string) => verifyLogin(http, userName, password)
+  const registerPartner = vi.fn<(storeId: string, userName: string) => void>()
+  const setup = new StoreSetup({
+    listStores: () => api.listStores(),
+    settings: settings.getSettings,
+    markets,
+    collectionOf: (storeId) => collections.get(storeId),
+    ownerclan: { verification, verifyLogin: login, registerPartner },
+    clock,
+  })
+  const [stash, refreshed, forgotten] = [vi.fn<() => void>(), vi.fn<() => void>(), vi.fn<() => void>()]
+  const works = storeHandlers({
+    api,
+    list,
+    setup,
+    settings,
+    markets,
+    verifyLogin: login,
+    saveStashedCenterCredential: stash,
+    refreshOrders: refreshed,
+    forgetCollected: forgotten,
+    clock,
+  })
+  const ownerclanStep = async (storeId: string) => {
+    const view = (await works.setupAll()).find((one) => one.storeId === storeId)
+    return view?.steps.find(({ id }) => id === 'ownerclan')
+  }
+  return {
+    works,
+    list,
+    settings,
+    setup,
+    verification,
+    markets,
+    collections,
+    registerPartner,
+    stash,
+    refreshed,
+    forgotten,
+    ownerclanStep,
+  }
+}
+
+const logins = () => supplier.auth.calls('POST /auth')
+
+test('the list tells what our stores lack, and nothing of the others or of passwords', async () => {
+  const { works, list, markets } = shop()
+  const rows = await works.list()
+  expect(rows).toHaveLength(backend.account.stores.length)
+  expect(rows[0]).toMatchObject({
+    storeId: living.storeId,
+    marketplaceType: 'naver',
+    missingInfo: ['스마트스토어 출고지·반품지'],
+    registerSetupMissing: [],
+    setupIncomplete: true,
+  })
+  expect(rows.at(-1)).toEqual({
+    storeId: webStore.storeId,
+    title: webStore.title,
+    status: 'active',
+    managedBy: 'web',
+    marketplaceType: 'naver',
+  })
+  const answers = [rows, await works.setupAll(), await works.getSettings(living.storeId)]
+  expect(JSON.stringify(answers)).not.toContain(hanaOwnerclan.password)
+  expect(list.marketOf(tossStore.storeId)).toBe('toss')
+  expect(markets.toss.setStores).toHaveBeenCalledTimes(1)
+  const collected = await list.collectorStores()
+  expect(collected).toHaveLength(backend.account.stores.length - 1)
+  expect(collected[0]).toMatchObject({
+    accountId: living.naverAccountId,
+    ownerclanPassword: hanaOwnerclan.password,
+  })
+})
+
+test('a saved supplier account is tried at once, a new title is not', async () => {
+  const { works, ownerclanStep, registerPartner } = shop()
+  await works.saveSettings(living.storeId, { title: '새 이름', marketplaceType: 'toss' })
+  expect(logins()).toEqual([])
+  await works.saveSettings(living.storeId, { ownerclanPassword: 'wrong' })
+  expect(logins()).toHaveLength(1)
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
+  await works.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
+  expect(await ownerclanStep(living.storeId)).toMatchObject({
+    state: 'done',
+    detail: 'hanamarket 접속 확인됨',
+  })
+  expect(registerPartner).toHaveBeenCalledWith(living.storeId, 'hanamarket')
+})
+
+test.each([
+  { ending: 'dropped' },
+  { status: 429 },
+  { status: 502, body: '<html>' },
+  { body: '<html>점검 중' },
+] as const)('a supplier that is away (%j) makes no account wrong, and is asked once', async (failure) => {
+  supplier.auth.fail('POST /auth', failure)
+  const { ownerclanStep } = shop()
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'todo' })
+  const asked = logins().length
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'todo' })
+  expect(logins()).toHaveLength(asked)
+  supplier.auth.heal()
+  expect(await shop().ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
+})
+
+test('an account that was changed on another computer is tried again', async () => {
+  await shop().ownerclanStep(living.storeId)
+  Object.assign(backend.account.stores[0] ?? {}, {
+    ownerclanUserName: ` ${doriOwnerclan.userName} `,
+    ownerclanPassword: doriOwnerclan.password,
+  })
+  supplier.accounts.set(` ${doriOwnerclan.userName} `, doriOwnerclan.password)
+  expect(await shop().ownerclanStep(living.storeId)).toMatchObject({ detail: 'dorihome 접속 확인됨' })
+})
+
+test('a list waits five seconds for the supplier, and the next one knows more', async () => {
+  const clock = fakeClock()
+  const { works, ownerclanStep } = shop(clock)
+  const heal = supplier.auth.fail('POST /auth', { delayMs: 100 })
+  const early = works.setupAll()
+  await supplier.auth.arrived('POST /auth')
+  await clock.advance(5000)
+  expect((await early)[0]?.steps).toContainEqual(expect.objectContaining({ id: 'ownerclan', state: 'todo' }))
+  expect(clock.pending()).toBe(0)
+  heal()
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
+})
+
+test('what order collection says of the account counts until a login succeeds', async () => {
+  const clock = fakeClock()
+  const { works, collections, verification, ownerclanStep } = shop(clock)
+  await works.list()
+  await clock.advance(1000)
+  const collect = (message: string) =>
+    collections.set(living.storeId, {
+      storeId: living.storeId,
+      title: living.title,
+      state: 'ok',
+      collectedAt: clock.now(),
+      ownerclan: { state: 'error', message },
+    })
+  collect('HTTP 502: Bad Gateway')
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
+  collect('401 UNAUTHENTICATED')
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
+  verification.failed(living.storeId, '401 UNAUTHENTICATED')
+  await clock.advance(1000)
+  await works.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
+})
+
+const NOT_OURS = '앱에 추가되지 않은 스토어입니다.'
+
+test('stores of the web edition are not ours to change or delete', async () => {
+  const { works } = shop()
+  await expect(works.saveSettings(webStore.storeId, { title: '내 것' })).rejects.toThrow(NOT_OURS)
+  await expect(works.delete(webStore.storeId)).rejects.toThrow(NOT_OURS)
+  await expect(works.copyOwnerclanAccount(living.storeId, webStore.storeId)).rejects.toThrow(
+    '가져올 오너클랜',
+  )
+  await expect(works.copyOwnerclanAccount(webStore.storeId, living.storeId)).rejects.toThrow(
+    '가져올 오너클랜',
+  )
+  expect(backend.site.calls('PATCH /stores/:id')).toEqual([])
+  expect(backend.site.calls('DELETE /stores/:id')).toEqual([])
+})
+
+test('only a supplier account that works is copied to another store', async () => {
+  const { works, verification, refreshed } = shop()
+  supplier.accounts.set(doriOwnerclan.userName, 'changed')
+  await expect(works.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow('UNAUTHENTICATED')
+  expect(backend.account.stores[0]?.ownerclanUserName).toBe(hanaOwnerclan.userName)
+
+  await works.copyOwnerclanAccount(dori.storeId, living.storeId)
+  const copied = backend.account.stores.find(({ storeId }) => storeId === dori.storeId)
+  expect(copied).toMatchObject({ ownerclanPassword: hanaOwnerclan.password })
+  expect(verification.get(dori.storeId)?.userName).toBe(hanaOwnerclan.userName)
+  expect(refreshed).toHaveBeenCalledWith(dori.storeId)
+})
+
+const request = {
+  title: '새 상점',
+  marketplaceType: 'toss',
+  credentials: { toss: { merchantId: '77' } },
+} as const
+
+test('a store is created with its login and automatic ordering, or not at all', async () => {
+  const clock = fakeClock()
+  const { works, settings, markets, stash, list } = shop(clock)
+  const lost = { ...request, credentials: { toss: { merchantId: '78' } } }
+  await expect(works.create(lost, 'slot')).rejects.toThrow('다시 불러와 주세요.')
+  expect(backend.site.calls('POST /stores')).toEqual([])
+
+  const { storeId } = await works.create(request, 'slot')
+  expect(settings.getSettings().autoOrderStores[storeId]).toEqual({
+    enabled: true,
+    minMarginRate: 10,
+    enabledAt: clock.now(),
+  })
+  expect(markets.toss.preferred).toEqual([`${storeId} slot`])
+  expect(stash).toHaveBeenCalledWith('toss', 'slot', storeId)
+  expect(list.marketOf(storeId)).toBe('toss')
+})
+
+test('a full disk does not make a created or imported store look like a failure', async () => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { works, refreshed } = shop()
+  mkdirSync(join(folder, 'settings.json.tmp/in-the-way'), { recursive: true })
+  await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
+  const credentials = { naver: { accountId: webStore.naverAccountId } }
+  await works.convert(webStore.storeId, { title: webStore.title, credentials })
+  expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
+  expect(warned).toHaveBeenCalledTimes(2)
+})
+
+test('an imported store goes on as in the web edition, and orders from now on', async () => {
+  const { works, settings } = shop()
+  const credentials = { naver: { accountId: webStore.naverAccountId } }
+  const { store, previous } = await works.convert(webStore.storeId, { title: '가져온 가게', credentials })
+  expect(store).toMatchObject({ managedBy: 'app', credentials })
+  expect(previous).toMatchObject({ autoFillTargetCount: 800 })
+  expect(settings.getSettings()).toMatchObject({
+    autoOrderStores: {
+      [webStore.storeId]: { enabled: true, minMarginRate: 12, enabledAt: store.convertedAt },
+    },
+    autoFillStores: { [webStore.storeId]: { enabled: true, mode: 'count', count: 800 } },
+  })
+})
+
+test('a deleted store is gone everywhere but in the settings', async () => {
+  const { works, list, markets, forgotten, settings } = shop()
+  settings.setSettings({ autoCancelStores: { [living.storeId]: false } })
+  await works.list()
+  await works.delete(living.storeId)
+  expect(list.get(living.storeId)).toBeUndefined()
+  expect(markets.naver.removeStore).toHaveBeenCalledWith(living.storeId)
+  expect(forgotten).toHaveBeenCalledWith(living.storeId)
+  expect(settings.getSettings().autoCancelStores).toEqual({ [living.storeId]: false })
+})
+
+test('a late answer never brings back an older list, nor one after a sign-out', async () => {
+  const { list } = shop()
+  backend.site.fail('GET /stores', { delayMs: 60, times: 1 })
+  const late = list.refresh()
+  await backend.site.arrived('GET /stores')
+  backend.account.stores.pop()
+  await list.refresh()
+  const newest = list.known().length
+  expect((await late).length).toBe(newest + 1)
+  expect(list.known()).toHaveLength(newest)
+
+  const pending = list.refresh()
+  list.signedOut()
+  await pending
+  expect(list.known()).toEqual([])
+  expect(list.marketOf(tossStore.storeId)).toBe('toss')
+})
