@@ -2,13 +2,14 @@ import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
 import { marketFigures } from './market-figures'
+import { settingsFigures } from './settings-figures'
 
 /*
  * `npm run bench` measures and prints one line of JSON a figure. Nothing is asserted: a busy machine is not a fault.
  * `npm run bench -- bridge` measures only figures whose names hold that word.
  */
 
-const groups: FigureGroup = { ...houseFigures, ...marketFigures, ...diagnosticsFigures }
+const groups: FigureGroup = { ...houseFigures, ...marketFigures, ...diagnosticsFigures, ...settingsFigures }
 
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {
