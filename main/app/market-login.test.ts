@@ -1,0 +1,203 @@
+import { afterEach, expect, test } from 'vitest'
+import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
+import type { SmartstoreCredential } from '../../shared/account/center-credential'
+import type { Store } from '../../shared/account/store-record'
+import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
+import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { Emitter } from '../base/events'
+import { fakeClock } from '../base/fake-clock'
+import { loginSignalChanged } from '../market/login-signals'
+import type { MarketSessionApi } from '../market/market-session'
+import { MarketLogin } from './market-login'
+import { StoreList } from './store-list'
+
+const ends: (() => void)[] = []
+afterEach(() => ends.splice(0).forEach((end) => end()))
+
+const storeOf = (storeId: string, marketplaceType?: MarketplaceType): Store => ({
+  storeId,
+  title: `가게 ${storeId}`,
+  marketplaceType,
+  managedBy: 'app',
+})
+
+/** Three Naver stores on one account, two of Toss on one, one of 11st. */
+async function begin() {
+  const clock = fakeClock()
+  const done: string[] = []
+  const accounts = new Map<string, SmartstoreCredential>()
+  const governorChanged = new Emitter()
+  const alerts: LoginAlertsSnapshot[] = []
+  const backend = [
+    ...['n1', 'n2', 'n3'].map((storeId) => storeOf(storeId)),
+    ...['t1', 't2'].map((storeId) => storeOf(storeId, 'toss')),
+    storeOf('s1', 'st11'),
+    { ...storeOf('web'), managedBy: undefined },
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the backend may know more marketplaces
+    storeOf('new', 'elsewhere' as MarketplaceType),
+  ]
+
+  const market = (storeIds: string[]) => {
+    const slot = { slotId: 'A', partition: 'persist:a' }
+    const mapped = new Set(storeIds)
+    const state = {
+      mapped,
+      login: { state: 'logged-in' } as LoginStatus,
+      windows: [] as LoginWindowState[],
+      refuses: false,
+    }
+    const api: MarketSessionApi = {
+      sessions: {
+        get: (storeId) => (mapped.has(storeId) ? slot : undefined),
+        stores: () => [...mapped],
+        formerSlot: () => slot,
+        prefer: () => {},
+      },
+      setStores: () => {},
+      removeStore: () => {},
+      checkStatus: async () => ({ state: 'logged-out' }),
+      isLoginOpen: () => false,
+      loginWindowStates: () => state.windows,
+      openLogin: async (storeId, title, { auto = false } = {}) => {
+        done.push(`login ${storeId} ${title}${auto ? ' hidden' : ''}`)
+        return state.login
+      },
+      getLoginStores: () => storeIds,
+      loginNewAccount: async () => {},
+      async logout(storeId) {
+        if (state.refuses) throw new Error('로그인 창이 열려 있습니다.')
+        done.push(`logout ${storeId}`)
+        mapped.clear()
+        return { state: 'logged-out' }
+      },
+      openInCenter: async () => {},
+    }
+    return { state, api }
+  }
+  const markets = { naver: market(['n1', 'n2', 'n3']), toss: market(['t1', 't2']), st11: market(['s1']) }
+  const sessions = { naver: markets.naver.api, toss: markets.toss.api, st11: markets.st11.api }
+  const saved = {
+    read: (storeId: string) => accounts.get(storeId),
+    save: () => {},
+    clear: () => {},
+  }
+  let asked = 0
+  const stores = new StoreList({
+    api: {
+      listStores: async () => {
+        asked++
+        return backend
+      },
+    },
+    markets: {
+      naver: { ...sessions.naver, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+      toss: { ...sessions.toss, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+      st11: { ...sessions.st11, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+    },
+    reconcileSessions: async () => {},
+  })
+  const login = new MarketLogin({
+    clock,
+    stores,
+    sessions,
+    accounts: { naver: saved, toss: saved, st11: saved },
+    governor: { isLoggedOut: () => true, cooldown: () => undefined, onChange: governorChanged.on },
+    settings: () => DEFAULT_APP_SETTINGS,
+    orders: {
+      snapshot: () => ({ running: false, lookbackDays: 30, stores: [], orders: [], manualOnly: false }),
+      refresh: (storeIds) => done.push(`orders ${storeIds.join(' ')}`),
+      clear: (storeId) => done.push(`clear ${storeId}`),
+    },
+    inquiries: {
+      async refresh(storeId) {
+        done.push(`inquiries ${storeId}`)
+        throw new Error('later')
+      },
+      clear: () => {},
+    },
+    notice: () => {},
+    kakao: () => {},
+    kakaoDedupeKey: () => '',
+    showAlerts: (snapshot) => alerts.push(snapshot),
+  })
+  ends.push(() => login.stop())
+  await login.loginContinue.check('tick')
+  const targets = async () => {
+    await login.loginContinue.check('startup')
+    return login.loginContinue.snapshot().pending.map(({ key }) => key)
+  }
+  return { clock, done, accounts, markets, login, alerts, targets, asked: () => asked }
+}
+
+test('a logout takes all stores of the account, and nobody logs them in again by itself', async () => {
+  const { done, accounts, login, targets } = await begin()
+  accounts.set('n1', { username: 'hana', password: 'x', method: 'naver' })
+  accounts.set('n2', { username: 'hana', password: 'x' })
+  expect(await login.logout('n2')).toEqual({ state: 'logged-out' })
+  expect(done).toEqual(['logout n2', 'clear n1', 'clear n2', 'clear n3'])
+  expect(await targets()).toEqual(['toss:A', 'st11:A'])
+
+  login.loginContinue.releaseAuto(['n1', 'n2', 'n3'])
+  // Its slot is gone, but it can log in by itself; the others cannot.
+  expect(await targets()).toEqual(['toss:A', 'st11:A'])
+  expect(done.slice(4)).toEqual([
+    'login n1 네이버 · 가게 n1 hidden',
+    'orders n1 n2 n3',
+    'inquiries n1',
+    'inquiries n2',
+    'inquiries n3',
+  ])
+})
+
+test('a refused logout leaves the orders, and the stores held', async () => {
+  const { done, markets, login } = await begin()
+  markets.toss.state.refuses = true
+  await expect(login.logout('t1')).rejects.toThrow('로그인 창이 열려 있습니다.')
+  expect(done).toEqual([])
+  expect(login.loginContinue.isAutoHeld('t2')).toBe(true)
+})
+
+test.each<[string, LoginStatus['state'], string[], boolean]>([
+  ['t1', 'logged-in', ['orders t1 t2', 'inquiries t1', 'inquiries t2'], false],
+  ['t1', 'wrong-account', ['orders t1 t2', 'inquiries t1', 'inquiries t2'], true],
+  ['t1', 'logged-out', [], true],
+  ['s1', 'logged-in', ['orders s1'], false],
+])('a login of %s that ends %s reads again what has changed', async (storeId, state, follows, held) => {
+  const { done, markets, login } = await begin()
+  markets.toss.state.login = { state }
+  login.loginContinue.holdAuto([storeId])
+  expect(await login.login(storeId)).toEqual({ state })
+  expect(done).toEqual([`login ${storeId} 가게 ${storeId}`, ...follows])
+  expect(login.loginContinue.isAutoHeld(storeId)).toBe(held)
+})
+
+test('the page gets no password', async () => {
+  const { accounts, login } = await begin()
+  accounts.set('n1', { username: 'hana', password: 'secret', method: 'commerce' })
+  expect(login.getCredential('n1')).toEqual({ username: 'hana', method: 'commerce' })
+  expect(login.getCredential('unknown')).toBeUndefined()
+})
+
+test('the minute check reads the list of stores every ten minutes', async () => {
+  const { clock, login, asked } = await begin()
+  await clock.advance(600_000)
+  await login.loginContinue.check('tick')
+  expect(asked()).toBe(1)
+  await clock.advance(1)
+  await login.loginContinue.check('tick')
+  expect(asked()).toBe(2)
+})
+
+test('the alerts follow every change, and name an account that was logged out', async () => {
+  const { clock, markets, login, alerts } = await begin()
+  await login.logout('n1')
+  await clock.advance(0)
+  markets.naver.state.windows = [{ slotId: 'B', storeId: 'n2', twoFactor: true }]
+  loginSignalChanged()
+  await clock.advance(0)
+  expect(alerts.map(({ cards }) => cards.map(({ kind, key }) => `${kind} ${key}`))).toEqual([
+    ['logged-out naver:A', 'logged-out toss:A', 'logged-out st11:A'],
+    ['two-factor naver:A', 'logged-out toss:A', 'logged-out st11:A'],
+  ])
+})

@@ -1,0 +1,173 @@
+import type { AppSettings } from '../../shared/account/settings-record'
+import { supportsOrderProcessing } from '../../shared/account/store-switches'
+import type { SavedCenterAccount } from '../../shared/bridge-contract/markets'
+import type { LoginStatus } from '../../shared/market/login'
+import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { Cleanup } from '../base/cleanup'
+import type { Clock } from '../base/clock'
+import { type CredentialSlot, autoLoginReady } from '../market/center-accounts'
+import { LoginAlerts } from '../market/login-alerts'
+import { LoginContinue, type LoginContinueDeps } from '../market/login-continue'
+import { onLoginSignal } from '../market/login-signals'
+import type { LoginStoreRow } from '../market/login-targets'
+import type { MarketGovernor } from '../market/market-governor'
+import { type MarketSessionApi, storesOfAccount } from '../market/market-session'
+import { type StoreList, isOurs, marketOf } from './store-list'
+
+interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | 'kakaoDedupeKey'> {
+  clock: Clock
+  stores: Pick<StoreList, 'known' | 'get' | 'marketOf' | 'refresh' | 'onChanged'>
+  sessions: Record<MarketplaceType, MarketSessionApi>
+  accounts: Record<MarketplaceType, CredentialSlot>
+  governor: Pick<MarketGovernor, 'isLoggedOut' | 'cooldown' | 'onChange'>
+  settings: () => AppSettings
+  orders: {
+    snapshot: () => OrdersSnapshot
+    refresh: (storeIds: readonly string[]) => void
+    clear: (storeId: string) => void
+  }
+  inquiries: {
+    refresh: (storeId: string) => Promise<void>
+    clear: (storeId: string) => void
+  }
+  /** Sends the alert cards to the page. */
+  showAlerts: (snapshot: LoginAlertsSnapshot) => void
+}
+
+/** The login check runs every minute; the backend is not asked for the stores each time. */
+const LIST_AGE_MS = 600_000
+
+/** Logins of all marketplaces, by store: those that a person asks for, those that continue by themselves, and the alerts. */
+export class MarketLogin {
+  readonly loginContinue: LoginContinue
+  readonly loginAlerts: LoginAlerts
+  readonly #cleanup = new Cleanup()
+  #listedAt = Number.NEGATIVE_INFINITY
+
+  constructor(private readonly deps: MarketLoginDeps) {
+    const { clock, stores, sessions, accounts, governor, settings, orders, notice, kakao, kakaoDedupeKey } =
+      deps
+    this.loginContinue = new LoginContinue({
+      clock,
+      stores: () => this.#loginStores(),
+      preciseStatus: async (market, storeId) => (await sessions[market].checkStatus(storeId)).state,
+      lightStatus: orders.snapshot,
+      openLogin: (market, storeId, title, auto) => sessions[market].openLogin(storeId, title, { auto }),
+      isLoginOpen: (market, storeId) => sessions[market].isLoginOpen(storeId),
+      autoLogin: (market, storeId) => autoLoginReady(accounts, settings(), market, storeId),
+      recollect: async (market, storeId) => this.#recollect(market, sessions[market].getLoginStores(storeId)),
+      autoOrderStores: () => settings().autoOrderStores,
+      notice,
+      kakao,
+      kakaoDedupeKey,
+      publish: () => this.loginAlerts.changed(),
+    })
+    this.loginAlerts = new LoginAlerts({
+      clock,
+      stores: () => this.#rows((market, storeId) => sessions[market].sessions.formerSlot?.(storeId)?.slotId),
+      isLoggedOut: (market, slotId) => governor.isLoggedOut(market, slotId),
+      cooldown: (market) => governor.cooldown(market),
+      twoFactor: (market, slotId, storeIds) =>
+        sessions[market].isTwoFactor?.(slotId) === true ||
+        sessions[market]
+          .loginWindowStates()
+          .some(
+            ({ twoFactor, storeId = '', ...window }) =>
+              twoFactor && (window.slotId === slotId || storeIds.includes(storeId)),
+          ),
+      loginContinue: () => this.loginContinue.snapshot(),
+      publish: deps.showAlerts,
+    })
+    this.#cleanup.add(
+      stores.onChanged(() => {
+        this.#listedAt = clock.now()
+        this.loginAlerts.changed()
+      }),
+      governor.onChange(this.loginAlerts.changed),
+      onLoginSignal(this.loginAlerts.changed),
+    )
+  }
+
+  stop() {
+    this.#cleanup.run()
+  }
+
+  /** A person opens the login window of a store. Answers when it ends. */
+  async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {
+    const market = this.deps.stores.marketOf(storeId)
+    const session = this.deps.sessions[market]
+    const status = await session.openLogin(storeId, title)
+    // Another account's stores are logged in now, too, and this one shows that it is not among them.
+    if (status.state === 'logged-in' || status.state === 'wrong-account') {
+      const storeIds = session.getLoginStores(storeId)
+      if (status.state === 'logged-in') this.loginContinue.releaseAuto([storeId, ...storeIds])
+      this.#recollect(market, storeIds)
+    }
+    return status
+  }
+
+  async logout(storeId: string): Promise<LoginStatus> {
+    const { stores, sessions, orders, inquiries } = this.deps
+    const session = sessions[stores.marketOf(storeId)]
+    const storeIds = storesOfAccount(session, storeId)
+    // Before the logout, so that no check in between logs the old account in again.
+    this.loginContinue.holdAuto(storeIds)
+    const status = await session.logout(storeId)
+    for (const id of storeIds) {
+      orders.clear(id)
+      inquiries.clear(id)
+    }
+    return status
+  }
+
+  /** The password is typed into login windows only: it never reaches the page. */
+  getCredential(storeId: string): SavedCenterAccount | undefined {
+    const { stores, accounts } = this.deps
+    const saved = accounts[stores.marketOf(storeId)].read(storeId)
+    return saved && { username: saved.username, method: saved.method }
+  }
+
+  async #loginStores(): Promise<LoginStoreRow[]> {
+    const { clock, stores, accounts, settings } = this.deps
+    if (clock.now() - this.#listedAt > LIST_AGE_MS) await stores.refresh()
+    // A Naver logout takes the slot from its stores. One that can log in by itself stays a target of its own.
+    return this.#rows((market, storeId) =>
+      market === 'naver' &&
+      !this.loginContinue.isAutoHeld(storeId) &&
+      autoLoginReady(accounts, settings(), market, storeId)
+        ? `saved:${storeId}`
+        : undefined,
+    )
+  }
+
+  /** Our stores with their account slots. */
+  #rows(withoutSlot: (market: MarketplaceType, storeId: string) => string | undefined): LoginStoreRow[] {
+    const { stores, sessions } = this.deps
+    return stores
+      .known()
+      .filter((store) => isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) }))
+      .map((store) => {
+        const { storeId, title } = store
+        const marketplaceType = marketOf(store)
+        const slot = sessions[marketplaceType].sessions.get(storeId)
+        return {
+          storeId,
+          title,
+          marketplaceType,
+          slotId: slot?.slotId ?? withoutSlot(marketplaceType, storeId),
+        }
+      })
+  }
+
+  /** In the background: the collectors tell what becomes of it. */
+  #recollect(market: MarketplaceType, storeIds: readonly string[]) {
+    const { orders, inquiries } = this.deps
+    if (storeIds.length === 0) return
+    orders.refresh(storeIds)
+    // There are none to collect on 11st.
+    if (market === 'st11') return
+    for (const storeId of storeIds) inquiries.refresh(storeId).catch(() => {})
+  }
+}
