@@ -1,0 +1,61 @@
+import { type OrderGroup, groupOrders, matchesFilter } from './order-view'
+import type { OrdersSnapshot } from './snapshot'
+
+export interface StatusFilter {
+  id: StatusFilterId
+  label: string
+  /** A divider stands before it in a row of counters. */
+  separator?: boolean
+}
+
+export type StatusFilterId =
+  | 'unpaid'
+  | 'new-orders'
+  | 'preparing'
+  | 'delivering'
+  | 'delivered'
+  | 'purchase'
+  | 'cancel'
+  | 'return'
+  | 'exchange'
+  | 'closed'
+  | 'late'
+  | 'all'
+
+export const statusFilters: readonly StatusFilter[] = [
+  { id: 'unpaid', label: '입금대기' },
+  { id: 'new-orders', label: '신규' },
+  { id: 'preparing', label: '배송준비' },
+  { id: 'delivering', label: '배송중' },
+  { id: 'delivered', label: '배송완료' },
+  { id: 'purchase', label: '구매확정' },
+  { id: 'cancel', label: '취소요청', separator: true },
+  { id: 'return', label: '반품요청' },
+  { id: 'exchange', label: '교환요청' },
+  { id: 'closed', label: '취소/반품/교환 완료' },
+  { id: 'late', label: '발송지연', separator: true },
+  { id: 'all', label: '전체', separator: true },
+]
+
+/** `late` is absent while no store has told it. */
+export type StatusCounts = Partial<Record<StatusFilterId, number>>
+
+export function orderStatusCounts(
+  snapshot: OrdersSnapshot | undefined,
+  groups: readonly OrderGroup[] = groupOrders(snapshot?.orders ?? []),
+  storeId = '',
+  now = Date.now(),
+): StatusCounts {
+  const counts: StatusCounts = {}
+  for (const { id } of statusFilters) {
+    if (id !== 'late') counts[id] = groups.filter((group) => matchesFilter(group, id, now)).length
+  }
+  // The centers count delayed orders themselves, also those older than what we collect.
+  const dashboards = (snapshot?.stores ?? []).flatMap((store) =>
+    store.counts !== undefined && (storeId === '' || store.storeId === storeId) ? [store.counts] : [],
+  )
+  if (dashboards.length > 0) {
+    counts.late = dashboards.reduce((sum, { dispatchDelayCases }) => sum + (dispatchDelayCases ?? 0), 0)
+  }
+  return counts
+}

@@ -1,0 +1,188 @@
+import type { OrderMargin } from '../ownerclan/match-record'
+import { isActiveOrder } from './order-category'
+import type { OrderLine, OrderSection } from './order-line'
+
+/** One market order of one store: what the seller works on. */
+export interface OrderGroup {
+  key: string
+  /** In the order they came; never empty. */
+  lines: OrderLine[]
+  /** Stands for the order in lists. */
+  representative: OrderLine
+  orderedAt: number
+  amount: number
+  margin?: OrderMargin
+  /** The earliest dispatch deadline of a line that still waits for its dispatch. */
+  dueAt?: number
+}
+
+/** Names an order wherever orders are kept by key. */
+export const orderKey = (storeId: string, orderNo: string): string => JSON.stringify([storeId, orderNo])
+
+const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, done: 2 }
+
+export function groupOrders(lines: readonly OrderLine[]): OrderGroup[] {
+  const groups = new Map<string, OrderLine[]>()
+  for (const line of lines) {
+    const key = orderKey(line.storeId, line.orderNo)
+    const group = groups.get(key)
+    if (group === undefined) groups.set(key, [line])
+    else group.push(line)
+  }
+  return Array.from(groups, ([key, members]) => groupOf(key, members))
+}
+
+function groupOf(key: string, lines: OrderLine[]): OrderGroup {
+  const representative = lines.reduce((chosen, line) =>
+    URGENCY[line.section] < URGENCY[chosen.section] ? line : chosen,
+  )
+  const group: OrderGroup = { key, lines, representative, orderedAt: representative.orderedAt, amount: 0 }
+  for (const { orderedAt, amount, margin, dispatchDueAt, productOrderStatus } of lines) {
+    group.orderedAt = Math.max(group.orderedAt, orderedAt)
+    group.amount += amount ?? 0
+    if (margin !== undefined) {
+      const expected = margin.basis === 'expected' || group.margin?.basis === 'expected'
+      group.margin = {
+        value: (group.margin?.value ?? 0) + margin.value,
+        basis: expected ? 'expected' : 'actual',
+      }
+    }
+    if (productOrderStatus === 'PAYED' && dispatchDueAt !== undefined) {
+      group.dueAt = Math.min(group.dueAt ?? dispatchDueAt, dispatchDueAt)
+    }
+  }
+  return group
+}
+
+/** Midnight of this computer's day, some days later. */
+function midnight(time: number, daysLater = 0): number {
+  const date = new Date(time)
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater).getTime()
+}
+
+const DAY = 24 * 60 * 60 * 1000
+
+export interface DueLabel {
+  label: string
+  tone: 'danger' | 'warning' | ''
+}
+
+export function dueDay(dueAt: number, now: number): DueLabel {
+  // A day with a clock change is an hour longer or shorter.
+  const days = Math.round((midnight(dueAt) - midnight(now)) / DAY)
+  if (days < 0) return { label: `지남 ${-days}일`, tone: 'danger' }
+  if (days === 0) return { label: 'D-day', tone: 'danger' }
+  return { label: `D-${days}`, tone: days === 1 ? 'warning' : '' }
+}
+
+export const tomorrowEnd = (now: number): number => midnight(now, 2) - 1
+
+/** Whether a line under way still lacks its supplier order. */
+export const isOcMissing = (line: OrderLine): boolean =>
+  isActiveOrder(line) && (line.ownerclan?.state === 'not-ordered' || line.ownerclan?.state === 'cancelled')
+
+type LineTest = (line: OrderLine, now: number) => boolean
+
+const isPaid = ({ productOrderStatus }: OrderLine) => productOrderStatus === 'PAYED'
+const isPaidWork = (line: OrderLine) => isPaid(line) && line.section !== 'claim'
+const unconfirmed: LineTest = (line) => isPaidWork(line) && !line.placingOrderAt
+const inCategory =
+  (...categories: string[]): LineTest =>
+  ({ category }) =>
+    categories.includes(category)
+const inClaim =
+  (category: string): LineTest =>
+  (line) =>
+    line.section === 'claim' && line.category === category
+
+const lineTests = new Map<string, LineTest>([
+  ['unpaid', ({ productOrderStatus }) => productOrderStatus === 'PAYMENT_WAITING'],
+  ['new-orders', unconfirmed],
+  ['confirm', unconfirmed],
+  ['preparing', (line) => isPaidWork(line) && Boolean(line.placingOrderAt)],
+  [
+    'waiting',
+    (line) => isPaidWork(line) && line.ownerclan?.state === 'ordered' && !line.ownerclan.trackingNumber,
+  ],
+  ['late', (line, now) => isPaid(line) && line.dispatchDueAt !== undefined && line.dispatchDueAt < now],
+  [
+    'due',
+    (line, now) => isPaid(line) && line.dispatchDueAt !== undefined && line.dispatchDueAt <= tomorrowEnd(now),
+  ],
+  ['oc-missing', isOcMissing],
+  [
+    'review',
+    ({ ownerclan }) =>
+      ownerclan !== undefined && ['review', 'suspect', 'unknown', 'error'].includes(ownerclan.state),
+  ],
+  ['tracking', inCategory('송장등록대기')],
+  ['action', ({ section }) => section === 'action'],
+  ['new', ({ category, section }) => category === '신규주문' || section === 'action'],
+  ['cancel', inClaim('취소요청')],
+  ['return', inClaim('반품요청')],
+  ['exchange', inClaim('교환요청')],
+  ['delivering', inCategory('배송중')],
+  ['delivered', inCategory('배송완료')],
+  ['purchase', inCategory('구매확정')],
+  ['cancelled', inCategory('취소완료')],
+  ['returned', inCategory('반품완료')],
+  ['exchanged', inCategory('교환완료')],
+  ['closed', inCategory('취소완료', '반품완료', '교환완료')],
+  ['all', () => true],
+])
+
+/** An order is in a filter when one of its lines is. */
+export function matchesFilter({ lines }: OrderGroup, filter: string, now: number): boolean {
+  const test = lineTests.get(filter)
+  return test !== undefined && lines.some((line) => test(line, now))
+}
+
+/** Orders that are only waiting to be forgotten. */
+export const purchaseHidden = ({ lines }: OrderGroup, hide: boolean, filter: string): boolean =>
+  hide && filter !== 'purchase' && lines.every(({ category }) => category === '구매확정')
+
+export type SortField = 'urgency' | 'orderedAt' | 'amount' | 'dueAt' | 'margin'
+
+const keyOrder = new Intl.Collator()
+
+/** Orders without the value come last, whichever way the others run. */
+export function sortGroups<Group extends OrderGroup>(
+  groups: readonly Group[],
+  field: SortField = 'urgency',
+  ascending = true,
+): Group[] {
+  const valueOf = (group: OrderGroup): number | undefined => {
+    if (field === 'margin') return group.margin?.value
+    return group[field === 'urgency' ? 'dueAt' : field]
+  }
+  const direction = ascending || field === 'urgency' ? 1 : -1
+  return groups.toSorted((one, other) => {
+    const [value, otherValue] = [valueOf(one), valueOf(other)]
+    const newestFirst = other.orderedAt - one.orderedAt
+    if (value !== otherValue) {
+      if (value === undefined) return 1
+      if (otherValue === undefined) return -1
+      return (value - otherValue) * direction
+    }
+    return newestFirst || (field === 'urgency' ? keyOrder.compare(one.key, other.key) : 0)
+  })
+}
+
+export interface TodaySummary {
+  count: number
+  amount: number
+  margin: number
+  /** Some of the margin is only expected. */
+  expected: boolean
+}
+
+export function todaySummary(groups: readonly OrderGroup[], now: number): TodaySummary {
+  const [start, end] = [midnight(now), midnight(now, 1)]
+  const today = groups.filter(({ orderedAt }) => orderedAt >= start && orderedAt < end)
+  return {
+    count: today.length,
+    amount: today.reduce((sum, { amount }) => sum + amount, 0),
+    margin: today.reduce((sum, { margin }) => sum + (margin?.value ?? 0), 0),
+    expected: today.some(({ margin }) => margin?.basis === 'expected'),
+  }
+}

@@ -1,0 +1,111 @@
+import { expect, it } from 'vitest'
+import { classifyOrderLine } from './order-category'
+import type { OrderLine } from './order-line'
+import {
+  filterOrderGroups,
+  lineFlags,
+  matchesWorkFilter,
+  orderGroups,
+  workCounts,
+  workFilters,
+  workGroups,
+} from './workboard'
+
+const OWNERCLAN = 'QV_W1A2B3C'
+const line = (change: Partial<OrderLine> = {}): OrderLine => {
+  const read = {
+    storeId: 's',
+    storeTitle: '달토끼상점',
+    orderNo: '1',
+    productOrderNo: '11',
+    orderedAt: 1,
+    productName: '보온 텀블러',
+    quantity: 1,
+    productOrderStatus: 'PAYED',
+    ...change,
+  }
+  return { ...read, ...classifyOrderLine(read) }
+}
+const ordered = { state: 'ordered', linkCount: 1, trackingNumber: '123' } as const
+const missing = { state: 'not-ordered', linkCount: 0 } as const
+
+it('reads the work on a line', () => {
+  const exchanged = { productOrderStatus: 'EXCHANGED' }
+  expect(lineFlags(line(exchanged))).toMatchObject({
+    supplier: 'other',
+    marketConfirmed: true,
+    supplierOrdered: true,
+    invoiceRegistered: true,
+    actionable: false,
+  })
+  const ours = line({ ...exchanged, sellerProductCode: OWNERCLAN, ownerclan: missing })
+  expect(lineFlags(ours)).toMatchObject({ supplier: 'ownerclan', supplierOrdered: false })
+  const byHand = line({ ownerclan: ordered, supplierManual: { memo: '', at: 1 } })
+  expect(lineFlags(byHand)).toMatchObject({ supplierOrderState: 'manual', tracking: false })
+  expect(lineFlags(line({ claimStatus: 'CLAIM_UNKNOWN' })).claim).toBe('return')
+})
+
+it.each<[string, Partial<OrderLine>[]]>([
+  [
+    'all oc-order confirm',
+    [
+      { sellerProductCode: OWNERCLAN, ownerclan: missing },
+      { productOrderStatus: 'DELIVERED', ownerclan: ordered },
+    ],
+  ],
+  ['all oc-order other-order', [{ sellerProductCode: OWNERCLAN, placingOrderAt: 1 }, { placingOrderAt: 1 }]],
+  ['all invoice', [{ sellerProductCode: OWNERCLAN, placingOrderAt: 1, ownerclan: ordered }]],
+  ['all waiting', [{ placingOrderAt: 1, supplierManual: { memo: '', at: 1 } }]],
+  [
+    'all oc-order review',
+    [
+      {
+        sellerProductCode: OWNERCLAN,
+        placingOrderAt: 1,
+        ownerclan: { state: 'suspect', linkCount: 2 },
+      },
+    ],
+  ],
+  ['all claim', [{ claimStatus: 'CANCEL_REQUEST' }, {}]],
+  ['', [{ productOrderStatus: 'PURCHASE_DECIDED' }]],
+])('an order stands under "%s": %j', (expected, lines) => {
+  const [group] = orderGroups(lines.map(line))
+  if (group === undefined) throw new Error('No order')
+  const matching = [...workFilters.map(({ id }) => id), 'constructor'].filter((id) =>
+    matchesWorkFilter(group, id),
+  )
+  expect(matching.join(' ')).toBe(expected)
+})
+
+it('warns of a purchase on any line of an order with a claim', () => {
+  const bought = { productOrderStatus: 'DELIVERING', sellerProductCode: OWNERCLAN, ownerclan: ordered }
+  const [group] = orderGroups([line({ claimStatus: 'CANCEL_REQUEST' }), line(bought)])
+  expect(group?.actions).toMatchObject({ primary: 'approve-cancel', warnings: ['oc-cancel-needed'] })
+})
+
+it('narrows a list by selection, store, words and what is only decided', () => {
+  const groups = orderGroups([
+    line({ receiverName: 'Hong Gildong' }),
+    line({ storeId: 't', orderNo: '2', placingOrderAt: 1 }),
+    line({ orderNo: '3', productOrderStatus: 'PURCHASE_DECIDED' }),
+  ])
+  const listed = (...narrowing: [id: string, storeId?: string, query?: string, hide?: boolean]) => {
+    const [id, ...others] = narrowing
+    return filterOrderGroups(groups, { kind: 'status', id }, ...others)
+      .map(({ representative }) => representative.orderNo)
+      .join(' ')
+  }
+  expect(listed('all')).toBe('1 2')
+  expect(listed('all', '', '', false)).toBe('1 2 3')
+  expect(listed('purchase')).toBe('3')
+  expect(listed('all', 't')).toBe('2')
+  expect(listed('all', '', ' HONG ')).toBe('1')
+  expect(listed('new')).toBe('1 2')
+  const fresh = (...keys: string[]) =>
+    filterOrderGroups(groups, { kind: 'status', id: 'new' }, '', '', true, 1, new Set(keys)).length
+  expect(fresh()).toBe(0)
+  expect(fresh('["t","2"]')).toBe(1)
+  expect(workCounts(groups, 's')).toMatchObject({ all: 1, confirm: 1, 'other-order': 1 })
+  expect(workCounts(groups, '', '텀블러').all).toBe(2)
+  expect(workGroups(groups.flatMap(({ lines }) => lines))).toHaveLength(2)
+})

@@ -1,0 +1,169 @@
+import { classifyProductCode } from '../ownerclan/product-code'
+import { type LineFlags, type NextActionPlan, isUnclear, mayBeBought, nextActions } from './next-actions'
+import type { OrderLine } from './order-line'
+import { type OrderGroup, groupOrders, matchesFilter, purchaseHidden } from './order-view'
+
+/** An order with the work on it. */
+export interface WorkGroup extends OrderGroup {
+  flags: LineFlags
+  actions: NextActionPlan
+}
+
+/** What a list of orders is narrowed to. */
+export interface OrderBoardSelection {
+  kind: 'work' | 'status'
+  id: string
+}
+
+export const workFilters = [
+  { id: 'all', label: '할 일 전체' },
+  { id: 'oc-order', label: '발주 필요(OC)' },
+  { id: 'other-order', label: '발주 필요(기타 도매)' },
+  { id: 'confirm', label: '발주확인 필요' },
+  { id: 'invoice', label: '송장 등록 가능' },
+  { id: 'waiting', label: '송장 대기' },
+  { id: 'claim', label: '클레임' },
+  { id: 'review', label: 'OC 확인 필요' },
+] as const
+
+export type WorkFilterId = (typeof workFilters)[number]['id']
+export type WorkCounts = Record<WorkFilterId, number>
+
+const SHIPPED = new Set(['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED', 'EXCHANGED'])
+
+export function lineFlags(line: OrderLine): LineFlags {
+  const { ownerclan, supplierManual } = line
+  const shipped = SHIPPED.has(line.productOrderStatus)
+  const supplier = classifyProductCode(line.sellerProductCode) === 'unknown' ? 'other' : 'ownerclan'
+  const claim = claimOf(line)
+  const supplierOrderState = supplierManual ? 'manual' : ownerclan?.state
+  return {
+    marketConfirmed: Boolean(line.placingOrderAt) || shipped,
+    supplier,
+    supplierOrdered:
+      supplierManual !== undefined || ownerclan?.state === 'ordered' || (supplier === 'other' && shipped),
+    ...(supplierOrderState === undefined ? {} : { supplierOrderState }),
+    tracking: supplierManual === undefined && Boolean(ownerclan?.trackingNumber),
+    ...(claim === undefined ? {} : { claim }),
+    actionable: claim !== undefined || line.productOrderStatus === 'PAYED',
+    invoiceRegistered: Boolean(line.invoiceNo) || shipped,
+    balanceShort: line.autoOrder?.balanceShort === true,
+  }
+}
+
+function claimOf({ section, category }: OrderLine): LineFlags['claim'] {
+  if (section !== 'claim') return undefined
+  if (category === '취소요청') return 'cancel'
+  return category === '교환요청' ? 'exchange' : 'return'
+}
+
+export const orderGroups = (lines: readonly OrderLine[]): WorkGroup[] => groupOrders(lines).map(withWork)
+
+/** The orders as far as there is work on them: lines without any are left out. */
+export const workGroups = (lines: readonly OrderLine[]): WorkGroup[] =>
+  orderGroups(lines.filter((line) => line.section === 'claim' || line.productOrderStatus === 'PAYED'))
+
+function withWork(group: OrderGroup): WorkGroup {
+  const all = group.lines.map(lineFlags)
+  const working = all.filter(({ actionable }) => actionable)
+  const flags = merged(working.length > 0 ? working : all)
+  const actions = nextActions(flags)
+  // A claim on one line leaves the purchase of its neighbours in question too.
+  const cancel = flags.claim !== undefined && actions.warnings.length === 0 && all.some(mayBeBought)
+  if (cancel) actions.warnings.push('oc-cancel-needed')
+  return { ...group, flags, actions }
+}
+
+/** A step of an order is done when it is done for every line. */
+function merged(lines: readonly LineFlags[]): LineFlags {
+  const spokesman =
+    lines.find(({ claim }) => claim !== undefined) ??
+    lines.find(isUnclear) ??
+    lines.find(({ supplierOrdered }) => !supplierOrdered) ??
+    lines[0]
+  if (spokesman === undefined) throw new Error('An order without lines')
+  return {
+    ...spokesman,
+    marketConfirmed: lines.every((line) => line.marketConfirmed),
+    supplierOrdered: lines.every((line) => line.supplierOrdered),
+    tracking: lines.every((line) => line.tracking),
+    invoiceRegistered: lines.every((line) => line.invoiceRegistered),
+    balanceShort: lines.some((line) => line.balanceShort),
+  }
+}
+
+const lacksOrderAt = ({ lines }: WorkGroup, supplier: LineFlags['supplier']) =>
+  lines.map(lineFlags).some((line) => line.actionable && line.supplier === supplier && !line.supplierOrdered)
+
+/** Of orders with work and without a claim, which takes an order out of all other filters. */
+const workTests = new Map<string, (group: WorkGroup) => boolean>([
+  ['oc-order', (group) => lacksOrderAt(group, 'ownerclan')],
+  ['other-order', (group) => lacksOrderAt(group, 'other')],
+  ['confirm', ({ flags }) => !flags.marketConfirmed],
+  ['invoice', ({ flags }) => flags.tracking && !flags.invoiceRegistered],
+  ['waiting', ({ flags }) => flags.supplierOrdered && !flags.tracking && !flags.invoiceRegistered],
+  ['review', ({ actions }) => actions.warnings.includes('oc-review-needed')],
+])
+
+export function matchesWorkFilter(group: WorkGroup, filter: string): boolean {
+  const { actionable, claim } = group.flags
+  if (!actionable) return false
+  if (filter === 'all') return true
+  if (claim !== undefined) return filter === 'claim'
+  return workTests.get(filter)?.(group) ?? false
+}
+
+export function filterOrderGroups<Group extends WorkGroup>(
+  groups: readonly Group[],
+  { kind, id }: OrderBoardSelection,
+  storeId = '',
+  query = '',
+  hidePurchased = true,
+  now = Date.now(),
+  freshKeys?: ReadonlySet<string>,
+): Group[] {
+  const wanted = query.trim().toLocaleLowerCase()
+  const selected = (group: Group) => {
+    if (kind === 'work') return matchesWorkFilter(group, id)
+    return id === 'new' && freshKeys !== undefined ? freshKeys.has(group.key) : matchesFilter(group, id, now)
+  }
+  return groups.filter(
+    (group) =>
+      (storeId === '' || group.representative.storeId === storeId) &&
+      selected(group) &&
+      !purchaseHidden(group, hidePurchased, kind === 'status' ? id : 'all') &&
+      (wanted === '' || group.lines.some((line) => mentions(line, wanted))),
+  )
+}
+
+const mentions = (line: OrderLine, wanted: string) =>
+  [
+    line.orderNo,
+    line.productOrderNo,
+    line.productName,
+    line.option,
+    line.ordererName,
+    line.receiverName,
+  ].some((text) => text?.toLocaleLowerCase().includes(wanted))
+
+export const filterWorkGroups = <Group extends WorkGroup>(
+  groups: readonly Group[],
+  filter: string,
+  storeId = '',
+  query = '',
+): Group[] => filterOrderGroups(groups, { kind: 'work', id: filter }, storeId, query, false)
+
+export function workCounts(groups: readonly WorkGroup[], storeId = '', query = ''): WorkCounts {
+  const narrowed = filterWorkGroups(groups, 'all', storeId, query)
+  const count = (id: WorkFilterId) => narrowed.filter((group) => matchesWorkFilter(group, id)).length
+  return {
+    all: count('all'),
+    'oc-order': count('oc-order'),
+    'other-order': count('other-order'),
+    confirm: count('confirm'),
+    invoice: count('invoice'),
+    waiting: count('waiting'),
+    claim: count('claim'),
+    review: count('review'),
+  }
+}
