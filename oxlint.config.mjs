@@ -34,7 +34,7 @@ export default {
     },
     // A test may bring the stand-ins and the neighbours that the room itself is handed.
     {
-      files: ['**/*.test.ts', '**/*.d.ts'],
+      files: ['**/*.test.ts', '**/*.d.ts', 'renderer/testing/**/*.ts'],
       rules: {
         'typescript/no-restricted-imports': 'off',
         'import/no-default-export': 'off',

@@ -1,8 +1,9 @@
 // Builds everything that runs to out/: `node tools/build.mjs [--release]`.
-import { cp, mkdir, rm } from 'node:fs/promises'
+import { cp, rm } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
+import { buildPage } from './build-page.mjs'
 import { textModulesForEsbuild } from './text-modules.mjs'
 
 const root = join(import.meta.dirname, '..')
@@ -25,7 +26,6 @@ const processes = {
 }
 
 await rm(out, { recursive: true, force: true })
-await mkdir(join(out, 'page'), { recursive: true })
 await Promise.all([
   build({
     ...shared,
@@ -37,26 +37,6 @@ await Promise.all([
     packages: 'external',
     sourcemap: true,
   }),
-  build({
-    ...shared,
-    entryPoints: { page: 'renderer/renderer.ts' },
-    outdir: join(out, 'page'),
-    platform: 'browser',
-    target: 'chrome120',
-    format: 'iife',
-    minify: release,
-  }),
-  build({
-    ...shared,
-    entryPoints: { page: 'renderer/styles.css' },
-    outdir: join(out, 'page'),
-    external: ['*.woff2'],
-    minify: release,
-  }),
-  cp(join(root, 'renderer/index.html'), join(out, 'page/index.html')),
-  cp(
-    join(root, 'node_modules/pretendard/dist/web/variable/woff2/PretendardVariable.woff2'),
-    join(out, 'page/PretendardVariable.woff2'),
-  ),
+  buildPage(join(out, 'page'), { release }),
   existsSync(join(root, 'assets')) && cp(join(root, 'assets'), join(out, 'assets'), { recursive: true }),
 ])

@@ -112,10 +112,11 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   })
   onVeilClick(dialog, leave)
 
-  // The dialog itself takes the first focus: Enter then means its main button, not "×".
-  dialog.autofocus = true
   document.body.append(dialog)
   openDialog(dialog)
+  // The browser would focus "×": Enter then would not mean the main button.
+  dialog.tabIndex = -1
+  dialog.focus()
 
   return {
     dialog,

@@ -1,0 +1,182 @@
+import { isAppManaged } from '../../shared/account/stores'
+import type { StoreListRow } from '../../shared/account/store-record'
+import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
+import type { LoginState, LoginStatus } from '../../shared/market/login'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import type { GuideDoc } from '../ui/guide-link'
+import type { IconId } from '../ui/icons'
+
+export type PageId =
+  'orders' | 'inquiries' | 'products' | 'stores' | 'app-settings' | 'account' | 'diagnostics' | 'reports'
+
+export const pageTitles: Readonly<Record<PageId, string>> = {
+  orders: '주문관리',
+  inquiries: '문의관리',
+  products: '상품관리',
+  stores: '스토어',
+  'app-settings': '앱 설정',
+  account: '내 계정',
+  diagnostics: '앱 상태',
+  reports: '신고 내역',
+}
+
+export const marketplaceLabels: Record<string, string> = {
+  naver: '스마트스토어',
+  coupang: '쿠팡',
+  st11: '11번가',
+  toss: '토스쇼핑',
+}
+
+/** What the counts and the store entries of the menu are made from. */
+export interface NavContext {
+  snapshot?: OrdersSnapshot
+  inquiries?: InquiriesSnapshot
+  connections: ReadonlyMap<string, LoginStatus>
+  stores: readonly StoreListRow[]
+  /** On the stores page only. */
+  selectedStore?: string
+  newReports: number
+}
+
+export interface StoreNavEntry {
+  storeId: string
+  label: string
+  market: string
+  state: LoginState | 'unknown'
+  selected: boolean
+  missingInfo: readonly string[]
+  setupIncomplete: boolean
+}
+
+export interface NavItem {
+  id: PageId
+  icon: IconId
+  badge: (context: NavContext) => number | undefined
+  children?: (context: NavContext) => StoreNavEntry[]
+}
+
+export interface NavGroup {
+  /** Empty for none. */
+  group: string
+  /** Stands at the foot of the menu. */
+  bottom?: boolean
+  links?: { doc: GuideDoc; label: string; icon: IconId }[]
+  /** Offers the items as tabs above the page, too. */
+  tabs?: boolean
+  items: NavItem[]
+}
+
+export const navigation: readonly NavGroup[] = [
+  {
+    group: '주문',
+    items: [
+      {
+        id: 'orders',
+        icon: 'orders',
+        badge: ({ snapshot }) => countOpenOrders(snapshot?.orders ?? []),
+      },
+    ],
+  },
+  {
+    group: '상품',
+    items: [
+      {
+        id: 'products',
+        icon: 'package',
+        badge: ({ stores }) =>
+          stores.filter((store) => isAppManaged(store) && store.registerSetupMissing?.length).length ||
+          undefined,
+      },
+    ],
+  },
+  {
+    group: '고객',
+    items: [
+      {
+        id: 'inquiries',
+        icon: 'chat',
+        badge: ({ inquiries }) => inquiries?.inquiries.length || undefined,
+      },
+    ],
+  },
+  {
+    group: '스토어관리',
+    items: [
+      {
+        id: 'stores',
+        icon: 'store',
+        badge: (context) => countTroubledStores(context) || undefined,
+        children: storeEntries,
+      },
+    ],
+  },
+  {
+    group: '',
+    bottom: true,
+    links: [{ doc: 'quick-start', label: '사용 가이드', icon: 'help' }],
+    items: [
+      { id: 'app-settings', icon: 'settings', badge: () => undefined },
+      {
+        id: 'reports',
+        icon: 'flag',
+        badge: ({ newReports }) => newReports || undefined,
+      },
+    ],
+  },
+]
+
+/** Market orders with a payment to work on or an open claim. */
+function countOpenOrders(lines: readonly OrderLine[]): number {
+  const open = lines.filter(
+    ({ section, productOrderStatus }) => section === 'claim' || productOrderStatus === 'PAYED',
+  )
+  return new Set(open.map(({ storeId, orderNo }) => JSON.stringify([storeId, orderNo]))).size
+}
+
+const lacksInformation = ({ missingInfo, setupIncomplete }: StoreListRow) =>
+  (missingInfo?.length ?? 0) > 0 || setupIncomplete === true
+
+const byStore = <Row extends { storeId: string }>(rows: readonly Row[] = []) =>
+  new Map(rows.map((row) => [row.storeId, row]))
+
+function countTroubledStores({ snapshot, connections, stores }: NavContext): number {
+  const collections = byStore(snapshot?.stores)
+  const lacking = new Set(stores.filter(lacksInformation).map(({ storeId }) => storeId))
+  const isTroubled = (storeId: string) => {
+    const connection = connections.get(storeId)
+    const collection = collections.get(storeId)
+    const connected = connection ? connection.state === 'logged-in' : collection?.state === 'ok'
+    return lacking.has(storeId) || !connected || collection?.ownerclan?.state === 'error'
+  }
+  return [...new Set([...collections.keys(), ...connections.keys(), ...lacking])].filter(isTroubled).length
+}
+
+function storeEntries({ snapshot, connections, stores, selectedStore }: NavContext): StoreNavEntry[] {
+  const collections = byStore(snapshot?.stores)
+  return stores.filter(isAppManaged).map((store) => ({
+    storeId: store.storeId,
+    label: store.title,
+    market: marketplaceLabels[store.marketplaceType] ?? '',
+    state: connections.get(store.storeId)?.state ?? stateOfCollection(collections.get(store.storeId)),
+    selected: store.storeId === selectedStore,
+    missingInfo: store.missingInfo ?? [],
+    setupIncomplete: store.setupIncomplete === true,
+  }))
+}
+
+function stateOfCollection(collection?: StoreCollection): StoreNavEntry['state'] {
+  const state = collection?.state
+  if (state === 'ok') return 'logged-in'
+  return state === 'logged-out' || state === 'wrong-account' ? state : 'unknown'
+}
+
+/** The store that a page opens with. */
+export function defaultStoreId(
+  stores: readonly StoreListRow[],
+  remembered: string | null,
+): string | undefined {
+  const ours = stores.filter(isAppManaged)
+  const known = ours.find(({ storeId }) => storeId === remembered)
+  return (known ?? ours.find(({ marketplaceType }) => /^(naver|toss|st11)$/.test(marketplaceType)))?.storeId
+}

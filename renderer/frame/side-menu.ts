@@ -1,0 +1,177 @@
+import { button, element, mark, type MarkState } from '../ui/elements'
+import { guideNavLink } from '../ui/guide-link'
+import { markTabs } from '../ui/hooks'
+import { icon } from '../ui/icons'
+import { repaint, tag } from '../ui/repaint'
+import {
+  type NavContext,
+  type NavGroup,
+  type NavItem,
+  navigation,
+  type PageId,
+  pageTitles,
+  type StoreNavEntry,
+} from './nav-config'
+
+const FOLDED_KEY = 'kovela.navCollapsed'
+
+interface SideMenuParts {
+  tab: () => PageId
+  context: () => NavContext
+  selectTab: (page: PageId) => void
+  openStore: (storeId: string) => void
+  addStore: () => void
+  /** Told at start and on every change. */
+  onFolded: (folded: boolean) => void
+}
+
+export interface SideMenu {
+  element: HTMLElement
+  toggle: HTMLButtonElement
+  /** Tabs of the current page's group, for groups that have them. */
+  tabs: HTMLElement
+  render: () => void
+  flipFolded: () => void
+  /** The list of stores shows on the stores page, elsewhere only when a store needs something. */
+  leavePage: (next: PageId) => void
+}
+
+export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
+  // The stores' list was once folded by hand.
+  localStorage.removeItem('kovela.storeSubmenuOpen')
+  let folded = localStorage.getItem(FOLDED_KEY) === 'true'
+  let storesOpen: boolean | undefined
+  const menu = element('nav', undefined, 'side-menu')
+  menu.ariaLabel = '업무 메뉴'
+  const list = element('div', undefined, 'nav-list scroll')
+  const foot = element('div', undefined, 'nav-foot')
+  menu.append(tag(list, 'nav-list'), foot)
+  const toggle = button('', flipFolded)
+  toggle.className = 'quiet menu-toggle'
+  toggle.ariaLabel = '메뉴 접기/펼치기'
+  toggle.append(icon('sidebar'))
+  const tabs = element('div', undefined, 'page-tabs')
+  tabs.role = 'group'
+  tabs.ariaLabel = '영역 화면'
+  markTabs(tabs)
+
+  function flipFolded() {
+    folded = !folded
+    localStorage.setItem(FOLDED_KEY, String(folded))
+    showFolded()
+  }
+
+  function showFolded() {
+    toggle.ariaExpanded = String(!folded)
+    toggle.title = folded ? '메뉴 펼치기 ([)' : '메뉴 접기 ([)'
+    parts.onFolded(folded)
+  }
+
+  function render() {
+    repaint(menu, () => {
+      const known = context()
+      const drawn = navigation.map((group) => ({ bottom: group.bottom, section: drawGroup(group, known) }))
+      list.replaceChildren(...drawn.filter(({ bottom }) => !bottom).map(({ section }) => section))
+      foot.replaceChildren(...drawn.filter(({ bottom }) => bottom).map(({ section }) => section))
+    })
+    const group = navigation.find((one) => one.tabs && one.items.some(({ id }) => id === tab()))
+    tabs.hidden = group === undefined
+    tabs.replaceChildren(...(group?.items ?? []).map((item) => pressable(item.id)))
+  }
+
+  function pressable(page: PageId) {
+    const made = button(pageTitles[page], () => parts.selectTab(page))
+    made.ariaPressed = String(page === tab())
+    return made
+  }
+
+  function drawGroup({ group, links = [], items }: NavGroup, known: NavContext) {
+    const section = element('div', undefined, 'nav-group')
+    if (group) section.append(element('p', group, 'nav-heading'))
+    section.append(
+      ...links.map(({ doc, label, icon: id }) => tag(guideNavLink(doc, label, id), `guide:${doc}`)),
+    )
+    for (const item of items) section.append(...drawItem(item, known))
+    return section
+  }
+
+  function drawItem({ id, icon: iconId, badge, children }: NavItem, known: NavContext): HTMLElement[] {
+    const label = pageTitles[id]
+    const count = badge(known)
+    const isCurrent = id === tab() || (id === 'app-settings' && tab() === 'diagnostics')
+    const open = children !== undefined && (storesOpen ?? (count ?? 0) > 0)
+    const item = button('', () => {
+      if (children !== undefined && id === tab()) {
+        storesOpen = !open
+        render()
+      } else parts.selectTab(id)
+    })
+    item.className = 'nav-item'
+    item.ariaPressed = String(isCurrent)
+    item.title = count === undefined ? label : `${label} · ${count}건`
+    item.append(icon(iconId), element('span', label, 'nav-label'))
+    if (children !== undefined) {
+      item.ariaExpanded = String(open)
+      item.append(icon('chevron-down'))
+    }
+    if (count !== undefined) item.append(element('span', String(count), 'count'))
+    return [tag(item, `nav:${id}`), ...(open ? [drawStores(children(known))] : [])]
+  }
+
+  function drawStores(entries: readonly StoreNavEntry[]) {
+    const stores = element('div', undefined, 'nav-stores')
+    stores.role = 'group'
+    stores.ariaLabel = '스토어 목록'
+    const add = button('+ 스토어 추가', parts.addStore)
+    add.className = 'quiet add-store'
+    stores.append(...entries.map(drawStore), tag(add, 'add-store'))
+    return stores
+  }
+
+  function drawStore({
+    storeId,
+    label,
+    market,
+    state,
+    selected,
+    missingInfo,
+    setupIncomplete,
+  }: StoreNavEntry) {
+    const lacking = missingInfo.length > 0 || setupIncomplete
+    const dot: MarkState = lacking ? 'missing' : state
+    const words = lacking ? LACKING : stateWords[state]
+    const note = lacking ? LACKING : market
+    const entry = button('', () => parts.openStore(storeId))
+    entry.className = 'nav-store'
+    entry.ariaPressed = String(selected)
+    entry.title = `${label} · ${note} · ${words}`
+    const spoken = element('span', lacking ? '' : words, 'only-spoken')
+    entry.append(
+      mark(dot),
+      element('span', label, 'cut'),
+      element('span', note, lacking ? 'note error' : 'note'),
+      spoken,
+    )
+    return tag(entry, `store:${storeId}`)
+  }
+
+  showFolded()
+  return {
+    element: menu,
+    toggle,
+    tabs,
+    render,
+    flipFolded,
+    leavePage: (next) => (storesOpen = next === 'stores' ? true : undefined),
+  }
+}
+
+const LACKING = '필수 정보 입력 필요'
+
+const stateWords: Record<StoreNavEntry['state'], string> = {
+  'wrong-account': '다른 계정',
+  'logged-out': '로그인 필요',
+  'logged-in': '연결됨',
+  error: '연결 오류',
+  unknown: '연결 확인 중',
+}

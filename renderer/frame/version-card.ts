@@ -1,0 +1,59 @@
+import type { UpdateState } from '../../shared/notices/update-state'
+import { ask } from '../ui/bridge'
+import { button, element } from '../ui/elements'
+import { follow } from '../ui/follow'
+
+export interface VersionCard {
+  element: HTMLElement
+  check: () => Promise<void>
+  restart: () => Promise<void>
+  stop: () => void
+}
+
+/** The version and its update, as the app settings page shows them; every state also goes to `onState`. */
+export function versionCard(isCurrent: () => boolean, onState: (state: UpdateState) => void): VersionCard {
+  const title = element('h3', '현재 버전 확인 중…')
+  const status = element('p', undefined, 'muted')
+  status.role = 'status'
+  const checkButton = button('업데이트 확인', check)
+  const restartButton = button('지금 재시작', restart)
+  restartButton.className = 'tinted'
+  restartButton.hidden = true
+  const buttons = element('div', undefined, 'button-row')
+  buttons.append(checkButton, restartButton)
+  const card = element('section', undefined, 'version-card')
+  card.append(title, status, buttons)
+
+  let known: UpdateState | undefined
+
+  function show(state: UpdateState) {
+    known = state
+    title.textContent = `현재 버전 v${state.currentVersion}`
+    status.textContent =
+      state.status === 'ready' && state.version
+        ? `새 버전 v${state.version} 준비됨 · 재시작하면 적용됩니다`
+        : state.message
+    checkButton.disabled = state.status === 'checking' || state.status === 'downloading'
+    restartButton.hidden = state.status !== 'ready' && state.status !== 'deferred'
+    restartButton.disabled = state.status === 'deferred'
+    onState(state)
+  }
+
+  async function check() {
+    checkButton.disabled = true
+    const answer = await ask(kovela.updates.check())
+    if (!isCurrent()) return
+    checkButton.disabled = false
+    if (answer.ok) show(answer.data)
+    else if (known) show({ ...known, status: 'error', message: answer.error.message })
+    else status.textContent = answer.error.message
+  }
+
+  async function restart() {
+    const answer = await ask(kovela.updates.restart())
+    if (!answer.ok && isCurrent()) status.textContent = answer.error.message
+  }
+
+  const stop = follow({ listen: kovela.updates.onUpdated, read: kovela.updates.get, take: show })
+  return { element: card, check, restart, stop }
+}

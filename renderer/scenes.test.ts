@@ -1,0 +1,39 @@
+import { mkdir } from 'node:fs/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { frameScenes } from './testing/frame-scenes'
+import { openStage, type Stage } from './testing/stage'
+
+/*
+ * Every screen, checked for barriers in both themes. `npm run pictures` runs the same and keeps the pictures.
+ */
+const scenes = [...frameScenes]
+
+const folder = process.env.KOVELA_PICTURES
+const looks = [
+  { theme: 'light', width: 1440 },
+  { theme: 'dark', width: 1180 },
+  ...(folder
+    ? ([
+        { theme: 'light', width: 1180 },
+        { theme: 'dark', width: 1440 },
+      ] as const)
+    : []),
+] as const
+
+let stage: Stage
+beforeAll(async () => {
+  stage = await openStage()
+  if (folder) await mkdir(folder, { recursive: true })
+})
+afterAll(() => stage.close())
+
+for (const { name, options, go } of scenes) {
+  test.concurrent.each(looks)(`${name}, $theme, $width`, async ({ theme, width }) => {
+    const screen = await stage.open({ ...options?.(), theme, width })
+    await go?.(screen)
+    if (folder) await screen.picture(`${folder}/${name}-${theme}-${width}.png`)
+    expect(await screen.barriers()).toBe('')
+    expect(screen.faults).toEqual([])
+    await screen.close()
+  })
+}

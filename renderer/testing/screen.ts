@@ -1,0 +1,225 @@
+import type { ElementHandle, Page } from 'puppeteer-core'
+import { CodedError } from '../../main/base/errors'
+import { answerRequests } from '../../main/app/requests'
+import {
+  type Call,
+  contract,
+  eventChannel,
+  type Events,
+  type IpcResult,
+  type PageEvent,
+  type Works,
+} from '../../shared/bridge-contract'
+import { type Shop, type SomeWorks, someShop, worksOf } from './shop'
+
+export interface ScreenOptions {
+  theme?: 'light' | 'dark'
+  width?: 1180 | 1440
+  /** What the page's requests are answered from; change it at any time. */
+  shop?: Shop
+  /** Answers of this one test, before those of the shop. One that never ends is a request under way. */
+  works?: SomeWorks
+  /** What the page finds in its storage. */
+  stored?: Record<string, string>
+  /** Lets dialogs and toasts move. */
+  motion?: boolean
+}
+
+/** A work that fails as the main process would let the page know. */
+export const refusing = (code: string, message: string) => (): never => {
+  throw new Refusal(code, message)
+}
+
+class Refusal extends CodedError {
+  override readonly publicCode = true
+}
+
+const notBuilt = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
+const refuse = refusing(notBuilt.code, notBuilt.message)
+const refuseRaw = (): IpcResult => ({ ok: false, error: notBuilt })
+
+export class Screen {
+  readonly shop: Shop
+  /** What the page asked natively, and what it is answered. */
+  readonly questions: string[] = []
+  agrees = true
+  /** What went wrong in the page by itself. */
+  readonly faults: string[] = []
+  readonly #own = new Map<string, Work>()
+  readonly #calls: { name: string; args: unknown[] }[] = []
+
+  constructor(
+    readonly page: Page,
+    private readonly axe: string,
+    private readonly options: ScreenOptions,
+  ) {
+    this.shop = options.shop ?? someShop()
+    this.answer(options.works ?? {})
+  }
+
+  async load(address: string, bridge: string) {
+    const { theme = 'light', width = 1440, stored = {}, motion = false } = this.options
+    const { page } = this
+    page.on('pageerror', (error) => this.faults.push(String(error)))
+    page.on('console', (message) => {
+      if (message.type() === 'error') this.faults.push(message.text())
+    })
+    page.on('dialog', (dialog) => {
+      this.questions.push(dialog.message())
+      void (this.agrees ? dialog.accept() : dialog.dismiss())
+    })
+    const answer = answerRequests(this.#works(), { asUser: (work) => work(), complete: true })
+    await Promise.all([
+      page.setViewport({ width, height: width === 1440 ? 900 : 760 }),
+      page.emulateMediaFeatures([
+        { name: 'prefers-color-scheme', value: theme },
+        { name: 'prefers-reduced-motion', value: motion ? 'no-preference' : 'reduce' },
+      ]),
+      page.exposeFunction('askShop', answer),
+      page.evaluateOnNewDocument(`(() => {
+        for (const [key, value] of Object.entries(${JSON.stringify(stored)})) localStorage.setItem(key, value)
+        const { askShop } = globalThis
+        const listeners = []
+        globalThis.tellPage = (channel, payload) => {
+          for (const one of [...listeners]) if (one.channel === channel) one.listener(payload)
+        }
+        const listen = (channel, listener) => {
+          const one = { channel, listener }
+          listeners.push(one)
+          return () => void (listeners.includes(one) && listeners.splice(listeners.indexOf(one), 1))
+        }
+        ${findControl}
+        ;(${bridge}).expose({ call: askShop, listen }, 'linux')
+      })()`),
+    ])
+    await page.goto(address)
+  }
+
+  /** From now on these answer. */
+  answer(works: SomeWorks) {
+    for (const [name, work] of named(works)) this.#own.set(name, work)
+  }
+
+  /** The arguments of every such request until now: `calls('auth.signIn')`. */
+  calls(name: string): unknown[][] {
+    return this.#calls.filter((call) => call.name === name).map(({ args }) => args)
+  }
+
+  /** An event of the main process: `tell('orders', 'onUpdated', snapshot)`. */
+  async tell<Space extends keyof Events, Name extends keyof Events[Space] & string>(
+    space: Space,
+    name: Name,
+    payload?: Events[Space][Name],
+  ) {
+    await this.page.evaluate(
+      `tellPage(${JSON.stringify(eventChannel(space, name))}, ${JSON.stringify(payload)})`,
+    )
+  }
+
+  text(): Promise<string> {
+    return this.page.evaluate(() => document.body.innerText)
+  }
+
+  /** Waits until the page shows this text. */
+  async sees(text: string) {
+    await this.holds(`document.body.innerText.includes(${JSON.stringify(text)})`)
+  }
+
+  /** Waits until the text has gone. */
+  async misses(text: string) {
+    await this.holds(`!document.body.innerText.includes(${JSON.stringify(text)})`)
+  }
+
+  /** Waits until this expression is true in the page. */
+  async holds(expression: string) {
+    try {
+      await this.page.waitForFunction(expression, { timeout: 4000, polling: 15 })
+    } catch {
+      throw new Error(`Never came true: ${expression}\nThe page shows:\n${await this.text()}`)
+    }
+  }
+
+  /** Clicks what bears this name; of several, the one that lies on top. A count behind the name may be left out. */
+  async press(name: string) {
+    await (await this.#control(name)).click()
+  }
+
+  /** Types into the field of this label, as a person would. */
+  async type(label: string, text: string) {
+    await this.press(label)
+    await this.page.keyboard.type(text)
+  }
+
+  /** The accessible name of what has the focus. */
+  async focused(): Promise<string> {
+    const tree = await this.page.accessibility.snapshot({ interestingOnly: false })
+    const find = (node: typeof tree): string | undefined =>
+      node?.children?.map(find).find(Boolean) ?? (node?.focused ? `${node.role} ${node.name}` : undefined)
+    return find(tree) ?? ''
+  }
+
+  async picture(path: `${string}.png`) {
+    await this.page.evaluate('document.fonts.ready')
+    await this.page.screenshot({ path })
+  }
+
+  /** What an automatic check finds wrong for those who use the page by keyboard, by ear or with weak eyes. */
+  async barriers(): Promise<string> {
+    await this.page.evaluate(this.axe)
+    const found =
+      await this.page.evaluate(`axe.run(document, { resultTypes: ['violations'], preload: false }).then(({ violations }) =>
+      violations.flatMap(({ id, nodes }) =>
+        nodes.map(({ target, failureSummary }) => id + ' ' + target.join(' ') + ': ' + failureSummary)).join('\\n'))`)
+    return String(found)
+  }
+
+  async close() {
+    await this.page.browserContext().close()
+  }
+
+  async #control(name: string) {
+    await this.holds(`findControl(${JSON.stringify(name)}) !== undefined`)
+    const found = await this.page.evaluateHandle(`findControl(${JSON.stringify(name)})`)
+    const control = found.asElement()
+    if (control === null) throw new Error(`${name} went away.`)
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- only elements are looked through
+    return control as ElementHandle
+  }
+
+  #works(): Works {
+    const shop = new Map<string, Work>(named(worksOf(this.shop)))
+    const works = Object.entries(contract).map(([space, entries]) => [
+      space,
+      Object.fromEntries(
+        Object.entries<Call | PageEvent>(entries).map(([name, entry]) => [
+          name,
+          (...args: unknown[]) => {
+            const called = `${space}.${name}`
+            this.#calls.push({ name: called, args })
+            const work = this.#own.get(called) ?? shop.get(called) ?? ('raw' in entry ? refuseRaw : refuse)
+            return work(...args)
+          },
+        ]),
+      ),
+    ])
+    return Object.fromEntries(works)
+  }
+}
+
+/** Runs in the page. */
+const findControl = `globalThis.findControl = (name) => {
+  const tidy = (text) => (text ?? '').replace(/\\s+/g, ' ').trim()
+  const nameOf = (one) => tidy(one.ariaLabel || one.labels?.[0]?.innerText || one.innerText || one.title)
+  const place = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document
+  const controls = [...place.querySelectorAll('button, a[href], summary, input, select, textarea, [tabindex]')]
+    .filter((one) => one.checkVisibility())
+  return controls.findLast((one) => nameOf(one) === name) ?? controls.find((one) => nameOf(one).startsWith(name + ' '))
+}`
+
+// oxlint-disable-next-line typescript/no-explicit-any -- each takes the arguments of its own call
+type Work = (...args: any[]) => unknown
+
+const named = (works: SomeWorks) =>
+  Object.entries(works).flatMap(([space, methods]) =>
+    Object.entries<Work>(methods).map(([name, work]) => [`${space}.${name}`, work] as const),
+  )

@@ -1,0 +1,135 @@
+import { applyAppSettingsPatch, migrateAppSettings } from '../../shared/account/app-settings'
+import type { AppSettings } from '../../shared/account/settings-record'
+import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import type { KovelaUser } from '../../shared/account/user'
+import type { Works } from '../../shared/bridge-contract'
+import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
+import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
+import type { LoginState } from '../../shared/market/login'
+import type { InboxSnapshot } from '../../shared/notices/notice-record'
+import type { UpdateState } from '../../shared/notices/update-state'
+import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { someInquiries } from './inquiries'
+import { someOrders } from './orders'
+
+/** All that a small Korean shop's main process would know. Screens are tried on it; a test changes what it is about. */
+export interface Shop {
+  /** Who is signed in. */
+  user?: KovelaUser
+  settings: AppSettings
+  stores: StoreListRow[]
+  /** By store id; the others are logged in. */
+  logins: Map<string, LoginState>
+  setup: StoreSetupView[]
+  orders: OrdersSnapshot
+  inquiries: InquiriesSnapshot
+  inbox: InboxSnapshot
+  loginAlerts: LoginAlertsSnapshot
+  lease: AutomationLeaseSnapshot
+  update: UpdateState
+}
+
+const titles = [
+  '달토끼상점',
+  '구름살림',
+  '별빛주방',
+  '솔방울캠핑',
+  '은하잡화',
+  '토끼굴문구',
+  '고래공구',
+  '무지개욕실',
+]
+const markets = ['naver', 'naver', 'naver', 'naver', 'toss', 'toss', 'st11', 'st11'] as const
+
+const now = Date.now()
+
+export function someShop({ stores = 8 } = {}): Shop {
+  const rows = Array.from({ length: stores }, (_, index): StoreListRow => {
+    const turn = Math.floor(index / titles.length)
+    return {
+      storeId: `store-${index + 1}`,
+      title: `${titles[index % titles.length]}${turn > 0 ? ` ${turn + 1}호점` : ''}`,
+      marketplaceType: markets[index % markets.length] ?? 'naver',
+      managedBy: 'app',
+      missingInfo: [],
+      registerSetupMissing: [],
+      setupIncomplete: false,
+    }
+  })
+  const settings = migrateAppSettings()
+  for (const { storeId } of rows) {
+    settings.autoOrderStores[storeId] = { enabled: true, minMarginRate: 10, enabledAt: now }
+  }
+  settings.autoFillStores = Object.fromEntries(
+    rows.slice(0, 5).map(({ storeId }) => [storeId, { enabled: true, mode: 'limit', count: 1000 }]),
+  )
+  return {
+    user: { userId: 'user-1', email: 'seondal@example.com', name: '김선달', phoneNumber: '010-1234-5678' },
+    settings: { ...settings, launchAtLoginAsked: true },
+    stores: rows,
+    logins: new Map(),
+    setup: rows.map(({ storeId, title, marketplaceType }) => ({
+      storeId,
+      title,
+      marketplaceType,
+      steps: [],
+      complete: true,
+      ownerclanSources: [],
+    })),
+    orders: someOrders(rows),
+    inquiries: someInquiries(rows),
+    inbox: { notifications: [], tasks: [], count: 0 },
+    loginAlerts: { cards: [] },
+    lease: {
+      owner: true,
+      isOwner: true,
+      ownerDeviceId: 'this-computer',
+      ownerLabel: '',
+      heartbeatAt: now,
+      lastConfirmedAt: now,
+      vacant: false,
+    },
+    update: { currentVersion: '1.8.0', status: 'latest', message: '최신 버전입니다' },
+  }
+}
+
+/** The works that a test gives by itself; the rest answers from the shop, or that it is not built. */
+export type SomeWorks = { [Space in keyof Works]?: Partial<Works[Space]> }
+
+export function worksOf(shop: Shop): SomeWorks {
+  const statusOf = (storeId: string) => ({ state: shop.logins.get(storeId) ?? 'logged-in' })
+  const signIn = (email: string) => {
+    shop.user ??= { userId: 'user-1', email, name: '김선달', phoneNumber: '010-1234-5678' }
+    return { user: shop.user, credentialSaved: true }
+  }
+  return {
+    auth: {
+      restore: () => shop.user,
+      savedCredential: () => undefined,
+      signIn,
+      signUp: signIn,
+      signOut: () => void (shop.user = undefined),
+      updateProfile: (patch) => (shop.user = { ...signIn('').user, ...patch }),
+      changePassword: () => ({}),
+    },
+    app: {
+      getSettings: () => shop.settings,
+      setSettings: (patch) => (shop.settings = applyAppSettingsPatch(shop.settings, patch)),
+      copyText: () => {},
+    },
+    stores: { list: () => shop.stores, setupAll: () => shop.setup },
+    smartstore: { status: statusOf, login: statusOf, getCredential: () => undefined },
+    orders: { get: () => shop.orders, refresh: () => {}, refreshStoreOrders: () => {} },
+    inquiries: { get: () => shop.inquiries, refresh: () => {} },
+    notifications: { get: () => shop.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
+    loginAlerts: { get: () => shop.loginAlerts },
+    automation: { status: () => shop.lease, claim: () => shop.lease },
+    updates: { get: () => shop.update, check: () => shop.update, restart: () => {} },
+    kakao: { status: () => ({ available: true }) },
+    diagnostics: {
+      get: () => ({ entries: [], health: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }),
+    },
+  }
+}

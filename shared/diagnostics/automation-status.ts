@@ -1,0 +1,43 @@
+import { entryOf } from '../account/per-store'
+import type { AppSettings } from '../account/settings-record'
+import type { StoreListRow } from '../account/store-record'
+import { autoCancelEnabled, autoInvoiceEnabled, supportsOrderProcessing } from '../account/store-switches'
+import { isAppManaged } from '../account/stores'
+
+/** Of the stores to which an automation applies: the titles of those where it is on, and of the others. */
+export interface AutomationState {
+  state: 'none' | 'on' | 'off' | 'partial'
+  on: string[]
+  off: string[]
+}
+
+const switches = {
+  autoOrder: (settings: AppSettings, storeId: string) =>
+    entryOf(settings.autoOrderStores, storeId)?.enabled === true,
+  autoInvoice: autoInvoiceEnabled,
+  autoCancel: autoCancelEnabled,
+  autoFill: (settings: AppSettings, storeId: string) =>
+    entryOf(settings.autoFillStores, storeId)?.enabled === true,
+}
+
+export type AutomationSummary = Record<keyof typeof switches, AutomationState>
+
+export function automationStatus(stores: readonly StoreListRow[], settings: AppSettings): AutomationSummary {
+  const ours = stores.filter(
+    (store) => Boolean(store.storeId) && isAppManaged(store) && supportsOrderProcessing(store),
+  )
+  const summary = (isOn: (settings: AppSettings, storeId: string) => boolean): AutomationState => {
+    const titles = (wanted: boolean) =>
+      ours.filter(({ storeId }) => isOn(settings, storeId) === wanted).map(({ title }) => title)
+    const [on, off] = [titles(true), titles(false)]
+    if (ours.length === 0) return { state: 'none', on, off }
+    if (off.length === 0) return { state: 'on', on, off }
+    return { state: on.length === 0 ? 'off' : 'partial', on, off }
+  }
+  return {
+    autoOrder: summary(switches.autoOrder),
+    autoInvoice: summary(switches.autoInvoice),
+    autoCancel: summary(switches.autoCancel),
+    autoFill: summary(switches.autoFill),
+  }
+}

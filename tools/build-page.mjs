@@ -1,0 +1,33 @@
+import { cp, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+
+const root = join(import.meta.dirname, '..')
+const font = 'node_modules/pretendard/dist/web/variable/woff2/PretendardVariable.woff2'
+
+/** Builds the application's own page into this folder. */
+export async function buildPage(folder, { release = false } = {}) {
+  await mkdir(folder, { recursive: true })
+  const shared = {
+    absWorkingDir: root,
+    bundle: true,
+    charset: 'utf8',
+    legalComments: 'none',
+    logLevel: 'warning',
+    outdir: folder,
+    minify: release,
+  }
+  await Promise.all([
+    build({
+      ...shared,
+      entryPoints: { page: 'renderer/renderer.ts' },
+      define: { RELEASE: String(release) },
+      platform: 'browser',
+      target: 'chrome120',
+      format: 'iife',
+    }),
+    build({ ...shared, entryPoints: { page: 'renderer/styles.css' }, external: ['*.woff2'] }),
+    cp(join(root, 'renderer/index.html'), join(folder, 'index.html')),
+    cp(join(root, font), join(folder, 'PretendardVariable.woff2')),
+  ])
+}
