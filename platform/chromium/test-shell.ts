@@ -1,0 +1,50 @@
+import { randomBytes } from 'node:crypto'
+import { DesktopKeyStore } from '../desktop/key-store'
+import type { Shell } from '../shell'
+import { ChromiumProcess } from './browser-process'
+import type { StandInHosts } from './parts'
+import { ChromiumSession } from './session'
+import { Windows } from './windows'
+
+const storeKey = randomBytes(32)
+
+export interface TestShell extends Pick<Shell, 'session' | 'openWindow' | 'openHiddenPage'> {
+  /** Saves all sessions and ends the browser. The next shell on the same folder goes on from there. */
+  close(): Promise<void>
+}
+
+/** The sessions and windows of the real shell, for tests: they can end and begin again within one process. */
+export function testShell({
+  dataFolder,
+  standIns,
+}: {
+  dataFolder: string
+  standIns: StandInHosts
+}): TestShell {
+  const browser = new ChromiumProcess({
+    folder: `${dataFolder}/browser`,
+    windowClass: 'shell-test',
+    standIns,
+  })
+  const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey })
+  const sessions = new Map<string, ChromiumSession>()
+  const session = (partition: string) => {
+    const known = sessions.get(partition) ?? new ChromiumSession(partition, { dataFolder, browser, keyStore })
+    sessions.set(partition, known)
+    return known
+  }
+  const windows = new Windows({
+    process: browser,
+    hold: (partition) => session(partition).hold(),
+    onAllClosed() {},
+  })
+  return {
+    session,
+    openWindow: (window) => windows.open(window),
+    openHiddenPage: (partition) => windows.openHidden(partition),
+    async close() {
+      await Promise.all([...sessions.values()].map(({ cookies }) => cookies.flush()))
+      await browser.close()
+    },
+  }
+}
