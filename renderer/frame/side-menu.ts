@@ -145,13 +145,13 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     entry.className = 'nav-store'
     entry.ariaPressed = String(selected)
     entry.title = `${label} · ${note} · ${words}`
-    const spoken = element('span', lacking ? '' : words, 'only-spoken')
-    entry.append(
-      mark(dot),
-      element('span', label, 'cut'),
-      element('span', note, lacking ? 'note error' : 'note'),
-      spoken,
-    )
+    const names = element('span', undefined, 'names')
+    names.append(element('span', label, 'cut'))
+    if (lacking) entry.append(mark(dot), names, element('span', note, 'note error'))
+    else {
+      names.append(element('span', note, 'note cut'))
+      entry.append(mark(dot), names, element('span', words, 'only-spoken'))
+    }
     return tag(entry, `store:${storeId}`)
   }
 

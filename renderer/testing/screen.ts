@@ -23,6 +23,8 @@ export interface ScreenOptions {
   stored?: Record<string, string>
   /** Lets dialogs and toasts move. */
   motion?: boolean
+  /** How many times faster the page's timers run. */
+  haste?: number
 }
 
 /** A work that fails as the main process would let the page know. */
@@ -58,7 +60,7 @@ export class Screen {
   }
 
   async load(address: string, bridge: string) {
-    const { theme = 'light', width = 1440, stored = {}, motion = false } = this.options
+    const { theme = 'light', width = 1440, stored = {}, motion = false, haste = 1 } = this.options
     const { page } = this
     page.on('pageerror', (error) => this.faults.push(String(error)))
     page.on('console', (message) => {
@@ -78,7 +80,8 @@ export class Screen {
       page.exposeFunction('askShop', answer),
       page.evaluateOnNewDocument(`(() => {
         for (const [key, value] of Object.entries(${JSON.stringify(stored)})) localStorage.setItem(key, value)
-        const { askShop } = globalThis
+        const { askShop, setTimeout } = globalThis
+        globalThis.setTimeout = (work, delay) => setTimeout(work, delay / ${haste})
         const listeners = []
         globalThis.tellPage = (channel, payload) => {
           for (const one of [...listeners]) if (one.channel === channel) one.listener(payload)

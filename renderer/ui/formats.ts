@@ -10,3 +10,6 @@ export function orderDate(time: number): string {
 /** Adding 0 turns a negative zero into a plain one. */
 export const money = (value?: number | null): string =>
   value === undefined || value === null ? '—' : `${(value + 0).toLocaleString('ko-KR')}원`
+
+/** Hour and minute of this computer's zone: 09:07. */
+export const clockTime = (time: number): string => orderDate(time).slice(-5)

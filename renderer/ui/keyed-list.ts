@@ -22,12 +22,12 @@ export function keyedList<Item>(parent: HTMLElement, { key, signature, draw }: L
       const staying = new Set(nodes)
       for (const { node } of drawn.values()) if (!staying.has(node)) node.remove()
       drawn = next
-      place(parent, nodes)
+      placeInOrder(parent, nodes)
     })
 }
 
 /** An element that is moved loses the focus: the others are put around the one that has it. */
-function place(parent: Element, nodes: readonly HTMLElement[]) {
+export function placeInOrder(parent: Element, nodes: readonly HTMLElement[]) {
   const focused = nodes.findIndex((node) => node.contains(document.activeElement))
   let after: Element | null = nodes[focused] ?? null
   for (const node of nodes.slice(0, Math.max(focused, 0)).toReversed()) {

@@ -65,12 +65,21 @@ function redraw(container: HTMLElement, draw: () => void) {
   const scrolled = [container, ...container.querySelectorAll<HTMLElement>(tagged)]
     .filter(({ scrollTop, scrollLeft }) => scrollTop > 0 || scrollLeft > 0)
     .map((area) => ({ area, name: area.dataset[TAG], top: area.scrollTop, left: area.scrollLeft }))
-  draw()
+  silently(focus?.old, draw)
   for (const { area, name, top, left } of scrolled) {
     const twin = area.isConnected || name === undefined ? area : findTagged(container, name)
     twin?.scrollTo({ top, left, behavior: 'instant' })
   }
-  focus?.()
+  focus?.restore()
+}
+
+/** A control that is taken away in mid-word has not been left by the seller: nothing is saved. */
+function silently(control: HTMLElement | undefined, draw: () => void) {
+  const drop = (event: Event) => event.stopImmediatePropagation()
+  const types = ['change', 'blur', 'focusout']
+  for (const type of types) control?.addEventListener(type, drop, true)
+  draw()
+  for (const type of types) control?.removeEventListener(type, drop, true)
 }
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
@@ -86,7 +95,7 @@ function rememberFocus(container: Element) {
   const text = isTextField(old)
     ? { value: old.value, start: old.selectionStart, end: old.selectionEnd, unsaved: typing === old }
     : undefined
-  return () => {
+  const restore = () => {
     if (document.activeElement === old) return
     const twin = old.isConnected ? old : findTagged(container, name)
     twin?.focus({ preventScroll: true })
@@ -94,6 +103,7 @@ function rememberFocus(container: Element) {
     if (text.unsaved && twin.value !== text.value) carryText(twin, text.value)
     twin.setSelectionRange(text.start, text.end)
   }
+  return { old, restore }
 }
 
 /** A text that a script wrote causes no `change` when the seller leaves it as it is: that is made up for. */

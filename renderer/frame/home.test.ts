@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { refusing } from '../testing/screen'
+import { someShop } from '../testing/shop'
+import { openStage, type Stage } from '../testing/stage'
+
+let stage: Stage
+beforeAll(async () => {
+  stage = await openStage()
+})
+afterAll(() => stage.close())
+
+const title = `document.querySelector('h1').innerText`
+
+test('keys lead through the pages, on a Korean keyboard too, and rest in fields and dialogs', async () => {
+  const screen = await stage.open()
+  const { keyboard } = screen.page
+  await screen.sees('절전 방지')
+  await keyboard.type('gs')
+  await screen.holds(`${title} === '스토어'`)
+  // Without the chord, a letter means nothing here.
+  await keyboard.type('gxo')
+  await screen.page.evaluate(`for (const [key, code] of [['ㅎ', 'KeyG'], ['ㅂ', 'KeyQ']]) {
+    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true }))
+  }`)
+  await screen.holds(`${title} === '문의관리'`)
+
+  await keyboard.press('[')
+  await screen.holds(`localStorage['kovela.navCollapsed'] === 'true'`)
+  await screen.press('김선달')
+  await screen.press('내 계정')
+  await screen.type('이름', 'gs[')
+  expect(await screen.page.evaluate(title)).toBe('내 계정')
+  expect(await screen.page.evaluate(`localStorage['kovela.navCollapsed']`)).toBe('true')
+})
+
+test('a redraw between press and release loses no click', async () => {
+  const screen = await stage.open()
+  await screen.sees('절전 방지')
+  const box = await (await screen.page.$('.nav-item[title="상품관리"]'))?.boundingBox()
+  if (!box) throw new Error('No such item.')
+  await screen.page.mouse.move(box.x + 20, box.y + 10)
+  await screen.page.mouse.down()
+  await screen.tell('orders', 'onUpdated', { ...screen.shop.orders, orders: [] })
+  await screen.page.mouse.up()
+  await screen.holds(`${title} === '상품관리'`)
+  await screen.holds(`document.querySelector('.nav-item').title === '주문관리 · 0건'`)
+})
+
+test('what was pushed wins over an older answer', async () => {
+  let answer = () => {}
+  const shop = someShop()
+  const screen = await stage.open({
+    shop,
+    works: { orders: { get: () => new Promise((resolve) => (answer = () => resolve(shop.orders))) } },
+  })
+  await screen.sees('절전 방지')
+  const { orders } = shop.orders
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, orders: orders.slice(0, 2) })
+  await screen.holds(`document.querySelector('.nav-item').title === '주문관리 · 2건'`)
+  answer()
+  await screen.tell('inquiries', 'onUpdated', { ...shop.inquiries, inquiries: [] })
+  await screen.holds(`document.querySelector('.inquiry-chip').hidden`)
+  expect(await screen.page.evaluate(`document.querySelector('.nav-item').title`)).toBe('주문관리 · 2건')
+})
+
+test('the launch question is answered once, however it is closed', async () => {
+  const shop = someShop()
+  shop.settings.launchAtLoginAsked = false
+  const screen = await stage.open({ shop })
+  await screen.sees('자동으로 실행할까요?')
+  await screen.page.keyboard.press('Escape')
+  await screen.misses('자동으로 실행할까요?')
+  await expect
+    .poll(() => screen.calls('app.setSettings'))
+    .toEqual([[{ launchAtLogin: true, launchAtLoginAsked: true }]])
+})
+
+test('light and dark follow the system until the seller chooses', async () => {
+  const screen = await stage.open({ theme: 'light' })
+  await screen.sees('절전 방지')
+  await screen.page.emulateMediaFeatures([{ name: 'prefers-color-scheme', value: 'dark' }])
+  await screen.holds(`document.documentElement.dataset.theme === 'dark'`)
+})
+
+test('the status bar tells of every change of the settings, and leads to where they are made', async () => {
+  const screen = await stage.open()
+  const item = (name: string) => `document.querySelector('[aria-label="${name}"]') !== null`
+  await screen.holds(item('자동 채우기 5개 스토어 켜짐, 3개 꺼짐'))
+  await screen.tell('app', 'onSettingsUpdated', {
+    ...screen.shop.settings,
+    autoFillStores: {},
+    preventSleep: false,
+  })
+  await screen.holds(item('자동 채우기 꺼짐'))
+  await screen.press('컴퓨터 절전 방지 꺼짐')
+  await screen.holds(`${title} === '앱 설정'`)
+})
+
+test('a check for updates shows that it ran; one that waits for the seller restarts', async () => {
+  const screen = await stage.open()
+  const shows = (text: string) =>
+    screen.holds(`document.querySelector('.version-button').innerText.trim() === '${text}'`)
+  await screen.press('코벨라 버전 1.8.0')
+  await shows('확인 중…')
+  await shows('최신 버전')
+  await screen.tell('updates', 'onUpdated', {
+    currentVersion: '1.8.0',
+    status: 'downloading',
+    message: '',
+    percent: 41.6,
+  })
+  await shows('받는 중 42%')
+  await screen.tell('updates', 'onUpdated', {
+    currentVersion: '1.8.0',
+    status: 'ready',
+    message: '',
+    version: '1.9.0',
+  })
+  await screen.press('코벨라 버전 1.8.0, 새 버전 준비됨 · 재시작')
+  await expect.poll(() => screen.calls('updates.restart')).toHaveLength(1)
+})
+
+test('a new name stands in the top bar at once; a refused password keeps what was typed', async () => {
+  const screen = await stage.open({
+    works: { auth: { changePassword: refusing('WRONG_PASSWORD', '현재 비밀번호가 다릅니다') } },
+  })
+  await screen.press('김선달')
+  await screen.press('내 계정')
+  const canSave = `!document.querySelector('.settings-section .filled').disabled`
+  await screen.type('이름', ' ')
+  expect(await screen.page.evaluate(canSave)).toBe(false)
+  await screen.type('이름', '님')
+  await screen.press('저장')
+  await screen.sees('저장했습니다.')
+  expect(screen.calls('auth.updateProfile')).toEqual([[{ name: '김선달 님' }]])
+  expect(await screen.page.evaluate(`document.querySelector('.user-menu').innerText`)).toContain('김선달 님')
+
+  await screen.type('현재 비밀번호', 'old-password')
+  await screen.type('새 비밀번호 (8~128자)', 'new-password')
+  await screen.type('새 비밀번호 확인', 'new-passwort')
+  await screen.press('비밀번호 변경')
+  await screen.sees('새 비밀번호와 확인이 다릅니다.')
+  await screen.page.keyboard.press('Backspace')
+  await screen.page.keyboard.type('d')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('현재 비밀번호가 다릅니다')
+  expect(screen.calls('auth.changePassword')).toEqual([
+    [{ currentPassword: 'old-password', newPassword: 'new-password' }],
+  ])
+  expect(await screen.focused()).toBe('textbox 현재 비밀번호')
+})

@@ -1,0 +1,136 @@
+import type { CollectProgress, CollectStoreRow } from '../../shared/orders/collect-progress-record'
+import {
+  chipLabel,
+  completionLine,
+  currentLine,
+  DONE_VISIBLE_MS,
+  doneVisible,
+  formatElapsed,
+  progressRatio,
+  progressTitle,
+  remainingLabel,
+} from '../../shared/orders/collect-progress-texts'
+import { element } from '../ui/elements'
+import { clockTime } from '../ui/formats'
+
+const TICK_MS = 5000
+
+/** What the panel reads of the snapshots of both collectors. */
+interface Collection {
+  running: boolean
+  progress?: CollectProgress
+}
+
+export interface CollectProgressPanel {
+  element: HTMLElement
+  update: (snapshot: Collection | undefined) => void
+}
+
+/** Follows a running collection store by store, and sums it up for a few seconds once it has ended. */
+export function collectProgressPanel(kind: '주문' | '문의'): CollectProgressPanel {
+  const panel = element('section', undefined, 'collect-progress')
+  panel.ariaLabel = `${kind} 수집 진행`
+  panel.hidden = true
+  // The times beside it count on and are not read out.
+  const spoken = element('p')
+  spoken.role = 'status'
+  spoken.ariaAtomic = 'true'
+  const [title, activity] = [element('strong'), element('span', undefined, 'muted')]
+  spoken.append(title, ' ', activity)
+  const timing = element('span', undefined, 'timing muted')
+  const bar = element('div', undefined, 'progress-bar')
+  bar.role = 'progressbar'
+  bar.ariaLabel = `${kind} 수집 진행률`
+  bar.ariaValueMin = '0'
+  bar.ariaValueMax = '100'
+  const fill = element('div')
+  bar.append(fill)
+  const chips = element('ul', undefined, 'small-text')
+  chips.ariaLabel = '스토어별 수집 상태'
+  panel.append(spoken, timing, bar, chips)
+
+  let snapshot: Collection | undefined
+  let tick: ReturnType<typeof setInterval> | undefined
+  let hide: ReturnType<typeof setTimeout> | undefined
+
+  function stopTimers() {
+    clearInterval(tick)
+    clearTimeout(hide)
+  }
+
+  function show() {
+    stopTimers()
+    const now = Date.now()
+    const progress = snapshot?.progress
+    if (progress !== undefined && doneVisible(progress, now)) {
+      draw('done', completionLine(progress, kind, clockTime), progress, 100)
+      hide = setTimeout(show, DONE_VISIBLE_MS - (now - (progress.finishedAt ?? now)) + 50)
+    } else if (!snapshot?.running) {
+      panel.hidden = true
+      delete panel.dataset.mode
+    } else if (progress === undefined || progress.phase === 'done') {
+      draw('preparing', `${kind} 수집 준비 중…`)
+    } else {
+      draw(progress.phase, progressTitle(progress, kind), progress, Math.round(progressRatio(progress) * 100))
+      setText(activity, currentLine(progress) ?? '')
+      showTiming(progress)
+      tick = setInterval(() => {
+        if (panel.isConnected) showTiming(progress)
+        else stopTimers()
+      }, TICK_MS)
+    }
+  }
+
+  function draw(mode: string, text: string, progress?: CollectProgress, percent?: number) {
+    panel.hidden = false
+    if (panel.dataset.mode !== mode) panel.dataset.mode = mode
+    setText(title, text)
+    setText(activity, '')
+    setText(timing, '')
+    bar.ariaValueNow = percent === undefined ? null : String(percent)
+    bar.ariaValueText = percent === undefined ? null : text
+    fill.style.width = `${percent ?? 0}%`
+    drawChips(progress?.stores ?? [])
+  }
+
+  function showTiming(progress: CollectProgress) {
+    const now = Date.now()
+    const remaining = remainingLabel(progress, now)
+    setText(
+      timing,
+      formatElapsed(now - progress.startedAt) + (remaining === undefined ? '' : ` · ${remaining}`),
+    )
+  }
+
+  let drawnStores = ''
+  function drawChips(rows: readonly CollectStoreRow[]) {
+    const stores = JSON.stringify(rows.map(({ storeId }) => storeId))
+    if (stores !== drawnStores) chips.replaceChildren(...rows.map(() => element('li')))
+    drawnStores = stores
+    for (const [index, row] of rows.entries()) {
+      const chip = chips.children[index]
+      if (!(chip instanceof HTMLElement)) continue
+      // Setting the same state again would start the mark of a store being read anew.
+      if (chip.dataset.state !== row.state) chip.dataset.state = row.state
+      setText(chip, chipLabel(row, kind))
+    }
+  }
+
+  return {
+    element: panel,
+    update(next) {
+      snapshot = next
+      show()
+    },
+  }
+}
+
+function setText(node: HTMLElement, text: string) {
+  if (node.textContent !== text) node.textContent = text
+}
+
+/** Says when a failed collection is tried again. `failure` is a short noun phrase. */
+export function retryNotice(failure: string, retryAt: number, now = Date.now()): string {
+  const minutes = Math.max(1, Math.ceil((retryAt - now) / 60_000))
+  return `${failure}에 실패했습니다. ${minutes}분 후(${clockTime(retryAt)})에 다시 시도합니다.`
+}

@@ -1,0 +1,96 @@
+import { autoOrderChip } from '../../shared/automation/chips'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { dueDay } from '../../shared/orders/order-view'
+import { lineFlags, type WorkGroup } from '../../shared/orders/workboard'
+import { button, element } from '../ui/elements'
+import { money, orderDate } from '../ui/formats'
+import { tag } from '../ui/repaint'
+import { lineText, showOrderInfo } from './order-dialogs'
+import { finalsOf, progressCell } from './progress-cell'
+
+/** An order in one row of two text lines. */
+export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void): HTMLElement {
+  const { representative, lines, dueAt } = group
+  const row = tableRow('order-row')
+  row.tabIndex = -1
+  const finals = finalsOf(group)
+  row.classList.toggle('closed', finals.length > 0 && finals.every(({ tone }) => tone === 'closed'))
+  const due = dueAt === undefined ? undefined : dueDay(dueAt, Date.now())
+  const deadline = element('span', due?.label ?? '—')
+  if (due?.tone) deadline.dataset.tone = due.tone
+  const info = tag(
+    button('주문정보', () => showOrderInfo(group)),
+    `info ${group.key}`,
+  )
+  info.className = 'quiet'
+  const store = element('span', representative.storeTitle, 'cut')
+  store.title = representative.storeTitle
+  row.append(
+    cell('store', store),
+    cell('date', element('span', orderDate(group.orderedAt), 'digits')),
+    productCell(group, expanded, toggle),
+    cell('receiver', element('span', representative.receiverName || '—', 'cut')),
+    amountCell(group),
+    cell('progress', progressCell(group)),
+    cell('due', deadline),
+    cell('info', info),
+  )
+  row.ariaLabel = `${representative.storeTitle} ${lines[0]?.productName ?? ''}`
+  return row
+}
+
+function productCell({ key, representative, lines }: WorkGroup, expanded: boolean, toggle: () => void) {
+  const [first] = lines
+  const name = element('span', first?.productName, 'name cut')
+  name.title = first?.productName ?? ''
+  const heading = element('div', undefined, 'heading')
+  heading.append(name)
+  if (lines.length > 1) {
+    const opener = tag(button(expanded ? '▾' : '▸', toggle), `expand ${key}`)
+    opener.className = 'quiet expand'
+    opener.ariaLabel = '상품주문 펼치기'
+    opener.ariaExpanded = String(expanded)
+    heading.prepend(opener)
+    heading.append(element('span', ` 외 ${lines.length - 1}`, 'name'))
+  }
+  const pieces = lines.reduce((sum, { quantity }) => sum + quantity, 0)
+  const note = `${representative.category} · ${first?.option || '옵션 없음'} · ${pieces}개`
+  return cell('product', heading, element('div', note, 'second cut'))
+}
+
+function amountCell({ amount, margin }: WorkGroup) {
+  const text = `${margin?.basis === 'expected' ? '예상 ' : ''}마진 ${money(margin?.value)}`
+  const second = element('div', text, 'second')
+  if ((margin?.value ?? 0) < 0) second.dataset.tone = 'danger'
+  return cell('amount', element('div', money(amount), 'name'), second)
+}
+
+/** One product of an order that is unfolded. */
+export function productOrderRow(line: OrderLine): HTMLElement {
+  const marks = [
+    ...(line.placingOrderAt ? ['발주확인 ✓'] : []),
+    ...(lineFlags(line).invoiceRegistered ? ['송장 ✓'] : []),
+  ]
+  const row = tableRow('product-order-row')
+  const text = element('span', [lineText(line), ...marks].join(' · '), 'cut')
+  text.title = text.textContent ?? ''
+  const whole = cell('whole', text)
+  const chip = line.autoOrder && autoOrderChip(line.autoOrder)
+  if (chip) whole.append(element('span', chip, 'chip'))
+  row.append(whole)
+  return row
+}
+
+/* The grid takes a table's parts out of their layout; the roles keep what they mean. */
+function tableRow(className: string) {
+  const row = element('tr', undefined, className)
+  row.role = 'row'
+  return row
+}
+
+function cell(name: string, ...content: HTMLElement[]) {
+  const made = element('td', undefined, name)
+  made.role = 'cell'
+  made.append(...content)
+  return made
+}

@@ -1,0 +1,12 @@
+/** The elements and helpers of all screens, to be tried alone: `import ui from '../testing/ui?text'`. */
+export * from '../ui/bridge'
+export * from '../ui/dialogs'
+export * from '../ui/elements'
+export * from '../ui/fields'
+export * from '../ui/formats'
+export * from '../ui/keyed-list'
+export * from '../ui/repaint'
+export * from '../ui/settings-panel'
+export * from '../ui/shortcut-key'
+export * from '../ui/toast'
+export * from '../ui/work-dialog'

@@ -1,0 +1,109 @@
+import { placeInOrder } from './keyed-list'
+import { repaint } from './repaint'
+
+export interface RowParts<Item> {
+  key: (item: Item) => string
+  /** In pixels. */
+  height: (item: Item) => number
+  /** While it stays the same, so does the element. */
+  signature: (item: Item) => string
+  draw: (item: Item) => HTMLElement
+  /** Sets what may change on a row that stays: its place in the list, the marks on it. */
+  mark: (row: HTMLElement, item: Item, index: number) => void
+}
+
+/** So much is drawn above and below what is seen, in pixels. */
+const SPARE = 288
+
+/**
+ * A long list of which only the rows in view stand in the page, and the one that has the focus. `body` holds them and
+ * nothing else; `area` scrolls it.
+ */
+export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: RowParts<Item>) {
+  let items: readonly Item[] = []
+  /** Where each row begins, and where the last one ends. */
+  let tops: number[] = [0]
+  let places = new Map<string, number>()
+  let drawn = new Map<string, { signature: string; node: HTMLElement }>()
+
+  const topOf = (index: number) => tops[index] ?? 0
+
+  /** The row at this height of the list. */
+  function rowAt(height: number) {
+    let [first, last] = [0, items.length - 1]
+    while (first < last) {
+      const middle = Math.ceil((first + last) / 2)
+      if (topOf(middle) <= height) first = middle
+      else last = middle - 1
+    }
+    return first
+  }
+
+  function draw() {
+    const from = rowAt(area.scrollTop - SPARE)
+    const to = Math.min(items.length, rowAt(area.scrollTop + area.clientHeight + SPARE) + 1)
+    const wanted = new Set(Array.from({ length: to - from }, (_, index) => from + index))
+    for (const [key, { node }] of drawn) {
+      const place = node.contains(document.activeElement) ? places.get(key) : undefined
+      if (place !== undefined) wanted.add(place)
+    }
+    const next: typeof drawn = new Map()
+    for (const index of [...wanted].toSorted((one, other) => one - other)) {
+      const item = items[index]
+      if (item === undefined) continue
+      const key = parts.key(item)
+      const signature = parts.signature(item)
+      const old = drawn.get(key)
+      const row = old?.signature === signature ? old : { signature, node: parts.draw(item) }
+      row.node.style.top = `${topOf(index)}px`
+      parts.mark(row.node, item, index)
+      next.set(key, row)
+    }
+    const nodes = Array.from(next.values(), ({ node }) => node)
+    const staying = new Set(nodes)
+    for (const { node } of drawn.values()) if (!staying.has(node)) node.remove()
+    drawn = next
+    placeInOrder(body, nodes)
+  }
+
+  /** How far the list must be scrolled so that the first row in view which is still there stays where it is. */
+  function sameView(before: { items: typeof items; tops: number[]; from: number }) {
+    for (let index = before.from; index < before.items.length; index += 1) {
+      const item = before.items[index]
+      const place = item === undefined ? undefined : places.get(parts.key(item))
+      if (place !== undefined) return topOf(place) + area.scrollTop - (before.tops[index] ?? 0)
+    }
+    return area.scrollTop
+  }
+
+  area.addEventListener('scroll', draw, { passive: true })
+  new ResizeObserver(draw).observe(area)
+
+  return {
+    /** Takes the new list; `keep` leaves the rows under the seller's eyes where they are. */
+    show(next: readonly Item[], keep: boolean) {
+      repaint(body, () => {
+        const before = { items, tops, from: rowAt(area.scrollTop) }
+        items = next
+        tops = [0]
+        for (const item of items) tops.push((tops.at(-1) ?? 0) + parts.height(item))
+        places = new Map(items.map((item, index) => [parts.key(item), index]))
+        body.style.height = `${tops.at(-1) ?? 0}px`
+        if (area.clientHeight > 0 && area.scrollTop > 0) area.scrollTop = keep ? sameView(before) : 0
+        draw()
+      })
+    },
+    /** Marks the drawn rows anew. */
+    refresh: draw,
+    /** Scrolls by the least amount until the row is seen whole, and answers it. */
+    reveal(key: string): HTMLElement | undefined {
+      const index = places.get(key)
+      if (index === undefined) return undefined
+      const head = body.offsetTop
+      const lowest = topOf(index + 1) + head - area.clientHeight
+      area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
+      draw()
+      return drawn.get(key)?.node
+    },
+  }
+}
