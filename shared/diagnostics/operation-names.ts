@@ -1,0 +1,59 @@
+import { areaLabel, manifests, operationLabel } from './capabilities'
+import type { HealthRow, PauseReason } from './log-record'
+
+type Operation = Pick<HealthRow, 'area' | 'operation' | 'lastCode'>
+
+const appOperationLabels = new Map([
+  ['assets', '센터 화면 버전 확인'],
+  ['self-check', '센터 화면 점검'],
+  ['inbox', '알림 받기'],
+  ['kakao', '카카오 알림'],
+  ['stock-report', '품절 처리 결과 보고'],
+  ['stock-tasks', '품절 작업 정리'],
+  ['update', '앱 업데이트'],
+  ['wake', '절전 해제 후 다시 연결'],
+  ['login-item', '자동 실행 설정'],
+  ['mcp', '로컬 MCP 서버'],
+])
+
+/** What people call an operation. Some are logged under a Korean name already. */
+export function diagnosticName({ area, operation }: Operation): string {
+  const label = operationLabel(area, operation) ?? appOperationLabels.get(operation)
+  return label ?? (/[가-힣]/.test(operation) ? operation : '기타 기능')
+}
+
+export const diagnosticGroup = ({ area }: Pick<HealthRow, 'area'>): string => areaLabel(area)
+
+/** In the order of the screen. */
+export const DIAGNOSTIC_GROUPS: readonly string[] = [...Object.keys(manifests), 'kovela', 'app'].map(
+  areaLabel,
+)
+
+export interface PauseCopy {
+  /** The side that changed. */
+  source: string
+  reason: string
+  banner: string
+}
+
+/** The stored reason comes first: later entries overwrite the last code. */
+export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): PauseCopy {
+  const source = areaLabel(row.area)
+  const checked = (reason ?? row.lastCode) === 'SELF_CHECK_FAILED'
+  const stopped = `${diagnosticName(row)} 자동 처리를 멈추었습니다`
+  return { source, reason: reasonOf(row.area, checked), banner: bannerOf(row.area, source, checked, stopped) }
+}
+
+function reasonOf(area: string, checked: boolean): string {
+  if (checked) return '센터 화면 점검에 실패해 멈추었습니다.'
+  const changed = area === 'smartstore' ? '화면이나 응답 형식이' : '응답 형식이'
+  return `${changed} 바뀐 것 같아 자동 처리를 멈추었습니다.`
+}
+
+function bannerOf(area: string, source: string, checked: boolean, stopped: string): string {
+  if (area === 'smartstore') {
+    return `네이버 센터 ${checked ? '화면 점검에 실패했습니다' : '화면이 바뀐 것 같습니다'} — ${stopped}`
+  }
+  if (area !== 'toss') return stopped
+  return `${source} ${checked ? '점검에 실패했습니다' : '응답 형식이 바뀐 것 같습니다'} — ${stopped}`
+}
