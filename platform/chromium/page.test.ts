@@ -75,6 +75,7 @@ test('a waiting script rejects when its page navigates, crashes or goes away', a
     else await page.load(ground.site)
   }
   await expect(wait()).rejects.toMatchObject({ code: 'PAGE_GONE' })
+  await expect(page.load(ground.site)).rejects.toMatchObject({ code: 'PAGE_GONE' })
 })
 
 test('scripts of an isolated world tell what the page cannot see or forge', async () => {

@@ -71,6 +71,8 @@ export class ChromiumPage implements WebPage {
   /** `parsed`: its scripts have run, pictures and fonts may still be on their way. */
   async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = loadLimit): Promise<void> {
     const { session, navigation, guard } = await this.ready
+    // The browser leaves a request to an ended page unanswered.
+    if (this.#destroyed) throw pageGone()
     const wait = navigation.follow()
     let waiting = true
     this.#loads++
