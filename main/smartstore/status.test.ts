@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { type TestShell, testShell } from '../../platform/chromium/test-shell'
 import type { Store } from '../../shared/account/store-record'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../shared/smartstore/wrong-account'
 import { type Ground, startGround } from '../../stand-ins/ground'
 import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../stand-ins/seed'
 import { standInSmartstore } from '../../stand-ins/smartstore'
@@ -12,7 +13,6 @@ import { systemClock } from '../base/clock'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { governor } from '../market/market-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
-import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from './smartstore-error'
 import { NaverAccounts } from './status'
 
 const { sites, center, logIn, account } = standInSmartstore()

@@ -3,6 +3,7 @@ import type { Store } from '../../shared/account/store-record'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../shared/smartstore/accounts'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../shared/smartstore/wrong-account'
 import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
 import { classifyHttpStatus } from '../diagnostics/classify'
@@ -15,7 +16,7 @@ import { channelView, parseChannels, type SmartstoreChannel } from './channels'
 import { CENTER } from './hosts'
 import { NaverSessions, type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverPartition } from './partition'
-import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE, SmartstoreError } from './smartstore-error'
+import { SmartstoreError } from './smartstore-error'
 
 interface NaverAccountsDeps {
   dataFolder: string

@@ -1,0 +1,89 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { systemClock } from '../main/base/clock'
+import { governor } from '../main/market/market-governor'
+import { CenterAccess } from '../main/smartstore/center-access'
+import { centerSessions } from '../main/smartstore/center-session'
+import { configureOrderCollector } from '../main/smartstore/collector-context'
+import { NaverAccounts } from '../main/smartstore/status'
+import { testShell } from '../platform/chromium/test-shell'
+import { startGround } from '../stand-ins/ground'
+import { stores } from '../stand-ins/seed'
+import { standInSmartstore } from '../stand-ins/smartstore'
+
+/**
+ * The played seller center, and a browser in which the accounts of all stores are logged in. Requests wait for nothing.
+ * For tests and measurements of work in the center:
+ *
+ *     const ground = await centerGround()
+ *     await ground.withCenterSession(storeId, ({ run }) => run((page) => …))
+ *     await ground.close()
+ */
+export async function centerGround() {
+  const folder = await mkdtemp(join(tmpdir(), 'center-ground-'))
+  const played = standInSmartstore()
+  const ground = await startGround(played.sites)
+  const shell = testShell({ dataFolder: folder, standIns: ground.address })
+  governor.configure({
+    pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } },
+    unitPause: [0, 0],
+  })
+  configureOrderCollector(async () =>
+    stores.map(({ storeId, title, naverAccountId }) => ({
+      storeId,
+      title,
+      marketplaceType: 'naver',
+      accountId: naverAccountId,
+    })),
+  )
+
+  const accounts = new NaverAccounts({
+    dataFolder: folder,
+    clock: systemClock,
+    shell,
+    loginEnded: async () => {},
+  })
+  accounts.setStores(
+    stores.map(({ storeId, title, naverAccountId }) => ({
+      storeId,
+      title,
+      credentials: { naver: { accountId: naverAccountId } },
+    })),
+  )
+  for (const naverId of new Set(stores.map(({ naver }) => naver.naverId))) {
+    const { session } = accounts.ensurePartition(accounts.sessions.create())
+    const cookie = { ...played.logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
+    // oxlint-disable-next-line no-await-in-loop -- two accounts
+    await session.cookies.set(cookie)
+  }
+  await accounts.listAccountChannels()
+
+  const login = { open: false }
+  const center = new CenterAccess({
+    session: {
+      sessions: accounts.sessions,
+      checkStatus: (storeId) => accounts.checkStatus(storeId),
+      isLoginOpen: () => login.open,
+    },
+    openPage: (slot) => {
+      accounts.ensurePartition(slot)
+      return shell.openHiddenPage(slot.partition)
+    },
+    observeAssets: async () => false,
+  })
+  return {
+    ...played,
+    shell,
+    accounts,
+    /** Whether a login window is open, for all accounts. */
+    login,
+    access: center,
+    withCenterSession: centerSessions(center),
+    async close() {
+      await shell.close()
+      await ground.stop()
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
