@@ -5,13 +5,12 @@ import { deadline } from '../market/center-deadline'
 import { centerSlotLock } from '../market/center-slot-lock'
 import { governedLoad } from '../market/governed-page'
 import { governor, type LanePriority, LoggedOutError } from '../market/market-governor'
-import type { MarketSessionApi } from '../market/market-session'
-import type { NaverSessionSlot } from './naver-sessions'
+import type { AccountSlot, MarketSessionApi } from '../market/market-session'
 
 interface CenterAccessDeps {
-  session: Pick<MarketSessionApi<unknown, NaverSessionSlot>, 'sessions' | 'checkStatus' | 'isLoginOpen'>
+  session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'>
   /** Opens a hidden page in the browser session of this account. */
-  openPage(slot: NaverSessionSlot): Promise<WebPage>
+  openPage(slot: AccountSlot): Promise<WebPage>
   observeAssets(page: WebPage): Promise<unknown>
 }
 
@@ -43,7 +42,7 @@ export class CenterAccess {
   async inSlot<Result>(
     storeId: string,
     { label, priority, job = label }: CenterJob,
-    work: (slot: NaverSessionSlot) => Promise<Result>,
+    work: (slot: AccountSlot) => Promise<Result>,
   ): Promise<Result> {
     const slot = this.deps.session.sessions.get(storeId)
     if (slot === undefined || governor.skipLoggedOut('smartstore', slot.slotId, job, storeId)) {
@@ -53,7 +52,7 @@ export class CenterAccess {
   }
 
   /** Asked under the slot's lock: the login may have ended while the work waited for it. */
-  async assertLoggedIn(storeId: string, slot: NaverSessionSlot) {
+  async assertLoggedIn(storeId: string, slot: AccountSlot) {
     const { session } = this.deps
     const assertNoLogin = () => {
       if (session.isLoginOpen(storeId)) {
@@ -70,7 +69,7 @@ export class CenterAccess {
 
   /** Runs the work on a page of its own. When its time is up the page ends, and with it whatever still runs there. */
   async onPage<Result>(
-    slot: NaverSessionSlot,
+    slot: AccountSlot,
     pageUrl: string,
     { limitMs, tooLong, signal }: { limitMs: number; tooLong: string; signal?: AbortSignal },
     work: (page: WebPage) => Promise<Result>,
@@ -88,7 +87,7 @@ export class CenterAccess {
   }
 
   /** A blank page, to `enter` the center with. Whoever opens it ends it. */
-  openPage(slot: NaverSessionSlot): Promise<WebPage> {
+  openPage(slot: AccountSlot): Promise<WebPage> {
     return this.deps.openPage(slot)
   }
 
@@ -111,7 +110,7 @@ export class CenterAccess {
 
 /** The marketplace's lane first, then the account: in this order everywhere. `waitMs` limits the wait for the account. */
 export const holdSlot = <Result>(
-  { slotId }: NaverSessionSlot,
+  { slotId }: AccountSlot,
   { label, priority, waitMs }: { label: string; priority: LanePriority; waitMs?: number },
   work: () => Promise<Result>,
 ): Promise<Result> =>

@@ -1,10 +1,10 @@
 import type { WebPage } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
 import { governor } from '../market/market-governor'
+import type { AccountSlot } from '../market/market-session'
 import type { CenterAccess } from './center-access'
 import { switchChannel } from './center-channel'
 import { getOrderCollectorContext } from './collector-context'
-import type { NaverSessionSlot } from './naver-sessions'
 
 export interface CenterWorkContext {
   /** The store's account id in the center. */
@@ -38,7 +38,7 @@ export const centerSessions =
     let batches = 0
     let open: { page: WebPage; partition: string } | undefined
 
-    const pageOf = async (slot: NaverSessionSlot): Promise<WebPage> => {
+    const pageOf = async (slot: AccountSlot): Promise<WebPage> => {
       // After a new login the store may stand on another account's session.
       if (open?.partition === slot.partition && !open.page.isDestroyed()) return open.page
       open?.page.destroy()

@@ -12,7 +12,8 @@ import { diag } from '../diagnostics/diag'
 import { centerSlotLock } from '../market/center-slot-lock'
 import { governor } from '../market/market-governor'
 import type { AccountSlot } from '../market/market-session'
-import { channelView, parseChannels, type SmartstoreChannel } from './channels'
+import type { AccountSlot } from '../market/market-session'
+import { CHANNELS, channelView, isGood, jsonOf, parseChannels, type SmartstoreChannel } from './channels'
 import { CENTER } from './hosts'
 import { NaverSessions, type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverPartition } from './partition'
@@ -46,7 +47,6 @@ const INIT = '/api/login/init'
 const INIT_QUERY = 'needLoginInfoForAngular=true&stateName=home'
 const ACCESS =
   '/api/v1/sellers/auths/front-access-control?type=PATH&identity=%2Fmg%2Fdashboard&needLoginInfo=true'
-const CHANNELS = '/api/login/channels'
 
 /**
  * Tells which Naver accounts of this computer are logged in to the seller center, and which stores they reach. It opens
@@ -270,8 +270,8 @@ export class NaverAccounts {
     const answer = await this.request(slot, CHANNELS, { login })
     isBlock(answer)
     const { status } = answer
-    const json = isGood(status) ? jsonOf(answer) : undefined
-    if (isGood(status) || status === 404 || status === 410) {
+    const json = isGood(answer) ? jsonOf(answer) : undefined
+    if (isGood(answer) || status === 404 || status === 410) {
       checkContract(json, 'smartstore', 'account', CHANNELS, status)
     }
     const channels = parseChannels(json)
@@ -336,23 +336,13 @@ export class NaverAccounts {
 }
 
 const isRefusal = ({ status }: SessionResponse) => status === 401 || status === 403
-const isGood = (status: number) => status >= 200 && status < 300
-
 /** A page where data is due. A redirect to another host leads to one, too. */
 const isPage = ({ status, headers, redirectedTo }: SessionResponse) =>
-  redirectedTo !== undefined || (isGood(status) && headers['content-type']?.includes('text/html') === true)
+  redirectedTo !== undefined || (isGood(answer) && headers['content-type']?.includes('text/html') === true)
 
 function isBlock(answer: SessionResponse): boolean {
-  const text = isGood(answer.status) ? undefined : answer.text()
+  const text = isGood(answer) ? undefined : answer.text()
   return governor.observe('smartstore', answer.status, text) !== undefined
-}
-
-function jsonOf(answer: SessionResponse): unknown {
-  try {
-    return answer.json()
-  } catch {
-    return undefined
-  }
 }
 
 const drifted = (expected: string, status: number) =>
