@@ -1,3 +1,4 @@
+import type { SessionResponse } from '../../platform/shell'
 import type { Store } from '../../shared/account/store-record'
 import type { NaverChannelView } from '../../shared/smartstore/accounts'
 import { SmartstoreError } from './smartstore-error'
@@ -23,6 +24,20 @@ const ROLES = new Map([
   ['MANAGER', '매니저'],
   ['SUB_MANAGER', '부매니저'],
 ])
+
+/** Lists the stores of the login. */
+export const CHANNELS = '/api/login/channels'
+
+export const isGood = ({ status }: SessionResponse) => status >= 200 && status < 300
+
+/** Undefined where the answer is no JSON. */
+export function jsonOf(answer: SessionResponse): unknown {
+  try {
+    return answer.json()
+  } catch {
+    return undefined
+  }
+}
 
 export function parseChannels(json: unknown): SmartstoreChannel[] {
   if (!Array.isArray(json) || !json.every(isChannel)) {

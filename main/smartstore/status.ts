@@ -12,7 +12,6 @@ import { diag } from '../diagnostics/diag'
 import { centerSlotLock } from '../market/center-slot-lock'
 import { governor } from '../market/market-governor'
 import type { AccountSlot } from '../market/market-session'
-import type { AccountSlot } from '../market/market-session'
 import { CHANNELS, channelView, isGood, jsonOf, parseChannels, type SmartstoreChannel } from './channels'
 import { CENTER } from './hosts'
 import { NaverSessions, type NaverSessionSlot, slotLogId } from './naver-sessions'
@@ -337,8 +336,9 @@ export class NaverAccounts {
 
 const isRefusal = ({ status }: SessionResponse) => status === 401 || status === 403
 /** A page where data is due. A redirect to another host leads to one, too. */
-const isPage = ({ status, headers, redirectedTo }: SessionResponse) =>
-  redirectedTo !== undefined || (isGood(answer) && headers['content-type']?.includes('text/html') === true)
+const isPage = (answer: SessionResponse) =>
+  answer.redirectedTo !== undefined ||
+  (isGood(answer) && answer.headers['content-type']?.includes('text/html') === true)
 
 function isBlock(answer: SessionResponse): boolean {
   const text = isGood(answer) ? undefined : answer.text()
