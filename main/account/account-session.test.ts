@@ -53,7 +53,7 @@ function start() {
     credentials,
     keyStoreReady: keyStore.ready,
     startServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
-    stopServices: () => told.push('stop'),
+    stopServices: async () => void told.push('stop'),
   })
   return { session, api, token, credentials, told }
 }

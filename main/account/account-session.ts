@@ -3,13 +3,17 @@ import { type CredentialStore, CredentialStoreError } from './credential-store'
 import type { KovelaApi } from './kovela-api'
 import { KovelaApiError } from './kovela-request'
 
-interface AccountSessionDeps {
+export interface SignedInServices {
+  /** `checkLogins`: a person is there, so this computer may claim the automatic work and look after its logins. */
+  startServices: (userId: string | undefined, checkLogins: boolean) => void
+  /** Resolves within seconds, when the backend needs the session no more. */
+  stopServices: () => Promise<void>
+}
+
+interface AccountSessionDeps extends SignedInServices {
   api: KovelaApi
   credentials: CredentialStore
   keyStoreReady: Promise<void>
-  /** `checkLogins`: a person is there, so this computer may claim the automatic work and look after its logins. */
-  startServices: (userId: string | undefined, checkLogins: boolean) => void
-  stopServices: () => void
 }
 
 /** Who is signed in to the backend. A sign-in that the backend accepted stands, whatever fails after it. */
@@ -32,7 +36,7 @@ export class AccountSession {
     const wanted = this.#untilNextDecision()
     const user = await this.#restoredUser(wanted)
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
-    if (user === undefined) this.#stop()
+    if (user === undefined) void this.#stop()
     else if (!this.#started) this.#start(user)
     return user
   }
@@ -63,8 +67,10 @@ export class AccountSession {
   async signOut() {
     this.#decisions++
     this.#signedOut = true
-    this.#stop()
-    await this.deps.api.signOut()
+    const wanted = this.#untilNextDecision()
+    await this.#stop()
+    // Somebody may have signed in while the services ended.
+    if (wanted()) await this.deps.api.signOut()
   }
 
   profile(): Promise<KovelaUser> {
@@ -124,7 +130,7 @@ export class AccountSession {
     if (this.#signedOut) return true
     const saved = this.deps.credentials.getKovelaCredential()
     if (saved === undefined) {
-      this.#stop()
+      void this.#stop()
       return false
     }
     this.#renewal ??= this.#signInQuietly(saved).finally(() => {
@@ -142,7 +148,7 @@ export class AccountSession {
       return true
     } catch {
       if (!wanted()) return true
-      this.#stop()
+      void this.#stop()
       return false
     }
   }
@@ -157,9 +163,9 @@ export class AccountSession {
     this.deps.startServices(userId || undefined, true)
   }
 
-  #stop() {
+  #stop(): Promise<void> {
     this.#started = false
-    this.deps.stopServices()
+    return this.deps.stopServices()
   }
 }
 

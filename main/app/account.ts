@@ -1,13 +1,13 @@
 import { join } from 'node:path'
 import type { KeyStore } from '../../platform/shell'
-import { AccountSession } from '../account/account-session'
+import { AccountSession, type SignedInServices } from '../account/account-session'
 import { AuthToken } from '../account/auth-token'
 import { CredentialStore } from '../account/credential-store'
 import { KovelaApi } from '../account/kovela-api'
 import { systemClock } from '../base/clock'
 import type { HttpClient } from '../base/http-client'
 
-interface AccountOptions {
+interface AccountOptions extends SignedInServices {
   keyStore: KeyStore
   http: HttpClient
   dataFolder: string
@@ -15,7 +15,7 @@ interface AccountOptions {
 }
 
 /** Who works here: their secrets, the way to the backend, and their session. */
-export function openAccount({ keyStore, http, dataFolder, expired }: AccountOptions) {
+export function openAccount({ keyStore, http, dataFolder, expired, ...services }: AccountOptions) {
   const secretIn = (name: string) => ({
     file: join(dataFolder, name),
     keyStore,
@@ -28,8 +28,7 @@ export function openAccount({ keyStore, http, dataFolder, expired }: AccountOpti
     api,
     credentials,
     keyStoreReady: keyStore.ready,
-    startServices: () => api.visit(),
-    stopServices() {},
+    ...services,
   })
   return { api, credentials, session }
 }

@@ -28,7 +28,7 @@ export interface CommandLine {
   handFd?: number
 }
 
-const LAUNCHED_AT_LOGIN = '--launched-at-login'
+export const LAUNCHED_AT_LOGIN = '--launched-at-login'
 const KEY_BYTES = 32
 
 /** The system may start an installed copy with arguments of its own: they are no reason not to start. */

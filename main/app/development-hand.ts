@@ -3,7 +3,7 @@ import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
 import type { Shell, WebPage } from '../../platform/shell'
 import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
-import type { MainWindow } from './main-window'
+import type { MainWindow } from './window/main-window'
 import type { EmitToPage } from './page-events'
 import { processTree, type RunningProcess } from './process-tree'
 

@@ -20,11 +20,14 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
-start(shell, line, { page: join(import.meta.dirname, 'page/index.html'), dataFolder }).catch((error) => {
-  reportStray(error)
-  process.exitCode = 1
-  shell.app.quit()
-})
+const besideUs = (name: string) => join(import.meta.dirname, name)
+start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
+  (error) => {
+    reportStray(error)
+    process.exitCode = 1
+    shell.app.quit()
+  },
+)
 
 function commandLine(): CommandLine {
   const args = process.argv.slice(2)

@@ -1,17 +1,21 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { Duplex, PassThrough } from 'node:stream'
 import { runInNewContext } from 'node:vm'
-import { expect, test, vi } from 'vitest'
-import type { AppWindow, AppWindowOptions, Shell } from '../../platform/shell'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AppWindow, AppWindowOptions, Shell, TrayMenuItem } from '../../platform/shell'
 import type { KovelaBridge } from '../../shared/bridge-contract'
 import { FakeKeyStore } from '../account/fake-key-store'
 import { systemClock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
 import { serveHand } from './development-hand'
-import { MainWindow } from './main-window'
 import { emitToPage } from './page-events'
 import { start } from './start'
+import { MainWindow } from './window/main-window'
+import { WindowPlace } from './window/window-place'
 
 /** A window that runs the real bridge; all that crosses it travels as plain data. */
 function fakeWindow(options: AppWindowOptions) {
@@ -28,6 +32,7 @@ function fakeWindow(options: AppWindowOptions) {
   let destroyed = false
   const window = {
     loaded: Promise.resolve(),
+    normalBounds: () => ({ x: 0, y: 0, width: 1, height: 1 }),
     page: { run: async (script: string) => plain(await runInNewContext(script, scope)) },
     isDestroyed: () => destroyed,
     isMinimized: () => true,
@@ -38,34 +43,47 @@ function fakeWindow(options: AppWindowOptions) {
       destroyed = true
       closed.emit()
     },
-    on: (_event: string, listener: () => void) => closed.on(listener),
+    on: (event: string, listener: () => void) => (event === 'closed' ? closed.on(listener) : () => {}),
     emit: (channel: string, payload: unknown) => events.emit({ channel, payload: plain(payload) }),
   }
   return { window, kovela: scope.kovela }
 }
 
-function fakeShell(platform = 'linux', alone = true) {
+function fakeShell({ platform = 'linux', alone = true, withTray = false } = {}) {
   const windows: ReturnType<typeof fakeWindow>[] = []
   const allClosed = new Emitter()
   const laterLaunch = new Emitter()
+  const willQuit = new Emitter()
   const quit = vi.fn()
   const writeText = vi.fn(async (_text: string) => {})
+  const showNotice = vi.fn()
+  const nothing = () => () => {}
   const shell = {
     app: {
-      info: { platform },
+      info: { platform, version: '1.0.0', uptime: () => 0, versions: { browser: '1.2.3.4' } },
       ready: Promise.resolve(),
       lockInstance: async (listener: () => void) => {
         laterLaunch.on(listener)
         return alone
       },
       onAllWindowsClosed: allClosed.on,
-      onActivate: () => () => {},
-      onWillQuit: () => () => {},
+      onActivate: nothing,
+      onBeforeQuit: nothing,
+      onWillQuit: willQuit.on,
       quit,
     },
     clipboard: { writeText },
     keyStore: new FakeKeyStore(),
-    onWindowsLost: () => () => {},
+    power: { on: nothing, preventSleep: () => false },
+    badge: { set: () => false },
+    notices: { show: showNotice },
+    tray: {
+      create: ({ menu }: { menu: readonly (TrayMenuItem | 'separator')[] }) =>
+        withTray ? { setTooltip() {}, setTitle() {}, destroy() {}, menu } : undefined,
+    },
+    online: () => true,
+    userAgent() {},
+    onWindowsLost: nothing,
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options)
       windows.push(opened)
@@ -74,29 +92,40 @@ function fakeShell(platform = 'linux', alone = true) {
       return opened.window as unknown as AppWindow
     },
   }
+  running.push(willQuit)
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- as much of it as is used here
-  return { shell: shell as unknown as Shell, windows, laterLaunch, quit, writeText }
+  return { shell: shell as unknown as Shell, windows, laterLaunch, quit, writeText, showNotice }
 }
 
+const running: Emitter[] = []
+let dataFolder: string
+beforeEach(() => {
+  dataFolder = mkdtempSync(join(tmpdir(), 'kovela-start-'))
+})
+afterEach(() => {
+  for (const willQuit of running.splice(0)) willQuit.emit()
+  rmSync(dataFolder, { recursive: true })
+})
+
 const line = { launchedAtLogin: false, asInstalled: false }
-const places = { page: 'index.html', dataFolder: 'no folder' }
+const places = () => ({ page: 'index.html', assets: 'assets', dataFolder })
 
 test('the page copies a text through its bridge', async () => {
   const { shell, windows, writeText } = fakeShell()
-  await start(shell, line, places)
+  await start(shell, line, places())
   const kovela = windows[0]?.kovela
   expect(kovela?.platform).toBe('linux')
   expect(await kovela?.app.copyText('주문 1')).toEqual({ ok: true })
   expect(writeText).toHaveBeenCalledWith('주문 1')
-  expect(await kovela?.orders.get()).toEqual({
+  expect(await kovela?.orders.getSheet('store', '1')).toEqual({
     ok: false,
     error: { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' },
   })
 })
 
 test('a later launch shows the window that is there, and opens one where none is', async () => {
-  const { shell, windows, laterLaunch } = fakeShell('darwin')
-  await start(shell, line, places)
+  const { shell, windows, laterLaunch } = fakeShell({ platform: 'darwin' })
+  await start(shell, line, places())
   laterLaunch.emit()
   expect(windows).toHaveLength(1)
   for (const done of ['restore', 'show', 'focus'] as const) {
@@ -108,24 +137,30 @@ test('a later launch shows the window that is there, and opens one where none is
 })
 
 test.each([
-  ['linux', 1],
-  ['darwin', 0],
-])('on %s the last window to close quits %i times', async (platform, times) => {
-  const { shell, windows, quit } = fakeShell(platform)
-  await start(shell, line, places)
+  ['linux', 1, { platform: 'linux' }],
+  ['darwin', 0, { platform: 'darwin' }],
+  ['a system with a tray', 0, { withTray: true }],
+])('on %s the last window to close quits %i times', async (_system, times, options) => {
+  const { shell, windows, quit, laterLaunch, showNotice } = fakeShell(options)
+  await start(shell, line, places())
   windows[0]?.window.close()
-  expect(quit).toHaveBeenCalledTimes(times)
+  laterLaunch.emit()
+  windows[1]?.window.close()
+  expect(quit.mock.calls.length).toBe(2 * times)
+  // Where it lives on unseen, it says so once.
+  expect(showNotice).toHaveBeenCalledTimes('withTray' in options ? 1 : 0)
 })
 
 test('a second instance ends without a window', async () => {
-  const { shell, windows, quit } = fakeShell('linux', false)
-  await start(shell, line, places)
+  const { shell, windows, quit } = fakeShell({ alone: false })
+  await start(shell, line, places())
   expect([windows.length, quit.mock.calls.length]).toEqual([0, 1])
 })
 
 test('the development hand works the page, says what fails, and ends the application with its pipe', async () => {
   const { shell, quit } = fakeShell()
-  const mainWindow = new MainWindow({ shell, page: 'index.html', answer: async () => ({ ok: true }) })
+  const place = new WindowPlace({ file: join(dataFolder, 'place'), clock: systemClock })
+  const mainWindow = new MainWindow({ shell, place, page: 'index.html', answer: async () => ({ ok: true }) })
   const [there, back] = [new PassThrough(), new PassThrough()]
   const http = new HttpClient({ clock: systemClock })
   const pipe = Duplex.from({ readable: there, writable: back })

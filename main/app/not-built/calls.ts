@@ -1,12 +1,12 @@
-import type { IpcResult } from '../../shared/bridge-contract'
-import { CodedError } from '../base/errors'
+import type { IpcResult } from '../../../shared/bridge-contract'
+import { CodedError } from '../../base/errors'
 
 /*
  * Answers the page for the parts of the application that do not stand yet. Whoever builds a call takes its name out of
- * the table and puts the work into works.ts; the type check tells when one is in neither.
+ * the table and puts the work into ../works; the type check tells when one is in neither.
  */
 
-class NotBuiltError extends CodedError {
+export class NotBuiltError extends CodedError {
   override readonly publicCode = true
   constructor() {
     super('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.')
@@ -23,8 +23,7 @@ const refuseRaw = async (): Promise<IpcResult<never>> => {
 }
 
 export const notBuilt = {
-  updates: calls('get', 'check', 'restart'),
-  diagnostics: calls('get', 'resume', 'openLogs'),
+  updates: calls('restart'),
   errorReports: calls(
     'begin',
     'pickReference',
@@ -34,22 +33,9 @@ export const notBuilt = {
     'save',
     'copy',
     'discard',
-    'list',
-    'get',
     'reply',
   ),
-  kakao: calls('status'),
-  login: calls('stop'),
-  loginAlerts: calls('get'),
   stores: calls(
-    'list',
-    'getSettings',
-    'saveSettings',
-    'setupAll',
-    'copyOwnerclanAccount',
-    'create',
-    'convert',
-    'delete',
     'tossTemplates',
     'saveTossTemplates',
     'searchTossAddress',
@@ -65,8 +51,8 @@ export const notBuilt = {
     'openSt11AddressBook',
     'createSt11SendCloseTemplate',
   ),
-  orders: calls('get', 'refresh', 'refreshStoreOrders', 'getSheet'),
-  inquiries: { ...calls('get', 'refresh', 'answered'), ...rawCalls('answerInquiry') },
+  orders: calls('getSheet'),
+  inquiries: { ...calls('answered'), ...rawCalls('answerInquiry') },
   notifications: calls(
     'get',
     'refresh',
@@ -78,24 +64,8 @@ export const notBuilt = {
     'open',
     'removeProduct',
   ),
-  productRegistration: calls('get'),
   productRotate: calls('get'),
-  productDeletion: calls('get'),
-  smartstore: calls(
-    'listAccountChannels',
-    'loginNewAccount',
-    'loginAccount',
-    'status',
-    'login',
-    'logout',
-    'openInCenter',
-    'getCredential',
-    'saveCredential',
-    'clearCredential',
-  ),
-  toss: calls('loginNewAccount'),
-  st11: calls('loginNewAccount'),
-  app: calls('getSettings', 'setSettings'),
+  smartstore: calls('listAccountChannels', 'loginNewAccount', 'loginAccount'),
   actions: rawCalls(
     'confirmMarketOrders',
     'previewOwnerclanOrder',
@@ -116,7 +86,6 @@ export const notBuilt = {
     'registerByOwnerclanCodes',
     'testOwnerclanLogin',
   ),
-  automation: calls('status', 'claim'),
   mcp: calls('status', 'connection', 'regenerateToken'),
   agent: calls('detect', 'setup', 'send', 'cancel', 'reset', 'confirmReply'),
 }

@@ -1,12 +1,15 @@
-import type { AppWindow, Shell } from '../../platform/shell'
-import bridge from '../../page-bridge/bridge?text'
-import { Emitter } from '../base/events'
-import { reportStray } from '../base/errors'
+import type { AppWindow, Shell } from '../../../platform/shell'
+import bridge from '../../../page-bridge/bridge?text'
+import { Emitter } from '../../base/events'
+import { reportStray } from '../../base/errors'
+import type { WindowPlace } from './window-place'
 
 interface MainWindowDeps {
   shell: Pick<Shell, 'openAppWindow'>
   /** The page's HTML file. */
   page: string
+  icon?: string
+  place: WindowPlace
   answer: (channel: string, args: unknown[]) => Promise<unknown>
 }
 
@@ -20,11 +23,13 @@ export class MainWindow {
   /** Undefined while there is none. */
   readonly current = (): AppWindow | undefined => this.#window
 
+  readonly isVisible = (): boolean => this.#window?.isVisible() ?? false
+
   readonly onPageShown = this.#pageShown.on
 
   /** Opens the window where there is none, and resolves when its page has loaded. */
-  async open(): Promise<void> {
-    this.#window ??= this.#create()
+  async open({ hidden = false }: { hidden?: boolean } = {}): Promise<void> {
+    this.#window ??= this.#create(hidden)
     await this.#window.loaded
   }
 
@@ -39,16 +44,20 @@ export class MainWindow {
     this.#window.focus()
   }
 
-  #create(): AppWindow {
-    const { shell, page, answer } = this.deps
+  #create(hidden: boolean): AppWindow {
+    const { shell, page, icon, place, answer } = this.deps
+    const { maximized, ...bounds } = place.read()
     const window = shell.openAppWindow({
       file: page,
       bridge,
       title: '코벨라',
-      bounds: { width: 1280, height: 800, minWidth: 960, minHeight: 600 },
-      show: true,
+      icon,
+      bounds,
+      show: !hidden,
       onCall: answer,
     })
+    if (maximized) maximizeWhenShown(window, hidden)
+    place.follow(window)
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined
     })
@@ -58,4 +67,16 @@ export class MainWindow {
     )
     return window
   }
+}
+
+/** A hidden window would show itself. */
+function maximizeWhenShown(window: AppWindow, hidden: boolean) {
+  if (!hidden) {
+    window.maximize()
+    return
+  }
+  const stop = window.on('show', () => {
+    stop()
+    window.maximize()
+  })
 }

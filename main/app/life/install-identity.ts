@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto'
+import { release, version } from 'node:os'
+import { join } from 'node:path'
+import type { RuntimeInfo } from '../../../platform/shell'
+import type { AppInfo } from '../../../shared/market/automation-lease'
+import { codeOf } from '../../base/errors'
+import { writeStateBytes } from '../../base/state-file'
+import { readFileSync } from 'node:fs'
+import { diag } from '../../diagnostics/diag'
+
+/** What the backend learns of this copy and of the computer that it runs on. Read once. */
+export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): AppInfo {
+  return {
+    installId: installId(dataFolder),
+    appVersion: info.version,
+    packaged: info.packaged,
+    platform: info.platform,
+    osName: version(),
+    osVersion: release(),
+    arch: info.arch,
+    startedAt: Math.round(now - info.uptime()),
+    commands: true,
+  }
+}
+
+function installId(dataFolder: string): string {
+  try {
+    return readInstallId(join(dataFolder, 'install-id'))
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error)
+    diag.log({
+      level: 'warn',
+      area: 'app',
+      operation: 'install-id',
+      code: 'INSTALL_ID_FAILED',
+      message: `설치 식별자를 읽거나 쓰지 못했습니다: ${reason}`,
+    })
+    // For this run only: the next one may find the file again.
+    return randomUUID()
+  }
+}
+
+/** Throws when the file is there but cannot be read. */
+export function readInstallId(file: string): string {
+  const known = textIn(file).trim()
+  if (/^[A-Za-z0-9-]{1,64}$/.test(known)) return known
+  const made = randomUUID()
+  writeStateBytes(file, made, { mode: 0o666 })
+  return made
+}
+
+function textIn(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return ''
+    throw error
+  }
+}

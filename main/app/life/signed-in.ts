@@ -1,0 +1,81 @@
+import type { Store } from '../../../shared/account/store-record'
+import type { SettingsSyncEngine } from '../../account/settings-sync'
+import type { AutomationLeaseManager } from '../../market/automation-lease'
+import type { LoginContinue } from '../../market/login-continue'
+import type { MarketGovernor } from '../../market/market-governor'
+import type { Collector, Services } from '../services'
+import { isOurs } from '../store-list'
+
+interface SignedInDeps {
+  /** Follows the rules of an installed copy, which may take the automatic work over. */
+  installed: boolean
+  governor: Pick<MarketGovernor, 'detached'>
+  lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
+  collectors: readonly Pick<Collector<unknown>, 'start' | 'stop' | 'setAutomatic'>[]
+  services: Services
+  sync?: Pick<SettingsSyncEngine, 'start' | 'stop'>
+  stores: { refresh: () => Promise<Store[]>; signedOut: () => void }
+  logins: Pick<LoginContinue, 'check'>
+  visit: () => void
+  showManualTasks: (count: number) => void
+}
+
+/** Starts and stops all that works for whoever is signed in. The services themselves live as long as the process. */
+export class SignedInLife {
+  #signedIn = false
+
+  constructor(private readonly deps: SignedInDeps) {
+    deps.lease.onChanged(() => this.#followLease())
+  }
+
+  readonly signedIn = (): boolean => this.#signedIn
+
+  /**
+   * `checkLogins`: a person is there. What begins here outlives their sign-in, so it must not keep the urgency of
+   * something that a person waits for.
+   */
+  readonly start = (userId: string | undefined, checkLogins: boolean) =>
+    this.deps.governor.detached(() => this.#start(userId, checkLogins))
+
+  /** Resolves when the automatic work is given back, or could not be. */
+  readonly stop = (): Promise<void> => {
+    const { lease, collectors, services, sync, stores, showManualTasks } = this.deps
+    const released = lease.stop()
+    this.#signedIn = false
+    for (const collector of collectors) collector.stop()
+    services.inbox?.stop()
+    services.kakao?.stop()
+    sync?.stop()
+    showManualTasks(0)
+    stores.signedOut()
+    return released
+  }
+
+  #start(userId: string | undefined, checkLogins: boolean) {
+    const { installed, lease, collectors, services, sync, visit } = this.deps
+    this.#signedIn = true
+    const claimed = lease.start({ claim: checkLogins && installed })
+    this.#followLease()
+    for (const collector of collectors) collector.start()
+    visit()
+    services.inbox?.start()
+    services.kakao?.start()
+    if (userId !== undefined) void sync?.start(userId)
+    // Each of these tells its own failures; the next start or tick tries again.
+    this.#lookAround(claimed, checkLogins).catch(() => {})
+  }
+
+  async #lookAround(claimed: Promise<unknown>, checkLogins: boolean) {
+    const { lease, stores, services, logins } = this.deps
+    const own = (await stores.refresh()).filter(isOurs)
+    await claimed
+    if (lease.automationOwner()) await services.resumeProducts?.(own)
+    if (checkLogins && this.#signedIn) await logins.check('startup')
+  }
+
+  #followLease() {
+    if (!this.#signedIn) return
+    const automatic = this.deps.lease.automationOwner()
+    for (const collector of this.deps.collectors) collector.setAutomatic(automatic)
+  }
+}

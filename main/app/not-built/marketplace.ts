@@ -1,0 +1,24 @@
+import type { Marketplace } from '../marketplaces'
+import { NotBuiltError } from './calls'
+
+const refuse = async () => {
+  throw new NotBuiltError()
+}
+
+/** Keeps the place of a marketplace that is not built: no account of it is on this computer, and none can be added. */
+export const emptyMarketplace: Marketplace = {
+  sessions: { get: () => undefined, stores: () => [], prefer() {} },
+  setStores() {},
+  removeStore() {},
+  checkStatus: async () => ({ state: 'logged-out' }),
+  isLoginOpen: () => false,
+  loginWindowStates: () => [],
+  openLogin: refuse,
+  getLoginStores: () => [],
+  loginNewAccount: refuse,
+  logout: async () => ({ state: 'logged-out' }),
+  openInCenter: refuse,
+  selectedSlot() {
+    throw new NotBuiltError()
+  },
+}

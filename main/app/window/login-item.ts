@@ -1,0 +1,31 @@
+import type { Shell } from '../../../platform/shell'
+import { diag } from '../../diagnostics/diag'
+import { type CommandLine, LAUNCHED_AT_LOGIN } from '../command-line'
+
+/** Starts an installed copy when the person logs in, or no more. A development run leaves the system alone. */
+export function applyLaunchAtLogin({ app, loginItem }: Pick<Shell, 'app' | 'loginItem'>, enabled: boolean) {
+  if (!app.info.packaged || !loginItem.available()) return
+  try {
+    if (loginItem.get(LAUNCHED_AT_LOGIN) !== enabled) loginItem.set(enabled, LAUNCHED_AT_LOGIN)
+  } catch (error) {
+    const message = error instanceof Error ? error.message : ''
+    diag.log({
+      level: 'warn',
+      area: 'app',
+      operation: 'login-item',
+      code: 'LOGIN_ITEM_FAILED',
+      message: message || '자동 실행 설정을 바꾸지 못했습니다.',
+    })
+  }
+}
+
+export function launchedAtLogin(
+  { app, loginItem }: Pick<Shell, 'app' | 'loginItem'>,
+  line: CommandLine,
+): boolean {
+  try {
+    return line.launchedAtLogin || (app.info.packaged && loginItem.openedAtLogin())
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,76 @@
+import type { Shell, Tray } from '../../../platform/shell'
+
+interface TrayIconDeps {
+  shell: Pick<Shell, 'tray' | 'notices' | 'badge' | 'app'>
+  icon: string
+  showWindow: () => void
+  /** Reads orders, inquiries and notices anew. */
+  collect: () => void
+}
+
+/** The application's place beside the clock, from which it goes on while its window is closed. */
+export class TrayIcon {
+  #tray: Tray | undefined
+  #inquiries = 0
+  #manualTasks = 0
+  #explained = false
+
+  constructor(private readonly deps: TrayIconDeps) {}
+
+  create() {
+    const { shell, icon, showWindow, collect } = this.deps
+    this.#tray = shell.tray.create({
+      icon,
+      tooltip: '코벨라',
+      menu: [
+        { label: '코벨라 열기', click: showWindow },
+        { label: '지금 수집', click: collect },
+        'separator',
+        { label: '종료', click: () => shell.app.quit() },
+      ],
+      onClick: showWindow,
+    })
+    this.#showCounts()
+  }
+
+  destroy() {
+    this.#tray?.destroy()
+    this.#tray = undefined
+  }
+
+  /** Whether the application can live on without a window. Tells the person so the first time. */
+  staysOpen(): boolean {
+    if (this.#tray === undefined) return false
+    if (!this.#explained) {
+      this.#explained = true
+      this.deps.shell.notices.show({
+        title: '코벨라',
+        body: '코벨라는 트레이에서 계속 주문을 수집합니다',
+        onClick: this.deps.showWindow,
+      })
+    }
+    return true
+  }
+
+  readonly updateInquiryBadge = (count: number) => {
+    this.#inquiries = count
+    this.#showCounts()
+  }
+
+  readonly updateManualTaskBadge = (count: number) => {
+    this.#manualTasks = count
+    this.#showCounts()
+  }
+
+  #showCounts() {
+    const count = this.#inquiries + this.#manualTasks
+    const parts = [
+      '코벨라',
+      ...(this.#inquiries > 0 ? [`미답변 문의 ${this.#inquiries}건`] : []),
+      ...(this.#manualTasks > 0 ? [`할 일 ${this.#manualTasks}건`] : []),
+    ]
+    this.#tray?.setTooltip(parts.join(' · '))
+    this.#tray?.setTitle(count > 0 ? String(count) : '')
+    this.deps.shell.badge.set(count)
+  }
+}

@@ -1,0 +1,48 @@
+import type { Works } from '../../../shared/bridge-contract'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { CredentialSlot } from '../../market/center-accounts'
+import type { MarketLogin } from '../market-login'
+import type { Marketplaces } from '../marketplaces'
+import { notBuilt } from '../not-built/calls'
+import type { StoreList } from '../store-list'
+
+export interface MarketWorksDeps {
+  list: Pick<StoreList, 'refresh' | 'marketOf'>
+  marketplaces: Marketplaces
+  /** The saved logins. */
+  accounts: Record<MarketplaceType, CredentialSlot>
+  logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential'>
+}
+
+/** The marketplace accounts of the seller. Those named after SmartStore serve the stores of every marketplace. */
+export function marketWorks({
+  list,
+  marketplaces,
+  accounts,
+  logins,
+}: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
+  const marketplaceOf = (storeId: string) => marketplaces[list.marketOf(storeId)]
+  const accountsOf = (storeId: string) => accounts[list.marketOf(storeId)]
+  const loginNewAccount = (market: MarketplaceType) => async () => {
+    // The new account is compared with the stores that the seller has by now.
+    await list.refresh()
+    return marketplaces[market].loginNewAccount()
+  }
+  return {
+    smartstore: {
+      ...notBuilt.smartstore,
+      status: (storeId, { manual } = {}) =>
+        marketplaceOf(storeId).checkStatus(storeId, { manual: manual === true }),
+      login: (storeId, title) => logins.login(storeId, title),
+      logout: (storeId) => logins.logout(storeId),
+      openInCenter: (storeId, productOrderNo) =>
+        marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
+      getCredential: (storeId) => logins.getCredential(storeId),
+      saveCredential: (storeId, username, password) =>
+        accountsOf(storeId).save(storeId, { username, password }),
+      clearCredential: (storeId) => accountsOf(storeId).clear(storeId),
+    },
+    toss: { loginNewAccount: loginNewAccount('toss') },
+    st11: { loginNewAccount: loginNewAccount('st11') },
+  }
+}
