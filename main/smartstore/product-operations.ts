@@ -1,0 +1,49 @@
+export type ProductOperationKind = 'register' | 'delete' | 'stock'
+
+const names = {
+  register: { name: '등록', subject: '등록이' },
+  delete: { name: '삭제', subject: '삭제가' },
+  stock: { name: '품절 처리', subject: '품절 처리가' },
+} as const satisfies Record<ProductOperationKind, object>
+
+export const productOperationName = (kind: ProductOperationKind): string => names[kind].name
+export const productOperationSubject = (kind: ProductOperationKind): string => names[kind].subject
+
+/** By store, of all marketplaces. An entry is told from a later one of the same kind by its identity. */
+const running = new Map<string, { kind: ProductOperationKind }>()
+/** Stores whose registration waits between two products and lets others at the store meanwhile. */
+const registerGaps = new Set<string>()
+
+/**
+ * One operation on the products of a store at a time. Throws, with the reason for the seller, while another one runs;
+ * nobody waits here. Answers the function that ends the operation.
+ */
+export function beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
+  const other = running.get(storeId)
+  if (other !== undefined) throw new Error(refusal(other.kind, kind))
+  const own = { kind }
+  running.set(storeId, own)
+  return () => {
+    // Called once more, it must not end the operation that came after.
+    if (running.get(storeId) === own) running.delete(storeId)
+  }
+}
+
+export const centerProductOperation = (storeId: string): ProductOperationKind | undefined =>
+  running.get(storeId)?.kind
+
+export function markCenterRegisterGap(storeId: string, open: boolean) {
+  if (open) registerGaps.add(storeId)
+  else registerGaps.delete(storeId)
+}
+
+/** Also between two products of a registration. */
+export const isCenterRegistering = (storeId: string): boolean =>
+  centerProductOperation(storeId) === 'register' || registerGaps.has(storeId)
+
+function refusal(present: ProductOperationKind, wanted: ProductOperationKind): string {
+  const subject = productOperationSubject(present)
+  return present === wanted
+    ? `이 스토어의 상품 ${subject} 이미 진행 중입니다.`
+    : `상품 ${subject} 진행 중이라 ${productOperationName(wanted)}할 수 없습니다. 끝난 뒤 다시 시도하세요.`
+}

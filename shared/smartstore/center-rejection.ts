@@ -1,0 +1,73 @@
+import { isRecord } from '../account/per-store'
+import { fingerprint } from '../diagnostics/contract-shape'
+import type { CenterRejection } from './center-rejection-record'
+
+const MOST = 20
+
+/** The evidence of a refused save: what the center finds fault with, and the shape of what it was sent. */
+export function naverRejection(
+  task: string,
+  status: number,
+  response: unknown,
+  form: unknown,
+): CenterRejection {
+  const answer = recordOf(response)
+  const inputs = Array.isArray(answer.invalidInputs) ? answer.invalidInputs.filter(isRecord) : []
+  const sent = recordOf(form).product
+  const product = recordOf(sent)
+  const options = recordOf(product.detailAttribute).optionInfo
+  const categoryId = idOf(product.leafCategoryId) ?? idOf(recordOf(product.category).id)
+  return {
+    market: 'smartstore',
+    task,
+    status,
+    fields: distinct(inputs.map(({ name }) => normalizeField(textOf(name)))),
+    codes: distinct([...inputs.map(({ type }) => textOf(type)), textOf(answer.code)], 80),
+    messages: distinct([...inputs.map(({ message }) => textOf(message)), textOf(answer.message)], 300),
+    request: {
+      method: 'PATCH',
+      path: '/api/products',
+      fields: Object.keys(product).toSorted().slice(0, 100),
+    },
+    product: {
+      ...(categoryId !== undefined && { categoryId }),
+      ...(typeof product.statusType === 'string' && { statusType: product.statusType }),
+      ...(isRecord(options) && {
+        optionUsable: options.optionUsable === true,
+        optionCount: Array.isArray(options.optionCombinations) ? options.optionCombinations.length : 0,
+      }),
+      shape: fingerprint(isRecord(sent) ? sent : undefined, 3),
+    },
+  }
+}
+
+/** The same for all refusals with one cause, whatever product they met. */
+export function rejectionFingerprint({ market, task, fields, codes }: CenterRejection): string {
+  const cause =
+    fields.length > 0
+      ? fields.toSorted().join(',')
+      : codes.length > 0
+        ? `code=${codes.toSorted().join(',')}`
+        : 'none'
+  return `${market}.${task}:rejected:${cause}`.slice(0, 200)
+}
+
+/** The name of an input without the places in lists, and without product numbers. */
+export const normalizeField = (name: string): string =>
+  name
+    .replaceAll(/\[\d+\]/g, '[]')
+    .replaceAll(/\.\d+(?=\.|$)/g, '[]')
+    .replaceAll(/\s/g, '')
+    .slice(0, 120)
+
+function distinct(texts: readonly string[], length = 200): string[] {
+  const cut = texts.map((text) => text.trim().slice(0, length)).filter((text) => text !== '')
+  return [...new Set(cut)].slice(0, MOST)
+}
+
+const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+const idOf = (value: unknown): string | undefined =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : undefined
