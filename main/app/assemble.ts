@@ -1,8 +1,6 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
-import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { SettingsStore } from '../account/settings'
 import { SettingsSyncEngine } from '../account/settings-sync'
 import { Cleanup } from '../base/cleanup'
@@ -28,7 +26,7 @@ import { startTimers } from './life/timers'
 import { Wake } from './life/wake'
 import { MarketLogin } from './market-login'
 import type { Marketplaces } from './marketplaces'
-import { emptyCollector } from './not-built/collector'
+import { emptyInquiries, emptyOrders } from './not-built/collectors'
 import { emptyMarketplace } from './not-built/marketplace'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
@@ -88,8 +86,8 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     icon: join(assets, info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
     showWindow: mainWindow.show,
     collect() {
-      void orders.refresh()
-      void inquiries.refresh()
+      orders.refreshOrders()
+      inquiries.refreshInquiries().catch(() => {})
       if (life.signedIn()) services.inbox?.poll().catch(() => {})
     },
   })
@@ -147,14 +145,8 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   const list = new StoreList({ api, markets: marketplaces, reconcileSessions: async () => {} })
 
   // What is collected there.
-  const orders = emptyCollector<OrdersSnapshot>(
-    { running: false, manualOnly: true, lookbackDays: 30, stores: [], orders: [] },
-    (snapshot) => emit('orders', 'onUpdated', snapshot),
-  )
-  const inquiries = emptyCollector<InquiriesSnapshot>(
-    { running: false, manualOnly: true, stores: [], inquiries: [] },
-    (snapshot) => emit('inquiries', 'onUpdated', snapshot),
-  )
+  const orders = emptyOrders((snapshot) => emit('orders', 'onUpdated', snapshot))
+  const inquiries = emptyInquiries((snapshot) => emit('inquiries', 'onUpdated', snapshot))
 
   const logins = new MarketLogin({
     clock,
@@ -164,13 +156,13 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     governor,
     settings: settings.getSettings,
     orders: {
-      snapshot: () => orders.snapshot(),
-      refresh: (storeIds) => void orders.refresh(storeIds),
-      clear: (storeId) => orders.clear(storeId),
+      snapshot: () => orders.getOrdersSnapshot(),
+      refresh: (storeIds) => orders.refreshStoreOrders(storeIds),
+      clear: (storeId) => orders.clearStoreOrders(storeId),
     },
     inquiries: {
-      refresh: async (storeId) => inquiries.refresh([storeId]),
-      clear: (storeId) => inquiries.clear(storeId),
+      refresh: (storeId) => inquiries.refreshInquiries(storeId),
+      clear: (storeId) => inquiries.clearStoreInquiries(storeId),
     },
     notice: (notices) => services.inbox?.addLocalBatch(notices),
     kakao: (events) => services.kakao?.enqueue(events),
@@ -189,7 +181,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     listStores: () => api.listStores(),
     settings: settings.getSettings,
     markets: marketplaces,
-    collectionOf: (storeId) => orders.snapshot().stores.find((store) => store.storeId === storeId),
+    collectionOf: (storeId) => orders.getOrdersSnapshot().stores.find((store) => store.storeId === storeId),
     ownerclan,
     clock,
   })
@@ -276,10 +268,10 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
       markets: marketplaces,
       verifyLogin: ownerclan.verifyLogin,
       saveStashedCenterCredential: (...login) => typedLogins.saveStashedCenterCredential(...login),
-      refreshOrders: (storeId) => void orders.refresh([storeId]),
+      refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
       forgetCollected(storeId) {
-        orders.clear(storeId, { removeStore: true })
-        inquiries.clear(storeId, { removeStore: true })
+        orders.clearStoreOrders(storeId, true)
+        inquiries.clearStoreInquiries(storeId, true)
       },
       clock,
     }),

@@ -1,24 +1,33 @@
 import type { Store } from '../../shared/account/store-record'
+import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { KakaoEvent } from '../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { Unsubscribe } from '../base/events'
 
-/** Collects the orders or the inquiries of all stores, by itself or when a person asks. */
-export interface Collector<Snapshot> {
-  snapshot(): Snapshot
-  /** After a sign-in. Does nothing while it is on. */
+/** Works from sign-in to sign-out, and by itself only on the computer that does the automatic work. */
+interface Collecting {
   start(): void
-  /** After a sign-out: nothing that was collected stays. */
   stop(): void
-  /** Only the computer that does the automatic work collects without being asked. */
-  setAutomatic(automatic: boolean): void
-  /** Collects all stores, or these. Where it answers a promise, that resolves when it is done. */
-  refresh(storeIds?: readonly string[]): Promise<void> | void
-  /** Moves the next collection to so many milliseconds from now. */
-  refreshAfterWake(delay: number): void
-  /** Forgets what was collected of the store: logged out, or gone with all that is known of it. */
-  clear(storeId: string, options?: { removeStore?: boolean }): void
-  /** At the end of each collection, whole or in part. */
-  onCollected(listener: () => void): () => void
+  setAuto(auto: boolean): void
+}
+
+export interface OrderCollecting extends Collecting {
+  getOrdersSnapshot(): OrdersSnapshot
+  refreshOrders(): void
+  refreshStoreOrders(storeIds: readonly string[]): void
+  refreshOrdersAfterWake(delayMs: number): void
+  /** `removeStore`: nothing of it stays, not even its row. */
+  clearStoreOrders(storeId: string, removeStore?: boolean): void
+  onCollected(listener: () => void): Unsubscribe
+}
+
+export interface InquiryCollecting extends Collecting {
+  getInquiriesSnapshot(): InquiriesSnapshot
+  /** One store or all; resolves when they have been read. */
+  refreshInquiries(storeId?: string): Promise<void>
+  refreshInquiriesAfterWake(delayMs: number): void
+  clearStoreInquiries(storeId: string, removeStore?: boolean): void
 }
 
 /** Runs after each collection of orders, one after the other. */

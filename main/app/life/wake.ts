@@ -10,7 +10,7 @@ import { WakeRecovery } from '../../market/connection-recovery'
 import { delayIn, rearmIntervalsAfterWake, spreadStart } from '../../market/jitter'
 import type { LoginContinue } from '../../market/login-continue'
 import { WAKE_DELAY } from '../../market/market-limits'
-import type { Collector, Services } from '../services'
+import type { InquiryCollecting, OrderCollecting, Services } from '../services'
 
 interface WakeDeps {
   clock: Clock
@@ -18,8 +18,8 @@ interface WakeDeps {
   online: () => boolean
   signedIn: () => boolean
   lease: Pick<AutomationLeaseManager, 'heartbeat' | 'snapshot'>
-  orders: Pick<Collector<unknown>, 'refreshAfterWake'>
-  inquiries: Pick<Collector<unknown>, 'refreshAfterWake'>
+  orders: Pick<OrderCollecting, 'refreshOrdersAfterWake'>
+  inquiries: Pick<InquiryCollecting, 'refreshInquiriesAfterWake'>
   services: Services
   sync?: Pick<SettingsSyncEngine, 'triggerSync'>
   logins: Pick<LoginContinue, 'check'>
@@ -63,8 +63,8 @@ export class Wake implements DiagConnectivity {
     rearmIntervalsAfterWake()
     // As it was before the sleep: the confirmation has run out, and the next answer corrects it.
     if (signedIn() && lease.snapshot().isOwner) {
-      orders.refreshAfterWake(delayIn(WAKE_DELAY.orders))
-      inquiries.refreshAfterWake(delayIn(WAKE_DELAY.inquiries))
+      orders.refreshOrdersAfterWake(delayIn(WAKE_DELAY.orders))
+      inquiries.refreshInquiriesAfterWake(delayIn(WAKE_DELAY.inquiries))
     }
     this.#returned()
   }

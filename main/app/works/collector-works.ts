@@ -1,25 +1,23 @@
 import type { Works } from '../../../shared/bridge-contract'
-import type { InquiriesSnapshot } from '../../../shared/inquiries/inquiry-record'
-import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
-import type { Collector } from '../services'
+import type { InquiryCollecting, OrderCollecting } from '../services'
 
 export interface CollectorWorksDeps {
-  orders: Collector<OrdersSnapshot>
-  inquiries: Collector<InquiriesSnapshot>
+  orders: OrderCollecting
+  inquiries: InquiryCollecting
 }
 
 /** The page hears of the orders as they come in; it does not wait for the end of a collection. */
 export const orderWorks = ({
   orders,
 }: CollectorWorksDeps): Pick<Works['orders'], 'get' | 'refresh' | 'refreshStoreOrders'> => ({
-  get: () => orders.snapshot(),
-  refresh: () => void orders.refresh(),
-  refreshStoreOrders: (storeId) => void orders.refresh([storeId]),
+  get: () => orders.getOrdersSnapshot(),
+  refresh: () => orders.refreshOrders(),
+  refreshStoreOrders: (storeId) => orders.refreshStoreOrders([storeId]),
 })
 
 export const inquiryWorks = ({
   inquiries,
 }: CollectorWorksDeps): Pick<Works['inquiries'], 'get' | 'refresh'> => ({
-  get: () => inquiries.snapshot(),
-  refresh: (storeId) => inquiries.refresh(storeId === undefined ? undefined : [storeId]),
+  get: () => inquiries.getInquiriesSnapshot(),
+  refresh: (storeId) => inquiries.refreshInquiries(storeId),
 })
