@@ -94,7 +94,11 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
 
   // The seller's account and their settings.
   const http = new HttpClient({ clock })
-  ends.add(() => http.stop())
+  ends.add(() => {
+    // What is still being asked has not failed.
+    configureDiagnostics()
+    http.stop()
+  })
   if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   const { api, credentials, session } = openAccount({

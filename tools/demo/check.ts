@@ -3,11 +3,12 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
+import { computerSteps } from './computer-steps'
 import { houseSteps } from './house-steps'
 import type { Road, Step } from './road'
 import type { Shop } from './shop'
 
-const steps: readonly Step[] = [...houseSteps, ...accountSteps]
+const steps: readonly Step[] = [...houseSteps, ...accountSteps, ...computerSteps]
 
 /** Walks the road without a person, one line a step. Answers whether every step held. */
 export async function check(shop: Shop, folder: string): Promise<boolean> {
