@@ -7,6 +7,12 @@ import type {
   StoreListRow,
   StoreSettingsView,
 } from '../account/store-record'
+import type { NaverAddressesSetting } from '../account/settings-record'
+import type {
+  CreatedNaverAddress,
+  NaverAddressBookView,
+  NaverAddressSearchResult,
+} from '../smartstore/address-book'
 import { marketAreas } from '../market/marketplace'
 
 /** The settings of a store, and whether its center set-up is saved on this computer. */
@@ -50,10 +56,10 @@ export const stores = {
   tossTemplateFormOptions: call<(storeId: string) => unknown>([text]),
   createTossDeliveryTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
   createTossReturnTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
-  naverAddresses: call<(storeId: string) => unknown>([text]),
-  saveNaverAddresses: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
-  searchNaverAddress: call<(storeId: string, keyword: string) => unknown>([text, text]),
-  createNaverAddressBook: call<(storeId: string, input: unknown) => unknown>([text, anything]),
+  naverAddresses: call<(storeId: string) => NaverAddressBookView>([text]),
+  saveNaverAddresses: call<(storeId: string, selection: unknown) => NaverAddressesSetting>([text, anything]),
+  searchNaverAddress: call<(storeId: string, keyword: string) => NaverAddressSearchResult>([text, text]),
+  createNaverAddressBook: call<(storeId: string, input: unknown) => CreatedNaverAddress>([text, anything]),
   st11Addresses: call<(storeId: string) => unknown>([text]),
   saveSt11Addresses: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
   openSt11AddressBook: call<(storeId: string, kind: string) => void>([text, text]),

@@ -1,6 +1,7 @@
 import { isRecord } from '../account/per-store'
 import { fingerprint } from '../diagnostics/contract-shape'
 import type { CenterRejection } from './center-rejection-record'
+import { recordOf, recordsIn } from './center-values'
 
 const MOST = 20
 
@@ -12,7 +13,7 @@ export function naverRejection(
   form: unknown,
 ): CenterRejection {
   const answer = recordOf(response)
-  const inputs = Array.isArray(answer.invalidInputs) ? answer.invalidInputs.filter(isRecord) : []
+  const inputs = recordsIn(answer.invalidInputs)
   const sent = recordOf(form).product
   const product = recordOf(sent)
   const options = recordOf(product.detailAttribute).optionInfo
@@ -64,8 +65,6 @@ function distinct(texts: readonly string[], length = 200): string[] {
   const cut = texts.map((text) => text.trim().slice(0, length)).filter((text) => text !== '')
   return [...new Set(cut)].slice(0, MOST)
 }
-
-const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
