@@ -1,0 +1,63 @@
+import type { CenterCredential, NaverLoginMethod } from '../shared/account/center-credential'
+import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+import { typeInto } from './typing'
+
+/** `elsewhere`: the page has gone on to another address. */
+type Found = 'done' | 'missing' | 'elsewhere'
+
+/** Helps a person: fills an empty form, and leaves one alone that holds anything already. */
+export function fillEmptyForm(form: CenterLoginForm, { username, password }: CenterCredential): Found {
+  if (!stands(form)) return 'elsewhere'
+  const fields = fieldsOf(form)
+  if (fields === undefined) return 'missing'
+  if (fields.username.value !== '' || fields.password.value !== '') return 'done'
+  typeInto(fields.username, username)
+  typeInto(fields.password, password)
+  return 'done'
+}
+
+/** Makes a form ready to be sent without a person: what a browser put in is kept where it is right. */
+export function fillForm(form: CenterLoginForm, { username, password }: CenterCredential): Found {
+  if (!stands(form)) return 'elsewhere'
+  const fields = fieldsOf(form)
+  if (fields === undefined) return 'missing'
+  if (fields.username.value === username && fields.password.value !== '') return 'done'
+  if (fields.username.value !== username) typeInto(fields.username, username)
+  if (fields.password.value !== password) typeInto(fields.password, password)
+  return 'done'
+}
+
+/** Answers whether there was a button to click. */
+export function submitForm(form: CenterLoginForm, method: NaverLoginMethod): boolean {
+  if (!stands(form)) return false
+  const button =
+    method === 'commerce'
+      ? find('button[type="button"]', ({ textContent }) => textContent.trim() === '로그인')
+      : // The page knows three buttons and shows one.
+        find('#log\\.login, #loginBtn_column, #loginBtn_row', (each) => each.getClientRects().length > 0)
+  button?.click()
+  return button !== undefined
+}
+
+/** Leads from the center's own login to that of the Naver ID, which opens in a popup. */
+export function chooseNaverLogin(form: CenterLoginForm): boolean {
+  if (!stands(form)) return false
+  const button = find('button', (each) => each.textContent.replaceAll(/\s/g, '') === '네이버아이디로로그인')
+  button?.click()
+  return button !== undefined
+}
+
+const stands = (form: CenterLoginForm) => formAt([form], location) !== undefined
+
+function fieldsOf(form: CenterLoginForm) {
+  const username = document.querySelector(form.username)
+  const password = document.querySelector(form.password)
+  return username instanceof HTMLInputElement && password instanceof HTMLInputElement
+    ? { username, password }
+    : undefined
+}
+
+const find = (selector: string, fits: (element: HTMLElement) => boolean) =>
+  [...document.querySelectorAll<HTMLElement>(selector)].find(
+    (element) => !element.matches(':disabled') && fits(element),
+  )

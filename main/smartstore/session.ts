@@ -1,0 +1,82 @@
+import type { Shell } from '../../platform/shell'
+import type { LoginStatus } from '../../shared/market/login'
+import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
+import type { MarketSessionApi } from '../market/market-session'
+import { NaverLogins, type NaverLoginsDeps } from './login'
+import type { NaverSessionSlot } from './naver-sessions'
+import { CenterWindows } from './open-center'
+import { NaverAccounts } from './status'
+
+interface SmartstoreSessionDeps extends Omit<NaverLoginsDeps, 'accounts' | 'shell'> {
+  dataFolder: string
+  shell: Pick<Shell, 'session' | 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
+}
+
+export type SmartstoreSession = ReturnType<typeof openSmartstoreSession>
+
+/** The logins of SmartStore, as the rest of the application uses them. */
+export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
+  const accounts: NaverAccounts = new NaverAccounts({
+    ...deps,
+    loginEnded: async (slot) => logins.windowOf(slot)?.result,
+  })
+  const logins = new NaverLogins({ ...deps, accounts })
+  const center = new CenterWindows({ ...deps, accounts })
+  const { sessions } = accounts
+  let reconciling: Promise<void> | undefined
+
+  async function reconcile() {
+    sessions.migrate(accounts.storeIds())
+    for (const slot of sessions.slots) {
+      // oxlint-disable-next-line no-await-in-loop -- the center sees one account at a time
+      if (sessions.has(slot) && !logins.windowOf(slot)) await accounts.checkSlot(slot)
+    }
+  }
+
+  /** With the account, all its stores are logged out. */
+  async function logout(storeId: string): Promise<LoginStatus> {
+    accounts.wrongStores.delete(storeId)
+    const slot = sessions.get(storeId)
+    const login = slot && logins.windowOf(slot)
+    login?.close()
+    await login?.result
+    // The login may have ended on another account.
+    const present = sessions.get(storeId)
+    if (present !== undefined) {
+      center.close(present)
+      await accounts.logOut(present)
+    }
+    return { state: 'logged-out' }
+  }
+
+  return {
+    sessions,
+    setStores: (stores) => accounts.setStores(stores),
+    removeStore(storeId) {
+      accounts.removeStore(storeId)
+      logins.removeStore(storeId)
+    },
+    /** Finds out which stores each account serves. Called with every new list of stores. */
+    reconcileSessions() {
+      reconciling ??= reconcile().finally(() => {
+        reconciling = undefined
+      })
+      return reconciling
+    },
+    invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
+    listAccountChannels: () => accounts.listAccountChannels(),
+    selectedSlot: (slotKey: string, accountId: string) => accounts.selectedSlot(slotKey, accountId),
+    /** Whoever opens a page in an account's browser session asks here first. */
+    ensurePartition: (slot: NaverSessionSlot) => accounts.ensurePartition(slot),
+
+    checkStatus: (storeId) => accounts.checkStatus(storeId),
+    isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
+    loginWindowStates: () => logins.windowStates(),
+    openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
+    getLoginStores: (storeId) => logins.getLoginStores(storeId),
+    loginNewAccount: () => logins.loginNewAccount(),
+    loginAccount: (slotKey: string) => logins.loginAccount(slotKey),
+    logout,
+    openInCenter: (storeId, place?) => center.open(storeId, place),
+  } satisfies MarketSessionApi<NaverAccountLogin, NaverSessionSlot> & Record<string, unknown>
+}
