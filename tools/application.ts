@@ -19,6 +19,8 @@ export interface LaunchOptions {
   /** Stays the same for one data folder, or nothing in it can be read again. */
   storeKey?: Uint8Array
   arguments?: readonly string[]
+  /** The built `main.js`; the one beside this program unless given. */
+  program?: string
   environment?: Record<string, string>
 }
 
@@ -30,8 +32,6 @@ interface Waiting {
   resolve(value: unknown): void
   reject(error: Error): void
 }
-
-const program = join(import.meta.dirname, 'main.js')
 
 /** Long enough for a slow machine; nothing that is asked takes longer by itself. */
 const ANSWER_MS = 60_000
@@ -47,7 +47,13 @@ export class Application {
   #questions = 0
   #gone: Error | undefined
 
-  constructor({ dataFolder, standIns, storeKey = randomBytes(32), ...options }: LaunchOptions) {
+  constructor({
+    dataFolder,
+    standIns,
+    storeKey = randomBytes(32),
+    program = join(import.meta.dirname, 'main.js'),
+    ...options
+  }: LaunchOptions) {
     const args = [`--data-folder=${dataFolder}`, '--hand-fd=3', '--key-store-fd=4']
     if (standIns !== undefined) {
       const file = `${dataFolder}.stand-ins.json`

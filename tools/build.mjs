@@ -1,4 +1,4 @@
-// Builds everything that runs to out/: `node tools/build.mjs [--release]`.
+// Builds everything that runs: `node tools/build.mjs [--release] [--to=<folder of this project>]`, to out/ unless told.
 import { cp, rm } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -7,7 +7,8 @@ import { buildPage } from './build-page.mjs'
 import { textModulesForEsbuild } from './text-modules.mjs'
 
 const root = join(import.meta.dirname, '..')
-const out = join(root, 'out')
+const to = process.argv.find((argument) => argument.startsWith('--to='))?.slice(5)
+const out = join(root, to ?? 'out')
 const release = process.argv.includes('--release')
 
 const shared = {

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { failures } from '../stand-ins/backend'
+import { journeys } from './journey'
+
+const journey = journeys()
+const SIGN_IN = 'POST /user/sign-in'
+
+test('a sign-out stays one while a call of the ended session is refused late', async () => {
+  const application = await journey.signedIn()
+  const { backend } = journey.shop
+  const refusal = { ...failures.sessionInvalid, delayMs: 300 }
+  backend.site.fail('GET /user/me', refusal)
+  backend.site.fail('POST /automation/release', refusal)
+  backend.site.forgetCalls()
+
+  const late = journey.ask(application, 'auth.profile()')
+  await backend.site.arrived('GET /user/me')
+  expect(await journey.ask(application, 'auth.signOut()')).toEqual({ ok: true })
+  expect(await late).toMatchObject({ ok: false, error: { code: 'SESSION_INVALID' } })
+  expect(await journey.ask(application, 'auth.restore()')).toEqual({ ok: true })
+  expect(backend.site.calls('POST /automation/release')).toHaveLength(1)
+  expect(backend.site.calls(SIGN_IN)).toEqual([])
+})
+
+test('the computer with the automatic work quits within seconds when the backend is out of reach', async () => {
+  const application = await journey.signedIn()
+  const { site } = journey.shop.backend
+  await expect
+    .poll(async () => journey.ask(application, 'automation.status()'))
+    .toMatchObject({ data: { isOwner: true } })
+  site.fail('POST /automation/release', { ending: 'silence' })
+  const start = performance.now()
+  expect(await application.quit()).toBe(0)
+  expect(site.calls('POST /automation/release')).toHaveLength(1)
+  const took = performance.now() - start
+  expect(took).toBeGreaterThan(2500)
+  expect(took).toBeLessThan(8000)
+})

@@ -1,0 +1,79 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
+import { afterAll, afterEach, beforeAll } from 'vitest'
+import { seller } from '../stand-ins/seed'
+import { Application, type LaunchOptions } from '../tools/application'
+import { startShop, type Shop } from '../tools/demo/shop'
+
+interface Answer<Data> {
+  ok: boolean
+  data?: Data
+  error?: { code: string; message: string }
+}
+
+/**
+ * The built application and the outside world around it, for a test file of journeys:
+ *
+ *     const journey = journeys()
+ *     test('…', async () => {
+ *       const application = await journey.signedIn()
+ *       await journey.ask(application, 'stores.list()')
+ *     })
+ */
+export function journeys() {
+  const root = join(import.meta.dirname, '..')
+  let folder: string
+  let built: string
+  let shop: Shop
+  let launched: Application[] = []
+
+  beforeAll(async () => {
+    folder = mkdtempSync(join(tmpdir(), 'kovela-journey-'))
+    // A copy of its own, where it finds the packages: out/ may be built anew at any time.
+    built = mkdtempSync(join(root, 'node_modules/.kovela-journey-'))
+    execFileSync(process.execPath, ['tools/build.mjs', `--to=${relative(root, built)}`], { cwd: root })
+    shop = await startShop()
+  })
+  afterEach(async () => {
+    await Promise.all(launched.map((application) => application.quit()))
+    launched = []
+    shop.backend.site.heal()
+    shop.backend.site.forgetCalls()
+  })
+  afterAll(async () => {
+    await shop.stop()
+    for (const made of [folder, built]) rmSync(made, { recursive: true, force: true, maxRetries: 5 })
+  })
+
+  const launch = (options: Partial<LaunchOptions> = {}): Application => {
+    const application = new Application({
+      dataFolder: join(folder, `data-${randomBytes(4).toString('hex')}`),
+      standIns: shop.ground.address,
+      program: join(built, 'main.js'),
+      arguments: ['--as-installed'],
+      ...options,
+    })
+    launched.push(application)
+    return application
+  }
+  /** Asks as the page does. */
+  const ask = <Data>(application: Application, call: string) =>
+    application.page<Answer<Data>>(`kovela.${call}`)
+
+  return {
+    get shop() {
+      return shop
+    },
+    launch,
+    ask,
+    async signedIn(options?: Partial<LaunchOptions>) {
+      const application = launch(options)
+      const { email, password } = seller
+      await ask(application, `auth.signIn(${JSON.stringify(email)}, ${JSON.stringify(password)}, true)`)
+      return application
+    },
+  }
+}
