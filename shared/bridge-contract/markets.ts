@@ -1,6 +1,8 @@
 import { call, optional, record, text } from './define'
 import type { LoginStatus } from '../market/login'
 import type { NaverAccountLogin, NaverAccountView } from '../smartstore/accounts'
+import type { St11AccountLogin } from '../st11/accounts'
+import type { TossAccountLogin } from '../toss/accounts'
 
 /** Never with the password. */
 export interface SavedCenterAccount {
@@ -24,9 +26,9 @@ export const smartstore = {
 }
 
 export const toss = {
-  loginNewAccount: call<() => unknown>([]),
+  loginNewAccount: call<() => TossAccountLogin>([]),
 }
 
 export const st11 = {
-  loginNewAccount: call<() => unknown>([]),
+  loginNewAccount: call<() => St11AccountLogin>([]),
 }

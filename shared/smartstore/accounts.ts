@@ -1,13 +1,12 @@
+import type { RegisteredStore } from '../market/registered-store'
+
 /** One store that a Naver account can manage, as the add-store screen shows it. */
-export interface NaverChannelView {
+export interface NaverChannelView extends RegisteredStore {
   channelKey: string
   accountId: string
   name: string
   roleLabel?: string
   accountStatus?: string
-  registeredStoreId?: string
-  registeredTitle?: string
-  registeredManagedBy?: string
 }
 
 export interface NaverAccountView {

@@ -23,11 +23,13 @@ export function marketWorks({
 }: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
   const marketplaceOf = (storeId: string) => marketplaces[list.marketOf(storeId)]
   const accountsOf = (storeId: string) => accounts[list.marketOf(storeId)]
-  const loginNewAccount = (market: MarketplaceType) => async () => {
-    // The new account is compared with the stores that the seller has by now.
-    await list.refresh()
-    return marketplaces[market].loginNewAccount()
-  }
+  const afterListing =
+    <Answer>(login: () => Promise<Answer>) =>
+    async () => {
+      // The new account is compared with the stores that the seller has by now.
+      await list.refresh()
+      return login()
+    }
   return {
     smartstore: {
       ...notBuilt.smartstore,
@@ -42,7 +44,7 @@ export function marketWorks({
         accountsOf(storeId).save(storeId, { username, password }),
       clearCredential: (storeId) => accountsOf(storeId).clear(storeId),
     },
-    toss: { loginNewAccount: loginNewAccount('toss') },
-    st11: { loginNewAccount: loginNewAccount('st11') },
+    toss: { loginNewAccount: afterListing(() => marketplaces.toss.loginNewAccount()) },
+    st11: { loginNewAccount: afterListing(() => marketplaces.st11.loginNewAccount()) },
   }
 }
