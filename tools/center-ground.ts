@@ -8,9 +8,18 @@ import { centerSessions } from '../main/smartstore/center-session'
 import { configureOrderCollector } from '../main/smartstore/collector-context'
 import { NaverAccounts } from '../main/smartstore/status'
 import { testShell } from '../platform/chromium/test-shell'
+import type { CollectorStore } from '../shared/account/store-record'
 import { startGround } from '../stand-ins/ground'
-import { stores } from '../stand-ins/seed'
+import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
+
+/** One of the seeded stores as the collectors get it. */
+export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore): CollectorStore => ({
+  storeId,
+  title,
+  marketplaceType: 'naver',
+  accountId: naverAccountId,
+})
 
 /**
  * The played seller center, and a browser in which the accounts of all stores are logged in. Requests wait for nothing.
@@ -29,14 +38,7 @@ export async function centerGround() {
     pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } },
     unitPause: [0, 0],
   })
-  configureOrderCollector(async () =>
-    stores.map(({ storeId, title, naverAccountId }) => ({
-      storeId,
-      title,
-      marketplaceType: 'naver',
-      accountId: naverAccountId,
-    })),
-  )
+  configureOrderCollector(async () => stores.map(collectorStore))
 
   const accounts = new NaverAccounts({
     dataFolder: folder,
@@ -60,12 +62,13 @@ export async function centerGround() {
   await accounts.listAccountChannels()
 
   const login = { open: false }
+  const session = {
+    sessions: accounts.sessions,
+    checkStatus: (storeId: string) => accounts.checkStatus(storeId),
+    isLoginOpen: () => login.open,
+  }
   const center = new CenterAccess({
-    session: {
-      sessions: accounts.sessions,
-      checkStatus: (storeId) => accounts.checkStatus(storeId),
-      isLoginOpen: () => login.open,
-    },
+    session,
     openPage: (slot) => {
       accounts.ensurePartition(slot)
       return shell.openHiddenPage(slot.partition)
@@ -78,6 +81,7 @@ export async function centerGround() {
     accounts,
     /** Whether a login window is open, for all accounts. */
     login,
+    session,
     access: center,
     withCenterSession: centerSessions(center),
     async close() {

@@ -22,3 +22,6 @@ export async function getOrderCollectorContext(
   if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
   return { store, pageUrl: workPage }
 }
+
+/** Where collections begin. */
+export const collectionPage = (): string => workPage

@@ -1,0 +1,232 @@
+/* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
+import { fingerprint } from '../shared/diagnostics/contract-shape'
+import type { CenterOrderCounts } from '../shared/orders/snapshot'
+import { type ChannelRefusal, switchChannel } from './center-channel'
+import { request } from './center-request'
+import { page } from './page-globals'
+
+const DAY = 86_400_000
+const LOOKBACK_DAYS = 30
+const MOST_PAGES = 10
+
+const counters = {
+  'order-delivery': [
+    'paymentWaitCases',
+    'newOrderCases',
+    'todayDispatchCases',
+    'preOrderCases',
+    'deliveryPreparingCases',
+    'deliveringCases',
+    'deliveredCases',
+    'purchaseCompletionCases',
+  ],
+  claim: [
+    'cancelClaimCases',
+    'returnClaimCases',
+    'returnCollectDoneCases',
+    'exchangeClaimCases',
+    'exchangeCollectDoneCases',
+  ],
+  'sales-delay': [
+    'orderingDelayCases',
+    'dispatchDelayCases',
+    'cancelClaimDelayCases',
+    'returnClaimDelayCases',
+    'exchangeClaimDelayCases',
+  ],
+} as const
+
+const productCountFields = [
+  'onSaleProductCount',
+  'onOutOfStockProductCount',
+  'modifyRequestProductCount',
+] as const
+
+const orderFields = [
+  'orderDateTime',
+  'orderMemberName',
+  'orderNo',
+  'productOrderNo',
+  'productOptionContents',
+  'receiverName',
+  'productOrderStatus',
+  'claimStatus',
+  'orderQuantity',
+  'productName',
+] as const
+
+const deliveryFields = [
+  'productOrderNo',
+  'orderStatus',
+  'payDateTime',
+  'productPayAmt',
+  'settlementExpectAmt',
+  'payCommissionAmt',
+  'deliveryFeeAmt',
+  'deliveryFeeDiscountAmt',
+  'deliveryBundleGroupSeq',
+  'placingOrderDateTime',
+  'dispatchDueDateTime',
+  'deliveryCompanyName',
+  'deliveryInvoiceNo',
+  'sellerProductManagementCode',
+  'receiverName',
+  'receiverTelNo1',
+  'receiverTelNo2',
+  'receiverZipCode',
+  'receiverIntegratedAddress',
+  'receiverDisplayBaseAddress',
+  'receiverDisplayDetailAddress',
+  'productOrderMemo',
+  'individualCustomUniqueCode',
+] as const
+
+type Plain = string | number | boolean | null
+type Row<Field extends string, Value = Plain> = { [Name in Field]?: Value }
+export type OrderRow = Row<(typeof orderFields)[number]>
+export type DeliveryRow = Row<(typeof deliveryFields)[number]>
+
+/** An answer that the orders do not depend on. */
+export type SideReading = { value: unknown; shape: string } | { failure: string }
+
+/** What the center tells of one store's orders: the fields that we use, and no other ones. */
+export interface OrderPage {
+  counts: CenterOrderCounts
+  orders: OrderRow[]
+  deliveries: DeliveryRow[]
+  /** Missing when they were not asked for. */
+  productCounts?: SideReading
+  productStatuses?: SideReading
+}
+
+export interface GraphqlQuery {
+  operationName: string
+  query: string
+}
+
+export interface OrderQuestion {
+  accountId: string | undefined
+  now: number
+  orders: GraphqlQuery
+  deliveries: GraphqlQuery
+  /** Their paths, when the numbers of products are to be read along. */
+  productCounts?: string
+  productStatuses?: string
+}
+
+/** Reads the orders of one store. Changes nothing but the store that this browser session works for. */
+export async function readOrders(question: OrderQuestion): Promise<OrderPage | { refusal: ChannelRefusal }> {
+  const { accountId, now } = question
+  const refusal = await switchChannel(accountId)
+  if (refusal !== undefined) return { refusal }
+  const common = {
+    merchantNo: await merchantNo(),
+    serviceType: 'MP',
+    rangeType: 'PAY_COMPLETED',
+    dateRange_from: String(now - LOOKBACK_DAYS * DAY),
+    dateRange_to: String(now),
+  }
+  const counts = {
+    ...(await readCounters('order-delivery')),
+    ...(await readCounters('claim')),
+    ...(await readCounters('sales-delay')),
+  }
+  const productCounts = await readAside(question.productCounts, '상품 현황 조회 실패', productCountFields)
+  const productStatuses = await readAside(question.productStatuses, '상품 상태별 수 조회 실패')
+  const orders = await readList(question.orders, 'orderStatusList', orderFields, {
+    ...common,
+    paging_size: 300,
+    sellerOrderSearchTypes: [
+      'NORMAL_ORDER',
+      'GIFTING',
+      'TODAY_DISPATCH',
+      'PRE_ORDER',
+      'SUBSCRIPTION',
+      'RENTAL',
+      'ARRIVAL_GUARANTEE',
+    ],
+  })
+  const deliveries = await readList(question.deliveries, 'deliveryList', deliveryFields, {
+    ...common,
+    paging_size: 100,
+    sort_type: 'RECENTLY_ORDER_YMDT',
+    sort_direction: 'DESC',
+    orderStatus: 'ALL',
+    detailedOrderStatus: 'ALL',
+  })
+  return { counts, orders, deliveries, productCounts, productStatuses }
+}
+
+/** Read from a fresh copy of the work page: the one that is open still tells the store of before. */
+async function merchantNo(): Promise<string> {
+  const answer = await fetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } })
+  if (!answer.ok) throw new Error(`판매관리 HTML HTTP ${answer.status}`)
+  // The state of some stores stands there as a text within a text, with its quotes escaped.
+  const [, found] = /merchantNo\\?"\s*:\s*\\?"(\d+)/.exec(await answer.text()) ?? []
+  if (found === undefined) throw new Error('merchantNo 를 찾지 못했습니다.')
+  return found
+}
+
+const json = { accept: 'application/json' }
+
+async function readCounters<Board extends keyof typeof counters>(board: Board) {
+  const answer = await request(`/api/v1/sellers/dashboards/pay/${board}`, { headers: json })
+  if (!isRecord(answer)) throw new Error('JSON 응답 형식 오류')
+  const entries = counters[board].map((name) => [name, Number(answer[name])])
+  const counted: Record<(typeof counters)[Board][number], number> = Object.fromEntries(entries)
+  return counted
+}
+
+/** Goes around the contract checks, which would end the reading of the orders with it. */
+async function readAside(
+  path: string | undefined,
+  failure: string,
+  fields?: readonly string[],
+): Promise<SideReading | undefined> {
+  if (path === undefined) return undefined
+  try {
+    const answer = await (page.__kovelaRawFetch ?? page.fetch)(path, { headers: json })
+    if (!answer.ok) return { failure: `HTTP ${answer.status}` }
+    const value: unknown = await answer.json().catch(() => {
+      throw new Error('JSON 응답 형식 오류')
+    })
+    return { value: fields && isRecord(value) ? kept(value, fields) : value, shape: fingerprint(value) }
+  } catch (error) {
+    return { failure: (error instanceof Error && error.message) || failure }
+  }
+}
+
+async function readList<Field extends string>(
+  query: GraphqlQuery,
+  name: string,
+  fields: readonly Field[],
+  variables: object,
+): Promise<Row<Field>[]> {
+  const rows: Row<Field>[] = []
+  for (let number = 1; number <= MOST_PAGES; number++) {
+    // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
+    const answer: any = await request('/o/v3/graphql', {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ ...query, variables: { ...variables, paging_page: number } }),
+    })
+    if (answer?.errors?.length > 0) throw new Error(`GraphQL 조회 오류 (${query.operationName})`)
+    const list = answer?.data?.[name]
+    if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
+    for (const element of list.elements) rows.push(kept(element, fields))
+    if (!(number < Number(list.pagination.totalPages))) break
+  }
+  return rows
+}
+
+function kept<Field extends string, Value>(
+  row: Record<string, Value>,
+  fields: readonly Field[],
+): Row<Field, Value> {
+  const copy: Row<Field, Value> = {}
+  for (const field of fields) copy[field] = row[field]
+  return copy
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
