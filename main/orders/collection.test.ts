@@ -1,0 +1,57 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { until } from '../../platform/chromium/test-ground'
+import { stores } from '../../stand-ins/seed'
+import { centerGround, collectorStore } from '../../tools/center-ground'
+import { systemClock } from '../base/clock'
+import { noProductNumbers } from '../market/market-orders'
+import { SmartstoreOrders } from '../smartstore/store-collection'
+import { OrderCollector } from './collector'
+import { noSupplier } from './supplier'
+import { unreadMarket } from './unread-market'
+
+let ground: Awaited<ReturnType<typeof centerGround>>
+beforeAll(async () => {
+  ground = await centerGround()
+})
+afterAll(() => ground.close())
+
+test('the orders of all accounts arrive, and a change in the center with the next collection', async () => {
+  const unread = unreadMarket(systemClock)
+  const naver = new SmartstoreOrders({
+    clock: systemClock,
+    session: ground.session,
+    center: ground.access,
+    selfCheck: async () => {},
+    productNumbers: noProductNumbers,
+  })
+  const collector = new OrderCollector({
+    clock: systemClock,
+    listStores: async () => stores.map(collectorStore),
+    markets: { naver, toss: unread, st11: unread },
+    supplier: noSupplier,
+    publish: () => {},
+  })
+  collector.start()
+  const collected = async () => {
+    const before = collector.getOrdersSnapshot().collectedAt
+    collector.refreshOrders()
+    await until(() => {
+      const { running, collectedAt } = collector.getOrdersSnapshot()
+      return !running && collectedAt !== before
+    })
+    return collector.getOrdersSnapshot()
+  }
+  const first = await collected()
+  expect(first.stores.map(({ storeId, state }) => [storeId, state])).toEqual(
+    stores.map(({ storeId }) => [storeId, 'ok']),
+  )
+  const inCenter = stores.flatMap(({ naverAccountId }) => ground.orders.of(naverAccountId))
+  expect(first.orders).toHaveLength(inCenter.length)
+
+  const order = first.orders.find(({ category }) => category === '발송대기')!
+  const { productOrderNo } = order
+  ground.center.events.get('buyer-cancels')?.run({ productOrderNo })
+  const second = await collected()
+  expect(second.orders.find((line) => line.productOrderNo === productOrderNo)?.category).toBe('취소요청')
+  collector.stop()
+})

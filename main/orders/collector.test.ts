@@ -1,0 +1,336 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { CollectorStore } from '../../shared/account/store-record'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { recordedLog } from '../diagnostics/recorded-log'
+import { governor } from '../market/market-governor'
+import type { MarketOrders } from '../market/market-orders'
+import { OrderCollector } from './collector'
+import { noSupplier, type OrderSupplier } from './supplier'
+import { unreadMarket } from './unread-market'
+
+const MINUTE = 60_000
+const store = (storeId: string, more: Partial<CollectorStore> = {}): CollectorStore => ({
+  storeId,
+  title: `가게 ${storeId}`,
+  marketplaceType: 'naver',
+  ...more,
+})
+const line = (storeId: string, change: Partial<OrderLine> = {}): OrderLine => ({
+  storeId,
+  storeTitle: `가게 ${storeId}`,
+  orderNo: `order-${storeId}`,
+  productOrderNo: `line-${storeId}`,
+  orderedAt: 1,
+  productName: '수건',
+  quantity: 1,
+  productOrderStatus: 'PAYED',
+  category: '신규주문',
+  section: 'action',
+  receiverTelNo1: '010-0000-0000',
+  ...change,
+})
+const sheetOf = (storeId: string) => ({
+  storeId,
+  orderNo: `order-${storeId}`,
+  receiverName: '김다솜',
+  receiverTelNo1: '010-0000-0000',
+  receiverTelNo2: '',
+  receiverZipCode: '',
+  receiverIntegratedAddress: '',
+  receiverDisplayBaseAddress: '',
+  receiverDisplayDetailAddress: '',
+  productOrderMemo: '',
+  individualCustomUniqueCode: '',
+  products: [],
+})
+
+let clock: FakeClock
+let collector: OrderCollector
+let stores: CollectorStore[]
+let listStores: () => Promise<CollectorStore[]>
+/** How stores answer; without an entry they are read well. */
+let states: Map<string, Partial<StoreCollection>>
+/** What was read, a group at a time. */
+let groups: string[][]
+let reading: () => Promise<unknown>
+let supplier: OrderSupplier
+let published: OrdersSnapshot[]
+
+const naver: MarketOrders = {
+  groupOf: ({ storeId }) => storeId.charAt(0),
+  async collect(group, run) {
+    groups.push(group.map(({ storeId }) => storeId))
+    for (const { storeId, title } of group) {
+      run.started(store(storeId))
+      // oxlint-disable-next-line no-await-in-loop -- as the marketplace does
+      await reading()
+      const row: StoreCollection = { storeId, title, state: 'ok', ...states.get(storeId) }
+      const read = row.state === 'ok' && { orders: [line(storeId)], sheets: [sheetOf(storeId)] }
+      run.finished({ store: row, orders: [], ...read })
+    }
+  },
+}
+
+beforeEach(() => {
+  clock = fakeClock()
+  stores = [store('a1'), store('b1'), store('a2')]
+  listStores = async () => stores
+  states = new Map()
+  groups = []
+  reading = async () => {}
+  supplier = noSupplier
+  published = []
+  collector = new OrderCollector({
+    clock,
+    random: () => 0.5,
+    listStores: () => listStores(),
+    markets: { naver, toss: unreadMarket(clock), st11: unreadMarket(clock) },
+    supplier: {
+      enrich: (...run) => supplier.enrich(...run),
+      overlay: (order) => supplier.overlay(order),
+    },
+    publish: (snapshot) => published.push(snapshot),
+  })
+})
+afterEach(() => {
+  collector.stop()
+  expect(clock.pending()).toBe(0)
+})
+
+/** Lets everything happen that waits for no time. */
+const settle = () => clock.advance(0)
+const snapshot = () => collector.getOrdersSnapshot()
+const rows = () => snapshot().stores.map(({ storeId, state }) => `${storeId} ${state}`)
+const categories = () => snapshot().orders.map(({ storeId, category }) => `${storeId} ${category}`)
+
+/** Holds every store that is being read until it is called. */
+function held() {
+  const waiting: (() => void)[] = []
+  reading = () => new Promise<void>((resolve) => waiting.push(resolve))
+  return async () => {
+    waiting.shift()?.()
+    await settle()
+  }
+}
+
+test('the stores of one account are read in one go, and all see the orders without phone numbers', async () => {
+  stores.push(store('t1', { marketplaceType: 'toss' }))
+  collector.start()
+  expect(published.at(-1)).toMatchObject({ running: false, manualOnly: true, stores: [] })
+  const told: (OrdersSnapshot | undefined)[][] = []
+  collector.onCollected(() => {
+    throw new Error('a listener of its own')
+  })
+  collector.onCollected((...snapshots) => told.push(snapshots))
+  const log = recordedLog()
+  collector.refreshOrders()
+  await settle()
+
+  expect(groups).toEqual([['a1', 'a2'], ['b1']])
+  expect(rows()).toEqual(['a1 ok', 'a2 ok', 'b1 ok', 't1 skipped'])
+  expect(snapshot()).toMatchObject({ running: false, collectedAt: clock.now(), progress: { phase: 'done' } })
+  expect(snapshot().nextRunAt).toBeUndefined()
+  expect(JSON.stringify(published)).not.toContain('010-0000-0000')
+  expect(collector.getOrderSheet('a1', 'order-a1').receiverTelNo1).toBe('010-0000-0000')
+  expect(() => collector.getOrderSheet('a1', 'order-b1')).toThrow('진행 중 주문의 배송지 정보를')
+  expect(log.map(({ code }) => code)).toEqual(['LISTENER_FAILED'])
+  expect(told).toEqual([[undefined, expect.objectContaining({ collectedAt: clock.now() })]])
+
+  stores = stores.filter(({ storeId }) => storeId !== 'a1')
+  collector.refreshOrders()
+  await settle()
+  expect(rows()).toEqual(['b1 ok', 'a2 ok', 't1 skipped'])
+  expect(() => collector.getOrderSheet('a1', 'order-a1')).toThrow()
+  expect(told[1]?.[0]).toBe(told[0]?.[1])
+})
+
+test('whatever is asked for during a run is done by one run after it', async () => {
+  const next = held()
+  collector.start()
+  collector.refreshStoreOrders(['b1'])
+  await settle()
+  collector.refreshStoreOrders(['a1'])
+  collector.refreshStoreOrders(['a2'])
+  await next()
+  expect(groups).toEqual([['b1'], ['a1', 'a2']])
+  for (let time = 0; time < 5; time++) collector.refreshOrders()
+  await next()
+  await next()
+  expect(groups.slice(2)).toEqual([['a1', 'a2']])
+  reading = async () => {}
+  await next()
+  await next()
+  expect(groups.slice(2)).toEqual([['a1', 'a2'], ['b1']])
+})
+
+test('what was confirmed during a run is not undone by it', async () => {
+  collector.start()
+  collector.refreshOrders()
+  await settle()
+  const next = held()
+  let enriched: () => void = () => {}
+  supplier = { ...noSupplier, enrich: () => new Promise((resolve) => (enriched = resolve)) }
+  collector.refreshOrders()
+  await settle()
+  collector.publishConfirmedOrders('a1', ['line-a1'])
+  await next()
+  await next()
+  await next()
+  collector.publishConfirmedOrders('b1', ['line-b1'])
+  enriched()
+  await settle()
+  expect(categories().toSorted()).toEqual(['a1 발송대기', 'a2 신규주문', 'b1 발송대기'])
+
+  reading = async () => {}
+  supplier = noSupplier
+  collector.refreshStoreOrders(['a1'])
+  await settle()
+  expect(categories()).toContain('a1 신규주문')
+})
+
+test('a store that is deleted during a run never comes back', async () => {
+  const next = held()
+  collector.start()
+  collector.refreshOrders()
+  await settle()
+  collector.clearStoreOrders('a1', true)
+  reading = async () => {}
+  await next()
+  collector.clearStoreOrders('a2')
+  collector.refreshStoreOrders(['a1'])
+  collector.refreshOrders()
+  await settle()
+  expect(rows()).toEqual(['b1 ok', 'a2 ok'])
+})
+
+test('whoever waits for a store hears only of a reading that began after the call', async () => {
+  expect(await collector.refreshStoreOrdersAndWait('a1')).toBe(false)
+  const next = held()
+  collector.start()
+  collector.refreshStoreOrders(['a1'])
+  await settle()
+  const answers: unknown[] = []
+  const wait = (storeId: string) =>
+    void collector.refreshStoreOrdersAndWait(storeId).then((well) => answers.push([storeId, well]))
+  wait('a1')
+  await next()
+  expect(answers).toEqual([])
+  await next()
+  expect(answers).toEqual([['a1', true]])
+
+  states.set('b1', { state: 'error' })
+  wait('b1')
+  wait('unknown')
+  await settle()
+  await next()
+  expect(answers.slice(1)).toEqual([['b1', false]])
+  await clock.advance(MINUTE)
+  expect(answers.slice(2)).toEqual([['unknown', false]])
+  wait('a1')
+  await settle()
+  collector.stop()
+  await settle()
+  expect(answers.slice(3)).toEqual([['a1', false]])
+})
+
+test('after a stop nothing of the old run is seen again, and a new one need not wait for it', async () => {
+  const next = held()
+  collector.start()
+  collector.refreshOrders()
+  await settle()
+  collector.stop()
+  expect(snapshot()).toEqual({ running: false, lookbackDays: 30, stores: [], orders: [], manualOnly: true })
+  collector.start()
+  reading = async () => {}
+  collector.refreshStoreOrders(['b1'])
+  await settle()
+  const seen = snapshot()
+  await next()
+  expect(snapshot()).toBe(seen)
+  expect(rows()).toEqual(['b1 ok'])
+})
+
+test('the computer that does the automatic work collects every hour, and failed stores earlier', async () => {
+  collector.setAuto(true)
+  expect(published).toEqual([])
+  collector.start()
+  expect(snapshot()).toMatchObject({ manualOnly: false, nextRunAt: clock.now() + 30_000 })
+  states.set('b1', { state: 'error' })
+  states.set('a2', { state: 'logged-out' })
+  await clock.advance(30_000)
+  const retryAt = clock.now() + 3 * MINUTE
+  expect(snapshot().nextRunAt).toBe(retryAt)
+  expect(snapshot().stores.map((row) => row.retryAt)).toEqual([undefined, undefined, retryAt])
+  await clock.advance(9 * MINUTE)
+  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['b1'], ['b1']])
+  states.clear()
+  await clock.advance(12 * MINUTE)
+  groups = []
+  await clock.advance(39 * MINUTE - 1)
+  expect(groups).toEqual([])
+  await clock.advance(1)
+  expect(groups).toEqual([['a1', 'a2'], ['b1']])
+
+  await clock.advance(10 * MINUTE)
+  collector.refreshOrdersAfterWake(MINUTE)
+  groups = []
+  await clock.advance(MINUTE)
+  expect(groups).toHaveLength(2)
+  collector.setAuto(false)
+  expect(snapshot()).toMatchObject({ manualOnly: true, nextRunAt: undefined })
+  expect(clock.pending()).toBe(0)
+  collector.refreshOrdersAfterWake(MINUTE)
+  expect(clock.pending()).toBe(0)
+})
+
+test('without the list of stores nobody knows anything, until it can be read again', async () => {
+  collector.setAuto(true)
+  collector.start()
+  await clock.advance(MINUTE)
+  expect(snapshot().orders).toHaveLength(3)
+  listStores = () => Promise.reject(new Error('offline'))
+  const log = recordedLog()
+  collector.refreshOrders()
+  await settle()
+  const message = '스토어 목록을 가져오지 못했습니다.'
+  expect(snapshot()).toMatchObject({ orders: [], stores: [1, 2, 3].map(() => ({ state: 'error', message })) })
+  expect(() => collector.getOrderSheet('a1', 'order-a1')).toThrow()
+  expect(log).toMatchObject([{ code: 'COLLECT_FAILED', message: '주문 수집 실패: offline' }])
+  listStores = async () => stores
+  await clock.advance(3 * MINUTE)
+  expect(snapshot().orders).toHaveLength(3)
+})
+
+test('what the supplier knows is laid over lines, whenever it is found', async () => {
+  const ordered = new Set<string>()
+  supplier = {
+    async enrich(_stores, collected) {
+      for (const { store: row, orders } of collected) {
+        row.ownerclan = { state: 'error', message: 'busy' }
+        for (const order of orders) order.ownerclan = { state: 'not-ordered', linkCount: 0 }
+      }
+    },
+    overlay(order) {
+      if (ordered.has(order.storeId)) order.ownerclan = { state: 'ordered', linkCount: 1 }
+    },
+  }
+  collector.start()
+  collector.refreshStoreOrders(['a1', 'b1'])
+  await settle()
+  expect(categories()).toEqual(['a1 발주대기', 'b1 발주대기'])
+  expect(snapshot().stores[0]?.ownerclan).toMatchObject({ state: 'error' })
+  ordered.add('b1')
+  collector.publishOwnerclanOrderState()
+  expect(published.at(-1)?.orders.map(({ category }) => category)).toEqual(['발주대기', '발주완료'])
+})
+
+test('a run never works in the lane of whoever asked for it', async () => {
+  const seen: unknown[] = []
+  reading = async () => seen.push(governor.currentPriority())
+  collector.start()
+  await governor.run('toss', 'product', 'test', async () => collector.refreshStoreOrders(['b1']))
+  await settle()
+  expect(seen).toEqual(['order'])
+})

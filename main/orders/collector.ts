@@ -1,0 +1,326 @@
+import type { CollectorStore } from '../../shared/account/store-record'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { CollectProgressTracker } from '../../shared/orders/collect-progress'
+import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
+import type { Clock } from '../base/clock'
+import type { Unsubscribe } from '../base/events'
+import { classifyError } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import { CollectionSchedule, storeCollectionFailed } from '../market/connection-recovery'
+import { delayIn } from '../market/jitter'
+import { governor } from '../market/market-governor'
+import { STARTUP_DELAY } from '../market/market-limits'
+import type { MarketOrders } from '../market/market-orders'
+import { OrderBoard } from './snapshot'
+import type { OrderSupplier } from './supplier'
+
+const INTERVAL = 60 * 60_000
+const REFRESH_WAIT_MS = 60_000
+
+interface OrderCollectorDeps {
+  clock: Clock
+  random?: () => number
+  /** The stores as they are now. */
+  listStores: () => Promise<readonly CollectorStore[]>
+  markets: Record<MarketplaceType, MarketOrders>
+  supplier: OrderSupplier
+  /** Sends the snapshot to the page. */
+  publish: (snapshot: OrdersSnapshot) => void
+}
+
+/** Called after each collection. There is no previous one after the start. */
+export type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot: OrdersSnapshot) => void
+
+/**
+ * Knows the orders of all stores. Collects them one store after another: every hour on the computer that does the
+ * automatic work, and on any when somebody asks. What is asked for during a run is done by one run after it.
+ */
+export class OrderCollector {
+  readonly #board: OrderBoard
+  readonly #progress = new CollectProgressTracker()
+  readonly #schedule = new CollectionSchedule(INTERVAL)
+  readonly #listeners = new Set<{ listener: CollectedListener }>()
+  /** Those who wait for a store's next row. */
+  readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
+  readonly #removedStores = new Set<string>()
+  /** From start to stop. A run that outlives it changes nothing any more. */
+  #life: AbortController | undefined
+  #running = false
+  #askedForAll = false
+  readonly #askedStores = new Set<string>()
+  #cancelTimer: Unsubscribe = () => {}
+  #previous: OrdersSnapshot | undefined
+
+  constructor(private readonly deps: OrderCollectorDeps) {
+    this.#board = new OrderBoard(deps)
+  }
+
+  start() {
+    if (this.#life) return
+    this.#life = new AbortController()
+    this.#board.change({ manualOnly: !this.#schedule.automatic })
+    if (this.#schedule.automatic) this.#armForAll(this.#startDelay())
+    else this.#board.publish()
+  }
+
+  stop() {
+    this.#life?.abort()
+    this.#life = undefined
+    this.#running = false
+    this.#askedForAll = false
+    this.#askedStores.clear()
+    this.#cancelTimer()
+    this.#schedule.reset()
+    this.#progress.reset()
+    this.#previous = undefined
+    this.#board.reset()
+    this.#tellWaiting(undefined)
+  }
+
+  /** Whether this computer collects by itself. A run that is under way goes on. */
+  setAuto(auto: boolean) {
+    if (!this.#schedule.setAutomatic(auto)) return
+    this.#board.change({ manualOnly: !auto })
+    if (!this.#life) return
+    if (!auto) {
+      this.#cancelTimer()
+      this.#board.publish({ nextRunAt: undefined, stores: this.#rowsWithRetry(undefined) })
+    } else if (this.#running) this.#board.publish()
+    else this.#armForAll(this.#startDelay())
+  }
+
+  readonly refreshOrders = () => {
+    if (!this.#life) return
+    this.#askedForAll = true
+    this.#run()
+  }
+
+  /** Once the computer is awake: the network needs a while, and others wake at the same time. */
+  readonly refreshOrdersAfterWake = (delayMs: number) => {
+    if (this.#life && this.#schedule.automatic && !this.#running) this.#armForAll(delayMs)
+  }
+
+  readonly refreshStoreOrders = (storeIds: readonly string[]) => {
+    if (!this.#life) return
+    for (const storeId of storeIds) this.#askedStores.add(storeId)
+    this.#run()
+  }
+
+  /**
+   * Reads the store anew after something was changed there, and answers whether that went well. Never called by work
+   * that holds the marketplace's lane or the store's account: the reading needs both.
+   */
+  readonly refreshStoreOrdersAndWait = async (
+    storeId: string,
+    timeoutMs = REFRESH_WAIT_MS,
+  ): Promise<boolean> => {
+    if (!this.#life) return false
+    // A run that is under way may have read the store before the change.
+    this.#board.outdate(storeId)
+    const read = new Promise<boolean>((resolve) => {
+      const settle = (well: boolean) => {
+        cancel()
+        this.#waiting.delete(hear)
+        resolve(well)
+      }
+      const hear = (row: StoreCollection | undefined) => {
+        if (row === undefined || row.storeId === storeId) settle(row?.state === 'ok')
+      }
+      const cancel = this.deps.clock.after(timeoutMs, () => settle(false))
+      this.#waiting.add(hear)
+    })
+    this.refreshStoreOrders([storeId])
+    return read
+  }
+
+  readonly clearStoreOrders = (storeId: string, removeStore = false) => {
+    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
+    if (removeStore) {
+      this.#removedStores.add(storeId)
+      this.#askedStores.delete(storeId)
+    }
+    this.#board.clearStore(storeId, removeStore)
+  }
+
+  readonly publishConfirmedOrders = (storeId: string, productOrderNos: readonly string[]) => {
+    for (const market of Object.values(this.deps.markets)) market.confirmed?.(storeId, productOrderNos)
+    this.#board.confirm(storeId, productOrderNos)
+  }
+
+  readonly publishOwnerclanOrderState = () => this.#board.layOver()
+
+  /** The snapshot itself: others lay their marks over its lines and publish them. */
+  readonly getOrdersSnapshot = (): OrdersSnapshot => this.#board.current
+
+  readonly getOrderSheet = (storeId: string, orderNo: string) => this.#board.sheet(storeId, orderNo)
+
+  readonly onCollected = (listener: CollectedListener): Unsubscribe => {
+    const entry = { listener }
+    this.#listeners.add(entry)
+    return () => void this.#listeners.delete(entry)
+  }
+
+  #run() {
+    if (!this.#life || this.#running) return
+    const { signal } = this.#life
+    this.#running = true
+    // Neither the lane nor the urgency of whoever asked belongs to it: others wait for its end while it runs.
+    void governor.detached(() => governor.withPriority('order', () => this.#collect(signal), { user: false }))
+  }
+
+  async #collect(signal: AbortSignal) {
+    const full = this.#askedForAll
+    const asked = new Set(this.#askedStores)
+    this.#askedForAll = false
+    this.#askedStores.clear()
+    this.#cancelTimer()
+    this.#progress.reset()
+    this.#board.publish({ running: true, nextRunAt: undefined, progress: undefined })
+    let failed = false
+    try {
+      await this.#collectStores(signal, full ? undefined : asked)
+    } catch (error) {
+      if (signal.aborted) return
+      failed = true
+      const message = `주문 수집 실패: ${(error instanceof Error && error.message) || '원인 미상'}`
+      this.#log('COLLECT_FAILED', message, error)
+      this.#board.fail('스토어 목록을 가져오지 못했습니다.')
+      this.#tellWaiting(undefined)
+    }
+    this.#running = false
+    if (this.#progress.running) this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
+    if (this.#askedForAll || this.#askedStores.size > 0) this.#run()
+    else this.#plan(full, failed)
+  }
+
+  /** Rejects when the signal was aborted, or when something failed that is no store's own matter. */
+  async #collectStores(signal: AbortSignal, asked: ReadonlySet<string> | undefined) {
+    const { clock, listStores, markets, supplier } = this.deps
+    const listed = await listStores()
+    signal.throwIfAborted()
+    if (!asked) this.#board.keepOnly(new Set(listed.map(({ storeId }) => storeId)))
+    const groups = this.#groupsOf(
+      listed.filter(({ storeId }) => !this.#removedStores.has(storeId) && (asked?.has(storeId) ?? true)),
+    )
+    const stores = groups.flat()
+    const revisions = new Map(stores.map(({ storeId }) => [storeId, this.#board.revision(storeId)]))
+    const isCurrent = ({ store: { storeId } }: StoreCollectResult) =>
+      this.#board.revision(storeId) === revisions.get(storeId)
+
+    const collected: StoreCollectResult[] = []
+    const started = ({ storeId }: CollectorStore) => {
+      if (!signal.aborted && this.#progress.collecting(storeId, clock.now())) this.#publishProgress()
+    }
+    const finished = (result: StoreCollectResult) => {
+      if (signal.aborted) return
+      const { storeId, state } = result.store
+      this.#progress.result(storeId, state, result.orders.length, clock.now())
+      if (isCurrent(result)) {
+        collected.push(result)
+        this.#accept(result)
+      }
+      this.#publishProgress()
+    }
+    this.#progress.begin(stores, !asked, clock.now())
+    for (const group of groups) {
+      const [first] = group
+      if (first === undefined) continue
+      // Also while it still waits for its turn on the marketplace.
+      started(first)
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      await markets[first.marketplaceType].collect(group, { signal, started, finished })
+      signal.throwIfAborted()
+    }
+
+    if (this.#progress.ownerclan()) this.#publishProgress()
+    await supplier.enrich(listed, collected, signal)
+    signal.throwIfAborted()
+    for (const result of collected) if (isCurrent(result)) this.#accept(result)
+    const now = clock.now()
+    this.#board.change({ running: false, collectedAt: now, progress: this.#progress.finish(now) })
+    this.#tellCollected()
+  }
+
+  #groupsOf(stores: readonly CollectorStore[]): CollectorStore[][] {
+    const groups = new Map<string, CollectorStore[]>()
+    for (const store of stores) {
+      const { marketplaceType } = store
+      const name = `${marketplaceType}:${this.deps.markets[marketplaceType].groupOf(store)}`
+      groups.set(name, [...(groups.get(name) ?? []), store])
+    }
+    return [...groups.values()]
+  }
+
+  #accept(result: StoreCollectResult) {
+    this.#board.accept(result)
+    this.#tellWaiting(result.store)
+  }
+
+  /** Undefined: nobody will read any store now. */
+  #tellWaiting(row: StoreCollection | undefined) {
+    for (const hear of this.#waiting) hear(row)
+  }
+
+  #publishProgress() {
+    this.#board.publish({ progress: this.#progress.view(this.deps.clock.now()) })
+  }
+
+  #tellCollected() {
+    const previous = this.#previous
+    const snapshot = this.#board.current
+    for (const { listener } of this.#listeners) {
+      try {
+        listener(previous, snapshot)
+      } catch (error) {
+        this.#log('LISTENER_FAILED', '수집 알림 처리 실패', error)
+      }
+    }
+    this.#previous = snapshot
+  }
+
+  /** Decides when the next run begins by itself. */
+  #plan(full: boolean, listFailed: boolean) {
+    const now = this.deps.clock.now()
+    const failedStores = this.#board.current.stores.filter(storeCollectionFailed).length
+    const { at, retryAt } = this.#schedule.finish(now, { full, listFailed, failedStores })
+    if (at !== undefined) this.#arm(at - now)
+    this.#board.publish({ running: false, nextRunAt: at, stores: this.#rowsWithRetry(retryAt) })
+  }
+
+  #ring() {
+    if (this.#schedule.fullDue(this.deps.clock.now())) {
+      this.refreshOrders()
+      return
+    }
+    const failed = this.#board.current.stores.filter(storeCollectionFailed)
+    if (failed.length > 0) this.refreshStoreOrders(failed.map(({ storeId }) => storeId))
+    else this.#plan(false, false)
+  }
+
+  #armForAll(delayMs: number) {
+    this.#cancelTimer()
+    this.#cancelTimer = this.deps.clock.after(delayMs, this.refreshOrders)
+    this.#board.publish({ manualOnly: false, nextRunAt: this.deps.clock.now() + delayMs })
+  }
+
+  #arm(delayMs: number) {
+    this.#cancelTimer()
+    this.#cancelTimer = this.deps.clock.after(Math.max(0, delayMs), () => this.#ring())
+  }
+
+  #startDelay(): number {
+    return delayIn(STARTUP_DELAY.orders, this.deps.random)
+  }
+
+  #rowsWithRetry(retryAt: number | undefined): StoreCollection[] {
+    return this.#board.current.stores.map((row) => {
+      const due = storeCollectionFailed(row) ? retryAt : undefined
+      return row.retryAt === due ? row : { ...row, retryAt: due }
+    })
+  }
+
+  #log(code: string, message: string, error: unknown) {
+    const cls = classifyError(error)
+    diag.log({ level: 'warn', area: 'smartstore', operation: 'order-collect', code, message, cls })
+  }
+}
