@@ -1,12 +1,13 @@
 import { mkdir } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { frameScenes } from './testing/frame-scenes'
+import { orderScenes } from './testing/order-scenes'
 import { openStage, type Stage } from './testing/stage'
 
 /*
  * Every screen, checked for barriers in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
-const scenes = [...frameScenes]
+const scenes = [...frameScenes, ...orderScenes]
 
 const folder = process.env.KOVELA_PICTURES
 const looks = [

@@ -112,7 +112,7 @@ test('after signing out the home takes no answer any more', async () => {
   await screen.press('로그아웃')
   await expect.poll(() => screen.calls('auth.signOut')).toHaveLength(1)
   await screen.tell('orders', 'onUpdated', { ...screen.shop.orders, orders: [] })
-  expect(await screen.text()).toMatch(/주문관리\s+8/)
+  expect(await screen.text()).toMatch(/주문관리\s+14/)
   letGo()
   await screen.sees('lumaro 계정으로 로그인합니다')
 })

@@ -5,6 +5,7 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { renderWorkboard } from '../orders/workboard'
 import { element } from '../ui/elements'
 import type { PageId } from './nav-config'
 
@@ -160,4 +161,4 @@ export function emptyPage(panel: HTMLElement, title: string): void {
   panel.replaceChildren(place)
 }
 
-export const screens: Partial<Screens> = {}
+export const screens: Partial<Screens> = { renderWorkboard }

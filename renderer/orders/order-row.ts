@@ -10,7 +10,7 @@ import { finalsOf, progressCell } from './progress-cell'
 
 /** An order in one row of two text lines. */
 export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void): HTMLElement {
-  const { representative, lines, dueAt } = group
+  const { representative, dueAt } = group
   const row = tableRow('order-row')
   row.tabIndex = -1
   const finals = finalsOf(group)
@@ -23,26 +23,23 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
     `info ${group.key}`,
   )
   info.className = 'quiet'
-  const store = element('span', representative.storeTitle, 'cut')
-  store.title = representative.storeTitle
   row.append(
-    cell('store', store),
+    cell('store', cutText(representative.storeTitle)),
     cell('date', element('span', orderDate(group.orderedAt), 'digits')),
     productCell(group, expanded, toggle),
-    cell('receiver', element('span', representative.receiverName || '—', 'cut')),
+    cell('receiver', cutText(representative.receiverName || '—')),
     amountCell(group),
     cell('progress', progressCell(group)),
     cell('due', deadline),
     cell('info', info),
   )
-  row.ariaLabel = `${representative.storeTitle} ${lines[0]?.productName ?? ''}`
   return row
 }
 
 function productCell({ key, representative, lines }: WorkGroup, expanded: boolean, toggle: () => void) {
   const [first] = lines
-  const name = element('span', first?.productName, 'name cut')
-  name.title = first?.productName ?? ''
+  const name = cutText(first?.productName ?? '')
+  name.classList.add('name')
   const heading = element('div', undefined, 'heading')
   heading.append(name)
   if (lines.length > 1) {
@@ -72,13 +69,18 @@ export function productOrderRow(line: OrderLine): HTMLElement {
     ...(lineFlags(line).invoiceRegistered ? ['송장 ✓'] : []),
   ]
   const row = tableRow('product-order-row')
-  const text = element('span', [lineText(line), ...marks].join(' · '), 'cut')
-  text.title = text.textContent ?? ''
-  const whole = cell('whole', text)
+  const whole = cell('whole', cutText([lineText(line), ...marks].join(' · ')))
+  whole.colSpan = 8
   const chip = line.autoOrder && autoOrderChip(line.autoOrder)
   if (chip) whole.append(element('span', chip, 'chip'))
   row.append(whole)
   return row
+}
+
+function cutText(text: string) {
+  const made = element('span', text, 'cut')
+  made.title = text
+  return made
 }
 
 /* The grid takes a table's parts out of their layout; the roles keep what they mean. */

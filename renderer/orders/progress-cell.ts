@@ -22,21 +22,13 @@ export function progressCell(group: WorkGroup): HTMLElement {
   const finals = finalsOf(group)
   const ended = finals.length > 0 && finals.every(({ tone }) => tone !== 'done')
   const cell = element('div', undefined, flags.claim === undefined ? 'steps in-row' : 'steps claim in-row')
-  const note = (text: string, lane: StepButton['step'], tone = '', title = '') => {
-    const made = element('span', text, 'note cut')
-    made.dataset.lane = lane
-    if (tone) made.dataset.tone = tone
-    if (title) made.title = title
-    return made
-  }
-
   const steps = ended ? [] : stepButtons(flags)
   const notes = steps.flatMap(({ step, subtitle }) => (subtitle === undefined ? [] : [note(subtitle, step)]))
   if (lines.some(({ autoInvoice, invoiceNo }) => autoInvoice?.state === 'registered' && invoiceNo)) {
     notes.push(note('자동', 'invoice'))
   }
   const chips = finals.map(({ label, tone }) => {
-    if (!ended) return note(label, 'order')
+    if (!ended) return note(label, 'order', tone)
     const chip = element('span', label, 'chip')
     chip.dataset.tone = tone
     return chip
@@ -46,7 +38,7 @@ export function progressCell(group: WorkGroup): HTMLElement {
   )) {
     notes.push(note(text, 'order', text === '자동 발주됨' ? '' : 'warning', text))
   }
-  notes.push(...cancelNotes(group, note))
+  notes.push(...cancelNotes(group))
   const confirmed = lines.filter(({ placingOrderAt }) => placingOrderAt).length
   if (finals.length === 0 && confirmed > 0 && !flags.marketConfirmed) {
     notes.push(note(`발주확인 ✓ ${confirmed}/${lines.length}`, 'confirm', 'success'))
@@ -55,10 +47,16 @@ export function progressCell(group: WorkGroup): HTMLElement {
   return cell
 }
 
-function cancelNotes(
-  { lines }: WorkGroup,
-  note: (text: string, lane: StepButton['step'], tone: string, title: string) => HTMLElement,
-) {
+/** Stands on the second line, under its step. */
+function note(text: string, lane: StepButton['step'], tone = '', title = '') {
+  const made = element('span', text, 'note cut')
+  made.dataset.lane = lane
+  made.dataset.tone = tone
+  made.title = title
+  return made
+}
+
+function cancelNotes({ lines }: WorkGroup) {
   const reasons = new Map<string, Set<string>>()
   for (const { autoCancel } of lines) {
     if (autoCancel === undefined) continue

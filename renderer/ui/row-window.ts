@@ -79,31 +79,30 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
   area.addEventListener('scroll', draw, { passive: true })
   new ResizeObserver(draw).observe(area)
 
-  return {
-    /** Takes the new list; `keep` leaves the rows under the seller's eyes where they are. */
-    show(next: readonly Item[], keep: boolean) {
-      repaint(body, () => {
-        const before = { items, tops, from: rowAt(area.scrollTop) }
-        items = next
-        tops = [0]
-        for (const item of items) tops.push((tops.at(-1) ?? 0) + parts.height(item))
-        places = new Map(items.map((item, index) => [parts.key(item), index]))
-        body.style.height = `${tops.at(-1) ?? 0}px`
-        if (area.clientHeight > 0 && area.scrollTop > 0) area.scrollTop = keep ? sameView(before) : 0
-        draw()
-      })
-    },
-    /** Marks the drawn rows anew. */
-    refresh: draw,
-    /** Scrolls by the least amount until the row is seen whole, and answers it. */
-    reveal(key: string): HTMLElement | undefined {
-      const index = places.get(key)
-      if (index === undefined) return undefined
-      const head = body.offsetTop
-      const lowest = topOf(index + 1) + head - area.clientHeight
-      area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
+  /** Takes the new list. `keep` leaves the rows under the seller's eyes where they are. */
+  function show(next: readonly Item[], keep: boolean) {
+    repaint(body, () => {
+      const before = { items, tops, from: rowAt(area.scrollTop) }
+      items = next
+      tops = [0]
+      for (const item of items) tops.push((tops.at(-1) ?? 0) + parts.height(item))
+      places = new Map(items.map((item, index) => [parts.key(item), index]))
+      body.style.height = `${tops.at(-1) ?? 0}px`
+      if (area.clientHeight > 0 && area.scrollTop > 0) area.scrollTop = keep ? sameView(before) : 0
       draw()
-      return drawn.get(key)?.node
-    },
+    })
   }
+
+  /** Scrolls by the least amount until the row is seen whole, and answers it. */
+  function reveal(key: string): HTMLElement | undefined {
+    const index = places.get(key)
+    if (index === undefined) return undefined
+    const lowest = topOf(index + 1) + body.offsetTop - area.clientHeight
+    area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
+    draw()
+    return drawn.get(key)?.node
+  }
+
+  /** `refresh` marks the drawn rows anew. */
+  return { show, refresh: draw, reveal }
 }

@@ -1,0 +1,62 @@
+import { type StatusCounts, statusFilters } from '../../shared/orders/order-status'
+import { type OrderBoardSelection, type WorkCounts, workFilters } from '../../shared/orders/workboard'
+import { button, element } from '../ui/elements'
+
+type Choose = (selection: OrderBoardSelection) => void
+
+/** The seller's work, a large count under each kind. */
+export function workChips(choose: Choose) {
+  const row = element('div', undefined, 'work-chips')
+  const chips = workFilters.map(({ id, label }) => {
+    const count = element('strong')
+    const chip = button('', () => choose({ kind: 'work', id }))
+    chip.append(element('span', label), ' ', count)
+    if (id === 'review') chip.dataset.tone = 'warning'
+    row.append(chip)
+    return { id, chip, count }
+  })
+  return {
+    element: row,
+    update(counts: WorkCounts, selection: OrderBoardSelection) {
+      for (const { id, chip, count } of chips) {
+        count.textContent = String(counts[id])
+        chip.ariaPressed = String(selection.kind === 'work' && selection.id === id)
+        chip.classList.toggle('zero', counts[id] === 0)
+      }
+    },
+  }
+}
+
+/** Where all orders stand, as one line of text. */
+export function statusCounters(choose: Choose) {
+  const line = element('div', undefined, 'status-counters')
+  line.role = 'group'
+  line.ariaLabel = '주문 현황'
+  const counters = statusFilters.map(({ id, label, separator }) => {
+    if (separator) {
+      const divider = element('span', '|', 'divider')
+      divider.ariaHidden = 'true'
+      line.append(divider)
+    }
+    const count = element('strong')
+    const counter = button('', () => choose({ kind: 'status', id }))
+    counter.className = 'quiet'
+    counter.append(`${label} `, count)
+    if (id === 'late') {
+      counter.dataset.tone = 'danger'
+      counter.title = '센터 전체 발송지연 건수 · 조회 기간 목록과 범위가 다를 수 있습니다.'
+    }
+    line.append(counter)
+    return { id, counter, count }
+  })
+  return {
+    element: line,
+    update(counts: StatusCounts, selection: OrderBoardSelection) {
+      for (const { id, counter, count } of counters) {
+        count.textContent = String(counts[id] ?? '—')
+        counter.ariaPressed = String(selection.kind === 'status' && selection.id === id)
+        counter.classList.toggle('zero', !counts[id])
+      }
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import { dueDay, type SortField } from '../../shared/orders/order-view'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { WorkGroup } from '../../shared/orders/workboard'
+import { button, element } from '../ui/elements'
+import { tag } from '../ui/repaint'
+import { rowWindow } from '../ui/row-window'
+import { orderRow, productOrderRow } from './order-row'
+
+export interface Sorting {
+  field: SortField
+  ascending: boolean
+}
+
+interface TableParts {
+  sorting: () => Sorting
+  sort: (field: SortField) => void
+  /** The order that the keyboard stands on, and whether its details are open. */
+  focused: () => { key?: string; open: boolean }
+  choose: (group: WorkGroup) => void
+}
+
+/** An order, or one product of an order that is unfolded. */
+interface Row {
+  group: WorkGroup
+  line?: OrderLine
+}
+
+type Column = [name: string, label: string, sortable?: [SortField, string][]]
+
+const columns: readonly Column[] = [
+  ['store', '스토어'],
+  ['date', '', [['orderedAt', '주문일시']]],
+  ['product', '상품·옵션·수량'],
+  ['receiver', '수취인'],
+  [
+    'amount',
+    '',
+    [
+      ['amount', '결제'],
+      ['margin', '마진'],
+    ],
+  ],
+  ['progress', '진행'],
+  ['due', '', [['dueAt', '발송기한']]],
+  ['info', '주문정보'],
+]
+
+export function orderTable({ sorting, sort, focused, choose }: TableParts) {
+  const area = element('div', undefined, 'order-table scroll')
+  const table = element('table')
+  table.role = 'table'
+  table.ariaLabel = '주문 목록'
+  const head = element('thead')
+  const body = element('tbody')
+  head.role = body.role = 'rowgroup'
+  const headRow = element('tr')
+  headRow.role = 'row'
+  headRow.ariaRowIndex = '1'
+  const sorters: { field: SortField; label: string; control: HTMLButtonElement; column: HTMLElement }[] = []
+  for (const [name, label, sortable = []] of columns) {
+    const column = element('th', label, name)
+    column.role = 'columnheader'
+    for (const [field, text] of sortable) {
+      const control = button(text, () => sort(field))
+      control.className = 'quiet'
+      if (column.hasChildNodes()) column.append(' / ')
+      column.append(control)
+      sorters.push({ field, label: text, control, column })
+    }
+    headRow.append(column)
+  }
+  head.append(headRow)
+  table.append(head, body)
+  const empty = element('p', undefined, 'no-orders muted')
+  area.append(table, empty)
+
+  const unfolded = new Set<string>()
+  let groups: readonly WorkGroup[] = []
+
+  const rows = rowWindow<Row>(area, body, {
+    key: ({ group, line }) => (line === undefined ? group.key : `${group.key} ${line.productOrderNo}`),
+    height: ({ line }) => (line === undefined ? 48 : 28),
+    signature: ({ group, line }) =>
+      JSON.stringify(
+        line ?? [
+          group.lines,
+          unfolded.has(group.key),
+          group.dueAt !== undefined && dueDay(group.dueAt, Date.now()).label,
+        ],
+      ),
+    draw({ group, line }) {
+      if (line !== undefined) return productOrderRow(line)
+      const row = orderRow(group, unfolded.has(group.key), () => unfold(group.key))
+      row.addEventListener('click', ({ target }) => {
+        const ownControl = target instanceof Element && target.closest('button, input, select, summary, a')
+        if (!ownControl) choose(group)
+      })
+      return tag(row, group.key)
+    },
+    mark(row, { group, line }, index) {
+      row.ariaRowIndex = String(index + 2)
+      if (line !== undefined) return
+      const { key, open } = focused()
+      row.ariaCurrent = key === group.key ? 'true' : null
+      row.classList.toggle('open', open && key === group.key)
+    },
+  })
+
+  function unfold(key: string) {
+    if (!unfolded.delete(key)) unfolded.add(key)
+    show(groups, true)
+  }
+
+  function show(next: readonly WorkGroup[], keep: boolean) {
+    groups = next
+    const list = groups.flatMap((group): Row[] =>
+      unfolded.has(group.key) ? [{ group }, ...group.lines.map((line) => ({ group, line }))] : [{ group }],
+    )
+    table.ariaRowCount = String(list.length + 1)
+    rows.show(list, keep)
+  }
+
+  function showSorting() {
+    const { field: sorted, ascending } = sorting()
+    for (const { field, label, control, column } of sorters) {
+      const arrow = field !== sorted ? '' : ascending ? ' ↑' : ' ↓'
+      control.textContent = label + arrow
+      if (field === 'orderedAt' || field === 'dueAt') {
+        column.ariaSort = field !== sorted ? 'none' : ascending ? 'ascending' : 'descending'
+      }
+    }
+  }
+
+  return {
+    element: area,
+    /** `keep` leaves the rows under the seller's eyes where they are. */
+    update(next: readonly WorkGroup[], keep: boolean, emptyText: string) {
+      showSorting()
+      show(next, keep)
+      empty.hidden = next.length > 0
+      empty.textContent = emptyText
+    },
+    /** Marks the focused row anew. */
+    refresh: rows.refresh,
+    reveal: rows.reveal,
+  }
+}

@@ -1,0 +1,281 @@
+import type { StoreListRow } from '../../shared/account/store-record'
+import { briefProgress } from '../../shared/orders/collect-progress-texts'
+import { orderStatusCounts } from '../../shared/orders/order-status'
+import { purchaseHidden, type SortField, sortGroups } from '../../shared/orders/order-view'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import {
+  filterOrderGroups,
+  type OrderBoardSelection,
+  orderGroups,
+  workCounts,
+  workFilters,
+  type WorkGroup,
+} from '../../shared/orders/workboard'
+import type { WorkboardController } from '../frame/screens'
+import { isDialogOpen } from '../ui/dialogs'
+import { button, element } from '../ui/elements'
+import { clockTime } from '../ui/formats'
+import { guideLink } from '../ui/guide-link'
+import { repaint } from '../ui/repaint'
+import { shortcutKey } from '../ui/shortcut-key'
+import { statusCounters, workChips } from './board-filters'
+import { preAddBanner, storeErrors } from './board-notices'
+import { boardToolbar } from './board-toolbar'
+import { collectProgressPanel } from './collect-progress-panel'
+import { freshOrders } from './fresh-orders'
+import { renderDetail } from './order-detail'
+import { orderTable, type Sorting } from './order-table'
+
+const HIDE_KEY = 'orders.hidePurchaseDecided'
+
+/** The seller's desk: all orders of all stores, narrowed to what is to be done. */
+export function renderWorkboard(
+  panel: HTMLElement,
+  detail: HTMLElement,
+  isCurrent: () => boolean,
+  collect: () => void,
+  openStores: () => void,
+): WorkboardController {
+  let snapshot: OrdersSnapshot | undefined
+  let stores: readonly StoreListRow[] = []
+  let groups: readonly WorkGroup[] = []
+  let visible: readonly WorkGroup[] = []
+  const fresh = freshOrders()
+
+  let selection: OrderBoardSelection = { kind: 'work', id: 'all' }
+  let storeId = ''
+  let query = ''
+  let hidePurchased = localStorage.getItem(HIDE_KEY) !== 'false'
+  let sorting: Sorting = { field: 'urgency', ascending: true }
+
+  let active = true
+  /** The order that the keyboard stands on. */
+  let focused: string | undefined
+  let detailOpen = false
+  /** What the details show, and how their notice is cleared. */
+  let shown: { content: string; clearNotice: () => void } | undefined
+
+  const heading = element('div', undefined, 'board-heading')
+  const period = element('span', undefined, 'muted')
+  const collectButton = button('↻', collect)
+  collectButton.className = 'quiet collect'
+  collectButton.title = '지금 전체 수집 (r) — 주문·오너클랜 상태·상품 현황'
+  collectButton.ariaLabel = '지금 수집'
+  const periodLine = element('p')
+  periodLine.append(period, collectButton)
+  heading.append(periodLine, guideLink('order-manual'))
+
+  const progress = collectProgressPanel('주문')
+  const banner = preAddBanner(({ storeId, productOrderNo }) => {
+    const group = groups.find(({ lines }) =>
+      lines.some((line) => line.storeId === storeId && line.productOrderNo === productOrderNo),
+    )
+    if (group !== undefined) showDetail(group)
+  })
+  const chips = workChips(choose)
+  const counters = statusCounters(choose)
+  const toolbar = boardToolbar({
+    search(text) {
+      query = text
+      redraw()
+    },
+    chooseStore(id) {
+      storeId = id
+      redraw()
+    },
+    hidePurchased(hide) {
+      hidePurchased = hide
+      localStorage.setItem(HIDE_KEY, String(hide))
+      redraw()
+    },
+  })
+  const errors = storeErrors(openStores)
+  const table = orderTable({
+    sorting: () => sorting,
+    sort,
+    focused: () => ({ key: focused, open: detailOpen }),
+    choose: showDetail,
+  })
+  panel.classList.add('workboard')
+  panel.append(
+    heading,
+    progress.element,
+    banner.element,
+    chips.element,
+    counters.element,
+    toolbar.element,
+    errors.element,
+    table.element,
+  )
+
+  /** `keep` leaves the rows under the seller's eyes where they are; what the seller narrows begins at its top. */
+  function redraw(keep = false) {
+    const now = Date.now()
+    const collections = snapshot?.stores ?? []
+    if (!collections.some((store) => store.storeId === storeId)) storeId = ''
+    banner.update(snapshot, stores)
+    showPeriod()
+    progress.update(snapshot)
+    toolbar.showStores(collections, storeId)
+    errors.update(snapshot)
+
+    // The words are looked for once; all counts and the list go on from what they leave.
+    const found = filterOrderGroups(groups, { kind: 'status', id: 'all' }, storeId, query, false, now)
+    chips.update(workCounts(found), selection)
+    counters.update(orderStatusCounts(snapshot, found, storeId, now), selection)
+
+    const matching = filterOrderGroups(found, selection, '', '', false, now, fresh.keys())
+    const filter = selection.kind === 'status' ? selection.id : 'all'
+    const purchased = matching.filter((group) => purchaseHidden(group, true, filter)).length
+    toolbar.showPurchased(selection.kind === 'status' ? purchased : 0, hidePurchased)
+    visible = sortGroups(
+      matching.filter((group) => !purchaseHidden(group, hidePurchased, filter)),
+      sorting.field,
+      sorting.ascending,
+    )
+    if (focusedGroup() === undefined) {
+      focused = undefined
+      closeDetail()
+    }
+    table.update(visible, keep, emptyText())
+    if (detailOpen) drawDetail(focusedGroup())
+  }
+
+  function showPeriod() {
+    const time = (at?: number) => (at === undefined ? '—' : clockTime(at))
+    const tail = snapshot?.running
+      ? briefProgress(snapshot.progress)
+      : snapshot?.manualOnly
+        ? '자동 수집은 자동 처리 담당 PC에서 합니다 · 새로고침으로 직접 가져오세요'
+        : `다음 ${time(snapshot?.nextRunAt)}`
+    period.textContent = `최근 30일 · ${time(snapshot?.collectedAt)} 수집 · ${tail}`
+    collectButton.disabled = snapshot === undefined || snapshot.running
+    collectButton.classList.toggle('spinning', snapshot?.running === true)
+  }
+
+  function emptyText() {
+    if (selection.kind === 'status') return '해당 주문이 없습니다.'
+    const collectedAt = snapshot?.collectedAt
+    const time = collectedAt === undefined ? '—' : new Date(collectedAt).toLocaleString('ko-KR')
+    return `지금 처리할 주문이 없습니다 ✓\n마지막 수집 ${time}`
+  }
+
+  function sort(field: SortField) {
+    const ascending = field === sorting.field ? !sorting.ascending : field === 'dueAt'
+    sorting = { field, ascending }
+    redraw()
+  }
+
+  function choose(next: OrderBoardSelection) {
+    selection = next
+    focused = undefined
+    closeDetail()
+    redraw()
+  }
+
+  const focusedGroup = () => visible.find(({ key }) => key === focused)
+
+  function showDetail(group: WorkGroup) {
+    focused = group.key
+    detailOpen = true
+    drawDetail(group)
+    table.reveal(group.key)
+  }
+
+  function drawDetail(group: WorkGroup | undefined) {
+    if (group === undefined) return
+    const content = JSON.stringify([group.key, group.lines])
+    if (content !== shown?.content) {
+      repaint(detail, () => {
+        const clearNotice = renderDetail(detail, group, {
+          close: closeDetail,
+          marketOf: (id) => stores.find((store) => store.storeId === id)?.marketplaceType,
+        })
+        shown = { content, clearNotice }
+        detail.hidden = !active || !detailOpen
+      })
+    }
+    detail.hidden = !active
+  }
+
+  function closeDetail() {
+    if (!detailOpen) return
+    detailOpen = false
+    shown = undefined
+    detail.hidden = true
+    table.refresh()
+  }
+
+  function focusRow(group: WorkGroup | undefined) {
+    if (group === undefined) return
+    focused = group.key
+    if (detailOpen) drawDetail(group)
+    table.reveal(group.key)?.focus({ preventScroll: true })
+  }
+
+  function keydown(event: KeyboardEvent) {
+    if (!isCurrent() || !active || isDialogOpen()) return
+    const key = shortcutKey(event)
+    const filter = /^[1-9]$/.test(key) ? workFilters[Number(key) - 1] : undefined
+    const place = visible.findIndex((group) => group.key === focused)
+    const current = visible[place]
+    if (key === 'Escape') {
+      closeDetail()
+      return
+    }
+    if (key === '/') toolbar.searchField.focus()
+    else if (key === 'r') collect()
+    else if (filter !== undefined) choose({ kind: 'work', id: filter.id })
+    else if (key === 'j' || key === 'ArrowDown') focusRow(visible[Math.min(place + 1, visible.length - 1)])
+    else if (key === 'k' || key === 'ArrowUp') focusRow(visible.at(place < 0 ? -1 : Math.max(place - 1, 0)))
+    else if (key === 'Enter' && current !== undefined) showDetail(current)
+    else return
+    event.preventDefault()
+  }
+
+  function closeFromOutside({ target }: PointerEvent) {
+    if (!isCurrent()) {
+      document.removeEventListener('pointerdown', closeFromOutside, true)
+      return
+    }
+    if (!detailOpen || detail.hidden || isDialogOpen() || !(target instanceof Element)) return
+    if (detail.contains(target) || target.closest('.order-row, .pre-add-orders button')) return
+    // The page moves when the details go: not before the press has become a click.
+    repaint(document.body, closeDetail)
+  }
+  document.addEventListener('pointerdown', closeFromOutside, true)
+
+  redraw()
+
+  return {
+    heading,
+    update(next, initial, list) {
+      fresh.take(next, initial)
+      if (next !== snapshot) {
+        groups = orderGroups(next?.orders ?? [])
+        shown?.clearNotice()
+      }
+      snapshot = next
+      stores = list
+      redraw(true)
+    },
+    updateStores(list) {
+      stores = list
+      redraw(true)
+    },
+    setActive(next) {
+      active = next
+      detail.hidden = !active || !detailOpen
+    },
+    navigate: (filter) => choose({ kind: 'status', id: filter }),
+    searchOrder(id, orderNo) {
+      storeId = id
+      query = toolbar.searchField.value = orderNo
+      hidePurchased = false
+      selection = { kind: 'status', id: 'all' }
+      redraw()
+      toolbar.searchField.focus()
+    },
+    keydown,
+  }
+}
