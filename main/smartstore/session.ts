@@ -1,7 +1,7 @@
 import type { Shell } from '../../platform/shell'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
-import type { MarketSessionApi } from '../market/market-session'
+import type { AccountSlot, MarketSessionApi } from '../market/market-session'
 import { NaverLogins, type NaverLoginsDeps } from './login'
 import type { NaverSessionSlot } from './naver-sessions'
 import { CenterWindows } from './open-center'
@@ -57,7 +57,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
       logins.removeStore(storeId)
     },
     /** Finds out which stores each account serves. Called with every new list of stores. */
-    reconcileSessions() {
+    reconcileSessions: () => {
       reconciling ??= reconcile().finally(() => {
         reconciling = undefined
       })
@@ -67,7 +67,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     listAccountChannels: () => accounts.listAccountChannels(),
     selectedSlot: (slotKey: string, accountId: string) => accounts.selectedSlot(slotKey, accountId),
     /** Whoever opens a page in an account's browser session asks here first. */
-    ensurePartition: (slot: NaverSessionSlot) => accounts.ensurePartition(slot),
+    ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
