@@ -15,6 +15,7 @@ import { governor } from '../market/market-governor'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
 import { verifyLogin } from '../ownerclan/login'
 import { OwnerclanVerification } from '../ownerclan/verification'
+import { openSmartstoreSession } from '../smartstore/session'
 import { openAccount } from './account'
 import type { CommandLine } from './command-line'
 import { afterCollection } from './life/after-collection'
@@ -135,18 +136,19 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   })
 
   // The marketplaces and the seller's stores there.
-  const marketplaces: Marketplaces = {
-    naver: emptyMarketplace,
-    toss: emptyMarketplace,
-    st11: emptyMarketplace,
-  }
   const accounts = credentialSlots(credentials)
   const typedLogins = new CenterCredentials({
     clock,
     credentials,
     autoSave: () => settings.getSettings().centerCredentialAutoSave,
   })
-  const list = new StoreList({ api, markets: marketplaces, reconcileSessions: async () => {} })
+  const smartstore = openSmartstoreSession({ dataFolder, clock, shell, credentials, typed: typedLogins })
+  const marketplaces: Marketplaces = {
+    naver: smartstore,
+    toss: emptyMarketplace,
+    st11: emptyMarketplace,
+  }
+  const list = new StoreList({ api, markets: marketplaces, reconcileSessions: smartstore.reconcileSessions })
 
   // What is collected there.
   const orders = emptyOrders((snapshot) => emit('orders', 'onUpdated', snapshot))
@@ -218,7 +220,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     services,
     sync,
     logins: loginContinue,
-    forgetLoginChecks() {},
+    forgetLoginChecks: smartstore.invalidateLoginChecks,
   })
   diagnostics.setConnectivity(wake)
   const publisher = new DiagnosticsPublisher({
@@ -254,6 +256,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     logins,
     list,
     marketplaces,
+    smartstore,
     accounts,
     orders,
     inquiries,

@@ -1,7 +1,7 @@
 import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
-import type { Shell, WebPage } from '../../platform/shell'
+import type { Shell, WebPage, WebWindow } from '../../platform/shell'
 import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
 import type { MainWindow } from './window/main-window'
 import type { EmitToPage } from './page-events'
@@ -14,7 +14,8 @@ import { processTree, type RunningProcess } from './process-tree'
  *
  *   asked     {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
  *   answered  {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
- *   told      {"event": "page-shown"}                   each time the page of the main window has loaded
+ *   told      {"event": "services-ready"}               once, before the main window opens
+ *             {"event": "page-shown"}                   each time the page of the main window has loaded
  *
  * `HandDeeds` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the
  * pipe ends, the application quits: nothing stays behind when its starter dies.
@@ -37,6 +38,10 @@ export interface HandDeeds {
   'hidden.load': (o: { page: number; url: string; timeoutMs?: number }) => Promise<void>
   'hidden.run': (o: { page: number; script: string; timeoutMs?: number }) => Promise<unknown>
   'hidden.close': (o: { page: number }) => Promise<void>
+  /** The windows that show marketplaces, the latest last. */
+  'market.windows': () => Promise<{ title: string; url: string; visible: boolean }[]>
+  /** As a person's click in the latest of them. */
+  'market.run': (o: { script: string }) => Promise<unknown>
   /** Resolves when the session's cookies are on the disk. */
   'session.flush': (o: { partition: string }) => Promise<void>
   'session.clear': (o: { partition: string }) => Promise<void>
@@ -89,14 +94,22 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
 
 function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
   const hiddenPages = new Map<number, WebPage>()
+  const marketWindows = new Map<WebWindow, string>()
+  const openWindow = Reflect.get(shell, 'openWindow')
+  shell.openWindow = (options) => {
+    const window = Reflect.apply(openWindow, shell, [options])
+    marketWindows.set(window, options.title)
+    window.on('closed', () => marketWindows.delete(window))
+    return window
+  }
 
-  const openWindow = () => {
+  const shownWindow = () => {
     const found = mainWindow.current()
     if (found === undefined) throw new Error('The main window is closed.')
     return found
   }
   const loadedWindow = async () => {
-    const found = openWindow()
+    const found = shownWindow()
     await found.loaded
     return found
   }
@@ -114,8 +127,8 @@ function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
       Reflect.apply(emit, undefined, [space, name, payload])
     },
     'window.show': async () => mainWindow.show(),
-    'window.hide': async () => openWindow().hide(),
-    'window.close': async () => openWindow().close(),
+    'window.hide': async () => shownWindow().hide(),
+    'window.close': async () => shownWindow().close(),
     'hidden.open': async ({ partition, url }) => {
       const page = await shell.openHiddenPage(partition)
       hiddenPages.set(page.id, page)
@@ -126,6 +139,17 @@ function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
     'hidden.load': async ({ page, url, timeoutMs }) => hiddenPage(page).load(url, { timeoutMs }),
     'hidden.run': async ({ page, script, timeoutMs }) => hiddenPage(page).run(script, { timeoutMs }),
     'hidden.close': async ({ page }) => hiddenPage(page).destroy(),
+    'market.windows': async () =>
+      [...marketWindows].map(([window, title]) => ({
+        title,
+        url: window.page.url(),
+        visible: window.isVisible(),
+      })),
+    'market.run': async ({ script }) => {
+      const latest = [...marketWindows.keys()].at(-1)
+      if (latest === undefined) throw new Error('No window shows a marketplace.')
+      return latest.page.run(script, { userGesture: true })
+    },
     'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),

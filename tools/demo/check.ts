@@ -7,8 +7,9 @@ import { computerSteps } from './computer-steps'
 import { houseSteps } from './house-steps'
 import type { Road, Step } from './road'
 import type { Shop } from './shop'
+import { smartstoreSteps } from './smartstore-steps'
 
-const steps: readonly Step[] = [...houseSteps, ...accountSteps, ...computerSteps]
+const steps: readonly Step[] = [...houseSteps, ...accountSteps, ...smartstoreSteps, ...computerSteps]
 
 /** Walks the road without a person, one line a step. Answers whether every step held. */
 export async function check(shop: Shop, folder: string): Promise<boolean> {

@@ -1,30 +1,7 @@
 import { seller, stores } from '../../stand-ins/seed'
 import type { Application } from '../application'
+import { ask, until } from './ask'
 import type { Road, Step } from './road'
-
-interface Answer<Data> {
-  ok: boolean
-  data?: Data
-  error?: { message: string }
-}
-
-/** Asks the application as its page does. */
-async function ask<Data>(application: Application, call: string): Promise<Data> {
-  const { data, error } = await application.page<Answer<Data>>(`kovela.${call}`)
-  if (error !== undefined) throw new Error(`${call}: ${error.message}`)
-  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the caller knows what the call answers
-  return data as Data
-}
-
-async function until(holds: () => Promise<boolean>, what: string) {
-  const end = performance.now() + 10_000
-  // oxlint-disable-next-line no-await-in-loop -- it is looked at again and again
-  while (!(await holds())) {
-    if (performance.now() > end) throw new Error(`Not within ten seconds: ${what}`)
-    // oxlint-disable-next-line no-await-in-loop
-    await new Promise((resolve) => setTimeout(resolve, 50))
-  }
-}
 
 /** A second computer of the same seller. It follows the rules of a development run, so it takes no work from the first. */
 async function secondComputer(road: Road): Promise<Application> {

@@ -65,7 +65,6 @@ export const notBuilt = {
     'removeProduct',
   ),
   productRotate: calls('get'),
-  smartstore: calls('listAccountChannels', 'loginNewAccount', 'loginAccount'),
   actions: rawCalls(
     'confirmMarketOrders',
     'previewOwnerclanOrder',

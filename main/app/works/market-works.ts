@@ -1,14 +1,15 @@
 import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { CredentialSlot } from '../../market/center-accounts'
+import type { SmartstoreSession } from '../../smartstore/session'
 import type { MarketLogin } from '../market-login'
 import type { Marketplaces } from '../marketplaces'
-import { notBuilt } from '../not-built/calls'
 import type { StoreList } from '../store-list'
 
 export interface MarketWorksDeps {
   list: Pick<StoreList, 'refresh' | 'marketOf'>
   marketplaces: Marketplaces
+  smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   /** The saved logins. */
   accounts: Record<MarketplaceType, CredentialSlot>
   logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential'>
@@ -18,6 +19,7 @@ export interface MarketWorksDeps {
 export function marketWorks({
   list,
   marketplaces,
+  smartstore,
   accounts,
   logins,
 }: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
@@ -32,7 +34,13 @@ export function marketWorks({
     }
   return {
     smartstore: {
-      ...notBuilt.smartstore,
+      async listAccountChannels() {
+        // It tells which of the account's stores the seller has by now.
+        await list.refresh()
+        return smartstore.listAccountChannels()
+      },
+      loginNewAccount: () => smartstore.loginNewAccount(),
+      loginAccount: (slotKey) => smartstore.loginAccount(slotKey),
       status: (storeId, { manual } = {}) =>
         marketplaceOf(storeId).checkStatus(storeId, { manual: manual === true }),
       login: (storeId, title) => logins.login(storeId, title),

@@ -1,0 +1,110 @@
+import { hanaNaver, stores } from '../../stand-ins/seed'
+import type { LoginStatus } from '../../shared/market/login'
+import { ask, until } from './ask'
+import type { Road, Step } from './road'
+
+const [living, camping] = stores
+const LOGIN_PAGE = 'GET /login'
+
+const stateOf = async ({ application }: Road, storeId: string) =>
+  (await ask<LoginStatus>(application, `smartstore.status(${JSON.stringify(storeId)})`)).state
+
+const isLoggedIn = (road: Road) => async () => (await stateOf(road, living.storeId)) === 'logged-in'
+
+/** What a person does in the window on top, once it can be done. */
+const act = ({ application }: Road, script: string) =>
+  until(async () => {
+    try {
+      return (await application.ask('market.run', { script })) === true
+    } catch {
+      // The page is just changing.
+      return false
+    }
+  }, script)
+
+const clickOn = (text: string) =>
+  `(() => { const button = [...document.querySelectorAll('button')].find((button) =>
+    !button.disabled && button.textContent.trim() === ${JSON.stringify(text)})
+    button?.click()
+    return button !== undefined })()`
+
+/** The center ends the login, and the application finds out at its next start. */
+async function loseLogin(road: Road) {
+  road.shop.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  await road.restart()
+  await ask(road.application, 'auth.restore()')
+}
+
+async function mustBeHidden({ application }: Road) {
+  const shown = (await application.ask('market.windows')).find(({ visible }) => visible)
+  if (shown) throw new Error(`${shown.title} was shown`)
+}
+
+export const smartstoreSteps: readonly Step[] = [
+  {
+    name: 'smartstore-logged-in',
+    async walk(road) {
+      const { storeId, title } = living
+      const account = [storeId, hanaNaver.commerceId, hanaNaver.password].map((text) => JSON.stringify(text))
+      await ask(road.application, `smartstore.saveCredential(${account.join()})`)
+      // The first time a person sends the form that was filled in for them.
+      const login = ask<LoginStatus>(
+        road.application,
+        `smartstore.login(${JSON.stringify(storeId)}, ${JSON.stringify(title)})`,
+      )
+      await act(road, clickOn('로그인'))
+      const { state, message } = await login
+      if (state !== 'logged-in') throw new Error(message ?? state)
+
+      await loseLogin(road)
+      const start = performance.now()
+      await until(isLoggedIn(road), 'logged in without a person', 60_000)
+      await mustBeHidden(road)
+      return `${Math.round(performance.now() - start)} ms`
+    },
+  },
+  {
+    name: 'login-survives-restart',
+    async walk(road) {
+      const [, accountsSite] = road.shop.smartstore.sites
+      const before = accountsSite?.calls(LOGIN_PAGE).length
+      await road.restart()
+      await ask(road.application, 'auth.restore()')
+      await until(isLoggedIn(road), 'still logged in', 30_000)
+      if (accountsSite?.calls(LOGIN_PAGE).length !== before) throw new Error('It had to log in again')
+      return stateOf(road, camping.storeId)
+    },
+  },
+  {
+    name: 'two-stores-one-account',
+    async walk(road) {
+      const names: unknown[] = []
+      for (const { storeId } of [living, camping]) {
+        // oxlint-disable-next-line no-await-in-loop -- they share a window
+        await ask(road.application, `smartstore.openInCenter(${JSON.stringify(storeId)})`)
+        const script = 'document.querySelector("h1").textContent'
+        // oxlint-disable-next-line no-await-in-loop
+        names.push(await road.application.ask('market.run', { script }))
+      }
+      if (names.join() !== [living.title, camping.title].join()) throw new Error(`It showed ${names.join()}`)
+      return names.join(', ')
+    },
+  },
+  {
+    name: 'two-factor-shown',
+    async walk(road) {
+      const account = road.shop.smartstore.account(hanaNaver.naverId)
+      account.mode = 'two-factor'
+      await loseLogin(road)
+      const isShown = async () =>
+        (await road.application.ask('market.windows')).some(({ visible }) => visible)
+      const start = performance.now()
+      await until(isShown, 'the person sees the second factor', 60_000)
+      const took = Math.round((performance.now() - start) / 1000)
+      await act(road, `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`)
+      await until(isLoggedIn(road), 'logged in with the second factor', 30_000)
+      account.mode = 'ok'
+      return `after ${took} s`
+    },
+  },
+]
