@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { build } from 'esbuild'
 
 const root = join(import.meta.dirname, '..')
-const font = 'node_modules/pretendard/dist/web/variable/woff2/PretendardVariable.woff2'
+/** Not the compressed one for the web: unpacking it would hold up the first picture of every start by 80 ms. */
+const font = 'node_modules/pretendard/dist/public/variable/PretendardVariable.ttf'
 
 /** Builds the application's own page into this folder. */
 export async function buildPage(folder, { release = false } = {}) {
@@ -26,8 +27,8 @@ export async function buildPage(folder, { release = false } = {}) {
       target: 'chrome120',
       format: 'iife',
     }),
-    build({ ...shared, entryPoints: { page: 'renderer/styles.css' }, external: ['*.woff2'] }),
+    build({ ...shared, entryPoints: { page: 'renderer/styles.css' }, external: ['*.ttf'] }),
     cp(join(root, 'renderer/index.html'), join(folder, 'index.html')),
-    cp(join(root, font), join(folder, 'PretendardVariable.woff2')),
+    cp(join(root, font), join(folder, 'PretendardVariable.ttf')),
   ])
 }

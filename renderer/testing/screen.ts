@@ -23,6 +23,8 @@ export interface ScreenOptions {
   stored?: Record<string, string>
   /** Lets dialogs and toasts move. */
   motion?: boolean
+  /** A script that runs before those of the page. */
+  before?: string
   /** How many times faster the page's timers run. */
   haste?: number
 }
@@ -60,7 +62,14 @@ export class Screen {
   }
 
   async load(address: string, bridge: string) {
-    const { theme = 'light', width = 1440, stored = {}, motion = false, haste = 1 } = this.options
+    const {
+      theme = 'light',
+      width = 1440,
+      stored = {},
+      motion = false,
+      haste = 1,
+      before = '',
+    } = this.options
     const { page } = this
     page.on('pageerror', (error) => this.faults.push(String(error)))
     page.on('console', (message) => {
@@ -80,7 +89,7 @@ export class Screen {
       page.exposeFunction('askShop', answer),
       page.evaluateOnNewDocument(`(() => {
         for (const [key, value] of Object.entries(${JSON.stringify(stored)})) localStorage.setItem(key, value)
-        const { askShop, setTimeout } = globalThis
+        const { setTimeout } = globalThis
         globalThis.setTimeout = (work, delay) => setTimeout(work, delay / ${haste})
         const listeners = []
         globalThis.tellPage = (channel, payload) => {
@@ -92,7 +101,8 @@ export class Screen {
           return () => void (listeners.includes(one) && listeners.splice(listeners.indexOf(one), 1))
         }
         ${findControl}
-        ;(${bridge}).expose({ call: askShop, listen }, 'linux')
+        ${before}
+        ;(${bridge}).expose({ call: (...request) => globalThis.askShop(...request), listen }, 'linux')
       })()`),
     ])
     await page.goto(address)
@@ -138,7 +148,9 @@ export class Screen {
     try {
       await this.page.waitForFunction(expression, { timeout: 4000, polling: 15 })
     } catch {
-      throw new Error(`Never came true: ${expression}\nThe page shows:\n${await this.text()}`)
+      throw new Error(
+        [`Never came true: ${expression}`, ...this.faults, 'The page shows:', await this.text()].join('\n'),
+      )
     }
   }
 

@@ -1,0 +1,57 @@
+import { openStage } from '../../renderer/testing/stage'
+import { someShop } from '../../renderer/testing/shop'
+import { someOrders } from '../../renderer/testing/orders'
+import type { FigureGroup } from './figure'
+import { median } from './measure'
+
+const RUNS = 9
+
+/** Runs before the page's own script: notes when its last part stands, and every jump of what was drawn before. */
+const watch = `
+  globalThis.shift = 0
+  new PerformanceObserver((list) => {
+    for (const { value } of list.getEntries()) shift += value
+  }).observe({ type: 'layout-shift', buffered: true })
+  new MutationObserver((_, observer) => {
+    if (document.querySelector('.status-bar') === null) return
+    observer.disconnect()
+    globalThis.usable = performance.now() - performance.getEntriesByType('navigation')[0].domInteractive
+  }).observe(document, { childList: true, subtree: true })`
+
+export const pageFigures: FigureGroup = {
+  async page() {
+    const stage = await openStage()
+    const shop = () => someShop({ stores: 40 })
+    const [usable, shifts, pushes]: [number[], number[], number[]] = [[], [], []]
+    for (let run = 0; run < RUNS; run++) {
+      // oxlint-disable no-await-in-loop -- one after another: each gets the machine to itself
+      const screen = await stage.open({ shop: shop(), before: watch })
+      await screen.holds(
+        `globalThis.usable !== undefined && document.querySelector('.version-button')?.hidden === false`,
+      )
+      await screen.page.evaluate('new Promise((resolve) => setTimeout(resolve, 300))')
+      usable.push(Number(await screen.page.evaluate('usable')))
+      shifts.push(Number(await screen.page.evaluate('shift')))
+      const next = JSON.stringify(someOrders(screen.shop.stores, 400))
+      pushes.push(
+        Number(
+          await screen.page.evaluate(`(() => {
+            const snapshot = ${next}
+            const start = performance.now()
+            tellPage('orders:updated', snapshot)
+            document.body.getBoundingClientRect()
+            return performance.now() - start
+          })()`),
+        ),
+      )
+      await screen.close()
+      // oxlint-enable no-await-in-loop
+    }
+    await stage.close()
+    return [
+      { name: 'page-usable', value: median(usable), unit: 'ms', goal: 'within 150' },
+      { name: 'page-layout-shift', value: Math.max(...shifts), unit: 'share of the page', goal: '0' },
+      { name: 'page-snapshot-40-stores', value: median(pushes), unit: 'ms', goal: 'under 16' },
+    ]
+  },
+}
