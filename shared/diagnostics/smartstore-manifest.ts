@@ -34,7 +34,7 @@ export const smartstore: CapabilityManifest = {
         },
         { method: 'POST', path: '/api/login/change-channel' },
       ],
-      code: [],
+      code: ['in-page/center-channel.ts', 'main/smartstore/center-channel.ts'],
     },
     {
       name: 'orders',
@@ -384,7 +384,7 @@ export const smartstore: CapabilityManifest = {
       label: '출고지·반품지',
       mode: 'enforce',
       endpoints: [],
-      code: [],
+      code: ['main/smartstore/addresses.ts', 'shared/smartstore/address-rules.ts'],
     },
   ],
   automations: {

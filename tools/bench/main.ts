@@ -1,3 +1,4 @@
+import { centerFigures } from './center-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
@@ -9,7 +10,13 @@ import { settingsFigures } from './settings-figures'
  * `npm run bench -- bridge` measures only figures whose names hold that word.
  */
 
-const groups: FigureGroup = { ...houseFigures, ...marketFigures, ...diagnosticsFigures, ...settingsFigures }
+const groups: FigureGroup = {
+  ...houseFigures,
+  ...marketFigures,
+  ...diagnosticsFigures,
+  ...settingsFigures,
+  ...centerFigures,
+}
 
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {
