@@ -34,6 +34,7 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
   app.onActivate(mainWindow.show)
   if (!RELEASE && line.handFd !== undefined) {
     const tell = openDevelopmentHand(line.handFd, { shell, ...application })
+    tell('services-ready')
     mainWindow.onPageShown(() => tell('page-shown'))
   }
   await mainWindow.open({ hidden: application.startsHidden() })

@@ -13,15 +13,17 @@ import { inFolder, median, medianOf, timed } from './measure'
 const STARTS = 5
 const SESSIONS = 8
 
-/** From the start of the program to a page that answers. */
+/** From the start of the program to the moment at which only the window is missing, and to a page that answers. */
 const applicationStart = () =>
   inFolder(async (folder) => {
     const start = performance.now()
     const application = new Application({ dataFolder: join(folder, 'data') })
+    await application.told('services-ready')
+    const services = performance.now() - start
     await application.told('page-shown')
-    const took = performance.now() - start
+    const page = performance.now() - start
     await application.quit()
-    return took
+    return { services, page }
   })
 
 /** The same browser alone, with a blank page; where there is no display both bring their own. */
@@ -54,15 +56,18 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 3000))
 
 export const houseFigures: FigureGroup = {
   async start() {
-    const [bare, whole]: [number[], number[]] = [[], []]
+    const [bare, services, whole]: [number[], number[], number[]] = [[], [], []]
     for (let turn = 0; turn < STARTS; turn++) {
       // In turn, so that both meet the same machine.
       // oxlint-disable-next-line no-await-in-loop
       bare.push(await browserStart())
       // oxlint-disable-next-line no-await-in-loop
-      whole.push(await applicationStart())
+      const started = await applicationStart()
+      services.push(started.services)
+      whole.push(started.page)
     }
     return [
+      { name: 'start-main-process', value: median(services), unit: 'ms', goal: 'under 300' },
       { name: 'start-bare-browser', value: median(bare), unit: 'ms' },
       { name: 'start-to-usable-page', value: median(whole), unit: 'ms' },
       { name: 'start-ratio', value: median(whole) / median(bare), unit: 'times', goal: 'at most 1.3' },
