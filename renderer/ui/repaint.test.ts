@@ -51,7 +51,11 @@ test('a syllable that is being composed stays whole', async () => {
 test('half a word, its caret and the place on the page stay; the word is saved when the seller leaves it', async () => {
   await screen.type('메모', '주문')
   await screen.page.keyboard.press('ArrowLeft')
-  await run(`document.querySelector('main').scrollTop = 5; redraw()`)
+  await screen.page.evaluate(`new Promise((resolve) => {
+    addEventListener('scroll', resolve, true)
+    document.querySelector('main').scrollTop = 5
+  })`)
+  await run('redraw()')
   expect(await screen.page.evaluate(`document.querySelector('main').scrollTop`)).toBe(5)
   await screen.page.keyboard.type('X')
   expect(await memo()).toBe('주X문')

@@ -15,6 +15,9 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let composing: EventTarget | null = null
 let typing: EventTarget | null = null
 
+/** Asking every area for its place would lay the page out at each redraw. */
+const scrolledAreas = new Set<HTMLElement>()
+
 export function tag<Control extends HTMLElement>(control: Control, name: string): Control {
   control.dataset[TAG] = name
   return control
@@ -62,8 +65,9 @@ const inHand = (container: Element) =>
 
 function redraw(container: HTMLElement, draw: () => void) {
   const focus = rememberFocus(container)
-  const scrolled = [container, ...container.querySelectorAll<HTMLElement>(tagged)]
-    .filter(({ scrollTop, scrollLeft }) => scrollTop > 0 || scrollLeft > 0)
+  for (const area of scrolledAreas) if (!area.isConnected) scrolledAreas.delete(area)
+  const scrolled = Array.from(scrolledAreas)
+    .filter((area) => container.contains(area))
     .map((area) => ({ area, name: area.dataset[TAG], top: area.scrollTop, left: area.scrollLeft }))
   silently(focus?.old, draw)
   for (const { area, name, top, left } of scrolled) {
@@ -119,6 +123,13 @@ function carryText(field: TextField, value: string) {
   )
 }
 
+addEventListener(
+  'scroll',
+  ({ target }) => {
+    if (target instanceof HTMLElement) scrolledAreas.add(target)
+  },
+  true,
+)
 addEventListener('compositionstart', ({ target }) => (composing = target), true)
 addEventListener('compositionend', () => (composing = null), true)
 addEventListener('input', ({ target }) => (typing = target), true)
