@@ -20,7 +20,7 @@ export const smartstore: CapabilityManifest = {
       label: '스마트스토어 로그인',
       mode: 'enforce',
       endpoints: [],
-      code: [],
+      code: ['main/smartstore/login.ts', 'main/smartstore/status.ts'],
     },
     {
       name: 'account',
@@ -34,7 +34,7 @@ export const smartstore: CapabilityManifest = {
         },
         { method: 'POST', path: '/api/login/change-channel' },
       ],
-      code: ['in-page/center-channel.ts', 'main/smartstore/center-channel.ts'],
+      code: ['in-page/center-channel.ts', 'main/smartstore/center-channel.ts', 'main/smartstore/status.ts'],
     },
     {
       name: 'orders',
@@ -90,7 +90,7 @@ export const smartstore: CapabilityManifest = {
           sources: ['npay:nsale'],
         },
       ],
-      code: [],
+      code: ['in-page/order-page.ts', 'main/smartstore/orders.ts', 'main/smartstore/queries.ts'],
     },
     {
       name: 'dashboards',
@@ -126,7 +126,7 @@ export const smartstore: CapabilityManifest = {
           ),
         },
       ],
-      code: [],
+      code: ['in-page/order-page.ts', 'main/smartstore/orders.ts'],
     },
     {
       name: 'confirm',
@@ -257,7 +257,7 @@ export const smartstore: CapabilityManifest = {
           expect: each('', NUMERIC, 'onSaleProductCount onOutOfStockProductCount modifyRequestProductCount'),
         },
       ],
-      code: [],
+      code: ['in-page/order-page.ts', 'shared/products/parse-counts.ts'],
     },
     {
       name: 'product-statuses',
@@ -271,7 +271,7 @@ export const smartstore: CapabilityManifest = {
           expect: each('', NUMERIC, 'SALE? OUTOFSTOCK? WAIT?'),
         },
       ],
-      code: [],
+      code: ['in-page/order-page.ts', 'shared/products/parse-counts.ts'],
     },
     {
       name: 'product-excel',
