@@ -13,14 +13,15 @@ export interface TestShell extends Pick<Shell, 'session' | 'openWindow' | 'openH
   close(): Promise<void>
 }
 
-/** The sessions and windows of the real shell, for tests: they can end and begin again within one process. */
-export function testShell({
-  dataFolder,
-  standIns,
-}: {
+interface TestShellOptions {
   dataFolder: string
   standIns: StandInHosts
-}): TestShell {
+  /** How long a session stays open that nobody uses. */
+  idleMs?: number
+}
+
+/** The sessions and windows of the real shell, for tests: they can end and begin again within one process. */
+export function testShell({ dataFolder, standIns, idleMs }: TestShellOptions): TestShell {
   const browser = new ChromiumProcess({
     folder: `${dataFolder}/browser`,
     windowClass: 'shell-test',
@@ -29,7 +30,8 @@ export function testShell({
   const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey })
   const sessions = new Map<string, ChromiumSession>()
   const session = (partition: string) => {
-    const known = sessions.get(partition) ?? new ChromiumSession(partition, { dataFolder, browser, keyStore })
+    const known =
+      sessions.get(partition) ?? new ChromiumSession(partition, { dataFolder, browser, keyStore, idleMs })
     sessions.set(partition, known)
     return known
   }

@@ -1,0 +1,81 @@
+import { join } from 'node:path'
+import { processTree } from '../../main/app/process-tree'
+import { systemClock } from '../../main/base/clock'
+import { governor } from '../../main/market/market-governor'
+import { NaverAccounts } from '../../main/smartstore/status'
+import { testShell } from '../../platform/chromium/test-shell'
+import { startGround } from '../../stand-ins/ground'
+import { hanaNaver } from '../../stand-ins/seed'
+import { standInSmartstore } from '../../stand-ins/smartstore'
+import type { FigureGroup } from './figure'
+import { inFolder, median, timed } from './measure'
+
+const SLOTS = 12
+/** After so long without a request a session rests. */
+const IDLE_MS = 5000
+/** What a check of a good login asks. */
+const PATHS = ['/api/login/init', '/api/v1/sellers/auths/front-access-control', '/api/login/channels']
+
+const settle = () => systemClock.sleep(2 * IDLE_MS)
+
+/** Of the browser, in MB. */
+const browserMemory = () =>
+  processTree(process.pid)
+    .slice(1)
+    .reduce((sum, { memory }) => sum + memory / 1024 / 1024, 0)
+
+export const loginFigures: FigureGroup = {
+  'login-check': () =>
+    inFolder(async (dataFolder) => {
+      const { sites, logIn, center } = standInSmartstore()
+      const ground = await startGround(sites)
+      governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
+      const shell = testShell({ dataFolder, standIns: ground.address, idleMs: IDLE_MS })
+
+      const addLogin = async (place: number) => {
+        const accounts = new NaverAccounts({
+          // Each knows one login only: the same one twice would become one.
+          dataFolder: join(dataFolder, `login-${place}`),
+          clock: systemClock,
+          shell,
+          loginEnded: async () => {},
+        })
+        const slot = accounts.sessions.create()
+        const { session } = accounts.ensurePartition(slot)
+        const cookie = { hostOnly: false, path: '/', secure: true, httpOnly: true }
+        await session.cookies.set({ ...logIn(hanaNaver.naverId), ...cookie })
+        const check = async () => {
+          const took = await timed(() => accounts.checkSlot(slot, { force: true }))
+          if (accounts.accountChannels(slot).length === 0) throw new Error('The login was not found')
+          return took
+        }
+        const ask = async () => {
+          // oxlint-disable-next-line no-await-in-loop -- as the check does
+          for (const path of PATHS) await session.fetch(`https://${center.host}${path}`)
+        }
+        return { check, requests: () => timed(ask) }
+      }
+      const logins = await Promise.all(Array.from({ length: SLOTS }, (_, place) => addLogin(place)))
+      // The first requests of all make the browser grow for good.
+      await Promise.all(logins.map(({ requests }) => requests()))
+      await settle()
+      const before = browserMemory()
+
+      const [atRest, open]: [number[], number[]] = [[], []]
+      for (const { check, requests } of logins) {
+        // oxlint-disable-next-line no-await-in-loop -- one after another
+        const [first, alone, second] = [await check(), await requests(), await check()]
+        atRest.push(first - alone)
+        open.push(second - alone)
+      }
+      await settle()
+      const after = browserMemory()
+      await shell.close()
+      await ground.stop()
+      return [
+        { name: 'login-check-at-rest', value: median(atRest), unit: 'ms', goal: 'under 300' },
+        { name: 'login-check-open', value: median(open), unit: 'ms', goal: 'under 20' },
+        { name: 'login-memory-at-rest', value: (after - before) / SLOTS, unit: 'MB', goal: 'none' },
+      ]
+    }),
+}
