@@ -2,6 +2,7 @@ import { centerFigures } from './center-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
+import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { settingsFigures } from './settings-figures'
 
@@ -16,6 +17,7 @@ const groups: FigureGroup = {
   ...diagnosticsFigures,
   ...settingsFigures,
   ...centerFigures,
+  ...loginFigures,
 }
 
 const wanted = process.argv[2] ?? ''
