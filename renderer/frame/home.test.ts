@@ -33,6 +33,26 @@ test('keys lead through the pages, on a Korean keyboard too, and rest in fields 
   expect(await screen.page.evaluate(`localStorage['kovela.navCollapsed']`)).toBe('true')
 })
 
+test('the list of stores opens by itself when one needs something, and by hand on its page', async () => {
+  const screen = await stage.open()
+  const open = (isOpen: boolean) =>
+    screen.holds(`(document.querySelector('.nav-stores') !== null) === ${isOpen}`)
+  const troubled = structuredClone(screen.shop.orders)
+  troubled.stores[2] = { storeId: 'store-3', title: '별빛주방', state: 'logged-out' }
+  await screen.sees('절전 방지')
+  await open(false)
+  await screen.tell('orders', 'onUpdated', troubled)
+  await open(true)
+  await screen.press('스토어 1')
+  await screen.press('스토어 1')
+  await open(false)
+  await screen.press('스토어 1')
+  await open(true)
+  await screen.press('스토어 1')
+  await screen.press('주문관리')
+  await open(true)
+})
+
 test('a redraw between press and release loses no click', async () => {
   const screen = await stage.open()
   await screen.sees('절전 방지')

@@ -146,12 +146,8 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     entry.ariaPressed = String(selected)
     entry.title = `${label} · ${note} · ${words}`
     const names = element('span', undefined, 'names')
-    names.append(element('span', label, 'cut'))
-    if (lacking) entry.append(mark(dot), names, element('span', note, 'note error'))
-    else {
-      names.append(element('span', note, 'note cut'))
-      entry.append(mark(dot), names, element('span', words, 'only-spoken'))
-    }
+    names.append(element('span', label, 'cut'), element('span', note, lacking ? 'error' : 'market cut'))
+    entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))
     return tag(entry, `store:${storeId}`)
   }
 

@@ -1,3 +1,4 @@
+import controls from './controls?text'
 import { refusing } from './screen'
 import type { Scene } from './scenes'
 import { someShop } from './shop'
@@ -5,6 +6,7 @@ import { someShop } from './shop'
 const signedOut = () => ({ ...someShop(), user: undefined })
 
 export const frameScenes: Scene[] = [
+  { name: 'controls', go: (screen) => screen.page.evaluate(`${controls}.showControls()`) },
   {
     name: 'no-connection',
     options: () => ({ works: { auth: { restore: refusing('NETWORK', '서버에 연결하지 못했습니다.') } } }),
