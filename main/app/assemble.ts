@@ -22,13 +22,15 @@ import { afterCollection } from './life/after-collection'
 import { DiagnosticsPublisher } from './life/diagnostics-publisher'
 import { appInfo } from './life/install-identity'
 import { LeaseReturn } from './life/lease-return'
+import { maintain } from './life/maintenance'
 import { SignedInLife } from './life/signed-in'
 import { startTimers } from './life/timers'
 import { Wake } from './life/wake'
 import { MarketLogin } from './market-login'
 import type { Marketplaces } from './marketplaces'
-import { emptyInquiries, emptyOrders } from './not-built/collectors'
+import { emptyInquiries } from './not-built/collectors'
 import { emptyMarketplace } from './not-built/marketplace'
+import { openCenter, openOrders } from './orders'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
 import type { Services } from './services'
@@ -151,7 +153,14 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   const list = new StoreList({ api, markets: marketplaces, reconcileSessions: smartstore.reconcileSessions })
 
   // What is collected there.
-  const orders = emptyOrders((snapshot) => emit('orders', 'onUpdated', snapshot))
+  const center = openCenter({ shell, smartstore, diagnostics })
+  const orders = openOrders({
+    clock,
+    smartstore,
+    center,
+    listStores: list.collectorStores,
+    publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
+  })
   const inquiries = emptyInquiries((snapshot) => emit('inquiries', 'onUpdated', snapshot))
 
   const logins = new MarketLogin({
@@ -237,6 +246,16 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     ),
     startTimers(clock, {
       logins: () => life.signedIn() && loginContinue.check('tick').catch(() => {}),
+      maintenance: () =>
+        maintain({
+          signedIn: life.signedIn,
+          services,
+          diagnostics,
+          governor,
+          storeIds: () => list.known().map(({ storeId }) => storeId),
+          smartstore,
+          ...center,
+        }),
     }),
   )
 

@@ -2,27 +2,12 @@ import type { Store } from '../../shared/account/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { KakaoEvent } from '../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../shared/notices/notice-record'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import type { Unsubscribe } from '../base/events'
 
-/** Works from sign-in to sign-out, and by itself only on the computer that does the automatic work. */
-interface Collecting {
+/** What collects the inquiries. Like that of the orders it works by itself only where the automatic work is done. */
+export interface InquiryCollecting {
   start(): void
   stop(): void
   setAuto(auto: boolean): void
-}
-
-export interface OrderCollecting extends Collecting {
-  getOrdersSnapshot(): OrdersSnapshot
-  refreshOrders(): void
-  refreshStoreOrders(storeIds: readonly string[]): void
-  refreshOrdersAfterWake(delayMs: number): void
-  /** `removeStore`: nothing of it stays, not even its row. */
-  clearStoreOrders(storeId: string, removeStore?: boolean): void
-  onCollected(listener: () => void): Unsubscribe
-}
-
-export interface InquiryCollecting extends Collecting {
   getInquiriesSnapshot(): InquiriesSnapshot
   /** One store or all; resolves when they have been read. */
   refreshInquiries(storeId?: string): Promise<void>

@@ -117,7 +117,7 @@ test('the page copies a text through its bridge', async () => {
   expect(kovela?.platform).toBe('linux')
   expect(await kovela?.app.copyText('주문 1')).toEqual({ ok: true })
   expect(writeText).toHaveBeenCalledWith('주문 1')
-  expect(await kovela?.orders.getSheet('store', '1')).toEqual({
+  expect(await kovela?.productRotate.get('store')).toEqual({
     ok: false,
     error: { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' },
   })

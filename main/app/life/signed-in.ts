@@ -3,7 +3,7 @@ import type { SettingsSyncEngine } from '../../account/settings-sync'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { LoginContinue } from '../../market/login-continue'
 import type { MarketGovernor } from '../../market/market-governor'
-import type { InquiryCollecting, OrderCollecting, Services } from '../services'
+import type { InquiryCollecting, Services } from '../services'
 import { isOurs } from '../store-list'
 
 interface SignedInDeps {
@@ -11,7 +11,7 @@ interface SignedInDeps {
   installed: boolean
   governor: Pick<MarketGovernor, 'detached'>
   lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
-  collectors: readonly Pick<OrderCollecting | InquiryCollecting, 'start' | 'stop' | 'setAuto'>[]
+  collectors: readonly Pick<InquiryCollecting, 'start' | 'stop' | 'setAuto'>[]
   services: Services
   sync?: Pick<SettingsSyncEngine, 'start' | 'stop'>
   stores: { refresh: () => Promise<Store[]>; signedOut: () => void }

@@ -10,7 +10,8 @@ import { WakeRecovery } from '../../market/connection-recovery'
 import { delayIn, rearmIntervalsAfterWake, spreadStart } from '../../market/jitter'
 import type { LoginContinue } from '../../market/login-continue'
 import { WAKE_DELAY } from '../../market/market-limits'
-import type { InquiryCollecting, OrderCollecting, Services } from '../services'
+import type { OrderCollector } from '../../orders/collector'
+import type { InquiryCollecting, Services } from '../services'
 
 interface WakeDeps {
   clock: Clock
@@ -18,7 +19,7 @@ interface WakeDeps {
   online: () => boolean
   signedIn: () => boolean
   lease: Pick<AutomationLeaseManager, 'heartbeat' | 'snapshot'>
-  orders: Pick<OrderCollecting, 'refreshOrdersAfterWake'>
+  orders: Pick<OrderCollector, 'refreshOrdersAfterWake'>
   inquiries: Pick<InquiryCollecting, 'refreshInquiriesAfterWake'>
   services: Services
   sync?: Pick<SettingsSyncEngine, 'triggerSync'>

@@ -51,7 +51,6 @@ export const notBuilt = {
     'openSt11AddressBook',
     'createSt11SendCloseTemplate',
   ),
-  orders: calls('getSheet'),
   inquiries: { ...calls('answered'), ...rawCalls('answerInquiry') },
   notifications: calls(
     'get',

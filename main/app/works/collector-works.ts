@@ -1,18 +1,18 @@
 import type { Works } from '../../../shared/bridge-contract'
-import type { InquiryCollecting, OrderCollecting } from '../services'
+import type { OrderCollector } from '../../orders/collector'
+import type { InquiryCollecting } from '../services'
 
 export interface CollectorWorksDeps {
-  orders: OrderCollecting
+  orders: OrderCollector
   inquiries: InquiryCollecting
 }
 
 /** The page hears of the orders as they come in; it does not wait for the end of a collection. */
-export const orderWorks = ({
-  orders,
-}: CollectorWorksDeps): Pick<Works['orders'], 'get' | 'refresh' | 'refreshStoreOrders'> => ({
+export const orderWorks = ({ orders }: CollectorWorksDeps): Works['orders'] => ({
   get: () => orders.getOrdersSnapshot(),
   refresh: () => orders.refreshOrders(),
   refreshStoreOrders: (storeId) => orders.refreshStoreOrders([storeId]),
+  getSheet: (storeId, orderNo) => orders.getOrderSheet(storeId, orderNo),
 })
 
 export const inquiryWorks = ({

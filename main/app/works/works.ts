@@ -57,7 +57,7 @@ export function worksOf(deps: WorksDeps): Works {
       changePassword: (request) => session.changePassword(request),
     },
     stores: { ...notBuilt.stores, ...stores },
-    orders: { ...notBuilt.orders, ...orderWorks(deps) },
+    orders: orderWorks(deps),
     inquiries: { ...notBuilt.inquiries, ...inquiryWorks(deps) },
     // Nothing is being registered or deleted.
     productRegistration: { get: () => undefined },
