@@ -133,7 +133,8 @@ export class LoginWindow {
     try {
       await this.options.window.page.load(LOGIN_PAGE)
     } catch (error) {
-      if (this.#finished) return
+      // Nobody waits for the page any more.
+      if (!this.isOpen()) return
       diag.log({
         level: 'warn',
         area: 'smartstore',

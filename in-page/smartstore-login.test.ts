@@ -1,0 +1,48 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { pageScript } from '../main/base/page-script'
+import { COMMERCE_FORM, NAVER_FORMS } from '../main/smartstore/login-forms'
+import { testShell } from '../platform/chromium/test-shell'
+import { startGround } from '../stand-ins/ground'
+import { standInSmartstore } from '../stand-ins/smartstore'
+import text from './smartstore-login?text'
+
+const script = pageScript<typeof import('./smartstore-login')>(text)
+const form = NAVER_FORMS[0]!
+const saved = { username: 'hana', password: `"'</script>\\` }
+
+test('types only where it may, and on its own page alone', async () => {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'login-form-'))
+  const ground = await startGround(standInSmartstore().sites)
+  const shell = testShell({ dataFolder, standIns: ground.address })
+  const page = await shell.openHiddenPage('persist:form')
+  await page.load(`https://${form.host}${form.path}`)
+  const fields = (set = '') => page.run(`${set}; [id.value, pw.value]`)
+
+  const cases = [
+    { before: ['', ''], helped: ['hana', saved.password], automatic: ['hana', saved.password] },
+    { before: ['mine', ''], helped: ['mine', ''], automatic: ['hana', saved.password] },
+    { before: ['', 'mine'], helped: ['', 'mine'], automatic: ['hana', saved.password] },
+    { before: ['hana', 'filled by the browser'], helped: undefined, automatic: undefined },
+  ]
+  for (const { before, helped = before, automatic = before } of cases) {
+    for (const [name, after] of [
+      ['fillEmptyForm', helped],
+      ['fillForm', automatic],
+    ] as const) {
+      await fields(`[id.value, pw.value] = ${JSON.stringify(before)}`)
+      expect(await page.run(script.call(name, form, saved))).toBe('done')
+      expect(await fields(), `${name} on ${before.join()}`).toEqual(after)
+    }
+  }
+  expect(await page.run(script.call('fillForm', COMMERCE_FORM, saved))).toBe('elsewhere')
+  expect(await page.run(script.call('submitForm', COMMERCE_FORM, 'commerce'))).toBe(false)
+  await page.run('pw.remove()')
+  expect(await page.run(script.call('fillForm', form, saved))).toBe('missing')
+
+  await shell.close()
+  await ground.stop()
+  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+})
