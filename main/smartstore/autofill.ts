@@ -67,7 +67,7 @@ export class LoginAutofill {
     })
     if (filled !== 'done' || !automatic || method === undefined || signal.aborted) return
     await run.submit(page, async () => {
-      // The person's answer would come too late once the window has ended.
+      // The login may have ended while the page took in what was typed.
       return !this.#stopped && page.run(script.call('submitForm', form, method), { userGesture: true })
     })
   }
