@@ -114,12 +114,17 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   })
 
   // Which of the account's computers does the automatic work.
-  const identity = appInfo(info, dataFolder, clock.now())
+  const copy = appInfo(info, dataFolder, clock.now())
+  const identity = () => ({ ...copy, commands: services.commands !== undefined })
   const lease = configureAutomationLease({
     clock,
     label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
-    claim: (...computer) => api.claimAutomationLease(...computer, identity),
-    heartbeat: (...computer) => api.heartbeatAutomationLease(...computer, line.asInstalled, identity),
+    claim: (...computer) => api.claimAutomationLease(...computer, identity()),
+    async heartbeat(...computer) {
+      const reply = await api.heartbeatAutomationLease(...computer, line.asInstalled, identity())
+      if (reply.commands?.length) services.commands?.run(reply.commands)
+      return reply
+    },
     release: (deviceId) => api.releaseAutomationLease(deviceId),
   })
   const sync = new SettingsSyncEngine({
@@ -272,6 +277,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     session,
     diagnostics,
     lease,
+    services,
     logins,
     list,
     marketplaces,

@@ -1,5 +1,6 @@
 import type { Store } from '../../shared/account/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
+import type { AppCommand } from '../../shared/market/automation-lease'
 import type { KakaoEvent } from '../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 
@@ -39,8 +40,15 @@ export interface Services {
   }
   /** Sends what the log found broken. */
   reporter?: { retry(): Promise<void> }
+  /** Carries out what the maker asks of this copy. */
+  commands?: { run(commands: readonly AppCommand[]): void }
+  /** Buys from the supplier. */
+  ordering?: { isBusy(): boolean }
   autoCancel?: OrderAutomation
-  autoOrder?: OrderAutomation
+  autoOrder?: OrderAutomation & {
+    /** A person has taken the order over. */
+    manual(storeId: string, orderNo: string, productOrderNos: readonly string[]): void
+  }
   autoInvoice?: OrderAutomation
   /** Goes on with registrations that the last run left unfinished. */
   resumeProducts?: (stores: readonly Store[]) => Promise<void>

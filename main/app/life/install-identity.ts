@@ -1,15 +1,15 @@
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { release, version } from 'node:os'
 import { join } from 'node:path'
 import type { RuntimeInfo } from '../../../platform/shell'
 import type { AppInfo } from '../../../shared/market/automation-lease'
 import { codeOf } from '../../base/errors'
 import { writeStateBytes } from '../../base/state-file'
-import { readFileSync } from 'node:fs'
 import { diag } from '../../diagnostics/diag'
 
 /** What the backend learns of this copy and of the computer that it runs on. Read once. */
-export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): AppInfo {
+export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): Omit<AppInfo, 'commands'> {
   return {
     installId: installId(dataFolder),
     appVersion: info.version,
@@ -19,7 +19,6 @@ export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): App
     osVersion: release(),
     arch: info.arch,
     startedAt: Math.round(now - info.uptime()),
-    commands: true,
   }
 }
 

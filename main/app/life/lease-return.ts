@@ -1,7 +1,5 @@
 import type { QuitEvent } from '../../../platform/shell'
-import type { Clock } from '../../base/clock'
-import { deadline } from '../../base/clock'
-import type { AutomationLeaseManager } from '../../market/automation-lease'
+import { type Clock, deadline } from '../../base/clock'
 
 const PATIENCE_MS = 3000
 
@@ -13,7 +11,7 @@ export class LeaseReturn {
   constructor(
     private readonly deps: {
       clock: Clock
-      lease: Pick<AutomationLeaseManager, 'snapshot' | 'stop'>
+      lease: { stop(): Promise<void>; snapshot(): { isOwner: boolean } }
       quit: () => void
     },
   ) {}

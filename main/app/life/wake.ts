@@ -5,7 +5,6 @@ import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { DiagConnectivity } from '../../diagnostics/diagnostics'
 import { diag } from '../../diagnostics/diag'
-import type { AutomationLeaseManager } from '../../market/automation-lease'
 import { WakeRecovery } from '../../market/connection-recovery'
 import { delayIn, rearmIntervalsAfterWake, spreadStart } from '../../market/jitter'
 import type { LoginContinue } from '../../market/login-continue'
@@ -18,7 +17,7 @@ interface WakeDeps {
   power: Pick<PowerService, 'on'>
   online: () => boolean
   signedIn: () => boolean
-  lease: Pick<AutomationLeaseManager, 'heartbeat' | 'snapshot'>
+  lease: { heartbeat(): Promise<unknown>; snapshot(): { isOwner: boolean } }
   orders: Pick<OrderCollector, 'refreshOrdersAfterWake'>
   inquiries: Pick<InquiryCollecting, 'refreshInquiriesAfterWake'>
   services: Services

@@ -6,11 +6,13 @@ import type { Diagnostics } from '../../diagnostics/diagnostics'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { MarketLogin } from '../market-login'
 import { notBuilt } from '../not-built/calls'
+import type { Services } from '../services'
 import type { settingsHandlers } from '../settings-handlers'
 import type { storeHandlers } from '../store-handlers'
 import { type CollectorWorksDeps, inquiryWorks, orderWorks } from './collector-works'
 import { errorReportWorks } from './error-report-works'
 import { type MarketWorksDeps, marketWorks } from './market-works'
+import { placedByHand } from './order-actions'
 
 interface WorksDeps extends MarketWorksDeps, CollectorWorksDeps {
   shell: Pick<Shell, 'app' | 'clipboard' | 'openFolder'>
@@ -20,12 +22,13 @@ interface WorksDeps extends MarketWorksDeps, CollectorWorksDeps {
   settings: ReturnType<typeof settingsHandlers>
   diagnostics: Diagnostics
   lease: AutomationLeaseManager
+  services: Services
   logins: MarketLogin
 }
 
 /** What the main process does for each request of the page. */
 export function worksOf(deps: WorksDeps): Works {
-  const { shell, api, session, stores, settings, diagnostics, lease, logins } = deps
+  const { shell, api, session, stores, settings, diagnostics, lease, services, logins } = deps
   const updates = () => ({
     currentVersion: shell.app.info.version,
     status: 'dev' as const,
@@ -63,6 +66,10 @@ export function worksOf(deps: WorksDeps): Works {
     productRegistration: { get: () => undefined },
     productDeletion: { get: () => undefined },
     ...marketWorks(deps),
+    actions: {
+      ...notBuilt.actions,
+      placeOwnerclanOrder: placedByHand(services, notBuilt.actions.placeOwnerclanOrder),
+    },
     app: { ...settings, copyText: (text) => shell.clipboard.writeText(text) },
     automation: { status: () => lease.snapshot(), claim: () => lease.claim() },
   }

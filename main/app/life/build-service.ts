@@ -1,0 +1,44 @@
+import { existsSync } from 'node:fs'
+import type { Clock } from '../../base/clock'
+import { moveAside } from '../../base/state-file'
+import { diag } from '../../diagnostics/diag'
+
+interface ServiceOptions<Service> {
+  /** As the log names it. */
+  name: string
+  /** What it keeps between runs. */
+  files: readonly string[]
+  clock: Pick<Clock, 'now'>
+  build: () => Service
+}
+
+/**
+ * Builds a service that refuses files it cannot read, such as the notices of `Services`. It is built once more without
+ * them, and they stay beside their place. Where that does not help, the application goes on without the service.
+ *
+ * Never for records that keep us from buying something twice: a service that cannot read those must not work at all.
+ */
+export function buildService<Service>({
+  name,
+  files,
+  clock,
+  build,
+}: ServiceOptions<Service>): Service | undefined {
+  try {
+    return build()
+  } catch (error) {
+    report(name, 'SERVICE_FILE_DAMAGED', '기록 파일을 읽지 못해 옆에 두고 새로 시작합니다', error)
+  }
+  try {
+    for (const file of files) if (existsSync(file)) moveAside(file, clock.now())
+    return build()
+  } catch (error) {
+    report(name, 'SERVICE_INIT_FAILED', '기능을 시작하지 못했습니다', error)
+    return undefined
+  }
+}
+
+function report(operation: string, code: string, message: string, error: unknown) {
+  const reason = error instanceof Error ? error.message : String(error)
+  diag.log({ level: 'error', area: 'app', operation, code, message: `${message}: ${reason}` })
+}

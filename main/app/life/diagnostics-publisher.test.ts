@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest'
+import type { HealthRow } from '../../../shared/diagnostics/log-record'
+import type { LocalNotice } from '../../../shared/notices/notice-record'
+import { Emitter } from '../../base/events'
+import { fakeClock } from '../../base/fake-clock'
+import { DiagnosticsPublisher } from './diagnostics-publisher'
+
+const NOTHING = { entries: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }
+
+test('each capability that is paused is news once, also when the inbox fails', async () => {
+  const clock = fakeClock()
+  const changed = new Emitter()
+  let health: HealthRow[] = []
+  const notices: string[] = []
+  const inbox = {
+    start() {},
+    stop() {},
+    poll: async () => {},
+    addLocalBatch(batch: LocalNotice[]) {
+      notices.push(...batch.map(({ notificationId }) => notificationId))
+      // As a full disk does: what is logged of it must not begin all over.
+      changed.emit()
+      throw new Error('ENOSPC')
+    },
+  }
+  const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const show = vi.fn()
+  const publisher = new DiagnosticsPublisher({
+    clock,
+    diagnostics: { subscribe: changed.on, snapshot: () => ({ ...NOTHING, health }) },
+    services: { inbox },
+    show,
+  })
+  const paused = (operation: string, lastFailureAt: number): HealthRow => ({
+    area: 'toss',
+    operation,
+    failures24h: 1,
+    paused: true,
+    lastFailureAt,
+  })
+  const publish = async (rows: HealthRow[]) => {
+    health = rows
+    for (let entry = 0; entry < 10; entry++) changed.emit()
+    await clock.advance(1000)
+  }
+  await publish([paused('orders', 5), paused('claims', 6)])
+  expect(notices).toEqual(['diagnostics:toss.orders:5', 'diagnostics:toss.claims:6'])
+  expect(show.mock.calls.length).toBeLessThan(4)
+  await publish([paused('orders', 7)])
+  await publish([])
+  await publish([paused('orders', 9)])
+  expect(notices.slice(2)).toEqual(['diagnostics:toss.orders:9'])
+  publisher.stop()
+  expect(clock.pending()).toBe(0)
+  stray.mockRestore()
+})

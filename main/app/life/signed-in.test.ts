@@ -1,0 +1,119 @@
+import { expect, test, vi } from 'vitest'
+import type { AutomationLeaseReply } from '../../../shared/market/automation-lease'
+import { fakeClock } from '../../base/fake-clock'
+import { AutomationLeaseManager } from '../../market/automation-lease'
+import { MarketGovernor } from '../../market/market-governor'
+import { LeaseReturn } from './lease-return'
+import { SignedInLife } from './signed-in'
+
+interface Options {
+  installed?: boolean
+  reply?: AutomationLeaseReply
+}
+
+/** One computer, whose backend answers the lease as told. */
+function computer({ installed = true, reply = { owner: true } }: Options = {}) {
+  const clock = fakeClock()
+  const told: string[] = []
+  const tell = (what: string) => () => void told.push(what)
+  const lease = new AutomationLeaseManager({
+    clock,
+    label: '내 PC',
+    claim: async () => (told.push('claim'), reply),
+    heartbeat: async () => (told.push('heartbeat'), reply),
+    release: async () => void told.push('release'),
+  })
+  const governor = new MarketGovernor({ clock, random: () => 0, log: () => {} })
+  const urgency: (string | undefined)[] = []
+  const store = { storeId: 'one', title: '', managedBy: 'app' as const }
+  const life = new SignedInLife({
+    installed,
+    governor,
+    lease,
+    collectors: [
+      {
+        start: tell('collect'),
+        stop: tell('stop collecting'),
+        setAuto: (auto) => void told.push(auto ? 'automatic' : 'manual'),
+      },
+    ],
+    services: {
+      resumeProducts: async () => tell('resume')(),
+      inbox: {
+        start: () => void urgency.push(governor.currentPriority()),
+        stop() {},
+        poll: async () => {},
+        addLocalBatch() {},
+      },
+    },
+    stores: { refresh: async () => [store], signedOut: tell('forget stores') },
+    logins: { check: async (trigger) => void told.push(`${trigger} check`) },
+    visit: tell('visit'),
+    showManualTasks() {},
+  })
+  const settle = () => clock.advance(0)
+  return { clock, told, lease, life, governor, urgency, settle }
+}
+
+test.each([
+  ['an installed copy', { installed: true }, true, ['claim', 'resume', 'startup check']],
+  ['a development run', { installed: false }, true, ['heartbeat', 'resume', 'startup check']],
+  ['a renewed session', { installed: true }, false, ['heartbeat', 'resume']],
+  [
+    'a computer beside the owner',
+    { reply: { owner: false, ownerDeviceId: 'x' } },
+    true,
+    ['claim', 'startup check'],
+  ],
+])('what begins with the sign-in of %s', async (_, options, checkLogins, expected) => {
+  const { told, life, lease, settle } = computer(options)
+  life.start('user', checkLogins)
+  await settle()
+  const collecting = told.filter((what) => what === 'automatic' || what === 'manual').at(-1)
+  expect(collecting).toBe(lease.automationOwner() ? 'automatic' : 'manual')
+  expect(told.filter((what) => /claim|heartbeat|resume|check/.test(what))).toEqual(expected)
+  await life.stop()
+})
+
+test('what lives on after a sign-in has not its urgency', async () => {
+  const { life, governor, urgency } = computer()
+  governor.withPriority('order', () => governor.asUser(() => life.start('user', true)))
+  expect(urgency).toEqual([undefined])
+  await life.stop()
+})
+
+test('a sign-out stops everything, and waits until the automatic work is given back', async () => {
+  const { clock, told, life, settle } = computer()
+  life.start('user', true)
+  await settle()
+  told.length = 0
+  await life.stop()
+  expect(told).toEqual(['manual', 'release', 'stop collecting', 'forget stores'])
+  expect(clock.pending()).toBe(0)
+  expect(life.signedIn()).toBe(false)
+})
+
+test('quitting gives the automatic work back once, and is held no longer than three seconds', async () => {
+  const clock = fakeClock()
+  const stop = vi.fn(() => new Promise<void>(() => {}))
+  const quit = vi.fn()
+  const { beforeQuit } = new LeaseReturn({
+    clock,
+    lease: { stop, snapshot: () => ({ isOwner: true }) },
+    quit,
+  })
+  const request = (cancelled = false) => {
+    const event = { cancelled, cancel: vi.fn() }
+    beforeQuit(event)
+    return event.cancel.mock.calls.length
+  }
+  expect(request(true)).toBe(0)
+  expect(stop).not.toHaveBeenCalled()
+  expect([request(), request()]).toEqual([1, 1])
+  await clock.advance(2999)
+  expect(quit).not.toHaveBeenCalled()
+  await clock.advance(1)
+  expect(quit).toHaveBeenCalledOnce()
+  expect(stop).toHaveBeenCalledOnce()
+  expect(request()).toBe(0)
+})
