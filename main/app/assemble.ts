@@ -88,6 +88,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
     shell,
     icon: join(assets, info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
     showWindow: mainWindow.show,
+    quit: () => shell.app.quit(),
     collect() {
       orders.refreshOrders()
       inquiries.refreshInquiries().catch(() => {})

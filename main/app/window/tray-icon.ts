@@ -1,11 +1,12 @@
 import type { Shell, Tray } from '../../../platform/shell'
 
 interface TrayIconDeps {
-  shell: Pick<Shell, 'tray' | 'notices' | 'badge' | 'app'>
+  shell: Pick<Shell, 'tray' | 'notices' | 'badge'>
   icon: string
   showWindow: () => void
   /** Reads orders, inquiries and notices anew. */
   collect: () => void
+  quit: () => void
 }
 
 /** The application's place beside the clock, from which it goes on while its window is closed. */
@@ -18,7 +19,7 @@ export class TrayIcon {
   constructor(private readonly deps: TrayIconDeps) {}
 
   create() {
-    const { shell, icon, showWindow, collect } = this.deps
+    const { shell, icon, showWindow, collect, quit } = this.deps
     this.#tray = shell.tray.create({
       icon,
       tooltip: '코벨라',
@@ -26,7 +27,7 @@ export class TrayIcon {
         { label: '코벨라 열기', click: showWindow },
         { label: '지금 수집', click: collect },
         'separator',
-        { label: '종료', click: () => shell.app.quit() },
+        { label: '종료', click: quit },
       ],
       onClick: showWindow,
     })
