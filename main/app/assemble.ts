@@ -75,6 +75,7 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   const mainWindow = new MainWindow({
     shell,
     page,
+    icon: join(assets, 'icon.png'),
     place: new WindowPlace({ file: file('window-state.json'), clock }),
     answer: (...request) => answer(...request),
   })

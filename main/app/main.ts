@@ -11,7 +11,9 @@ process.on('unhandledRejection', reportStray)
 
 const line = commandLine()
 const dataFolder = line.dataFolder ?? ordinaryDataFolder()
+const besideUs = (name: string) => join(import.meta.dirname, name)
 const shell = createShell({
+  icon: besideUs('assets/icon.png'),
   dataFolder,
   name: '코벨라',
   internalName: APP_INTERNAL_NAME,
@@ -20,7 +22,6 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
-const besideUs = (name: string) => join(import.meta.dirname, name)
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
   (error) => {
     reportStray(error)

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Bounds } from '../shell'
 import { ChromiumAppWindow } from './app-window'
 import { testGround, until } from './test-ground'
 
@@ -28,16 +29,13 @@ let window: ChromiumAppWindow
 const asked: unknown[][] = []
 const opened: string[] = []
 
-beforeAll(async () => {
-  ground = await testGround()
-  const file = join(ground.folder, '앱 #1.html')
-  await writeFile(file, page)
-  window = new ChromiumAppWindow(
+const openAt = (place: Partial<Bounds>) =>
+  new ChromiumAppWindow(
     {
-      file,
+      file: join(ground.folder, '앱 #1.html'),
       bridge,
       title: 'test',
-      bounds: { width: 900, height: 600 },
+      bounds: { width: 900, height: 600, ...place },
       show: true,
       async onCall(_, args) {
         asked.push(args)
@@ -48,6 +46,11 @@ beforeAll(async () => {
     },
     { process: ground.browser, openOutside: (url) => opened.push(url) },
   )
+
+beforeAll(async () => {
+  ground = await testGround()
+  await writeFile(join(ground.folder, '앱 #1.html'), page)
+  window = openAt({})
   await window.loaded
 })
 afterAll(() => ground.close())
@@ -131,4 +134,11 @@ test('gives its picture, and comes back after it was hidden', async () => {
   window.close()
   await until(() => window.isDestroyed())
   expect(closed).toEqual(['closed'])
+})
+
+test('a window whose screen is gone comes to one that is there', async () => {
+  const lost = openAt({ x: 20_000, y: 40 })
+  await lost.loaded
+  await until(async () => (await lost.page.run<number>('screenX')) < 5000)
+  lost.destroy()
 })

@@ -24,6 +24,21 @@ interface Present {
 const placeholder = 'data:text/html;charset=utf-8,'
 const windowEvents: readonly WindowEvent[] = ['focus', 'show', 'resize', 'move', 'maximize', 'unmaximize']
 
+/** Undefined where the window can be reached with the mouse; else a place on the screen that is nearest. */
+const placeInSight = `(() => {
+  const { availLeft: x, availTop: y, availWidth, availHeight } = screen
+  const reach = 100
+  const seen =
+    screenX > x + reach - outerWidth && screenX < x + availWidth - reach && screenY >= y && screenY < y + availHeight - reach
+  return seen ? undefined : { x, y }
+})()`
+
+/** The screen on which it stood may be gone. */
+async function bringIntoSight(page: ChromiumPage, window: ChromiumWindow): Promise<void> {
+  const place = await page.run<{ x: number; y: number } | undefined>(placeInSight)
+  if (place !== undefined && !window.isMaximized()) window.place(place)
+}
+
 /**
  * The application's own window. The browser cannot hide one: hidden, its page runs without a window, and the next show
  * loads it anew in one.
@@ -207,5 +222,6 @@ export class ChromiumAppWindow implements AppWindow {
     if (page.isDestroyed()) throw pageGone()
     window?.place(this.#place)
     await page.loadUntil('parsed', this.#address)
+    if (window !== undefined) bringIntoSight(page, window).catch(() => {})
   }
 }
