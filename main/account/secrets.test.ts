@@ -121,6 +121,19 @@ test('saved logins that cannot be read just now are never replaced by a new one 
   expect(statSync(accountsFile()).isDirectory()).toBe(true)
 })
 
+test('a key store that fails at the moment of saving costs nothing', () => {
+  startAccounts().saveTossCredential('a', 'toss', 'pw')
+  keyStore.key = 'second key'
+  vi.spyOn(keyStore, 'encrypt').mockImplementationOnce(() => {
+    throw new Error('locked')
+  })
+  expect(() => startAccounts().saveTossCredential('b', 'toss', 'pw')).toThrow(
+    expect.objectContaining({ code: 'CREDENTIAL_WRITE_FAILED' }),
+  )
+  keyStore.key = 'first key'
+  expect(startAccounts().getTossCredential('a')).toBeDefined()
+})
+
 test('forgetting an account that nobody saved writes an empty document', () => {
   startAccounts().clearKovelaCredential()
   expect(keyStore.decrypt(readFileSync(accountsFile()))).toBe('{}')

@@ -65,13 +65,14 @@ export class SecureFile {
     const { file, keyStore, now } = this.deps
     // One reading decides both: what the new text begins from, and what becomes of the old file.
     const reading = this.read()
+    // Made first: a key store that fails just now must not cost the file its name.
+    const next = keyStore.encrypt(change(reading.state === 'read' ? reading.content : undefined))
     if (!mayReplace(file, reading.state, now())) {
       throw new CodedError('SECRETS_KEPT', 'What the file holds could be neither read nor moved aside', {
         cause: 'error' in reading ? reading.error : undefined,
       })
     }
-    const text = change(reading.state === 'read' ? reading.content : undefined)
-    writeStateBytes(file, keyStore.encrypt(text))
+    writeStateBytes(file, next)
   }
 
   remove() {
