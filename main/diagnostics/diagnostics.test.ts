@@ -56,7 +56,8 @@ test.each([
 
 test('an entry keeps what helps to find a fault, and nothing that tells a person', () => {
   const given = entry({
-    message: 'x'.repeat(600),
+    // A long one must not hold up the application either.
+    message: 'x'.repeat(1_000_000),
     storeId: 'store-a.b!',
     ref: '2024-0001-2345',
     http: { method: 'GET', path: '/api/products/123456?page=2#top', status: 0 },

@@ -1,4 +1,5 @@
-const EMAIL = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi
+/** No address is longer. Without these limits a long text would take minutes. */
+const EMAIL = /[a-z0-9._%+-]{1,64}@[a-z0-9.-]{1,255}\.[a-z]{2,}/gi
 /** Abroad the leading 0 is left out: 010-1234-5678, +82 10-1234-5678. */
 const PHONE = /(?:\+82[ -]?0?|0)[0-9]{1,2}[ -]?[0-9]{3,4}[ -]?[0-9]{4}/g
 const LONG_NUMBER = /[0-9]{9,}/g
