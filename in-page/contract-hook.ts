@@ -1,4 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
+import { isRecord } from '../shared/account/per-store'
 import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
 import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'
@@ -99,6 +100,3 @@ function parsed(text: string): unknown {
     return undefined
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null

@@ -1,4 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
+import { isRecord } from '../shared/account/per-store'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
 import type { CenterOrderCounts } from '../shared/orders/snapshot'
 import { type ChannelRefusal, switchChannel } from './center-channel'
@@ -227,6 +228,3 @@ function kept<Field extends string, Value>(
   for (const field of fields) copy[field] = row[field]
   return copy
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -9,6 +9,7 @@ import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
 import { configureDiagnostics } from '../diagnostics/diag'
+import { recordedLog } from '../diagnostics/recorded-log'
 import { AuthToken } from './auth-token'
 import { FakeKeyStore } from './fake-key-store'
 import { KovelaApi } from './kovela-api'
@@ -28,21 +29,15 @@ const api = new KovelaApi({
   expired,
 })
 api.onSessionExpired(renew)
-const entries: DiagLogInput[] = []
+let entries: DiagLogInput[]
 let ground: Ground
 
 beforeAll(async () => {
   ground = await startGround([site])
   http.route(ground.address)
-  configureDiagnostics({
-    log: (entry) => entries.push(entry),
-    rejected() {},
-    touch() {},
-    isPaused: () => false,
-    blocked: () => false,
-  })
 })
 beforeEach(() => {
+  entries = recordedLog()
   token.saveToken(backend.signIn())
   renew.mockReset().mockResolvedValue(false)
   expired.mockReset()
@@ -50,7 +45,6 @@ beforeEach(() => {
 afterEach(() => {
   site.heal()
   site.forgetCalls()
-  entries.length = 0
 })
 afterAll(async () => {
   configureDiagnostics()

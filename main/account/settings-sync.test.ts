@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
 import { standInBackend } from '../../stand-ins/backend'
@@ -10,6 +10,7 @@ import { systemClock } from '../base/clock'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
 import { configureDiagnostics } from '../diagnostics/diag'
+import { recordedLog } from '../diagnostics/recorded-log'
 import { AuthToken } from './auth-token'
 import { FakeKeyStore } from './fake-key-store'
 import { KovelaApi } from './kovela-api'
@@ -29,18 +30,9 @@ beforeEach(async () => {
   ground = await startGround([backend.site])
   http.route(ground.address)
   folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
-  logged = []
+  logged = recordedLog()
   computers = []
 })
-beforeAll(() =>
-  configureDiagnostics({
-    log: (input) => logged.push(input),
-    rejected: () => {},
-    touch: () => {},
-    isPaused: () => false,
-    blocked: () => false,
-  }),
-)
 afterEach(async () => {
   for (const { sync, clock } of computers) {
     sync.stop()

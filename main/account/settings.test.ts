@@ -7,6 +7,7 @@ import { pickShared } from '../../shared/account/shared-settings'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { fakeClock } from '../base/fake-clock'
 import { configureDiagnostics } from '../diagnostics/diag'
+import { recordedLog } from '../diagnostics/recorded-log'
 import { SettingsStore } from './settings'
 
 let folder: string
@@ -17,14 +18,7 @@ const clock = fakeClock()
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'settings-'))
   file = join(folder, 'settings.json')
-  logged = []
-  configureDiagnostics({
-    log: (input) => logged.push(input),
-    rejected: () => {},
-    touch: () => {},
-    isPaused: () => false,
-    blocked: () => false,
-  })
+  logged = recordedLog()
 })
 afterEach(() => {
   configureDiagnostics()

@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/account/per-store'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import { FAILURE_CLASSES, type FailureClass } from '../../shared/diagnostics/log-record'
 
@@ -52,6 +53,3 @@ export function classifyHttpStatus(status: number | undefined): FailureClass {
   if (status === 404 || status === 405 || status === 410) return 'drift'
   return status === 429 || status >= 500 ? 'upstream' : 'business'
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null

@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/account/per-store'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 
 /** How often in a row a known path was not found, without a success between. */
@@ -66,8 +67,6 @@ export function documentOf(state: DiagnosticsState) {
 
 type Check<Value> = (value: unknown) => value is Value
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 const isPauseReason = (value: unknown): value is PauseReason =>
