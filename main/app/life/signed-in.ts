@@ -4,7 +4,7 @@ import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { LoginContinue } from '../../market/login-continue'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { InquiryCollecting, Services } from '../services'
-import { isOurs } from '../store-list'
+import { isOurs } from '../stores/store-list'
 
 interface SignedInDeps {
   /** Follows the rules of an installed copy, which may take the automatic work over. */

@@ -2,9 +2,9 @@ import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { CredentialSlot } from '../../market/center-accounts'
 import type { SmartstoreSession } from '../../smartstore/session'
-import type { MarketLogin } from '../market-login'
-import type { Marketplaces } from '../marketplaces'
-import type { StoreList } from '../store-list'
+import type { MarketLogin } from '../stores/market-login'
+import type { Marketplaces } from '../stores/marketplaces'
+import type { StoreList } from '../stores/store-list'
 
 export interface MarketWorksDeps {
   list: Pick<StoreList, 'refresh' | 'marketOf'>

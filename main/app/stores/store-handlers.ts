@@ -1,20 +1,20 @@
-import type { StoreCredentials, StoreListRow } from '../../shared/account/store-record'
-import { newStoreAutoOrderPatch } from '../../shared/account/store-switches'
-import { creationBody, settingsView } from '../../shared/account/store-wire'
+import type { StoreCredentials, StoreListRow } from '../../../shared/account/store-record'
+import { newStoreAutoOrderPatch } from '../../../shared/account/store-switches'
+import { creationBody, settingsView } from '../../../shared/account/store-wire'
 import {
   centerSetupSaved,
   isAppManaged,
   mergeConvertedSettings,
   missingOperatingInfo,
-} from '../../shared/account/stores'
-import type { Works } from '../../shared/bridge-contract'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import { missingRegisterSettings } from '../../shared/products/register-settings'
-import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
-import type { KovelaApi } from '../account/kovela-api'
-import type { SettingsStore } from '../account/settings'
-import type { Clock } from '../base/clock'
-import type { AccountSlot } from '../market/market-session'
+} from '../../../shared/account/stores'
+import type { Works } from '../../../shared/bridge-contract'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import { missingRegisterSettings } from '../../../shared/products/register-settings'
+import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../../shared/st11/store-create'
+import type { KovelaApi } from '../../account/kovela-api'
+import type { SettingsStore } from '../../account/settings'
+import type { Clock } from '../../base/clock'
+import type { AccountSlot } from '../../market/market-session'
 import { marketOf, type StoreList } from './store-list'
 import { accountIdOf, type StoreMarkets } from './store-markets'
 import { accountOf, type StoreSetup } from './store-setup'

@@ -1,6 +1,6 @@
-import type { StoreCredentials } from '../../shared/account/store-record'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { AccountSlot, AccountSlots, MarketSessionApi } from '../market/market-session'
+import type { StoreCredentials } from '../../../shared/account/store-record'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { AccountSlot, AccountSlots, MarketSessionApi } from '../../market/market-session'
 
 /** What the stores of the seller need of one marketplace's logins. */
 export interface StoreMarket extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyAppSettingsPatch, migrateAppSettings } from '../../shared/account/app-settings'
+import { applyAppSettingsPatch, migrateAppSettings } from '../../../shared/account/app-settings'
 import { settingsHandlers } from './settings-handlers'
 
 test.each([

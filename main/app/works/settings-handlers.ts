@@ -1,6 +1,6 @@
-import type { AppSettings } from '../../shared/account/settings-record'
-import type { Works } from '../../shared/bridge-contract'
-import type { SettingsStore } from '../account/settings'
+import type { AppSettings } from '../../../shared/account/settings-record'
+import type { Works } from '../../../shared/bridge-contract'
+import type { SettingsStore } from '../../account/settings'
 
 interface SettingsHandlersDeps {
   settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>

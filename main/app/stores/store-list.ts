@@ -1,9 +1,9 @@
-import type { CollectorStore, Store } from '../../shared/account/store-record'
-import { supportsOrderProcessing } from '../../shared/account/store-switches'
-import { isAppManaged } from '../../shared/account/stores'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { KovelaApi } from '../account/kovela-api'
-import { Emitter } from '../base/events'
+import type { CollectorStore, Store } from '../../../shared/account/store-record'
+import { supportsOrderProcessing } from '../../../shared/account/store-switches'
+import { isAppManaged } from '../../../shared/account/stores'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { KovelaApi } from '../../account/kovela-api'
+import { Emitter } from '../../base/events'
 import type { StoreMarkets } from './store-markets'
 
 interface StoreListDeps {
