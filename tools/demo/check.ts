@@ -5,11 +5,20 @@ import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { computerSteps } from './computer-steps'
 import { houseSteps } from './house-steps'
+import { orderSteps } from './order-steps'
+import { pageSteps } from './page-steps'
 import type { Road, Step } from './road'
 import type { Shop } from './shop'
 import { smartstoreSteps } from './smartstore-steps'
 
-const steps: readonly Step[] = [...houseSteps, ...accountSteps, ...smartstoreSteps, ...computerSteps]
+const steps: readonly Step[] = [
+  ...houseSteps,
+  ...pageSteps,
+  ...accountSteps,
+  ...smartstoreSteps,
+  ...orderSteps,
+  ...computerSteps,
+]
 
 /** Walks the road without a person, one line a step. Answers whether every step held. */
 export async function check(shop: Shop, folder: string): Promise<boolean> {
@@ -40,7 +49,7 @@ export async function check(shop: Shop, folder: string): Promise<boolean> {
       road.application = launch('first')
       await road.application.told('page-shown')
     },
-    picture: (name) => road.application.picture(join(pictures, `${name}.png`)),
+    picture: (name, application = road.application) => application.picture(join(pictures, `${name}.png`)),
   }
 
   try {

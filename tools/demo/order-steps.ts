@@ -1,0 +1,53 @@
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { stores } from '../../stand-ins/seed'
+import { ask, until } from './ask'
+import type { Road, Step } from './road'
+
+/** Both stand on the account that is logged in by now. */
+const [living, camping] = stores
+/** Requests keep the distance that the real center is used to, and a collection may be under way already. */
+const COLLECTED_MS = 120_000
+
+const snapshotOf = ({ application }: Road) => ask<OrdersSnapshot>(application, 'orders.get()')
+
+/** Asks for a collection as the page does, and waits until a run that began afterwards has ended. */
+async function collect(road: Road, request: string): Promise<OrdersSnapshot> {
+  await until(async () => !(await snapshotOf(road)).running, 'no collection is under way', COLLECTED_MS)
+  const before = (await snapshotOf(road)).collectedAt
+  await ask(road.application, request)
+  const ended = async () => {
+    const { running, collectedAt } = await snapshotOf(road)
+    return !running && collectedAt !== before
+  }
+  await until(ended, 'the orders are collected', COLLECTED_MS)
+  return snapshotOf(road)
+}
+
+export const orderSteps: readonly Step[] = [
+  {
+    name: 'orders-collected',
+    async walk(road) {
+      const { orders, stores: rows } = await collect(road, 'orders.refresh()')
+      for (const { storeId, naverAccountId } of [living, camping]) {
+        const found = orders.filter((line) => line.storeId === storeId).length
+        const there = road.shop.smartstore.orders.of(naverAccountId).length
+        const { state, message } = rows.find((row) => row.storeId === storeId) ?? {}
+        if (found !== there) throw new Error(`${found} of ${there} orders: ${state} ${message ?? ''}`)
+      }
+      return orders.length
+    },
+  },
+  {
+    name: 'buyer-cancels-appears',
+    async walk(road) {
+      const waiting = (await snapshotOf(road)).orders.find(({ category }) => category === '발송대기')
+      if (waiting === undefined) throw new Error('No order waits to be sent')
+      const { storeId, productOrderNo } = waiting
+      road.shop.smartstore.center.events.get('buyer-cancels')?.run({ productOrderNo })
+      const { orders } = await collect(road, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
+      const { category } = orders.find((line) => line.productOrderNo === productOrderNo) ?? {}
+      if (category !== '취소요청') throw new Error(`It shows as ${category}`)
+      return category
+    },
+  },
+]
