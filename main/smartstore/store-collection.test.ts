@@ -72,16 +72,16 @@ const logged = (operation: string) =>
 
 test('the stores of one account are read in one page, and each gets its own orders', async () => {
   expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
-  ground.orders.addMonth(camping.accountId ?? '', 300)
+  ground.orders.addMonth(camping.accountId ?? '', 4000)
   numbersDue = true
   const results = await collect([living, camping])
   for (const [index, { accountId }] of [living, camping].entries()) {
     const own = ground.orders.of(accountId ?? '')
     const { store, orders, sheets } = results[index]!
     expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
-    // More than one page of them.
+    // Of a large shop the newest ten pages.
     expect(orders.map(({ productOrderNo }) => productOrderNo)).toEqual(
-      own.map(({ productOrderNo }) => productOrderNo),
+      own.slice(0, 3000).map(({ productOrderNo }) => productOrderNo),
     )
     const paid = own.find(({ status, placedAt, claim }) => status === 'PAYED' && !placedAt && !claim)!
     expect(orders.find(({ productOrderNo }) => productOrderNo === paid.productOrderNo)).toMatchObject({
