@@ -1,0 +1,56 @@
+import { systemClock } from '../../main/base/clock'
+import { noProductNumbers } from '../../main/market/market-orders'
+import { governor } from '../../main/market/market-governor'
+import { SmartstoreOrders } from '../../main/smartstore/store-collection'
+import { stores } from '../../stand-ins/seed'
+import { centerGround, collectorStore } from '../center-ground'
+import type { FigureGroup } from './figure'
+import { timed } from './measure'
+
+/** The usual distance between two requests, without its chance. */
+const GAP_MS = 1000
+const LIMIT = { gapMs: [GAP_MS, GAP_MS], perMinute: 60_000 / GAP_MS } as const
+
+export const collectionFigures: FigureGroup = {
+  async collection() {
+    const ground = await centerGround()
+    try {
+      const smartstore = new SmartstoreOrders({
+        clock: systemClock,
+        session: ground.session,
+        center: ground.access,
+        selfCheck: async () => {},
+        productNumbers: noProductNumbers,
+      })
+      const collect = async () => {
+        ground.center.forgetCalls()
+        await smartstore.collect([collectorStore(stores[0])], {
+          signal: new AbortController().signal,
+          started() {},
+          finished({ store: { state, message } }) {
+            if (state !== 'ok') throw new Error(`${state}: ${message}`)
+          },
+        })
+      }
+      // Also starts the browser, and shows how long the center itself takes.
+      await collect()
+      governor.configure({ pace: { smartstore: LIMIT } })
+      await governor.pace('smartstore')
+      const took = await timed(collect)
+      // Each request keeps its distance from the one before, the first one too; the page's own scripts do not.
+      const paced = ground.center.calls().filter(({ path }) => !path.endsWith('.js'))
+      const needed = paced.length * GAP_MS
+      return [
+        { name: 'collection-of-one-store', value: took / 1000, unit: 's' },
+        {
+          name: 'collection-beyond-pacing',
+          value: (took / needed - 1) * 100,
+          unit: '%',
+          goal: 'under 5',
+        },
+      ]
+    } finally {
+      await ground.close()
+    }
+  },
+}
