@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -45,4 +46,15 @@ test('a hidden page of the driver neither freezes over windows nor over question
   await page.goto(ground.site)
   const answers = await page.evaluate(() => [window.open('/'), confirm('Really?'), document.title])
   expect(answers).toEqual([null, false, 'here'])
+})
+
+test('what the browser tells is no part of the work that started it', async () => {
+  await ground.browser.close()
+  const work = new AsyncLocalStorage<string>()
+  const page = await work.run('starts it', () => ground.windows.openHidden('test'))
+  const told: unknown[] = []
+  page.onNavigation(() => told.push(work.getStore()))
+  await page.load(ground.site)
+  expect(told.length).toBeGreaterThan(0)
+  expect(told.filter(Boolean)).toEqual([])
 })

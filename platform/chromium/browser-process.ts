@@ -1,3 +1,4 @@
+import { AsyncResource } from 'node:async_hooks'
 import type { Browser, CDPSession, Connection, Page } from 'puppeteer-core'
 import type { Unsubscribe } from '../shell'
 import { type StartedBrowser, type StartOptions, startBrowser } from './browser-start'
@@ -19,6 +20,11 @@ interface Running {
 
 const startLimit = 30_000
 const commandLimit = 30_000
+/**
+ * The browser outlives the work that needs it first. Started inside that work, it would pass all later events off as a
+ * part of it.
+ */
+const apart = new AsyncResource('Browser')
 
 export class ChromiumProcess implements BrowserProcess {
   /** What all pages say they are. Takes effect with the next start. */
@@ -90,7 +96,7 @@ export class ChromiumProcess implements BrowserProcess {
 
   #run(app?: string): Promise<Running> {
     if (this.#running !== undefined) return this.#running
-    const running = this.#start(app)
+    const running = apart.runInAsyncScope(() => this.#start(app))
     this.#running = running
     this.#closing = false
     this.#died = false
