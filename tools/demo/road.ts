@@ -9,8 +9,8 @@ export interface Road {
   restart: () => Promise<void>
   /** A further computer: the same account, a data folder of its own. The road ends it. */
   launch: (name: string, options?: Partial<LaunchOptions>) => Application
-  /** Takes a picture of the application's page. */
-  picture: (name: string) => Promise<void>
+  /** Takes a picture of the application's page, or of that on a further computer. */
+  picture: (name: string, application?: Application) => Promise<void>
 }
 
 export interface Step {

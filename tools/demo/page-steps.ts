@@ -1,0 +1,48 @@
+import type { Application } from '../application'
+import type { Step } from './road'
+
+/** Waits in the page until it shows this text. */
+const sees = (application: Application, text: string) =>
+  application.page(`new Promise((resolve, reject) => {
+    const end = Date.now() + 10_000
+    const look = () => {
+      if (document.body.innerText.includes(${JSON.stringify(text)})) resolve()
+      else if (Date.now() > end) reject(new Error(${JSON.stringify(text)} + ' is not in: ' + document.body.innerText))
+      else setTimeout(look, 30)
+    }
+    look()
+  })`)
+
+const press = (application: Application, text: string) =>
+  application.page(
+    `[...document.querySelectorAll('button')].find((one) => one.innerText === '${text}').click()`,
+  )
+
+/** E-mail, password, name and phone of a seller whom nobody knows yet. */
+const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-5678']
+
+export const pageSteps: readonly Step[] = [
+  {
+    name: 'signed-up',
+    async walk({ launch, picture }) {
+      const application = launch('newcomer')
+      await application.told('page-shown')
+      await sees(application, '회원가입')
+      await press(application, '회원가입')
+      await application.page(`{
+        const fields = document.querySelectorAll('form input')
+        for (const [index, value] of ${JSON.stringify(newcomer)}.entries()) fields[index].value = value
+        fields[0].form.requestSubmit()
+      }`)
+      await sees(application, '자동으로 실행할까요?')
+      await press(application, '확인')
+      await sees(application, '스토어 추가 시작')
+      // The dialog comes in softly.
+      await application.page('Promise.all(document.getAnimations().map((one) => one.finished))')
+      await picture('signed-up', application)
+      const name = await application.page<string>(`document.querySelector('.user-menu').innerText.trim()`)
+      await application.quit()
+      return name
+    },
+  },
+]
