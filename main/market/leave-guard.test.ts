@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { fakeLoginWindow } from './fake-login-window'
+import { fakeLoginWindow } from './login/fake-login-window'
 import { guardCenterUnload } from './leave-guard'
 
 test.each([

@@ -1,7 +1,7 @@
 import type { Shell, WebWindow } from '../../platform/shell'
 import { reportStray } from '../base/errors'
 import { checkContract } from '../diagnostics/contracts'
-import { bringToFront } from '../market/auto-login'
+import { bringToFront } from '../market/login/auto-login'
 import { centerSlotLock } from '../market/center-slot-lock'
 import { configurePopups } from './center-popups'
 import { CHANNELS, isGood, jsonOf, parseChannels } from './channels'

@@ -1,6 +1,6 @@
 import { entryOf } from '../../../shared/account/per-store'
 import type { SettingsStore } from '../../account/settings'
-import type { LoginContinue } from '../../market/login-continue'
+import type { LoginContinue } from '../../market/login/login-continue'
 import type { OrderAutomation, Services } from '../services'
 import { logRecurring } from './owner-work'
 

@@ -1,7 +1,7 @@
 import type { Store } from '../../../shared/account/store-record'
 import type { SettingsSyncEngine } from '../../account/settings-sync'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
-import type { LoginContinue } from '../../market/login-continue'
+import type { LoginContinue } from '../../market/login/login-continue'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { InquiryCollecting, Services } from '../services'
 import { isOurs } from '../stores/store-list'

@@ -1,6 +1,6 @@
 import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { CredentialSlot } from '../../market/center-accounts'
+import type { CredentialSlot } from '../../market/login/center-accounts'
 import type { SmartstoreSession } from '../../smartstore/session'
 import type { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'

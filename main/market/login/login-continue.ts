@@ -1,12 +1,12 @@
-import type { AutoOrderSetting, PerStore } from '../../shared/account/settings-record'
-import type { LoginState, LoginStatus } from '../../shared/market/login'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
-import type { LocalNotice } from '../../shared/notices/notice-record'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import { assertNever } from '../base/assert-never'
-import type { Clock } from '../base/clock'
-import { reportStray } from '../base/errors'
+import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
+import type { LoginState, LoginStatus } from '../../../shared/market/login'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../../shared/notices/notice-record'
+import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { assertNever } from '../../base/assert-never'
+import type { Clock } from '../../base/clock'
+import { reportStray } from '../../base/errors'
 import {
   type LoginStoreRow,
   type LoginTarget,

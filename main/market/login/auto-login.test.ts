@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { fakeClock } from '../base/fake-clock'
-import { recordedLog } from '../diagnostics/recorded-log'
+import { fakeClock } from '../../base/fake-clock'
+import { recordedLog } from '../../diagnostics/recorded-log'
 import { AutoLoginRun } from './auto-login'
 import { type FakeLoginWindow, fakeLoginWindow } from './fake-login-window'
 

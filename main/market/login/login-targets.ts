@@ -1,8 +1,8 @@
-import { entryOf } from '../../shared/account/per-store'
-import type { AutoOrderSetting, PerStore } from '../../shared/account/settings-record'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+import { entryOf } from '../../../shared/account/per-store'
+import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
 
 /** One store that the application runs. */
 export interface LoginStoreRow {

@@ -1,4 +1,4 @@
-import { Emitter } from '../base/events'
+import { Emitter } from '../../base/events'
 
 /**
  * Tells that what the login alerts show may have changed: a login window opened or closed, or waits for a person now.

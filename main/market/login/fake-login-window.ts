@@ -1,5 +1,5 @@
-import type { Cookie, Navigation, WebPage, WebWindow, WindowEvent } from '../../platform/shell'
-import { Emitter } from '../base/events'
+import type { Cookie, Navigation, WebPage, WebWindow, WindowEvent } from '../../../platform/shell'
+import { Emitter } from '../../base/events'
 
 export interface FakeLoginWindow {
   window: WebWindow

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
-import { fakeClock } from '../base/fake-clock'
+import type { LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
+import { fakeClock } from '../../base/fake-clock'
 import { LoginAlerts, buildLoginAlerts } from './login-alerts'
 import type { LoginContinueItem, LoginContinueSnapshot } from './login-continue'
 import type { LoginStoreRow } from './login-targets'

@@ -5,12 +5,12 @@ import type {
   Unsubscribe,
   WebPage,
   WebWindow,
-} from '../../platform/shell'
-import type { LoginScreen, LoginState } from '../../shared/market/login'
-import type { MarketArea } from '../../shared/market/marketplace'
-import { Cleanup } from '../base/cleanup'
-import type { Clock } from '../base/clock'
-import { diag } from '../diagnostics/diag'
+} from '../../../platform/shell'
+import type { LoginScreen, LoginState } from '../../../shared/market/login'
+import type { MarketArea } from '../../../shared/market/marketplace'
+import { Cleanup } from '../../base/cleanup'
+import type { Clock } from '../../base/clock'
+import { diag } from '../../diagnostics/diag'
 import { loginSignalChanged } from './login-signals'
 
 export interface LoginWatchOptions {

@@ -1,7 +1,7 @@
-import type { Unsubscribe, WebPage, WebWindow } from '../../platform/shell'
-import type { MarketArea } from '../../shared/market/marketplace'
-import type { Clock } from '../base/clock'
-import { diag } from '../diagnostics/diag'
+import type { Unsubscribe, WebPage, WebWindow } from '../../../platform/shell'
+import type { MarketArea } from '../../../shared/market/marketplace'
+import type { Clock } from '../../base/clock'
+import { diag } from '../../diagnostics/diag'
 import { loginSignalChanged } from './login-signals'
 
 export interface AutoLoginRunOptions {

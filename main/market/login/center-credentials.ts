@@ -2,12 +2,12 @@ import {
   type CenterCredential,
   type NaverLoginMethod,
   credentialToSave,
-} from '../../shared/account/center-credential'
-import { type MarketplaceType, marketAreas } from '../../shared/market/marketplace'
-import type { CredentialStore } from '../account/credential-store'
-import type { Clock } from '../base/clock'
-import { codeOf } from '../base/errors'
-import { diag } from '../diagnostics/diag'
+} from '../../../shared/account/center-credential'
+import { type MarketplaceType, marketAreas } from '../../../shared/market/marketplace'
+import type { CredentialStore } from '../../account/credential-store'
+import type { Clock } from '../../base/clock'
+import { codeOf } from '../../base/errors'
+import { diag } from '../../diagnostics/diag'
 import { credentialSlots } from './center-accounts'
 
 interface CenterCredentialsDeps {

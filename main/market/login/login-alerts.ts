@@ -1,9 +1,9 @@
-import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
-import { type MarketArea, type MarketplaceType, marketAreas } from '../../shared/market/marketplace'
-import type { Clock } from '../base/clock'
+import type { LoginAlertCard, LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
+import { type MarketArea, type MarketplaceType, marketAreas } from '../../../shared/market/marketplace'
+import type { Clock } from '../../base/clock'
 import type { LoginContinueSnapshot } from './login-continue'
 import { type LoginStoreRow, MARKETS, groupLoginTargets, titleOf } from './login-targets'
-import type { MarketCooldown } from './market-cooldown'
+import type { MarketCooldown } from '../market-cooldown'
 
 /** All of it answers from memory, so that the cards can be made anew after every change. */
 interface LoginAlertsInputs {
