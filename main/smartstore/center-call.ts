@@ -1,6 +1,5 @@
 import text from '../../in-page/center-request?text'
 import type { Script, WebPage } from '../../platform/shell'
-
 import { CodedError, type FailureClass } from '../base/errors'
 import { pageScript } from '../base/page-script'
 import { classifyHttpStatus } from '../diagnostics/classify'
@@ -43,6 +42,13 @@ const outcomeOf = <Answer>(script: Script<Answer>): Script<Outcome<Answer>> => `
   }
 })()`
 
+/** How many scripts of each page have not told their end. */
+const unfinished = new WeakMap<WebPage, number>()
+const count = (page: WebPage, change: number) => unfinished.set(page, (unfinished.get(page) ?? 0) + change)
+
+/** Whether a script that nobody waits for any more may still send requests from the page. */
+export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) ?? 0) > 0
+
 /**
  * Runs a script in a prepared center page. It may send many requests, with `request` of `in-page/center-request`:
  *
@@ -57,10 +63,12 @@ export async function centerCall<Answer>(
   script: Script<Answer>,
   { limitMs = 60_000, tooLong = '센터 응답 시간 초과' } = {},
 ): Promise<Answer> {
+  count(page, 1)
   const { answer, failure } = await governedScript('smartstore', page, () =>
     // The page's own limit comes later: it only frees a page that a script has stuck.
     deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong),
   )
+  count(page, -1)
   await finishCenter(page, storeId)
   if (failure === undefined) return answer
   const { status = 0, response = {}, message } = failure

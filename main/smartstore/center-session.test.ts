@@ -3,6 +3,7 @@ import type { WebPage } from '../../platform/shell'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../shared/smartstore/wrong-account'
 import { stores } from '../../stand-ins/seed'
 import { centerGround } from '../../tools/center-ground'
+import { systemClock } from '../base/clock'
 import { centerSlotLock } from '../market/center-slot-lock'
 import { governor } from '../market/market-governor'
 import { centerCall, windowRequest } from './center-call'
@@ -187,6 +188,17 @@ test('a page that hangs gives the account back in time, and ends with its work',
   const limits = { limitMs: 300, tooLong: '너무 늦음' }
   const loading = ground.access.onPage(slotOf(living), pageUrl, limits, async () => {})
   await expect(loading).rejects.toThrow('너무 늦음')
+})
+
+test('a script that was given up on sends nothing once another store has the account', async () => {
+  const search = '/api/search/address/addressWithZipCode'
+  const script = `new Promise((resolve) => setTimeout(resolve, 500)).then(() => fetch('${search}'))`
+  await ground.withCenterSession(living.storeId, async ({ run }) => {
+    await run((page) => centerCall(page, living.storeId, script, { limitMs: 100 }).catch(() => {}))
+    await ground.withCenterSession(camping.storeId, (other) => other.run(() => systemClock.sleep(700)))
+    expect(ground.center.calls(`GET ${search}`)).toEqual([])
+    expect(await run((page) => merchant(page, living.storeId))).toBe(merchantOf(living))
+  })
 })
 
 test('a batch that is left behind by its work opens nothing any more', async () => {

@@ -3,6 +3,7 @@ import { Cleanup } from '../base/cleanup'
 import { governor } from '../market/market-governor'
 import type { AccountSlot } from '../market/market-session'
 import type { CenterAccess } from './center-access'
+import { isStillWorking } from './center-call'
 import { switchChannel } from './center-channel'
 import { getOrderCollectorContext } from './collector-context'
 
@@ -65,8 +66,13 @@ export const centerSessions =
       return center.inSlot(storeId, job, async (slot) => {
         await center.assertLoggedIn(storeId, slot)
         const page = await pageOf(slot)
-        await switchChannel(page, store)
-        return task(page)
+        try {
+          await switchChannel(page, store)
+          return await task(page)
+        } finally {
+          // It would go on under the store that has the account next.
+          if (isStillWorking(page)) page.destroy()
+        }
       })
     }
     try {
