@@ -80,6 +80,16 @@ test('ownership ends by itself when nobody confirms it, or the clock is set back
   expect(lease.standing()).toBe('unconfirmed')
 })
 
+test('an answer that waited while the computer slept makes nobody owner', async () => {
+  const { reply, arrive } = lateAnswer()
+  const { clock, lease } = setUp(OWNER, reply)
+  await lease.start()
+  const asked = lease.heartbeat()
+  clock.setTime(clock.now() + 600_000)
+  arrive(OWNER)
+  expect((await asked).owner).toBe(false)
+})
+
 test('another computer takes over, stays the owner while the backend is away, and can be relieved', async () => {
   const { clock, calls, lease } = setUp(OWNER, OFFICE, offline, OWNER)
   const told: boolean[] = []

@@ -135,25 +135,29 @@ export class AutomationLeaseManager {
     afterFailure: Partial<Lease>,
   ): Promise<AutomationLeaseSnapshot> {
     const term = this.#term
+    // The confirmation counts from here: the answer may have waited while the computer slept.
+    const asked = this.deps.clock.now()
     const reply = await call(this.#deviceId, this.deps.label).catch(() => undefined)
     if (term === undefined || term !== this.#term) {
       // Signed out since: the lease goes back, unless that would take it from whoever has signed in after that.
       if (reply?.owner && this.#term === undefined) void this.#release()
     } else {
-      this.#set(reply ? this.#leaseOf(reply) : afterFailure)
+      this.#set(reply ? this.#leaseOf(reply, asked) : afterFailure)
     }
     return this.snapshot()
   }
 
-  #leaseOf({ owner, ownerDeviceId = '', ownerLabel = '', heartbeatAt }: AutomationLeaseReply): Lease {
-    const now = this.deps.clock.now()
+  #leaseOf(
+    { owner, ownerDeviceId = '', ownerLabel = '', heartbeatAt }: AutomationLeaseReply,
+    asked: number,
+  ): Lease {
     return owner
       ? {
           isOwner: true,
           ownerDeviceId: ownerDeviceId || this.#deviceId,
           ownerLabel: ownerLabel || this.deps.label,
-          heartbeatAt: heartbeatAt ?? now,
-          lastConfirmedAt: now,
+          heartbeatAt: heartbeatAt ?? asked,
+          lastConfirmedAt: asked,
           vacant: false,
         }
       : {
