@@ -3,6 +3,7 @@ import { supportsOrderProcessing } from '../../../shared/account/store-switches'
 import { isAppManaged } from '../../../shared/account/stores'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KovelaApi } from '../../account/kovela-api'
+import { reportStray } from '../../base/errors'
 import { Emitter } from '../../base/events'
 import type { StoreMarkets } from './store-markets'
 
@@ -45,10 +46,21 @@ export class StoreList {
     this.#answered = turn
     this.#known = stores
     this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
-    for (const market of Object.values(this.deps.markets)) market.setStores(stores)
-    await this.deps.reconcileSessions()
+    await this.#tellMarkets(stores)
     this.#changed.emit()
     return stores
+  }
+
+  /** A marketplace that cannot write down its logins keeps nobody from the list: that would stop all collecting. */
+  async #tellMarkets(stores: readonly Store[]) {
+    for (const market of Object.values(this.deps.markets)) {
+      try {
+        market.setStores(stores)
+      } catch (error) {
+        reportStray(error)
+      }
+    }
+    await this.deps.reconcileSessions().catch(reportStray)
   }
 
   /** Our stores as the collectors read them, fresh from the backend. */

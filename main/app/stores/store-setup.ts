@@ -67,6 +67,8 @@ export class StoreSetup {
   /** The account was just seen to work for this store. */
   confirm(storeId: string, userName: string) {
     const { verification, registerPartner } = this.deps.ownerclan
+    // One that still runs may be of the account before.
+    this.#checks.delete(storeId)
     verification.verified(storeId, userName)
     registerPartner(storeId, userName.trim())
   }

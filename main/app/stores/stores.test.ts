@@ -251,6 +251,16 @@ test('only a supplier account that works is copied to another store', async () =
   expect(refreshed).toHaveBeenCalledWith(dori.storeId)
 })
 
+test('a late refusal of the account before says nothing of the copied one', async () => {
+  const { works, setup, verification } = shop()
+  supplier.auth.fail('POST /auth', { status: 401, delayMs: 200, times: 1 })
+  const late = setup.verify({ ...dori, managedBy: 'app', ownerclanUserName: 'old', ownerclanPassword: 'old' })
+  await supplier.auth.arrived('POST /auth')
+  await works.copyOwnerclanAccount(dori.storeId, living.storeId)
+  await late
+  expect(verification.get(dori.storeId)).toMatchObject({ userName: hanaOwnerclan.userName })
+})
+
 const request = {
   title: '새 상점',
   marketplaceType: 'toss',
@@ -277,13 +287,18 @@ test('a store is created with its login and automatic ordering, or not at all', 
 
 test('a full disk does not make a created or imported store look like a failure', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const { works, refreshed } = shop()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { works, refreshed, markets } = shop()
   mkdirSync(join(folder, 'settings.json.tmp/in-the-way'), { recursive: true })
+  vi.mocked(markets.naver.setStores).mockImplementation(() => {
+    throw new Error('ENOSPC')
+  })
   await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
   const credentials = { naver: { accountId: webStore.naverAccountId } }
   await works.convert(webStore.storeId, { title: webStore.title, credentials })
   expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
   expect(warned).toHaveBeenCalledTimes(2)
+  expect(markets.toss.setStores).toHaveBeenCalledTimes(2)
 })
 
 test('an imported store goes on as in the web edition, and orders from now on', async () => {
