@@ -44,6 +44,7 @@ async function begin() {
     const state = {
       mapped,
       login: { state: 'logged-in' } as LoginStatus,
+      loginStores: storeIds,
       windows: [] as LoginWindowState[],
       refuses: false,
     }
@@ -63,7 +64,7 @@ async function begin() {
         done.push(`login ${storeId} ${title}${auto ? ' hidden' : ''}`)
         return state.login
       },
-      getLoginStores: () => storeIds,
+      getLoginStores: () => state.loginStores,
       loginNewAccount: async () => {},
       async logout(storeId) {
         if (state.refuses) throw new Error('로그인 창이 열려 있습니다.')
@@ -170,6 +171,13 @@ test.each<[string, LoginStatus['state'], string[], boolean]>([
   expect(await login.login(storeId)).toEqual({ state })
   expect(done).toEqual([`login ${storeId} 가게 ${storeId}`, ...follows])
   expect(login.loginContinue.isAutoHeld(storeId)).toBe(held)
+})
+
+test('a store shows that the login was that of a stranger', async () => {
+  const { done, markets, login } = await begin()
+  Object.assign(markets.naver.state, { login: { state: 'wrong-account' }, loginStores: [] })
+  await login.login('n1')
+  expect(done.slice(1)).toEqual(['orders n1', 'inquiries n1'])
 })
 
 test('the page gets no password', async () => {

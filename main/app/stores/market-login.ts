@@ -99,10 +99,10 @@ export class MarketLogin {
     const market = this.deps.stores.marketOf(storeId)
     const session = this.deps.sessions[market]
     const status = await session.openLogin(storeId, title)
-    // Another account's stores are logged in now, too, and this one shows that it is not among them.
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
-      const storeIds = session.getLoginStores(storeId)
-      if (status.state === 'logged-in') this.loginContinue.releaseAuto([storeId, ...storeIds])
+      // On another account its stores are logged in now, and this one has to show that it is not among them.
+      const storeIds = [...new Set([storeId, ...session.getLoginStores(storeId)])]
+      if (status.state === 'logged-in') this.loginContinue.releaseAuto(storeIds)
       this.#recollect(market, storeIds)
     }
     return status
