@@ -1,13 +1,15 @@
 import { mkdir } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
 import { orderScenes } from './testing/order-scenes'
 import { openStage, type Stage } from './testing/stage'
+import { storeScenes } from './testing/store-scenes'
 
 /*
  * Every screen, checked for barriers in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
-const scenes = [...frameScenes, ...orderScenes]
+const scenes = [...frameScenes, ...orderScenes, ...storeScenes, ...attentionScenes]
 
 const folder = process.env.KOVELA_PICTURES
 const looks = [

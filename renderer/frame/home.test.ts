@@ -39,6 +39,7 @@ test('the list of stores opens by itself when one needs something, and by hand o
     screen.holds(`(document.querySelector('.nav-stores') !== null) === ${isOpen}`)
   const troubled = structuredClone(screen.shop.orders)
   troubled.stores[2] = { storeId: 'store-3', title: '별빛주방', state: 'logged-out' }
+  screen.shop.logins.set('store-3', 'logged-out')
   await screen.sees('절전 방지')
   await open(false)
   await screen.tell('orders', 'onUpdated', troubled)

@@ -5,7 +5,10 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { loginAlerts } from '../attention/login-alerts'
+import { renderNotifications } from '../attention/notifications'
 import { renderWorkboard } from '../orders/workboard'
+import { storeManagement } from '../stores/stores'
 import { element } from '../ui/elements'
 import type { PageId } from './nav-config'
 
@@ -161,4 +164,9 @@ export function emptyPage(panel: HTMLElement, title: string): void {
   panel.replaceChildren(place)
 }
 
-export const screens: Partial<Screens> = { renderWorkboard }
+export const screens: Partial<Screens> = {
+  renderWorkboard,
+  storeManagement,
+  renderNotifications,
+  loginAlerts,
+}

@@ -4,6 +4,7 @@ import type { StoreListRow } from '../../shared/account/store-record'
 import type { StoreSetupView } from '../../shared/account/store-setup-record'
 import type { KovelaUser } from '../../shared/account/user'
 import type { Works } from '../../shared/bridge-contract'
+import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
 import type { LoginState } from '../../shared/market/login'
@@ -119,8 +120,40 @@ export function worksOf(shop: Shop): SomeWorks {
       setSettings: (patch) => (shop.settings = applyAppSettingsPatch(shop.settings, patch)),
       copyText: () => {},
     },
-    stores: { list: () => shop.stores, setupAll: () => shop.setup },
-    smartstore: { status: statusOf, login: statusOf, getCredential: () => undefined },
+    stores: {
+      list: () => shop.stores,
+      setupAll: () => shop.setup,
+      getSettings: (storeId) => settingsOf(shop, storeId),
+      create({ title, marketplaceType }) {
+        const storeId = `store-${shop.stores.length + 1}`
+        shop.stores = [...shop.stores, { storeId, title, marketplaceType, managedBy: 'app' }]
+        return settingsOf(shop, storeId)
+      },
+      convert(storeId, { title }) {
+        shop.stores = shop.stores.map((row) =>
+          row.storeId === storeId ? { ...row, title, managedBy: 'app' } : row,
+        )
+        return { store: settingsOf(shop, storeId), previous: {} }
+      },
+      delete: (storeId) => void (shop.stores = shop.stores.filter((row) => row.storeId !== storeId)),
+      copyOwnerclanAccount: () => {},
+    },
+    smartstore: {
+      status: statusOf,
+      login(storeId) {
+        shop.logins.delete(storeId)
+        return statusOf(storeId)
+      },
+      logout(storeId) {
+        shop.logins.set(storeId, 'logged-out')
+        return statusOf(storeId)
+      },
+      openInCenter: () => {},
+      getCredential: () => undefined,
+      saveCredential: () => {},
+      clearCredential: () => {},
+      listAccountChannels: () => [],
+    },
     orders: { get: () => shop.orders, refresh: () => {}, refreshStoreOrders: () => {} },
     inquiries: { get: () => shop.inquiries, refresh: () => {} },
     notifications: { get: () => shop.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
@@ -131,5 +164,22 @@ export function worksOf(shop: Shop): SomeWorks {
     diagnostics: {
       get: () => ({ entries: [], health: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }),
     },
+  }
+}
+
+function settingsOf({ stores }: Shop, storeId: string): StoreSettings {
+  const row = stores.find((store) => store.storeId === storeId)
+  if (row === undefined) throw new Error(`No store ${storeId}`)
+  const { title, marketplaceType, managedBy, missingInfo = [] } = row
+  const hasOwnerclanPassword = !missingInfo.includes('오너클랜 계정')
+  return {
+    storeId,
+    title,
+    marketplaceType,
+    managedBy,
+    hasOwnerclanPassword,
+    ownerclanUserName: hasOwnerclanPassword ? 'moonrabbit' : undefined,
+    credentials: {},
+    centerSetupSaved: missingInfo.every((missing) => missing === '오너클랜 계정'),
   }
 }

@@ -1,0 +1,120 @@
+import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { Screens } from '../frame/screens'
+import { ask } from '../ui/bridge'
+import { button, element, mark } from '../ui/elements'
+import { follow } from '../ui/follow'
+import { clockTime } from '../ui/formats'
+import { keyedList } from '../ui/keyed-list'
+import { toast } from '../ui/toast'
+
+interface AlertRow {
+  key: string
+  tone: 'red' | 'orange' | 'blue'
+  head: string
+  rest: string
+  action?: { label: string; run: () => unknown }
+}
+
+const markets: Readonly<Record<MarketplaceType, string>> = { naver: '네이버', toss: '토스', st11: '11번가' }
+
+/** One line for each account that keeps automatic work from running. It goes when its cause does. */
+export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings) => {
+  const strip = element('div', undefined, 'login-alerts scroll')
+  strip.role = 'alert'
+  strip.hidden = true
+  const show = keyedList<AlertRow>(strip, {
+    key: ({ key }) => key,
+    signature: ({ tone, head, rest, action }) => JSON.stringify([tone, head, rest, action?.label]),
+    draw: drawRow,
+  })
+
+  async function logIn(storeId: string, title = '') {
+    const answer = await ask(kovela.smartstore.login(storeId, title))
+    if (!answer.ok && isCurrent()) toast(answer)
+  }
+
+  function rowOf(card: LoginAlertCard): AlertRow {
+    const { key, stores } = card
+    const who = stores.length > 1 ? `${stores[0]} 외 ${stores.length - 1}` : (stores[0] ?? '')
+    if (!('market' in card)) {
+      return card.kind === 'ownerclan'
+        ? {
+            key,
+            tone: 'orange',
+            head: '오너클랜 계정 확인 필요',
+            rest: ` · ${who} — 아이디·비밀번호를 확인하세요`,
+            action: { label: '스토어 설정', run: () => openStoreSettings(card.storeId) },
+          }
+        : {
+            key,
+            tone: 'red',
+            head: '오너클랜 충전금 부족',
+            rest: ` · ${who} — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다`,
+          }
+    }
+    const account = ` · ${markets[card.market]} · ${who}`
+    if (card.kind === 'blocked') {
+      return {
+        key,
+        tone: 'orange',
+        head: card.code === '429' ? '잠시 차단' : '접속 차단',
+        rest: `${account} — ${clockTime(card.until)} 이후 자동으로 다시 확인`,
+      }
+    }
+    const run = () => logIn(card.storeId, stores[0])
+    return card.kind === 'two-factor'
+      ? {
+          key,
+          tone: 'red',
+          head: '본인인증 필요',
+          rest: `${account} — 인증을 마치면 주문 수집이 이어집니다`,
+          action: { label: '인증 계속', run },
+        }
+      : {
+          key,
+          tone: 'red',
+          head: '로그인 필요',
+          rest: `${account} — 로그인 전까지 주문 수집이 멈춥니다`,
+          action: { label: '로그인', run },
+        }
+  }
+
+  function take({ cards, progress }: LoginAlertsSnapshot) {
+    if (!isCurrent()) return
+    const running: AlertRow[] = progress
+      ? [
+          {
+            key: 'progress',
+            tone: 'blue',
+            head: `로그인 진행 중 ${progress.current}/${progress.total}`,
+            rest: ' — 열린 창에서 로그인해 주세요',
+            action: { label: '멈추기', run: () => ask(kovela.login.stop()) },
+          },
+        ]
+      : []
+    const rows = [...running, ...cards.map(rowOf)]
+    strip.hidden = rows.length === 0
+    show(rows)
+  }
+
+  const stop = follow({ listen: kovela.loginAlerts.onUpdated, read: kovela.loginAlerts.get, take })
+  return { element: strip, stop }
+}
+
+function drawRow({ tone, head, rest, action }: AlertRow) {
+  const row = element('div', undefined, 'login-alert in-row')
+  row.dataset.tone = tone
+  row.title = head + rest
+  if (tone !== 'blue') row.append(mark('alert'))
+  const text = element('p', undefined, 'cut')
+  text.append(element('strong', head), rest)
+  row.append(text)
+  if (action) {
+    const made = button(action.label, action.run)
+    // Several rows may have a button of the same words.
+    made.ariaLabel = `${head}${rest.split(' — ')[0]} ${action.label}`
+    row.append(made)
+  }
+  return row
+}

@@ -1,0 +1,239 @@
+import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import { attentionCounts, needsAttention } from '../../shared/notices/attention'
+import type { InboxSnapshot } from '../../shared/notices/notice-record'
+import type { UpdateState } from '../../shared/notices/update-state'
+import { marketplaceLabels } from '../frame/nav-config'
+import type { Screens } from '../frame/screens'
+import { ask } from '../ui/bridge'
+import { isDialogOpen } from '../ui/dialogs'
+import { button, element } from '../ui/elements'
+import { follow } from '../ui/follow'
+import { USER_MENU } from '../ui/hooks'
+import { icon } from '../ui/icons'
+import { findTagged, focusedTag, repaint, tag } from '../ui/repaint'
+import { toast } from '../ui/toast'
+import { DrawerActions } from './drawer-actions'
+import { noticeCard } from './notice-card'
+import { remainingSteps, setupKey, setupTaskCards } from './setup-tasks'
+import { watchSetup } from './setup-watch'
+import { isClearable, taskCard } from './task-card'
+
+/** What waits for a person, and what the seller should know: two buttons in the top bar and the drawer they open. */
+export const renderNotifications: Screens['renderNotifications'] = (header, workspace, isCurrent, setup) => {
+  let inbox: InboxSnapshot = { notifications: [], tasks: [], count: 0 }
+  let update: UpdateState | undefined
+  let views: readonly StoreSetupView[] = []
+  /** The steps that the drawer has opened for, or was kept from opening for. */
+  let knownSteps = ''
+  let isOpen = false
+  /** The control that had the focus when it was disabled. */
+  let lostFocus: string | undefined
+  const stores = new Map<string, { title: string; market?: string }>()
+  const sources = new Map<string, string>()
+
+  const todo = button('', () => toggle('todo'))
+  const bell = button('', () => toggle('alerts'))
+  todo.className = 'quiet todo-button'
+  bell.className = 'quiet'
+  const drawer = element('section', undefined, 'notification-centre')
+  drawer.ariaLabel = '알림 센터'
+  drawer.hidden = true
+  const problem = element('p', undefined, 'error')
+  problem.role = 'alert'
+  const list = element('div', undefined, 'attention-list scroll')
+  const actions = new DrawerActions({ isCurrent, say: (message) => (problem.textContent = message), draw })
+  const refresh = button('새로고침', () => actions.run('refresh', () => kovela.notifications.refresh()))
+  const close = button('닫기', () => {
+    show(false)
+    bell.focus()
+  })
+  refresh.className = close.className = 'quiet'
+  const head = element('header')
+  head.append(element('h2', '알림 센터'), refresh, close)
+  drawer.append(head, problem, list)
+  header.querySelector(`.${USER_MENU}`)?.before(todo, bell)
+  workspace.append(drawer)
+
+  function show(next: boolean) {
+    isOpen = next
+    drawer.hidden = !next
+    draw()
+  }
+
+  function toggle(section: string) {
+    show(!isOpen)
+    if (!isOpen) return
+    const title = findTagged(list, section)
+    title?.scrollIntoView({ block: 'start' })
+    title?.focus({ preventScroll: true })
+    steps.judge()
+  }
+
+  function draw() {
+    const open = views.reduce((sum, view) => sum + remainingSteps(view).length, 0)
+    const { tasks, alerts } = attentionCounts(inbox, open)
+    showCount(todo, '할 일', tasks)
+    todo.hidden = tasks === 0
+    showCount(bell, '알림', alerts)
+    bell.prepend(icon('bell'))
+    todo.ariaExpanded = bell.ariaExpanded = String(isOpen)
+    refresh.disabled = actions.isRunning('refresh')
+    if (isOpen) drawList()
+  }
+
+  function drawList() {
+    const place = focusedTag(list) ?? lostFocus
+    repaint(list, () => list.replaceChildren(...drawTasks(), ...drawNotices()))
+    lostFocus = place !== undefined && document.activeElement === document.body ? place : undefined
+    if (lostFocus !== undefined) findTagged(list, lostFocus)?.focus({ preventScroll: true })
+  }
+
+  function drawTasks(): HTMLElement[] {
+    const cards = setupTaskCards(views, {
+      go(view, step) {
+        show(false)
+        setup.go(view, step)
+      },
+      copyOwnerclan: (view, source) => void copyOwnerclan(view.storeId, source),
+      isCopying: (storeId) => actions.isRunning(`copy:${storeId}`),
+      sources,
+    })
+    const tasks = inbox.tasks.filter(needsAttention).toReversed()
+    const failed = tasks.filter(({ state }) => state === 'failed')
+    return [
+      sectionHead('할 일', 'todo'),
+      ...cards,
+      ...(cards.length + tasks.length === 0 ? [element('p', '처리할 일이 없습니다', 'empty muted')] : []),
+      ...(failed.length > 1 ? [bulkRow(failed.map(({ taskId }) => taskId))] : []),
+      ...tasks.map((task) => taskCard(task, actions, labelOf)),
+    ]
+  }
+
+  function bulkRow(failed: string[]) {
+    const clearable = inbox.tasks.filter(isClearable).map(({ taskId }) => taskId)
+    const row = element('div', undefined, 'button-row in-row')
+    row.append(
+      actions.button(`모두 다시 시도 (${failed.length})`, 'retry-all', () =>
+        kovela.notifications.retry(failed),
+      ),
+    )
+    if (clearable.length > 0) {
+      row.append(
+        actions.button(`모두 지우기 (${clearable.length})`, 'dismiss-all', () =>
+          kovela.notifications.dismiss(clearable),
+        ),
+      )
+    }
+    return row
+  }
+
+  function drawNotices(): HTMLElement[] {
+    const { notifications } = inbox
+    const unread = notifications.filter(({ read }) => !read).length
+    const title = sectionHead('알림', 'alerts')
+    if (unread > 0) {
+      const readAll = actions.button(`모두 읽음 (${unread})`, 'read-all', () =>
+        kovela.notifications.readAll(),
+      )
+      readAll.className = 'quiet in-row'
+      title.append(readAll)
+    }
+    return [
+      title,
+      ...(notifications.length === 0 ? [element('p', '알림이 없습니다', 'empty muted')] : []),
+      ...notifications.map((notice) => noticeCard(notice, actions, labelOf, update)),
+    ]
+  }
+
+  async function copyOwnerclan(storeId: string, source: string) {
+    await actions.run(`copy:${storeId}`, async () => {
+      const answer = await ask(kovela.stores.copyOwnerclanAccount(storeId, source))
+      if (!isCurrent()) return answer
+      toast(answer, '오너클랜 계정을 가져와 접속을 확인했습니다.')
+      if (answer.ok) steps.judge()
+      return { ok: true, data: undefined }
+    })
+  }
+
+  function labelOf(storeId: string) {
+    const store = stores.get(storeId)
+    if (store === undefined) return storeId
+    const { title, market = 'naver' } = store
+    return market === 'naver' ? title : `${title} · ${marketplaceLabels[market] ?? market}`
+  }
+
+  const steps = watchSetup(isCurrent, (next) => {
+    views = next
+    const key = setupKey(next)
+    if (key !== '' && key !== knownSteps && !isDialogOpen()) show(true)
+    knownSteps = key
+    setup.onViews(next)
+    draw()
+  })
+
+  async function readStores() {
+    const answer = await ask(kovela.stores.list())
+    if (!isCurrent() || !answer.ok) return
+    for (const { storeId, title, marketplaceType: market } of answer.data) {
+      if (storeId) stores.set(storeId, { title, market })
+    }
+    draw()
+  }
+
+  const closeFromOutside = ({ target }: PointerEvent) => {
+    const inside = target instanceof Node && [drawer, todo, bell].some((part) => part.contains(target))
+    if (isOpen && !inside && !isDialogOpen()) show(false)
+  }
+  document.addEventListener('pointerdown', closeFromOutside)
+  const ends = [
+    steps.stop,
+    () => document.removeEventListener('pointerdown', closeFromOutside),
+    follow({
+      listen: kovela.notifications.onUpdated,
+      read: kovela.notifications.get,
+      take(next) {
+        inbox = next
+        draw()
+      },
+    }),
+    follow({
+      listen: kovela.updates.onUpdated,
+      read: kovela.updates.get,
+      take(next) {
+        update = next
+        draw()
+      },
+    }),
+    kovela.notifications.onOpen(() => show(true)),
+    kovela.app.onSettingsUpdated(steps.judge),
+    kovela.orders.onUpdated((snapshot) => {
+      const renamed = snapshot.stores.filter(({ storeId, title }) => stores.get(storeId)?.title !== title)
+      for (const { storeId, title } of renamed) stores.set(storeId, { ...stores.get(storeId), title })
+      if (renamed.length > 0) draw()
+      steps.takeOrders(snapshot)
+    }),
+  ]
+  void readStores()
+  draw()
+
+  return () => {
+    for (const end of ends) end()
+    for (const part of [drawer, todo, bell]) part.remove()
+  }
+
+  function sectionHead(text: string, name: string) {
+    const line = element('div', undefined, 'section-head')
+    const title = element('h3', text)
+    title.tabIndex = -1
+    line.append(tag(title, name))
+    return line
+  }
+}
+
+function showCount(control: HTMLButtonElement, text: string, count: number) {
+  const [words, figure] = [element('span', undefined, 'only-seen'), element('strong', undefined, 'only-seen')]
+  words.dataset.text = text
+  figure.dataset.text = String(count)
+  control.replaceChildren(words, figure)
+  control.ariaLabel = `${text} ${count}건`
+}

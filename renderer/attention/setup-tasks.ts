@@ -1,0 +1,91 @@
+import type { StoreSetupStep, StoreSetupView } from '../../shared/account/store-setup-record'
+import { marketplaceLabels } from '../frame/nav-config'
+import type { SetupStepId } from '../frame/screens'
+import { button, element, mark } from '../ui/elements'
+import { tag } from '../ui/repaint'
+
+export const remainingSteps = ({ steps }: StoreSetupView): StoreSetupStep[] =>
+  steps.filter(({ state }) => state === 'todo' || state === 'error')
+
+/** Changes when a step is added or finished. A login that could not be checked is neither. */
+export const setupKey = (views: readonly StoreSetupView[]): string =>
+  views
+    .flatMap((view) =>
+      remainingSteps(view)
+        .filter(({ id, state }) => id !== 'login' || state !== 'error')
+        .map(({ id }) => `${view.storeId}:${id}`),
+    )
+    .toSorted()
+    .join(',')
+
+export interface SetupActions {
+  go: (view: StoreSetupView, step: SetupStepId) => void
+  copyOwnerclan: (view: StoreSetupView, sourceStoreId: string) => void
+  isCopying: (storeId: string) => boolean
+  /** The store whose supplier account is to be copied, by the store that needs one: outlives the cards. */
+  sources: Map<string, string>
+}
+
+/** What each store still needs before it can work; the first step stands out. */
+export function setupTaskCards(views: readonly StoreSetupView[], actions: SetupActions): HTMLElement[] {
+  const cards = views.filter((view) => remainingSteps(view).length > 0).map((view) => drawCard(view, actions))
+  cards[0]?.querySelector('.tinted')?.classList.replace('tinted', 'filled')
+  return cards
+}
+
+function drawCard(view: StoreSetupView, actions: SetupActions) {
+  const { title, marketplaceType, steps } = view
+  const open = remainingSteps(view)
+  const locked = steps.filter(({ state }) => state === 'locked')
+  const card = element('article', undefined, 'attention-card')
+  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  const list = element('ol', undefined, 'setup-steps')
+  list.append(...open.map((step) => drawStep(view, step, actions)))
+  card.append(
+    element('p', `남은 설정 ${open.length + locked.length}개 · ${market}`, 'muted small-text'),
+    element('h4', title),
+    list,
+  )
+  if (locked[0]) {
+    const labels = locked.map(({ label }) => label).join(', ')
+    card.append(element('p', `그다음: ${labels} — ${locked[0].detail}`, 'later muted small-text'))
+  }
+  return card
+}
+
+function drawStep(view: StoreSetupView, { id, label, detail, state }: StoreSetupStep, actions: SetupActions) {
+  const step = element('li')
+  step.dataset.state = state
+  const words = element('div', undefined, 'words')
+  words.append(element('strong', label), element('p', detail, 'muted small-text'))
+  const go = button(id === 'login' ? '로그인' : '설정하기', () => actions.go(view, id))
+  go.className = 'tinted in-row'
+  go.ariaLabel = `${go.textContent} — ${view.title}, ${label}`
+  step.append(mark(state === 'error' ? 'error' : 'unknown'), words, tag(go, `go:${view.storeId}:${id}`))
+  if (id === 'ownerclan' && view.ownerclanSources.length > 0) step.append(drawCopy(view, actions))
+  return step
+}
+
+/** Offers the supplier account of another store, which is known to work. */
+function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: SetupActions) {
+  const { storeId, ownerclanSources } = view
+  const line = element('div', undefined, 'copy-account in-row')
+  const choice = element('select')
+  choice.ariaLabel = '가져올 스토어'
+  for (const source of ownerclanSources) {
+    const option = element('option', `${source.title} (${source.userName})`)
+    option.value = source.storeId
+    option.selected = source.storeId === sources.get(storeId)
+    choice.append(option)
+  }
+  choice.addEventListener('change', () => sources.set(storeId, choice.value))
+  const busy = isCopying(storeId)
+  const copy = button(busy ? '접속 확인 중…' : '같은 계정 쓰기', () => copyOwnerclan(view, choice.value))
+  copy.disabled = choice.disabled = busy
+  line.append(
+    element('span', '또는', 'muted'),
+    tag(choice, `source:${storeId}`),
+    tag(copy, `copy:${storeId}`),
+  )
+  return line
+}

@@ -1,0 +1,187 @@
+import type { IpcResult } from '../../shared/bridge-contract'
+import { ask } from '../ui/bridge'
+import { button, element } from '../ui/elements'
+import { holdFocus } from '../ui/hold-focus'
+import { convertErrorMessage } from './add-errors'
+import type { AddMarket, ShopAccount } from './add-markets'
+import { type ShopRow, ShopTable } from './shop-table'
+
+/** The page that a flow runs in. */
+export interface AddPage {
+  /** False once the seller has left the flow. */
+  isActive: () => boolean
+  /** While a login or a creation runs, the page cannot be left for another store. */
+  setBusy: (busy: boolean) => void
+  onChanges: (count: number) => void
+  back: () => void
+  openAdded: (storeId: string) => void
+}
+
+/** Connects shops of one marketplace: the seller logs in, ticks shops, and each becomes a store here. */
+export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): void {
+  const { center, shop, shopAsObject } = market
+  let busy = false
+  /** What was ticked is not on the screen then. */
+  let listing = false
+  const notice = element('p', undefined, 'add-notice')
+  notice.role = 'status'
+  const accounts = element('div', undefined, 'shop-accounts')
+  const logInNew = button(`${center} 로그인`, () => logIn())
+  const cancel = button('취소', page.back)
+  const submit = button('', createSelected)
+  submit.className = 'filled'
+  const footer = element('footer', undefined, 'page-foot')
+  footer.append(cancel, submit)
+  const table = new ShopTable(market, update)
+  place.append(
+    element('p', `${center}에 로그인한 계정의 ${shopAsObject} 골라 추가합니다.`, 'muted'),
+    notice,
+    accounts,
+    footer,
+  )
+
+  const say = (text: string, failed = false) => {
+    notice.textContent = text
+    notice.classList.toggle('error', failed)
+  }
+
+  function update() {
+    const { selected } = table
+    page.onChanges(selected.length > 0 || table.isEdited ? 1 : 0)
+    submit.textContent = `선택한 ${shop} 추가 (${selected.length})`
+    submit.disabled =
+      busy || listing || selected.length === 0 || selected.some(({ title }) => title.value.trim() === '')
+  }
+
+  function setBusy(running: boolean) {
+    busy = running
+    page.setBusy(running)
+    cancel.disabled = running
+    for (const control of [logInNew, ...accounts.querySelectorAll('button')]) control.disabled = running
+    update()
+  }
+
+  /** Without an account yet, logging in is all there is to do. */
+  function showLoginCard() {
+    const card = element('section', undefined, 'login-card')
+    logInNew.className = 'filled'
+    card.append(element('h3', `${center}에 로그인하세요`), element('p', market.loginNote, 'muted'), logInNew)
+    accounts.replaceChildren(card)
+  }
+
+  function showAccounts(listed: readonly ShopAccount[], newest?: string) {
+    const draw = table.start()
+    if (listed.length === 0) showLoginCard()
+    else {
+      const groups = listed.map((account) => {
+        const group = element('section', undefined, 'shop-account')
+        group.append(element('h3', account.heading), ...drawAccount(account, draw))
+        return { group, isNewest: account.slotKey === newest }
+      })
+      logInNew.textContent = `다른 계정으로 ${center} 로그인`
+      logInNew.className = ''
+      accounts.replaceChildren(...groups.map(({ group }) => group), logInNew)
+      const found = groups.find(({ isNewest }) => isNewest)?.group
+      found?.classList.add('newest')
+      found?.scrollIntoView({ block: 'nearest' })
+    }
+    update()
+  }
+
+  function drawAccount(account: ShopAccount, draw: (account: ShopAccount) => HTMLElement) {
+    if (account.loggedOut !== undefined) {
+      const line = element('div', undefined, 'button-row')
+      const again = button('로그인', () => logIn(account.slotKey))
+      again.ariaLabel = `${account.heading} 로그인`
+      line.append(element('p', account.loggedOut, 'muted'), again)
+      return [line]
+    }
+    return [account.shops.length > 0 ? draw(account) : element('p', market.nothing, 'muted')]
+  }
+
+  async function list(newest?: string) {
+    listing = true
+    accounts.replaceChildren(element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted'))
+    update()
+    const answer = await market.listAccounts?.()
+    listing = false
+    if (answer === undefined || !page.isActive()) return
+    if (answer.ok) showAccounts(answer.data, newest)
+    else {
+      const again = button('다시 시도', () => list(newest))
+      accounts.replaceChildren(element('p', answer.error.message, 'error'), again)
+    }
+  }
+
+  async function logIn(slotKey?: string) {
+    if (busy) return
+    const giveBackFocus = holdFocus(place)
+    setBusy(true)
+    say(`열린 ${center} 로그인 창에서 로그인을 완료해 주세요.`)
+    const answer = await market.logIn(slotKey)
+    setBusy(false)
+    if (!page.isActive()) return
+    if (answer.ok) {
+      const { account, alreadyLoggedIn } = answer.data
+      say(alreadyLoggedIn ? market.alreadyLoggedIn : market.loaded)
+      if (account) showAccounts([account])
+      else await list(answer.data.slotKey)
+    } else say(answer.error.code === 'LOGIN_CANCELLED' ? '' : answer.error.message, true)
+    giveBackFocus()
+  }
+
+  async function createSelected() {
+    const rows = table.selected
+    const giveBackFocus = holdFocus(place)
+    setBusy(true)
+    table.lock(true)
+    const failures: string[] = []
+    let added: string | undefined
+    for (const row of rows) {
+      row.result.textContent = '추가 중…'
+      // One after another: the marketplaces and the backend see no burst, and an end of the flow ends the rest.
+      // oxlint-disable-next-line no-await-in-loop
+      const answer = await addStore(market, row)
+      if (!page.isActive()) {
+        page.setBusy(false)
+        return
+      }
+      if (answer.ok) added ??= answer.data
+      else failures.push(convertErrorMessage(answer.error, `${shopAsObject} 추가하지 못했습니다.`))
+      row.result.textContent = answer.ok ? '성공' : `실패 · ${failures.at(-1)}`
+      row.result.classList.toggle('error', !answer.ok)
+    }
+    setBusy(false)
+    table.lock(false)
+    update()
+    const outcome =
+      failures.length > 0 ? `추가 실패: ${failures.join(' / ')}` : `선택한 ${shopAsObject} 추가했습니다.`
+    say(outcome, failures.length > 0)
+    if (added === undefined) giveBackFocus()
+    else {
+      // The screen that tells it is about to be left.
+      if (failures.length > 0) alert(outcome)
+      page.openAdded(added)
+    }
+  }
+
+  if (market.listAccounts) void list()
+  else showLoginCard()
+  update()
+}
+
+/** Answers the id of the new store. A store of the web edition is taken over with its settings. */
+async function addStore({ type }: AddMarket, row: ShopRow): Promise<IpcResult<string>> {
+  const { slotKey, shop, check } = row
+  const { credentials, registeredStoreId } = shop
+  const title = row.title.value.trim()
+  const answer = registeredStoreId
+    ? await ask(kovela.stores.convert(registeredStoreId, { title, credentials }, slotKey))
+    : await ask(kovela.stores.create({ title, marketplaceType: type, credentials }, slotKey))
+  if (!answer.ok) return answer
+  const created = 'store' in answer.data ? answer.data.store : answer.data
+  const storeId = created.storeId || registeredStoreId || ''
+  check.checked = false
+  row.shop = { ...shop, registeredStoreId: storeId, registeredTitle: title, registeredManagedBy: 'app' }
+  return { ok: true, data: storeId }
+}

@@ -1,0 +1,101 @@
+import type { StoreSettingsView } from '../../shared/account/store-record'
+import type { IpcResult } from '../../shared/bridge-contract'
+import type { LoginState, LoginStatus } from '../../shared/market/login'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { marketplaceLabels } from '../frame/nav-config'
+import { ask } from '../ui/bridge'
+import { button, element } from '../ui/elements'
+import { holdFocus } from '../ui/hold-focus'
+import { STORE_CONNECTION } from '../ui/hooks'
+import { toast } from '../ui/toast'
+import { appendCredentialControls } from './credentials'
+
+const centers: Readonly<Record<MarketplaceType, string>> = {
+  naver: '스마트스토어센터',
+  toss: '토스쇼핑 파트너스',
+  st11: '11번가 셀러오피스',
+}
+
+const chips = {
+  'logged-in': ['로그인됨', 'success'],
+  'wrong-account': ['다른 계정', 'warning'],
+  'logged-out': ['로그인 필요', 'error'],
+  error: ['오류', 'error'],
+} as const satisfies Record<LoginState, unknown>
+
+/** Shows and changes the seller-center login of one store, and the account that fills in its login form. */
+export function appendSmartstoreConnection(
+  panel: HTMLElement,
+  { storeId, title, marketplaceType }: Pick<StoreSettingsView, 'storeId' | 'title' | 'marketplaceType'>,
+  isCurrent: () => boolean,
+  onStatus: (status: LoginStatus) => void,
+): { recheck: () => void } {
+  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  let status: LoginStatus | undefined
+  const chip = element('span', undefined, 'chip')
+  const session = element('span', undefined, 'muted')
+  const login = button('', changeLogin)
+  login.className = 'tinted'
+  const check = button('다시 확인', recheck)
+  const open = button(`${centers[marketplaceType]} 열기`, async () =>
+    toast(await ask(kovela.smartstore.openInCenter(storeId))),
+  )
+  const line = element('div', undefined, 'button-row connection-line')
+  line.append(chip, session, element('span', undefined, 'gap'), login, check, open)
+  const problem = element('p', undefined, 'error')
+  const block = element('div', undefined, STORE_CONNECTION)
+  block.append(element('h3', `${market} 연결`), line, problem)
+  const credentials = appendCredentialControls(block, storeId, isCurrent, marketplaceType)
+  panel.append(block)
+
+  const isLoggedIn = () => status?.state === 'logged-in' || status?.state === 'wrong-account'
+
+  function showChecking() {
+    chip.textContent = '확인 중'
+    delete chip.dataset.tone
+  }
+
+  /** One login, logout or check at a time: both buttons rest meanwhile. */
+  async function run(request: Promise<IpcResult<LoginStatus>>): Promise<LoginStatus | undefined> {
+    const giveBackFocus = holdFocus(line)
+    login.disabled = check.disabled = true
+    const answer = await ask(request)
+    if (!isCurrent()) return undefined
+    status = answer.ok ? answer.data : { state: 'error', message: answer.error.message }
+    const [words, tone] = chips[status.state]
+    chip.textContent = words
+    chip.dataset.tone = tone
+    session.textContent = status.sessionLabel ?? ''
+    problem.textContent = status.message ?? ''
+    login.textContent = isLoggedIn() ? '로그아웃' : `${market} 로그인`
+    login.className = isLoggedIn() ? '' : 'tinted'
+    login.disabled = check.disabled = false
+    giveBackFocus()
+    onStatus(status)
+    // A login in the window may just have saved its account.
+    void credentials.refresh()
+    return status
+  }
+
+  function changeLogin() {
+    void run(isLoggedIn() ? kovela.smartstore.logout(storeId) : kovela.smartstore.login(storeId, title))
+  }
+
+  async function recheck() {
+    showChecking()
+    const found = await run(kovela.smartstore.status(storeId, { manual: true }))
+    // Said even when nothing changed: the seller sees that it was looked at.
+    if (found?.state === 'logged-in') {
+      toast({ ok: true, data: undefined }, `다시 확인했습니다 — ${market} 연결 정상`)
+    } else if (found) {
+      const reason =
+        found.message || (found.state === 'logged-out' ? '로그인이 필요합니다.' : '연결되지 않았습니다.')
+      toast({ ok: false, error: { code: 'NOT_CONNECTED', message: `다시 확인했습니다 — ${reason}` } })
+    }
+  }
+
+  showChecking()
+  login.textContent = `${market} 로그인`
+  void run(kovela.smartstore.status(storeId))
+  return { recheck: () => check.click() }
+}

@@ -1,0 +1,74 @@
+import type { StoreListRow } from '../../shared/account/store-record'
+import { supportsOrderProcessing } from '../../shared/account/store-switches'
+import { isAppManaged } from '../../shared/account/stores'
+import { ask } from '../ui/bridge'
+import { element } from '../ui/elements'
+
+/** Holds the id of the store chosen last: the stores page and the products page open on the same one. */
+export const SELECTED_STORE = 'kovela.selectedStore'
+
+/** The stores that the application can work on. */
+export const workStores = (rows: readonly StoreListRow[]): StoreListRow[] =>
+  rows.filter((row) => row.storeId && isAppManaged(row) && supportsOrderProcessing(row))
+
+export interface StoreSelection {
+  reload: () => Promise<void>
+  selected: () => string | undefined
+  select: (storeId: string) => void
+  selectable: (storeId: string) => boolean
+  stores: () => readonly StoreListRow[]
+}
+
+/** Keeps the choice of the store that a page works on. The page itself draws what there is to choose from. */
+export function storeSelection(
+  /** Shows why there is nothing to choose. */
+  message: HTMLElement,
+  isCurrent: () => boolean,
+  changed: (row: StoreListRow) => void,
+  /** May refuse to leave the chosen store. */
+  beforeChange?: (row: StoreListRow) => boolean,
+  /** The store to begin with. */
+  prefer?: string,
+): StoreSelection {
+  let stores: readonly StoreListRow[] = []
+  let chosen: string | undefined
+  let wanted = prefer
+  let request = 0
+
+  const rowOf = (storeId: string) => stores.find((row) => row.storeId === storeId)
+
+  function choose(row: StoreListRow) {
+    chosen = row.storeId
+    localStorage.setItem(SELECTED_STORE, row.storeId)
+    changed(row)
+  }
+
+  async function reload() {
+    const turn = ++request
+    const answer = await ask(kovela.stores.list())
+    if (!isCurrent() || turn !== request) return
+    message.replaceChildren()
+    if (!answer.ok) {
+      message.append(element('p', answer.error.message, 'error'))
+      return
+    }
+    stores = workStores(answer.data)
+    const first = rowOf(wanted ?? localStorage.getItem(SELECTED_STORE) ?? '') ?? stores[0]
+    wanted = chosen = undefined
+    if (first) choose(first)
+    else message.append(element('p', '연결된 스토어가 없습니다.', 'muted'))
+  }
+
+  void reload()
+  return {
+    reload,
+    selected: () => chosen,
+    select(storeId) {
+      const row = rowOf(storeId)
+      if (row === undefined || storeId === chosen) return
+      if (chosen === undefined || beforeChange === undefined || beforeChange(row)) choose(row)
+    },
+    selectable: (storeId) => rowOf(storeId) !== undefined,
+    stores: () => stores,
+  }
+}

@@ -1,0 +1,64 @@
+import type { StoreSettingsView } from '../../shared/account/store-record'
+import type { LoginState, LoginStatus } from '../../shared/market/login'
+import { marketplaceLabels } from '../frame/nav-config'
+import { button, element, mark } from '../ui/elements'
+import { STORE_ACTIONS } from '../ui/hooks'
+import { marketMark } from './market-mark'
+
+const connections = {
+  'logged-in': ['연결됨', 'success'],
+  'wrong-account': ['다른 계정', 'warning'],
+  'logged-out': ['로그인 필요', 'error'],
+  error: ['연결 오류', 'error'],
+} as const satisfies Record<LoginState, unknown>
+
+interface TitleParts {
+  showConnection: () => void
+  recheck: () => void
+}
+
+/** The head of a store's settings: who it is, and what stops it. */
+export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts: TitleParts) {
+  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  const line = element('header', undefined, 'store-title')
+  const names = element('div', undefined, 'names')
+  const badge = element('span', '연결 확인 중', 'chip')
+  const first = element('div', undefined, 'first')
+  const name = element('h2', title, 'cut')
+  name.title = title
+  first.append(name, badge)
+  names.append(first, element('p', market, 'muted'))
+  line.append(marketMark(marketplaceType), names, element('div', undefined, STORE_ACTIONS))
+
+  const banner = element('section', undefined, 'connection-banner')
+  banner.role = 'alert'
+  banner.hidden = true
+
+  function showStatus({ state, message }: LoginStatus) {
+    const [words, tone] = connections[state]
+    badge.textContent = words
+    badge.dataset.tone = tone
+    banner.hidden = state === 'logged-in'
+    banner.dataset.tone = tone
+    if (banner.hidden) return
+    const text = element('div')
+    text.append(element('strong', headline(state, market)), element('p', message || advice(state)))
+    const recheck = button('연결 다시 확인', parts.recheck)
+    recheck.className = 'filled'
+    banner.replaceChildren(mark('alert'), text, button('계정 연동 보기', parts.showConnection), recheck)
+  }
+
+  return { line, banner, showStatus }
+}
+
+function headline(state: LoginState, market: string) {
+  if (state === 'logged-out') return `${market} 로그인이 필요합니다`
+  return state === 'wrong-account'
+    ? `다른 ${market} 계정으로 로그인되어 있습니다`
+    : `${market} 연결에 실패했습니다`
+}
+
+const advice = (state: LoginState) =>
+  state === 'logged-out'
+    ? '계정 연동에서 로그인하면 주문·문의 수집과 상품 관리가 다시 동작합니다.'
+    : '계정 연동에서 상태를 확인하세요.'

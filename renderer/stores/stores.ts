@@ -1,0 +1,257 @@
+import type { StoreListRow } from '../../shared/account/store-record'
+import { isAppManaged, missingOperatingInfo } from '../../shared/account/stores'
+import type { StoreSettings } from '../../shared/bridge-contract/stores'
+import type { LoginState, LoginStatus } from '../../shared/market/login'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
+import { defaultStoreId } from '../frame/nav-config'
+import type { Screens, SetupStepId } from '../frame/screens'
+import { ask } from '../ui/bridge'
+import { button, element } from '../ui/elements'
+import { notifySetupChanged, STORE_ACTIONS } from '../ui/hooks'
+import { addFlow } from './add-flow'
+import { addMarkets } from './add-markets'
+import { askDelete } from './delete-store'
+import { marketCards } from './market-cards'
+import { SELECTED_STORE, workStores } from './store-selection'
+import { renderStoreSettings } from './store-settings'
+
+const LEAVE_STORE = '저장하지 않은 변경 사항을 버리고 이동하시겠습니까?'
+const LEAVE_ADDING = '작성 중인 내용을 버리고 나갈까요?'
+
+/** The page where stores are connected, set up and deleted. */
+export const storeManagement: Screens['storeManagement'] = (
+  panel,
+  isCurrent,
+  onStatus,
+  onChanges,
+  onMenu,
+  initialList,
+  initialStoreId,
+  initialSetupStep,
+) => {
+  let stores: readonly StoreListRow[] = []
+  /** The store whose settings are shown; empty for none. */
+  let chosen = ''
+  let adding = false
+  /** The store to go back to from adding one. */
+  let previous = ''
+  /** A login window is open, or stores are being created: the seller stays on this screen. */
+  let busy = false
+  let unsaved = 0
+  /** Raised whenever the pane or the list begins to show something new: older answers come too late. */
+  let paneTurn = 0
+  let listTurn = 0
+  let firstList = initialList
+  let entry = initialStoreId
+  let wantedStep =
+    initialStoreId && initialSetupStep ? { storeId: initialStoreId, step: initialSetupStep } : undefined
+  let reveal: ((step: SetupStepId) => void) | undefined
+  const logins = new Map<string, LoginState>()
+
+  const page = element('div', undefined, 'settings-page stores-page')
+  const heading = element('header', undefined, 'page-head')
+  const addButton = button('+ 스토어 추가', () => add())
+  addButton.className = 'tinted'
+  heading.append(element('h2', '스토어관리'), addButton)
+  const pane = element('div', undefined, 'store-pane')
+  page.append(heading, pane)
+  panel.replaceChildren(page)
+  page.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && !event.isComposing && adding) back()
+  })
+
+  const tellMenu = () => onMenu({ stores, selectedId: chosen })
+  const changeRow = (storeId: string, change: Partial<StoreListRow>) => {
+    stores = stores.map((row) => (row.storeId === storeId ? { ...row, ...change } : row))
+    tellMenu()
+  }
+
+  function takeChanges(count: number) {
+    unsaved = count
+    onChanges(count)
+  }
+
+  /** Clears the pane for something new. Answers whether that is still what it shows. */
+  function turnPane(...content: HTMLElement[]): () => boolean {
+    const turn = ++paneTurn
+    reveal = undefined
+    takeChanges(0)
+    pane.replaceChildren(...content)
+    return () => isCurrent() && turn === paneTurn
+  }
+
+  function showAdding(next: boolean) {
+    adding = next
+    addButton.hidden = next
+  }
+
+  const showLoading = () => turnPane(element('p', '설정을 불러오는 중…', 'muted'))
+
+  function showFailure(message: string, again: () => void) {
+    turnPane(element('p', message, 'error'), button('다시 시도', again))
+  }
+
+  async function loadList(preferred?: string) {
+    const turn = ++listTurn
+    const request = firstList ?? kovela.stores.list()
+    firstList = undefined
+    const answer = await ask(request)
+    if (!isCurrent() || turn !== listTurn) return
+    const isKept = preferred === undefined && (unsaved > 0 || adding)
+    if (!answer.ok) {
+      if (!isKept) showFailure(answer.error.message, () => loadList(preferred))
+      return
+    }
+    stores = answer.data.filter(({ storeId }) => storeId)
+    tellMenu()
+    refreshStatuses()
+    if (isKept) return
+    const wanted = preferred ?? entry ?? (chosen || localStorage.getItem(SELECTED_STORE))
+    entry = undefined
+    const storeId = defaultStoreId(stores, wanted)
+    if (storeId === undefined) showEmpty()
+    else choose(storeId)
+  }
+
+  function showEmpty() {
+    chosen = ''
+    showAdding(false)
+    tellMenu()
+    localStorage.removeItem(SELECTED_STORE)
+    turnPane(
+      element('h3', '스토어를 연결하세요'),
+      element('p', '이 앱에서 운영할 마켓을 고르세요. 로그인한 뒤 상점을 선택하면 연결됩니다.', 'muted'),
+      marketCards(add),
+    )
+  }
+
+  function choose(storeId: string) {
+    const row = stores.find((store) => store.storeId === storeId)
+    // Stores of the web edition are only listed.
+    if (busy || (row && !isAppManaged(row)) || (chosen === storeId && !adding)) return
+    if (unsaved > 0 && !confirm(LEAVE_STORE)) return
+    chosen = storeId
+    entry = undefined
+    showAdding(false)
+    localStorage.setItem(SELECTED_STORE, storeId)
+    tellMenu()
+    void loadSettings(storeId)
+  }
+
+  async function loadSettings(storeId: string) {
+    const isShown = showLoading()
+    const answer = await ask(kovela.stores.getSettings(storeId))
+    if (!isShown()) return
+    if (answer.ok) showSettings(answer.data)
+    else showFailure(`${answer.error.code}: ${answer.error.message}`, () => loadSettings(storeId))
+  }
+
+  function showSettings(saved: StoreSettings) {
+    const { storeId, title, marketplaceType } = saved
+    const isShown = turnPane()
+    const missingInfo = missingOperatingInfo(saved.ownerclanUserName, saved.hasOwnerclanPassword, {
+      marketplaceType,
+      saved: saved.centerSetupSaved,
+    })
+    changeRow(storeId, { title, missingInfo })
+    reveal = renderStoreSettings(pane, saved, {
+      isCurrent: isShown,
+      onChanges: takeChanges,
+      onSaved: showSettings,
+      onStatus: (status) => reportStatus(storeId, status),
+      onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
+    })
+    notifySetupChanged()
+    if (wantedStep?.storeId === storeId) {
+      reveal(wantedStep.step)
+      wantedStep = undefined
+    }
+    const remove = button('스토어 삭제', () => askDelete({ storeId, title }, leaveDeleted))
+    remove.className = 'quiet'
+    pane.querySelector(`.${STORE_ACTIONS}`)?.append(remove)
+  }
+
+  function leaveDeleted() {
+    chosen = ''
+    showAdding(false)
+    localStorage.removeItem(SELECTED_STORE)
+    showLoading()
+    void loadList()
+  }
+
+  function add(market?: MarketplaceType) {
+    if (busy || (unsaved > 0 && !confirm(LEAVE_STORE))) return
+    if (!adding) {
+      previous = chosen
+      chosen = ''
+      showAdding(true)
+      tellMenu()
+    }
+    const head = element('header', undefined, 'add-head')
+    const leave = button('← 스토어 목록으로', back)
+    leave.className = 'quiet'
+    head.append(leave, element('h3', '스토어 추가'))
+    const isShown = turnPane(head)
+    if (market === undefined)
+      pane.append(element('p', '연결할 마켓을 선택하세요.', 'muted'), marketCards(add))
+    else if (market === 'st11' && ST11_STORE_CREATE_PAUSED) {
+      pane.append(element('p', ST11_STORE_CREATE_PAUSED_MESSAGE, 'alert'))
+    } else {
+      addFlow(pane, addMarkets[market], {
+        isActive: isShown,
+        setBusy: (running) => (busy = running),
+        onChanges: takeChanges,
+        back,
+        openAdded(storeId) {
+          takeChanges(0)
+          void loadList(storeId)
+        },
+      })
+    }
+    leave.focus()
+  }
+
+  function back() {
+    if (!adding || busy || (unsaved > 0 && !confirm(LEAVE_ADDING))) return
+    takeChanges(0)
+    showAdding(false)
+    const storeId = defaultStoreId(stores, previous)
+    if (storeId !== undefined) choose(storeId)
+    else {
+      showLoading()
+      void loadList()
+    }
+  }
+
+  function refreshStatuses() {
+    const turn = listTurn
+    const check = async ({ storeId }: StoreListRow) => {
+      const answer = await ask(kovela.smartstore.status(storeId))
+      if (!isCurrent() || turn !== listTurn) return
+      reportStatus(storeId, answer.ok ? answer.data : { state: 'error', message: answer.error.message })
+    }
+    for (const row of workStores(stores)) void check(row)
+  }
+
+  function reportStatus(storeId: string, status: LoginStatus) {
+    const row = stores.find((store) => store.storeId === storeId)
+    if (row) onStatus(row, status)
+    const before = logins.get(storeId)
+    logins.set(storeId, status.state)
+    // The first one since the page was opened is no change.
+    if (before !== undefined && before !== status.state) notifySetupChanged()
+  }
+
+  function revealSetup(storeId: string, step: SetupStepId) {
+    if (chosen === storeId && reveal) reveal(step)
+    else {
+      wantedStep = { storeId, step }
+      choose(storeId)
+    }
+  }
+
+  showLoading()
+  void loadList()
+  return { choose, refreshStatuses, add: () => add(), revealSetup }
+}

@@ -1,0 +1,96 @@
+import type { LoginAlertCard } from '../../shared/market/login-alerts'
+import { leaveOpen, someInbox } from './attention'
+import type { Scene } from './scenes'
+import { someShop } from './shop'
+
+export const attentionScenes: Scene[] = [
+  {
+    name: 'attention',
+    options: () => {
+      const shop = someShop()
+      shop.inbox = someInbox()
+      shop.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
+      leaveOpen(shop, 'store-8', { hasOwnerclanPassword: false, centerSetupSaved: false })
+      leaveOpen(shop, 'store-5', { login: 'logged-out' })
+      shop.loginAlerts.cards = [
+        { kind: 'logged-out', key: 'toss-1', market: 'toss', storeId: 'store-5', stores: ['은하잡화'] },
+      ]
+      return { shop }
+    },
+    go: (screen) => screen.sees('그다음:'),
+  },
+  {
+    name: 'attention-notices',
+    options: () => {
+      const shop = someShop()
+      shop.inbox = someInbox()
+      shop.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
+      return { shop }
+    },
+    async go(screen) {
+      await screen.press('알림 2건')
+      await screen.sees('모두 읽음 (3)')
+    },
+  },
+  {
+    name: 'attention-empty',
+    options: () => ({ shop: someShop({ stores: 1 }) }),
+    async go(screen) {
+      await screen.press('알림 0건')
+      await screen.sees('처리할 일이 없습니다')
+    },
+  },
+  {
+    name: 'attention-forty-stores',
+    options: () => {
+      const shop = someShop({ stores: 40 })
+      const logins = ['logged-out', 'error', 'wrong-account'] as const
+      shop.stores.forEach(({ storeId }, index) =>
+        leaveOpen(shop, storeId, { login: logins[index % 3], centerSetupSaved: index % 2 === 0 }),
+      )
+      shop.loginAlerts = { cards: alertsOf(shop), progress: { current: 2, total: 14 } }
+      return { shop }
+    },
+    go: (screen) => screen.sees('남은 설정'),
+  },
+  {
+    name: 'login-alerts',
+    options: () => {
+      const shop = someShop()
+      shop.loginAlerts = {
+        cards: [
+          {
+            kind: 'two-factor',
+            key: 'naver-1',
+            market: 'naver',
+            storeId: 'store-1',
+            stores: ['달토끼상점', '구름살림', '별빛주방'],
+          },
+          {
+            kind: 'blocked',
+            key: 'st11',
+            market: 'st11',
+            stores: ['고래공구'],
+            code: '429',
+            until: new Date(2026, 2, 11, 15, 5).getTime(),
+          },
+          { kind: 'ownerclan', key: 'oc-1', storeId: 'store-2', stores: ['구름살림'] },
+          { kind: 'ownerclan-balance', key: 'oc-2', storeId: 'store-4', stores: ['솔방울캠핑'] },
+        ],
+      }
+      return { shop }
+    },
+    go: (screen) => screen.sees('본인인증 필요'),
+  },
+]
+
+const alertsOf = ({ stores }: ReturnType<typeof someShop>): LoginAlertCard[] =>
+  stores
+    .filter((_, index) => index % 3 === 0)
+    .map(({ storeId, title, marketplaceType }) => ({
+      kind: 'logged-out',
+      key: storeId,
+      market: marketplaceType,
+      storeId,
+      stores: [title],
+    }))

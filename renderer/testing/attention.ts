@@ -1,0 +1,110 @@
+import { type StoreSetupInput, storeSetupSteps } from '../../shared/account/store-setup'
+import type { InboxNotice, InboxSnapshot } from '../../shared/notices/notice-record'
+import { NOT_IN_CENTER } from '../../shared/notices/attention'
+import type { LocalTask } from '../../shared/tasks/task-record'
+import type { Shop } from './shop'
+
+const saved: Omit<StoreSetupInput, 'marketplaceType'> = {
+  login: 'logged-in',
+  ownerclanUserName: 'moonrabbit',
+  hasOwnerclanPassword: true,
+  ownerclanVerifiedUser: 'moonrabbit',
+  centerSetupSaved: true,
+  kakaoNotify: 'all',
+  phoneNumber: '010-1234-5678',
+  serviceCenterPhone: '02-123-4567',
+}
+
+/** Leaves something of this store to be set up; the rest of it is done. */
+export function leaveOpen(shop: Shop, storeId: string, input: Partial<StoreSetupInput>) {
+  const view = shop.setup.find((one) => one.storeId === storeId)
+  if (view === undefined) throw new Error(`No store ${storeId}`)
+  const { marketplaceType } = view
+  view.steps = storeSetupSteps({ ...saved, marketplaceType, ...input })
+  view.complete = false
+  if (!view.steps.some(({ id, state }) => id === 'ownerclan' && state === 'done')) {
+    view.ownerclanSources = shop.stores
+      .filter((store) => store.storeId !== storeId)
+      .slice(0, 2)
+      .map(({ storeId: id, title }) => ({ storeId: id, title, userName: 'moonrabbit' }))
+  }
+}
+
+const day = 86_400_000
+const morning = new Date(2026, 2, 11, 9, 5).getTime()
+
+const task = (id: number, more: Partial<LocalTask>, notice: Partial<LocalTask['notification']> = {}) => ({
+  taskId: `task-${id}`,
+  state: 'manual' as const,
+  result: '',
+  notification: {
+    notificationId: `notice-${id}`,
+    createdAt: morning + id * 600_000,
+    handler: 'system' as const,
+    type: 'option.soldout',
+    title: '',
+    body: '',
+    payload: { productName: '내열유리 밀폐용기 5종 세트', itemKey: `W5H2N8${id}` },
+    ...notice,
+  },
+  ...more,
+})
+
+const notice = (id: number, more: Partial<InboxNotice>): InboxNotice => ({
+  notificationId: `inbox-${id}`,
+  createdAt: morning + day - id * 1_200_000,
+  handler: 'human',
+  type: 'order',
+  title: '자동 발주 보류: 마진 3.2% (기준 10%)',
+  body: '주문 처리 현황에서 확인하세요',
+  read: false,
+  ...more,
+})
+
+/** To-dos that failed or wait for a hand, and notices of each kind. */
+export const someInbox = (): InboxSnapshot => ({
+  tasks: [
+    task(
+      1,
+      {
+        result: '옵션 품절 — 재고 0 2개, 센터에서 찾지 못한 옵션: 민트 — 센터에서 처리',
+        stores: { 'store-3': { state: 'manual', url: 'https://sell.example' } },
+      },
+      { storeId: 'store-3' },
+    ),
+    task(
+      2,
+      {
+        state: 'failed',
+        result: '판매자센터가 응답하지 않았습니다. 다시 시도하세요.',
+        stores: {
+          'store-1': { state: 'done', result: '품절로 바꿈' },
+          'store-5': { state: 'manual', result: '센터에서 확인 필요', url: 'https://sell.example' },
+          'store-6': { state: 'skipped', result: NOT_IN_CENTER },
+        },
+      },
+      { type: 'product.soldout', payload: { productName: '규조토 발매트 대형', itemKey: 'W7K1M02' } },
+    ),
+    task(
+      3,
+      { state: 'failed', result: '가격을 바꾸지 못했습니다.' },
+      { type: 'product.price', payload: { productName: '원목 캠핑 선반', itemKey: 'W2C4P11' } },
+    ),
+  ],
+  notifications: [
+    notice(1, {
+      notificationId: 'app-update-ready:1.9.0',
+      title: '코벨라 업데이트',
+      body: '새 버전 1.9.0 준비 완료 — 재시작하면 적용됩니다.\n10분 동안 PC 를 쓰지 않으면 자동으로 재시작합니다',
+    }),
+    notice(2, { storeId: 'store-1' }),
+    notice(3, { storeId: 'store-5', title: '상품 등록 방식 변경', body: '', unsupported: true }),
+    notice(4, {
+      storeId: 'store-7',
+      title: '새 주문 3건',
+      body: '고래공구에 새 주문이 들어왔습니다.',
+      read: true,
+    }),
+  ],
+  count: 3,
+})

@@ -1,0 +1,103 @@
+import { someNaverAccounts } from './center-accounts'
+import { refusing } from './screen'
+import type { Scene } from './scenes'
+import { someShop } from './shop'
+
+const withAccounts = () => ({ works: { smartstore: { listAccountChannels: someNaverAccounts } } })
+
+export const storeScenes: Scene[] = [
+  {
+    name: 'store-settings',
+    options: () => {
+      const shop = someShop()
+      shop.logins.set('store-5', 'logged-out').set('store-3', 'error').set('store-4', 'wrong-account')
+      return {
+        shop,
+        stored: { 'kovela.selectedStore': 'store-5' },
+        works: { smartstore: { getCredential: () => ({ username: 'eunha@example.com' }) } },
+      }
+    },
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.sees('자동입력: eunha@example.com')
+      await screen.sees('토스쇼핑 로그인이 필요합니다')
+    },
+  },
+  {
+    name: 'store-account',
+    options: () => ({ shop: someShop({ stores: 1 }) }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('계정 저장')
+      await screen.sees('아이디 또는 이메일')
+    },
+  },
+  {
+    name: 'store-delete',
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('스토어 삭제')
+      await screen.type('삭제할 스토어 이름', '달토끼상점')
+    },
+  },
+  {
+    name: 'stores-empty',
+    options: () => ({
+      shop: someShop({ stores: 0 }),
+      works: { stores: { list: refusing('NETWORK', '서버에 연결하지 못했습니다.') } },
+    }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.sees('서버에 연결하지 못했습니다.')
+      screen.answer({ stores: { list: () => [] } })
+      await screen.press('다시 시도')
+      await screen.sees('스토어를 연결하세요')
+    },
+  },
+  {
+    name: 'add-login',
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('+ 스토어 추가')
+      await screen.press('스마트스토어')
+      await screen.sees('스마트스토어센터에 로그인하세요')
+    },
+  },
+  {
+    name: 'add-smartstore',
+    options: withAccounts,
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('+ 스토어 추가')
+      await screen.press('스마트스토어')
+      await screen.press('초승달문구 선택')
+    },
+  },
+  {
+    name: 'add-toss',
+    options: () => ({
+      works: {
+        toss: {
+          loginNewAccount: () => ({
+            slotKey: 'toss-9',
+            alreadyLoggedIn: false,
+            merchants: [
+              { merchantId: '101', merchantName: '은하문구' },
+              { merchantId: '102', merchantName: '새벽시장' },
+            ],
+          }),
+        },
+        stores: { create: refusing('DUPLICATE_APP_STORE', 'conflict') },
+      },
+    }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('+ 스토어 추가')
+      await screen.press('토스쇼핑')
+      await screen.press('토스쇼핑 파트너스 로그인')
+      await screen.press('새벽시장 선택')
+      await screen.press('선택한 상점 추가')
+      await screen.sees('추가 실패:')
+    },
+  },
+]

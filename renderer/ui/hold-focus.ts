@@ -1,0 +1,10 @@
+/** A control that is disabled while its work runs loses the focus. Answers the function that gives it back. */
+export function holdFocus(area: HTMLElement): () => void {
+  const { activeElement: control } = document
+  return () => {
+    const isLost = document.activeElement === null || document.activeElement === document.body
+    if (isLost && control instanceof HTMLElement && area.contains(control)) {
+      control.focus({ preventScroll: true })
+    }
+  }
+}
