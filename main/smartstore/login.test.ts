@@ -41,6 +41,8 @@ let session: SmartstoreSession
 let credentials: CredentialStore
 let windows: WebWindow[]
 let copied: string[]
+/** What a person does whom a page asks before it is left; 1 is to stay. */
+let onLeaving: () => number
 
 beforeAll(async () => {
   ground = await startGround(sites)
@@ -63,6 +65,7 @@ function start() {
   shell = testShell({ dataFolder: folder, standIns: ground.address })
   windows = []
   copied = []
+  onLeaving = () => 1
   credentials = new CredentialStore({
     file: join(folder, 'credentials.bin'),
     keyStore: new FakeKeyStore(),
@@ -81,7 +84,11 @@ function start() {
         return window
       },
       openExternal: async () => {},
-      dialogs: { ask: async () => 1, openFile: async () => undefined, saveFile: async () => false },
+      dialogs: {
+        ask: async () => onLeaving(),
+        openFile: async () => undefined,
+        saveFile: async () => false,
+      },
       clipboard: { writeText: async (text) => void copied.push(text) },
     },
   })
@@ -266,11 +273,14 @@ test('shows the center for the store that was asked for last, and waits for othe
 
   const switches = () => center.calls('POST /api/login/change-channel').length
   const before = switches()
-  let endWork = () => {}
-  const work = centerSlotLock.run(
-    session.sessions.get(living.storeId)!.slotId,
-    () => new Promise<void>((resolve) => void (endWork = resolve)),
-  )
+  /** Other work of the account; answers its end. */
+  const holdAccount = () => {
+    let end = () => {}
+    const { slotId } = session.sessions.get(living.storeId)!
+    void centerSlotLock.run(slotId, () => new Promise<void>((resolve) => void (end = resolve)))
+    return end
+  }
+  const endWork = holdAccount()
   const opened = [
     session.openInCenter(living.storeId, { productOrderNo: '2026123' }),
     session.openInCenter(camping.storeId, { url }),
@@ -278,7 +288,7 @@ test('shows the center for the store that was asked for last, and waits for othe
   await until(() => windows.length === 2)
   expect(switches()).toBe(before)
   endWork()
-  await Promise.all([work, ...opened])
+  await Promise.all(opened)
   const window = windows[1]!
   expect([await shown(window), window.page.url(), window.isVisible()]).toEqual([camping.title, url, true])
   expect(copied).toEqual(['2026123'])
@@ -287,6 +297,13 @@ test('shows the center for the store that was asked for last, and waits for othe
   await session.openInCenter(living.storeId, { url })
   expect([await shown(window), windows.length]).toEqual([living.title, 2])
 
+  const endOther = holdAccount()
+  const waiting = session.openInCenter(camping.storeId)
+  const text = () => window.page.run<string>('document.body.textContent').catch(() => '')
+  await until(async () => (await text()).includes('다른 작업이 끝나면 열립니다'))
+  endOther()
+  await waiting
+
   pages.askBeforeLeaving = true
   await session.openInCenter(camping.storeId)
   await window.page.run('0', { userGesture: true })
@@ -294,6 +311,14 @@ test('shows the center for the store that was asked for last, and waits for othe
   await session.openInCenter(living.storeId)
   // The person stayed: the page and the account's session still belong to the same store.
   expect([await shown(window), switches()]).toEqual([camping.title, asked])
+
+  onLeaving = () => {
+    window.destroy()
+    return 1
+  }
+  await session.openInCenter(living.storeId)
+  expect([await shown(windows[2]!), windows[2]!.isVisible()]).toEqual([living.title, true])
+
   await session.logout(living.storeId)
-  expect(window.isDestroyed()).toBe(true)
+  expect(windows[2]!.isDestroyed()).toBe(true)
 })

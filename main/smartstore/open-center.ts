@@ -17,7 +17,11 @@ interface CenterWindowsDeps {
 
 /** As long as a person may think about leaving a page. */
 const LEAVE_LIMIT_MS = 10 * 60_000
-const BLANK = 'about:blank'
+
+/** Stands in the window until its store can be shown: other work of the account may take minutes. */
+const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
+  '<!doctype html><title>스마트스토어센터</title><p>스토어를 여는 중입니다. 이 계정의 다른 작업이 끝나면 열립니다.</p>',
+)}`
 
 /** The windows in which the seller looks at the center: one for each account, showing the store that was asked for last. */
 export class CenterWindows {
@@ -54,20 +58,25 @@ export class CenterWindows {
   }
 
   async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
-    const window = this.#windowOf(slot)
+    const open = this.#windows.get(slot.slotId)
     // An open page would go on showing its store, and change the other one. Whoever wants to stay keeps both.
-    if (await leavePage(window)) {
-      try {
-        // Work that runs for another store of the account must not be turned to this one.
-        await centerSlotLock.run(slot.slotId, async () => {
-          await this.#switchChannel(slot, storeId, url)
-          if (productOrderNo) await this.deps.shell.clipboard.writeText(productOrderNo).catch(reportStray)
-          await window.page.load(url)
-        })
-      } catch (error) {
-        window.destroy()
-        throw error
-      }
+    if (open !== undefined && !(await leavePage(open))) {
+      bringToFront(open)
+      return
+    }
+    const window = this.#windowOf(slot)
+    try {
+      // Work that runs for another store of the account must not be turned to this one.
+      await centerSlotLock.run(slot.slotId, async () => {
+        // Whoever closed it did not want to wait.
+        if (window.isDestroyed()) return
+        await this.#switchChannel(slot, storeId, url)
+        if (productOrderNo) await this.deps.shell.clipboard.writeText(productOrderNo).catch(reportStray)
+        await window.page.load(url)
+      })
+    } catch (error) {
+      window.destroy()
+      throw error
     }
     bringToFront(window)
   }
@@ -124,11 +133,16 @@ export class CenterWindows {
 const isProductPage = (url: string) =>
   url.startsWith(CENTER) && /^#\/products\/(edit\/\d+|origin-list)$/.test(url.slice(CENTER.length))
 
-/** A blank page is left without a question. Also makes the next page load anew where only its fragment differs. */
-async function leavePage({ page }: WebWindow): Promise<boolean> {
-  if (page.url() === BLANK) return true
-  return page.load(BLANK, { timeoutMs: LEAVE_LIMIT_MS }).then(
-    () => true,
-    () => false,
-  )
+/**
+ * Answers false when the person stays. The next page is a new document also where only the fragment of its address
+ * differs from the one before.
+ */
+async function leavePage(window: WebWindow): Promise<boolean> {
+  try {
+    await window.page.load(OPENING, { timeoutMs: LEAVE_LIMIT_MS })
+    return true
+  } catch {
+    // Closed instead: the store gets a window of its own.
+    return window.isDestroyed()
+  }
 }
