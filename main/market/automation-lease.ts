@@ -8,10 +8,10 @@ import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
 
 /** How long one confirmation by the backend lets this computer do automatic work. */
-export const LEASE_LOCAL_VALID_MS = 90_000
-export const HEARTBEAT_INTERVAL_MS = 60_000
+const LEASE_LOCAL_VALID_MS = 90_000
+const HEARTBEAT_INTERVAL_MS = 60_000
 /** Between two questions while somebody waits for the answer. */
-export const LEASE_RETRY_MS = 15_000
+const LEASE_RETRY_MS = 15_000
 
 export interface AutomationLeaseDeps {
   clock: Clock

@@ -14,10 +14,10 @@ export interface AutoLoginRunOptions {
   popups: ReadonlySet<WebWindow>
 }
 
-export const AUTO_LOGIN_FORM_TIMEOUT_MS = 15_000
-export const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20_000
+const AUTO_LOGIN_FORM_TIMEOUT_MS = 15_000
+const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20_000
 /** The page needs a moment to take what was filled in. */
-export const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
+const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
 
 /**
  * One login without a person, in a hidden window. It allows one click a page, and shows the window for good when a person

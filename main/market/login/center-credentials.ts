@@ -23,7 +23,7 @@ interface Stashed {
   expiresAt: number
 }
 
-export const STASH_TTL_MS = 30 * 60_000
+const STASH_TTL_MS = 30 * 60_000
 
 /**
  * Keeps the accounts that persons logged in with, for the next login of the same store. No failure here changes how a

@@ -193,18 +193,6 @@ export class LoginContinue {
     return this.#held.has(storeId)
   }
 
-  isAutoEligible({ key, market, storeIds }: LoginTarget): boolean {
-    return (
-      this.deps.autoLogin(market, storeIds[0]!) &&
-      this.#episodes.get(key)?.autoLoginFailed !== true &&
-      !storeIds.some((storeId) => this.#held.has(storeId))
-    )
-  }
-
-  isUnsuppressed(key: string, now: number): boolean {
-    return (this.#suppressedUntil.get(key) ?? now) <= now
-  }
-
   /** Nobody has collected anything yet, so each account is asked, one at a time. */
   async #checkEach(targets: readonly LoginTarget[], now: number) {
     const lost: LoginTarget[] = []
@@ -295,7 +283,7 @@ export class LoginContinue {
       this.#revived(key)
       return
     }
-    const auto = this.isAutoEligible(target)
+    const auto = this.#isAutoEligible(target)
     item.state = 'active'
     this.#publish()
     const status = await openLogin(market, storeId, label, auto).catch(() => undefined)
@@ -325,8 +313,17 @@ export class LoginContinue {
     this.#pending = this.#pending.filter((target) => target.key !== key)
   }
 
+  /** Whether a login may begin without a person, now or later. */
+  #isAutoEligible({ key, market, storeIds }: LoginTarget): boolean {
+    return (
+      this.deps.autoLogin(market, storeIds[0]!) &&
+      this.#episodes.get(key)?.autoLoginFailed !== true &&
+      !storeIds.some((storeId) => this.isAutoHeld(storeId))
+    )
+  }
+
   #mayStart(target: LoginTarget, now: number): boolean {
-    return this.isAutoEligible(target) && this.isUnsuppressed(target.key, now)
+    return this.#isAutoEligible(target) && (this.#suppressedUntil.get(target.key) ?? now) <= now
   }
 
   /** The present episode of this target; begins one where none is open. */

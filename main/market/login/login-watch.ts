@@ -29,10 +29,10 @@ export interface LoginWatchOptions {
   check: (reasons: string) => Promise<void>
 }
 
-export const LOGIN_WATCH_DEBOUNCE_MS = 1_000
-export const LOGIN_WATCH_MIN_GAP_MS = 3_000
-export const LOGIN_WATCH_COOKIE_GAP_MS = 30_000
-export const LOGIN_WATCH_LOCAL_PROBE_MS = 20_000
+const LOGIN_WATCH_DEBOUNCE_MS = 1_000
+const LOGIN_WATCH_MIN_GAP_MS = 3_000
+const LOGIN_WATCH_COOKIE_GAP_MS = 30_000
+const LOGIN_WATCH_LOCAL_PROBE_MS = 20_000
 
 const navigationReasons = {
   navigate: 'did-navigate',
