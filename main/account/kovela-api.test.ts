@@ -121,6 +121,15 @@ test('signing out ends the session here, also when the backend is gone or has en
   expect(site.calls('GET /user/me')).toEqual([])
 })
 
+test('who quits while the backend is silent has signed out all the same', async () => {
+  site.fail('POST /user/sign-out', failures.silence)
+  const done = api.signOut()
+  await site.arrived('POST /user/sign-out')
+  expect(token.loadToken()).toBeUndefined()
+  expect(site.calls('POST /user/sign-out')[0]?.headers.authorization).toBeDefined()
+  await done
+})
+
 test('all stores come in the order of the backend, or none', async () => {
   const seeded = [...account.stores]
   const many = Array.from({ length: 250 }, (_, place) => ({ storeId: `s${place}`, title: `${place}` }))

@@ -66,7 +66,8 @@ export class KovelaApi {
       return await this.profile()
     } catch (error) {
       if (!isSessionRefused(error)) throw error
-      this.#forget(used)
+      // Somebody may have signed in anew meanwhile.
+      if (token.loadToken() === used) token.deleteToken()
       return undefined
     }
   }
@@ -76,12 +77,13 @@ export class KovelaApi {
     const { token } = this.#deps
     await token.ready
     const used = token.loadToken()
+    // First of all here: the backend may be silent, and the person may quit meanwhile.
+    token.deleteToken()
     try {
-      await this.#request.send('POST', '/user/sign-out', { sessionless: true })
+      await this.#request.send('POST', '/user/sign-out', { token: used, sessionless: true })
     } catch {
       // The token is not used again; the backend lets it run out.
     }
-    this.#forget(used)
   }
 
   profile() {
@@ -304,12 +306,6 @@ export class KovelaApi {
       body: { contentType: 'image/jpeg', data },
       timeoutMs: REPORT_TIMEOUT_MS,
     })
-  }
-
-  /** Somebody may have signed in anew meanwhile. */
-  #forget(used: string | undefined) {
-    const { token } = this.#deps
-    if (token.loadToken() === used) token.deleteToken()
   }
 }
 

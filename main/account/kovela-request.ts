@@ -5,7 +5,7 @@ import { diag } from '../diagnostics/diag'
 import type { AuthToken } from './auth-token'
 import { KOVELA_API_BASE } from './config'
 
-export const REQUEST_TIMEOUT_MS = 15_000
+const REQUEST_TIMEOUT_MS = 15_000
 const DETAIL_LENGTH = 120
 
 /** An id that is empty, `.` or `..` would lead to another route, such as from one store to all. */
@@ -33,6 +33,8 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 export interface RequestOptions {
   body?: object
   timeoutMs?: number
+  /** Instead of the one that is held. */
+  token?: string
   /** Signing in and out: a lost session is no news then, and must not be renewed. */
   sessionless?: boolean
 }
@@ -61,7 +63,7 @@ export class KovelaRequest {
     if (EMPTY_PART.test(route)) throw new CodedError('INVALID_ID', '올바르지 않은 항목입니다.')
     const { token } = this.deps
     await token.ready
-    const used = token.loadToken()
+    const used = options.token ?? token.loadToken()
     const answer = await this.#exchange(method, route, used, options)
     if (answer.status === 204) return undefined
     if (answer.status >= 200 && answer.status <= 299) return parsed(answer.text)
