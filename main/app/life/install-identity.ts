@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { release, version } from 'node:os'
-import { join } from 'node:path'
 import type { RuntimeInfo } from '../../../platform/shell'
 import type { AppInfo } from '../../../shared/market/automation-lease'
 import { codeOf } from '../../base/errors'
@@ -9,9 +8,9 @@ import { writeStateBytes } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
 /** What the backend learns of this copy and of the computer that it runs on. Read once. */
-export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): Omit<AppInfo, 'commands'> {
+export function appInfo(info: RuntimeInfo, file: string, now: number): Omit<AppInfo, 'commands'> {
   return {
-    installId: installId(dataFolder),
+    installId: installId(file),
     appVersion: info.version,
     packaged: info.packaged,
     platform: info.platform,
@@ -22,9 +21,9 @@ export function appInfo(info: RuntimeInfo, dataFolder: string, now: number): Omi
   }
 }
 
-function installId(dataFolder: string): string {
+function installId(file: string): string {
   try {
-    return readInstallId(join(dataFolder, 'install-id'))
+    return readInstallId(file)
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error)
     diag.log({

@@ -2,7 +2,7 @@ import type { Works } from '../../../shared/bridge-contract'
 import type { OrderCollector } from '../../orders/collector'
 import type { InquiryCollecting } from '../services'
 
-export interface CollectorWorksDeps {
+interface CollectorWorksDeps {
   orders: OrderCollector
   inquiries: InquiryCollecting
 }

@@ -6,7 +6,7 @@ import type { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'
 import type { StoreList } from '../stores/store-list'
 
-export interface MarketWorksDeps {
+interface MarketWorksDeps {
   list: Pick<StoreList, 'refresh' | 'marketOf'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>

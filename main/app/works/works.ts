@@ -1,34 +1,22 @@
-import type { Shell } from '../../../platform/shell'
 import type { Works } from '../../../shared/bridge-contract'
-import type { AccountSession } from '../../account/account-session'
-import type { KovelaApi } from '../../account/kovela-api'
-import type { Diagnostics } from '../../diagnostics/diagnostics'
-import type { AutomationLeaseManager } from '../../market/automation-lease'
-import type { MarketLogin } from '../stores/market-login'
+import type { Ground } from '../ground'
 import { notBuilt } from '../not-built/calls'
-import type { Services } from '../services'
-import type { settingsHandlers } from './settings-handlers'
-import type { storeHandlers } from '../stores/store-handlers'
-import { type CollectorWorksDeps, inquiryWorks, orderWorks } from './collector-works'
+import type { Account } from '../open-account'
+import type { Stores } from '../stores/open-stores'
+import { inquiryWorks, orderWorks } from './collector-works'
 import { errorReportWorks } from './error-report-works'
-import { type MarketWorksDeps, marketWorks } from './market-works'
+import { marketWorks } from './market-works'
 import { placedByHand } from './order-actions'
-
-interface WorksDeps extends MarketWorksDeps, CollectorWorksDeps {
-  shell: Pick<Shell, 'app' | 'clipboard' | 'openFolder'>
-  api: KovelaApi
-  session: AccountSession
-  stores: ReturnType<typeof storeHandlers>
-  settings: ReturnType<typeof settingsHandlers>
-  diagnostics: Diagnostics
-  lease: AutomationLeaseManager
-  services: Services
-  logins: MarketLogin
-}
+import type { settingsHandlers } from './settings-handlers'
 
 /** What the main process does for each request of the page. */
-export function worksOf(deps: WorksDeps): Works {
-  const { shell, api, session, stores, settings, diagnostics, lease, services, logins } = deps
+export function worksOf(
+  { shell, diagnostics, services }: Ground,
+  { api, session, lease }: Account,
+  stores: Stores,
+  settings: ReturnType<typeof settingsHandlers>,
+): Works {
+  const { loginContinue, loginAlerts } = stores.logins
   const updates = () => ({
     currentVersion: shell.app.info.version,
     status: 'dev' as const,
@@ -47,8 +35,8 @@ export function worksOf(deps: WorksDeps): Works {
     },
     errorReports: { ...notBuilt.errorReports, ...errorReportWorks(api) },
     kakao: { status: () => ({ available: false }) },
-    login: { stop: () => logins.loginContinue.stop() },
-    loginAlerts: { get: () => logins.loginAlerts.snapshot() },
+    login: { stop: () => loginContinue.stop() },
+    loginAlerts: { get: () => loginAlerts.snapshot() },
     auth: {
       restore: () => session.restore(),
       savedCredential: () => session.savedCredential(),
@@ -59,13 +47,13 @@ export function worksOf(deps: WorksDeps): Works {
       updateProfile: (patch) => session.updateProfile(patch),
       changePassword: (request) => session.changePassword(request),
     },
-    stores: { ...notBuilt.stores, ...stores },
-    orders: orderWorks(deps),
-    inquiries: { ...notBuilt.inquiries, ...inquiryWorks(deps) },
+    stores: { ...notBuilt.stores, ...stores.handlers },
+    orders: orderWorks(stores),
+    inquiries: { ...notBuilt.inquiries, ...inquiryWorks(stores) },
     // Nothing is being registered or deleted.
     productRegistration: { get: () => undefined },
     productDeletion: { get: () => undefined },
-    ...marketWorks(deps),
+    ...marketWorks(stores),
     actions: {
       ...notBuilt.actions,
       placeOwnerclanOrder: placedByHand(services, notBuilt.actions.placeOwnerclanOrder),

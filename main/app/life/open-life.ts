@@ -1,0 +1,72 @@
+import { governor } from '../../market/market-governor'
+import type { Ground } from '../ground'
+import type { Account } from '../open-account'
+import type { Stores } from '../stores/open-stores'
+import { afterCollection } from './after-collection'
+import { DiagnosticsPublisher } from './diagnostics-publisher'
+import { LeaseReturn } from './lease-return'
+import { maintain } from './maintenance'
+import { SignedInLife } from './signed-in'
+import { startTimers } from './timers'
+import { Wake } from './wake'
+
+/** What the application does by itself, from a sign-in to a sign-out, after sleep, and at the end. */
+export function openLife(
+  { shell, line, clock, diagnostics, emit, services, ends }: Ground,
+  { api, lease, sync }: Account,
+  { list, smartstore, center, orders, inquiries, logins }: Stores,
+  showManualTasks: (count: number) => void,
+): SignedInLife {
+  const { loginContinue } = logins
+  const life = new SignedInLife({
+    installed: line.asInstalled,
+    governor,
+    lease,
+    collectors: [orders, inquiries],
+    services,
+    sync,
+    stores: list,
+    logins: loginContinue,
+    visit: () => api.visit(),
+    showManualTasks,
+  })
+  ends.add(() => void life.stop())
+  const { signedIn } = life
+
+  const { beforeQuit } = new LeaseReturn({ clock, lease, quit: () => shell.app.quit() })
+  shell.app.onBeforeQuit(beforeQuit, { first: true })
+
+  const wake = new Wake({
+    clock,
+    power: shell.power,
+    online: () => shell.online(),
+    signedIn,
+    lease,
+    orders,
+    inquiries,
+    services,
+    sync,
+    logins: loginContinue,
+    forgetLoginChecks: smartstore.invalidateLoginChecks,
+  })
+  diagnostics.setConnectivity(wake)
+  const publisher = new DiagnosticsPublisher({
+    clock,
+    diagnostics,
+    services,
+    show: (snapshot) => emit('diagnostics', 'onUpdated', snapshot),
+  })
+  const automationOwner = () => lease.automationOwner()
+  const storeIds = () => list.known().map(({ storeId }) => storeId)
+  ends.add(
+    () => wake.stop(),
+    () => publisher.stop(),
+    orders.onCollected(afterCollection({ automationOwner, services, logins: loginContinue })),
+    startTimers(clock, {
+      logins: () => signedIn() && loginContinue.check('tick').catch(() => {}),
+      maintenance: () =>
+        maintain({ signedIn, services, diagnostics, governor, storeIds, smartstore, ...center }),
+    }),
+  )
+  return life
+}

@@ -1,0 +1,103 @@
+import type { HttpClient } from '../../base/http-client'
+import { credentialSlots } from '../../market/login/center-accounts'
+import { CenterCredentials } from '../../market/login/center-credentials'
+import { governor } from '../../market/market-governor'
+import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
+import { verifyLogin } from '../../ownerclan/login'
+import { OwnerclanVerification } from '../../ownerclan/verification'
+import { openSmartstoreSession } from '../../smartstore/session'
+import type { Ground } from '../ground'
+import { emptyInquiries } from '../not-built/collectors'
+import { emptyMarketplace } from '../not-built/marketplace'
+import type { Account } from '../open-account'
+import { MarketLogin } from './market-login'
+import type { Marketplaces } from './marketplaces'
+import { openCenter, openOrders } from './open-orders'
+import { storeHandlers } from './store-handlers'
+import { StoreList } from './store-list'
+import { StoreSetup } from './store-setup'
+
+export type Stores = ReturnType<typeof openStores>
+
+/** The seller's stores: their logins, what is collected of them, and what the page may do with them. */
+export function openStores(ground: Ground, http: HttpClient, account: Account) {
+  const { shell, clock, dataFolder, file, diagnostics, emit, services, ends } = ground
+  const { api, credentials, settings } = account
+
+  const accounts = credentialSlots(credentials)
+  const typed = new CenterCredentials({
+    clock,
+    credentials,
+    autoSave: () => settings.getSettings().centerCredentialAutoSave,
+  })
+  const smartstore = openSmartstoreSession({ dataFolder, clock, shell, credentials, typed })
+  const marketplaces: Marketplaces = {
+    naver: smartstore,
+    toss: emptyMarketplace,
+    st11: emptyMarketplace,
+  }
+  const list = new StoreList({ api, markets: marketplaces, reconcileSessions: smartstore.reconcileSessions })
+
+  const center = openCenter({ shell, smartstore, diagnostics })
+  const orders = openOrders({
+    clock,
+    smartstore,
+    center,
+    listStores: list.collectorStores,
+    publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
+  })
+  const inquiries = emptyInquiries((snapshot) => emit('inquiries', 'onUpdated', snapshot))
+
+  const logins = new MarketLogin({
+    clock,
+    stores: list,
+    sessions: marketplaces,
+    accounts,
+    governor,
+    settings: settings.getSettings,
+    orders: {
+      snapshot: orders.getOrdersSnapshot,
+      refresh: orders.refreshStoreOrders,
+      clear: (storeId) => orders.clearStoreOrders(storeId),
+    },
+    inquiries: {
+      refresh: (storeId) => inquiries.refreshInquiries(storeId),
+      clear: (storeId) => inquiries.clearStoreInquiries(storeId),
+    },
+    notice: (notices) => services.inbox?.addLocalBatch(notices),
+    kakao: (events) => services.kakao?.enqueue(events),
+    kakaoDedupeKey,
+    showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),
+  })
+  ends.add(() => logins.stop())
+
+  const ownerclan = {
+    verification: new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock }),
+    verifyLogin: (userName: string, password: string) => verifyLogin(http, userName, password),
+    registerPartner() {},
+  }
+  const setup = new StoreSetup({
+    listStores: () => api.listStores(),
+    settings: settings.getSettings,
+    markets: marketplaces,
+    collectionOf: (storeId) => orders.getOrdersSnapshot().stores.find((store) => store.storeId === storeId),
+    ownerclan,
+    clock,
+  })
+  const handlers = storeHandlers({
+    api,
+    list,
+    setup,
+    settings,
+    markets: marketplaces,
+    verifyLogin: ownerclan.verifyLogin,
+    saveStashedCenterCredential: (...login) => typed.saveStashedCenterCredential(...login),
+    refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
+    forgetCollected(storeId) {
+      orders.clearStoreOrders(storeId, true)
+      inquiries.clearStoreInquiries(storeId, true)
+    },
+    clock,
+  })
+  return { accounts, smartstore, marketplaces, list, center, orders, inquiries, logins, handlers }
+}
