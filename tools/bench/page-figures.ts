@@ -6,8 +6,16 @@ import { median } from './measure'
 
 const RUNS = 9
 
-/** Runs before the page's own script: notes when its last part stands, and every jump of what was drawn before. */
+/**
+ * Runs before the page's own script: notes when that begins (it listens to keys first of all), when the last part of the
+ * home stands, and every jump of what was drawn before.
+ */
 const watch = `
+  const { addEventListener } = globalThis
+  globalThis.addEventListener = (...args) => {
+    globalThis.began ??= performance.now()
+    addEventListener(...args)
+  }
   globalThis.shift = 0
   new PerformanceObserver((list) => {
     for (const { value } of list.getEntries()) shift += value
@@ -15,7 +23,7 @@ const watch = `
   new MutationObserver((_, observer) => {
     if (document.querySelector('.status-bar') === null) return
     observer.disconnect()
-    globalThis.usable = performance.now() - performance.getEntriesByType('navigation')[0].domInteractive
+    globalThis.usable = performance.now() - began
   }).observe(document, { childList: true, subtree: true })`
 
 export const pageFigures: FigureGroup = {
@@ -32,15 +40,18 @@ export const pageFigures: FigureGroup = {
       await screen.page.evaluate('new Promise((resolve) => setTimeout(resolve, 300))')
       usable.push(Number(await screen.page.evaluate('usable')))
       shifts.push(Number(await screen.page.evaluate('shift')))
-      const next = JSON.stringify(someOrders(screen.shop.stores, 400))
+      const snapshots = [399, 400].map((orders) => someOrders(screen.shop.stores, orders))
       pushes.push(
         Number(
           await screen.page.evaluate(`(() => {
-            const snapshot = ${next}
-            const start = performance.now()
-            tellPage('orders:updated', snapshot)
-            document.body.getBoundingClientRect()
-            return performance.now() - start
+            const snapshots = ${JSON.stringify(snapshots)}
+            const times = Array.from({ length: 11 }, (_, push) => {
+              const start = performance.now()
+              tellPage('orders:updated', snapshots[push % 2])
+              document.body.getBoundingClientRect()
+              return performance.now() - start
+            })
+            return times.sort((a, b) => a - b)[5]
           })()`),
         ),
       )
