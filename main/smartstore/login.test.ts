@@ -19,7 +19,7 @@ import { centerSlotLock } from '../market/center-slot-lock'
 import { governor } from '../market/market-governor'
 import { openSmartstoreSession, type SmartstoreSession } from './session'
 
-const { sites, center, account, pages } = standInSmartstore()
+const { sites, center, account, logIn, pages } = standInSmartstore()
 const [living, camping, home] = seeded
 const stores = seeded.map(
   ({ storeId, title, naverAccountId }): Store => ({
@@ -227,6 +227,25 @@ test("another account's login ends the window, keeps nothing of it, and says wha
   expect(credentials.getSmartstoreCredential(living.storeId)).toBeUndefined()
   expect(session.getLoginStores(living.storeId)).toEqual([home.storeId])
   expect(await session.checkStatus(home.storeId)).toMatchObject({ state: 'logged-in' })
+})
+
+test('a logout takes with it whoever has just logged in instead', async () => {
+  const first = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await first
+  center.fail('GET /api/login/init', { status: 500 })
+  const login = session.openLogin(living.storeId, living.title)
+  center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  const { cookies } = shell.session(session.sessions.get(living.storeId)!.partition)
+  await cookies.set({ ...logIn(doriNaver.naverId), hostOnly: false, path: '/', secure: true, httpOnly: true })
+  center.heal()
+  expect(await session.logout(living.storeId)).toEqual({ state: 'logged-out' })
+  expect(await login).toMatchObject({ state: 'wrong-account' })
+  for (const { storeId } of [living, home]) {
+    // oxlint-disable-next-line no-await-in-loop
+    expect(await session.checkStatus(storeId)).toEqual({ state: 'logged-out' })
+  }
+  expect(await cookies.list()).toEqual([])
 })
 
 test('an account is added, found again, and leaves no trace when nobody logs in', async () => {

@@ -35,14 +35,14 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
 
   /** With the account, all its stores are logged out. */
   async function logout(storeId: string): Promise<LoginStatus> {
-    accounts.wrongStores.delete(storeId)
     const slot = sessions.get(storeId)
     const login = slot && logins.windowOf(slot)
     login?.close()
     await login?.result
-    // The login may have ended on another account.
-    const present = sessions.get(storeId)
-    if (present !== undefined) {
+    accounts.wrongStores.delete(storeId)
+    // The login may have brought the store to another slot, or ended on an account without it.
+    const present = sessions.get(storeId) ?? slot
+    if (present !== undefined && sessions.has(present)) {
       center.close(present)
       await accounts.logOut(present)
     }
