@@ -22,6 +22,8 @@ interface NaverSessionsState {
   preferredSlot: Map<string, string>
   /** The slot that a store had before its logout. */
   lastSlot: Map<string, string>
+  /** Slots that are no longer used, until their browser sessions are cleared. */
+  removed: NaverSessionSlot[]
 }
 
 interface NaverSessionsDeps {
@@ -114,6 +116,16 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#save()
   }
 
+  /** What the last run did not get to clear is cleared by the next one. */
+  get removed(): NaverSessionSlot[] {
+    return [...this.#state.removed]
+  }
+
+  cleared(slot: NaverSessionSlot) {
+    this.#state.removed = without(slot, this.#state.removed)
+    this.#save()
+  }
+
   removeStore(storeId: string) {
     const { mapping, preferredSlot, lastSlot } = this.#state
     for (const map of [mapping, preferredSlot, lastSlot]) map.delete(storeId)
@@ -199,10 +211,10 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#verified.delete(slot.slotId)
   }
 
-  #drop({ slotId }: NaverSessionSlot) {
-    this.#verified.delete(slotId)
-    const place = this.#state.slots.findIndex(isSlot(slotId))
-    if (place >= 0) this.#state.slots.splice(place, 1)
+  #drop(slot: NaverSessionSlot) {
+    this.#verified.delete(slot.slotId)
+    this.#state.slots = without(slot, this.#state.slots)
+    this.#state.removed.push(slot)
   }
 
   #slot(slotId: string | undefined): NaverSessionSlot | undefined {
@@ -219,18 +231,22 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   }
 
   #save() {
-    const { slots, mapping, migrated, preferredSlot, lastSlot } = this.#state
+    const { slots, mapping, migrated, preferredSlot, lastSlot, removed } = this.#state
     writeState(this.#file, {
       slots,
       mapping: Object.fromEntries(mapping),
       migrated: [...migrated],
       preferredSlot: Object.fromEntries(preferredSlot),
       lastSlot: Object.fromEntries(lastSlot),
+      removed,
     })
   }
 }
 
 const isSlot = (slotId: string) => (slot: AccountSlot) => slot.slotId === slotId
+
+const without = ({ slotId }: AccountSlot, slots: readonly NaverSessionSlot[]) =>
+  slots.filter((slot) => slot.slotId !== slotId)
 
 const byAge = (a: NaverSessionSlot, b: NaverSessionSlot) =>
   a.createdAt - b.createdAt || (a.slotId < b.slotId ? -1 : 1)
@@ -240,15 +256,20 @@ export const holdSameAccount = (a: NaverSessionSlot, b: NaverSessionSlot): boole
   a.channelHashes.length > 0 && a.channelHashes.join() === b.channelHashes.join()
 
 function parseState(json: unknown): NaverSessionsState {
-  const { slots, mapping, migrated = [], preferredSlot = {}, lastSlot = {} } = Object(json)
-  if (!Array.isArray(slots)) throw new TypeError('No list of slots')
+  const { slots, mapping, migrated = [], preferredSlot = {}, lastSlot = {}, removed = [] } = Object(json)
   return {
-    slots: slots.map(parseSlot),
+    slots: parseSlots(slots),
     mapping: textMap(mapping),
     migrated: new Set(texts(migrated)),
     preferredSlot: textMap(preferredSlot),
     lastSlot: textMap(lastSlot),
+    removed: parseSlots(removed),
   }
+}
+
+function parseSlots(json: unknown): NaverSessionSlot[] {
+  if (!Array.isArray(json)) throw new TypeError('No list of slots')
+  return json.map(parseSlot)
 }
 
 function parseSlot(json: unknown): NaverSessionSlot {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +12,7 @@ import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../stand-in
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { systemClock } from '../base/clock'
 import { configureDiagnostics } from '../diagnostics/diag'
+import { centerSlotLock } from '../market/center-slot-lock'
 import { governor } from '../market/market-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverAccounts } from './status'
@@ -97,6 +99,11 @@ test('each store finds the login that has it, also after a restart', async () =>
     state: 'logged-in',
     sessionLabel: '네이버 계정 1 · 스토어 2개',
   })
+  // As work does that was sent to the login.
+  governor.markLoggedOut('smartstore', slot.slotId)
+  const [, known] = await accounts.listAccountChannels()
+  expect(known?.state).toBe('logged-out')
+  governor.markLoggedIn('smartstore', slot.slotId)
 
   await accounts.ensurePartition(slot).save()
   await shell.close()
@@ -174,6 +181,21 @@ test('a second login of the same account takes its stores over, and the first on
   expect(accounts.sessions.stores(newer)).toEqual([living.storeId, camping.storeId])
   const { session } = accounts.ensurePartition(older)
   await expect.poll(async () => (await session.cookies.list()).length).toBe(0)
+})
+
+test('a login that was taken over goes from the disk, at the next start if not before', async () => {
+  const older = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(older)
+  await accounts.ensurePartition(older).save()
+  const { storagePath } = accounts.ensurePartition(older).session
+  // Its work goes on as long as the application runs.
+  void centerSlotLock.run(older.slotId, () => new Promise(() => {}))
+  await checkAnew(await loggedInSlot(hanaNaver.naverId))
+  expect([accounts.sessions.has(older), existsSync(storagePath)]).toEqual([false, true])
+  await shell.close()
+  start()
+  await expect.poll(() => accounts.sessions.removed).toEqual([])
+  expect(existsSync(storagePath)).toBe(false)
 })
 
 test('a logout stays one after a restart', async () => {

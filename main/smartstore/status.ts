@@ -67,6 +67,7 @@ export class NaverAccounts {
 
   constructor(private readonly deps: NaverAccountsDeps) {
     this.sessions = new NaverSessions(deps)
+    for (const slot of this.sessions.removed) this.#clearRemoved(slot).catch(reportStray)
   }
 
   /** The account's browser session. Whoever opens a page in it asks here first. */
@@ -153,10 +154,12 @@ export class NaverAccounts {
     return this.sessions.slots.map((slot, index) => {
       const last = this.#states.get(slot.slotId)
       const failed = last?.state === 'error' ? 'error' : 'logged-out'
+      // Other work may have met the center's login since the last check, which is then not repeated.
+      const isLoggedIn = this.#channels.has(slot.slotId) && !governor.isLoggedOut('smartstore', slot.slotId)
       return {
         slotKey: slotLogId(slot),
         label: `네이버 계정 ${index + 1}`,
-        state: this.#channels.has(slot.slotId) ? 'logged-in' : failed,
+        state: isLoggedIn ? 'logged-in' : failed,
         channels: this.accountChannels(slot),
         message: last?.message,
       }
@@ -304,6 +307,7 @@ export class NaverAccounts {
     this.#states.delete(slot.slotId)
     this.#logged.delete(slot.slotId)
     await partition.remove()
+    this.sessions.cleared(slot)
   }
 
   #endLogin(slot: NaverSessionSlot) {
