@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Duplex, PassThrough } from 'node:stream'
 import { runInNewContext } from 'node:vm'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -46,10 +47,10 @@ function fakeWindow(options: AppWindowOptions) {
     on: (event: string, listener: () => void) => (event === 'closed' ? closed.on(listener) : () => {}),
     emit: (channel: string, payload: unknown) => events.emit({ channel, payload: plain(payload) }),
   }
-  return { window, kovela: scope.kovela }
+  return { window, kovela: scope.kovela, shown: options.show }
 }
 
-function fakeShell({ platform = 'linux', alone = true, withTray = false } = {}) {
+function fakeShell({ platform = 'linux', alone = true, withTray = false, impatient = false } = {}) {
   const windows: ReturnType<typeof fakeWindow>[] = []
   const allClosed = new Emitter()
   const laterLaunch = new Emitter()
@@ -82,7 +83,8 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false } = {}) 
         withTray ? { setTooltip() {}, setTitle() {}, destroy() {}, menu } : undefined,
     },
     online: () => true,
-    userAgent() {},
+    // The second thing that happens after the lock was taken.
+    userAgent: () => impatient && laterLaunch.emit(),
     onWindowsLost: nothing,
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options)
@@ -94,7 +96,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false } = {}) 
   }
   running.push(willQuit)
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- as much of it as is used here
-  return { shell: shell as unknown as Shell, windows, laterLaunch, quit, writeText, showNotice }
+  return { shell: shell as unknown as Shell, windows, laterLaunch, quit, willQuit, writeText, showNotice }
 }
 
 const running: Emitter[] = []
@@ -149,6 +151,40 @@ test.each([
   expect(quit.mock.calls.length).toBe(2 * times)
   // Where it lives on unseen, it says so once.
   expect(showNotice).toHaveBeenCalledTimes('withTray' in options ? 1 : 0)
+})
+
+test('a launch during the start opens no second window, but shows the one that comes', async () => {
+  const { shell, windows } = fakeShell({ impatient: true })
+  await start(shell, line, places())
+  expect(windows.map(({ window }) => window.show.mock.calls.length)).toEqual([1])
+})
+
+test('nobody sees a start at login, nor one after an update that nobody saw', async () => {
+  const mark = join(dataFolder, 'relaunch-hidden')
+  writeFileSync(mark, String(Date.now()))
+  const shown = async (launchedAtLogin: boolean) => {
+    const { shell, windows } = fakeShell()
+    await start(shell, { ...line, launchedAtLogin }, places())
+    return windows[0]?.shown
+  }
+  // The start at login leaves the mark to the next one.
+  expect([await shown(true), existsSync(mark)]).toEqual([false, true])
+  expect([await shown(false), existsSync(mark)]).toEqual([false, false])
+  expect(await shown(false)).toBe(true)
+})
+
+test('no timer outlives the application', async () => {
+  const timers = async () => {
+    // What the last turn left has run by then.
+    await wait(50)
+    return process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length
+  }
+  const before = await timers()
+  const { shell, willQuit } = fakeShell()
+  await start(shell, line, places())
+  expect(await timers()).toBeGreaterThan(before)
+  willQuit.emit()
+  expect(await timers()).toBe(before)
 })
 
 test('a second instance ends without a window', async () => {
