@@ -60,6 +60,10 @@ export function openLife(
   const storeIds = () => list.known().map(({ storeId }) => storeId)
   ends.add(
     () => wake.stop(),
+    () => {
+      const { autoCancel, autoOrder, autoInvoice } = services
+      for (const automation of [autoCancel, autoOrder, autoInvoice]) automation?.stop()
+    },
     () => publisher.stop(),
     orders.onCollected(afterCollection({ automationOwner, services, logins: loginContinue })),
     startTimers(clock, {
