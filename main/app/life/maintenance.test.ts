@@ -1,0 +1,67 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import type { WebPage } from '../../../platform/shell'
+import { fakeClock } from '../../base/fake-clock'
+import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { MarketGovernor } from '../../market/market-governor'
+import { maintain } from './maintenance'
+
+afterEach(() => configureDiagnostics())
+
+interface Options {
+  signedIn?: boolean
+  due?: boolean
+  loginOpen?: boolean
+  failure?: Error
+}
+
+/** Three stores: one without a login, one whose account is logged out, one that works. */
+function seller({ signedIn = true, due = true, loginOpen = false, failure }: Options = {}) {
+  const checked: string[] = []
+  const retry = vi.fn(async () => {})
+  const slots = new Map(['out', 'in'].map((slotId) => [slotId, { slotId, partition: `persist:${slotId}` }]))
+  const governor = new MarketGovernor({ clock: fakeClock(), random: () => 0, log: () => {} })
+  governor.markLoggedOut('smartstore', 'out')
+  const run = () =>
+    maintain({
+      signedIn: () => signedIn,
+      services: { reporter: { retry } },
+      diagnostics: { centerCheckDue: (_area, kind) => due && kind === 'markers' },
+      governor,
+      storeIds: () => ['none', 'out', 'in'],
+      smartstore: {
+        sessions: { get: (storeId) => slots.get(storeId), stores: () => [], prefer() {} },
+        isLoginOpen: () => loginOpen,
+        checkStatus: async () => ({ state: 'logged-in' }),
+      },
+      access: {
+        onPage({ slotId }, _url, _limit, work) {
+          checked.push(slotId)
+          // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
+          return work({} as WebPage)
+        },
+      },
+      selfCheck: async () => {
+        if (failure) throw failure
+      },
+    })
+  return { run, checked, retry }
+}
+
+test.each([
+  ['a due check', {}, ['in']],
+  ['none that is due', { due: false }, []],
+  ['an open login window', { loginOpen: true }, []],
+  ['nobody signed in', { signedIn: false }, []],
+])('once a day, with %s', async (_, options, expected) => {
+  const { run, checked, retry } = seller(options)
+  await run()
+  expect(checked).toEqual(expected)
+  expect(retry).toHaveBeenCalledOnce()
+})
+
+test('a center that cannot be looked at is told in the log', async () => {
+  const log = recordedLog()
+  await seller({ failure: new Error('fetch failed') }).run()
+  expect(log).toEqual([expect.objectContaining({ code: 'CHECK_UNAVAILABLE', cls: 'network' })])
+})
