@@ -1,3 +1,5 @@
+import { jsonIn } from './json'
+
 /** Options that can be handed into a page as data. */
 export interface CenterRequestOptions {
   method?: string
@@ -16,19 +18,10 @@ export async function request(url: string, options: CenterRequestOptions = {}): 
   const text = await answer.text()
   if (!answer.ok) {
     const { status } = answer
-    throw Object.assign(new Error(`HTTP ${status}`), { status, response: parsed(text) })
+    throw Object.assign(new Error(`HTTP ${status}`), { status, response: jsonIn(text) })
   }
   if (text === '') return undefined
-  const value = parsed(text)
+  const value = jsonIn(text)
   if (value === undefined) throw new Error('JSON 응답 형식 오류')
   return value
-}
-
-/** Undefined for what is no JSON. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -3,6 +3,7 @@ import { isRecord } from '../shared/account/per-store'
 import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
 import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'
+import { jsonIn } from './json'
 import { page } from './page-globals'
 
 /** An answer that no longer is what we know. It tells no value of the answer. */
@@ -62,7 +63,7 @@ export function takeFindings() {
 }
 
 function operationOf(body: BodyInit | null | undefined): string | undefined {
-  const request = typeof body === 'string' ? parsed(body) : undefined
+  const request = typeof body === 'string' ? jsonIn(body) : undefined
   return isRecord(request) && typeof request.operationName === 'string' ? request.operationName : undefined
 }
 
@@ -78,7 +79,7 @@ async function examine(answer: Response, endpoint: CapabilityEndpoint): Promise<
   // The caller still gets the whole answer.
   const text = await answer.clone().text()
   if (text === '' && endpoint.emptyBodyOk) return 'healthy'
-  const value = parsed(text)
+  const value = jsonIn(text)
   if (value === undefined) return { shape: 'non-json', expected: 'JSON 응답 필요' }
   const errors = isRecord(value) && Array.isArray(value.errors) ? value.errors : []
   if (errors.some(isSchemaError)) return { shape: fingerprint(value), expected: 'GraphQL schema' }
@@ -91,12 +92,3 @@ async function examine(answer: Response, endpoint: CapabilityEndpoint): Promise<
 
 const isSchemaError = (error: unknown) =>
   isRecord(error) && /Cannot query field|Unknown type/.test(String(error.message))
-
-/** Undefined for what is no JSON. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

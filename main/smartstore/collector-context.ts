@@ -1,9 +1,5 @@
 import type { CollectorStore } from '../../shared/account/store-record'
-
-export { deadline } from '../market/center-deadline'
-
-/** The center's page for orders and deliveries: all work in the center begins there. */
-const WORK_PAGE = 'https://sell.smartstore.naver.com/o/v3/n/sale/delivery'
+import { WORK_PAGE } from './hosts'
 
 let listStores: () => Promise<readonly CollectorStore[]> = async () => []
 let workPage = WORK_PAGE

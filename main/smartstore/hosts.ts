@@ -9,6 +9,9 @@ export const NAVER_PARENT = 'naver.com'
 export const SMARTSTORE_PARENT = 'smartstore.naver.com'
 
 export const CENTER = `https://${CENTER_HOST}/`
+/** The page for orders and deliveries that hidden work begins on. */
+export const WORK_PAGE = `${CENTER}o/v3/n/sale/delivery`
+/** The same for persons. */
 export const ORDERS_PAGE = `${CENTER}#/naverpay/manage/order`
 export const LOGIN_PAGE = `https://${ACCOUNTS_HOST}/login?url=${encodeURIComponent(`${CENTER}#/login-callback`)}`
 
