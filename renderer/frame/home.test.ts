@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { someNaverAccounts } from '../testing/center-accounts'
 import { refusing } from '../testing/screen'
 import { someShop } from '../testing/shop'
 import { openStage, type Stage } from '../testing/stage'
@@ -94,6 +95,34 @@ test('the launch question is answered once, however it is closed', async () => {
   await expect
     .poll(() => screen.calls('app.setSettings'))
     .toEqual([[{ launchAtLogin: true, launchAtLoginAsked: true }]])
+})
+
+test('a seller without a store is led to adding one, after the launch question', async () => {
+  const shop = someShop({ stores: 0 })
+  shop.settings.launchAtLoginAsked = false
+  const screen = await stage.open({ shop })
+  await screen.sees('연결할 마켓을 선택하세요')
+  expect(await screen.text()).not.toContain('코벨라 시작하기')
+  await screen.press('확인')
+  await screen.sees('코벨라 시작하기')
+})
+
+test('unsaved edits are left only after a question, whoever asks for another page', async () => {
+  const screen = await stage.open({
+    works: { smartstore: { listAccountChannels: someNaverAccounts } },
+  })
+  await screen.press('스토어')
+  await screen.press('+ 스토어 추가')
+  await screen.press('스마트스토어')
+  await screen.press('초승달문구 선택')
+  screen.agrees = false
+  await screen.tell('app', 'onNavigate', 'new')
+  await expect.poll(() => screen.questions).toHaveLength(1)
+  expect(await screen.page.evaluate(title)).toBe('스토어')
+  screen.agrees = true
+  await screen.press('주문관리')
+  await screen.holds(`${title} === '주문관리'`)
+  expect(screen.questions).toHaveLength(2)
 })
 
 test('light and dark follow the system until the seller chooses', async () => {
