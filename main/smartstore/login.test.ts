@@ -248,6 +248,16 @@ test('a logout takes with it whoever has just logged in instead', async () => {
   expect(await cookies.list()).toEqual([])
 })
 
+test('a logout ends a hidden login that is just beginning', async () => {
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
+  // Looked at before the window opens.
+  session.sessions.create()
+  const login = session.openLogin(living.storeId, living.title, { auto: true })
+  await session.logout(living.storeId)
+  expect(await login).toEqual({ state: 'logged-out' })
+  expect(windows.map((window) => window.isDestroyed())).toEqual([true])
+})
+
 test('an account is added, found again, and leaves no trace when nobody logs in', async () => {
   const cancelled = session.loginNewAccount()
   await until(() => windows[0]!.page.run('document.querySelector("main input") !== null').catch(() => false))

@@ -72,6 +72,13 @@ export class NaverLogins {
     return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true
   }
 
+  /** Ends the store's login window, also one that is about to open. */
+  async endLogin(storeId: string) {
+    const window = this.#windowFor(storeId) ?? (await this.#opening.get(storeId)?.catch(() => undefined))
+    window?.close()
+    await window?.result
+  }
+
   windowOf({ slotId }: NaverSessionSlot): LoginWindow | undefined {
     return this.#windows.get(slotId)
   }

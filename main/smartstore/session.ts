@@ -36,9 +36,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
   /** With the account, all its stores are logged out. */
   async function logout(storeId: string): Promise<LoginStatus> {
     const slot = sessions.get(storeId)
-    const login = slot && logins.windowOf(slot)
-    login?.close()
-    await login?.result
+    await logins.endLogin(storeId)
     accounts.wrongStores.delete(storeId)
     // The login may have brought the store to another slot, or ended on an account without it.
     const present = sessions.get(storeId) ?? slot
