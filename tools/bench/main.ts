@@ -4,6 +4,7 @@ import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
 import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
+import { pageFigures } from './page-figures'
 import { settingsFigures } from './settings-figures'
 
 /*
@@ -18,6 +19,7 @@ const groups: FigureGroup = {
   ...settingsFigures,
   ...centerFigures,
   ...loginFigures,
+  ...pageFigures,
 }
 
 const wanted = process.argv[2] ?? ''
