@@ -2,6 +2,13 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import { button } from '../ui/elements'
 import { tag } from '../ui/repaint'
 
+/** A part of the drawer. It is drawn anew only when what it shows has changed. */
+export interface DrawerPart {
+  key: string
+  shows: unknown
+  draw: () => HTMLElement
+}
+
 /**
  * What the buttons of the notification centre have started. It outlives the buttons themselves: every pushed change
  * draws them anew.
@@ -19,6 +26,11 @@ export class DrawerActions {
   ) {}
 
   readonly isRunning = (key: string): boolean => this.#running.has(key)
+
+  /** What runs for this task, notice or store. */
+  runningFor(id: string): string[] {
+    return [...this.#running].filter((key) => key.includes(id))
+  }
 
   /** `key` names the button across redraws; it rests while its work runs. */
   button(

@@ -1,5 +1,4 @@
 import type { InboxNotice } from '../../shared/notices/notice-record'
-import type { UpdateState } from '../../shared/notices/update-state'
 import { element } from '../ui/elements'
 import type { DrawerActions } from './drawer-actions'
 
@@ -7,13 +6,14 @@ import type { DrawerActions } from './drawer-actions'
 export function noticeCard(
   notice: InboxNotice,
   actions: DrawerActions,
-  labelOf: (storeId: string) => string,
-  update?: UpdateState,
+  store: string | undefined,
+  /** It tells of the update that waits for a restart. */
+  isRestart: boolean,
 ): HTMLElement {
-  const { notificationId: id, storeId, title, body, createdAt, read, unsupported } = notice
+  const { notificationId: id, title, body, createdAt, read, unsupported } = notice
   const card = element('article', undefined, read ? 'attention-card notice read' : 'attention-card notice')
   const words = element('div', undefined, 'words')
-  if (storeId) words.append(element('p', labelOf(storeId), 'muted small-text'))
+  if (store) words.append(element('p', store, 'muted small-text'))
   words.append(
     element('h4', title),
     element('p', body, 'text'),
@@ -23,7 +23,7 @@ export function noticeCard(
     words.append(element('p', '지원하지 않는 작업 (unsupported) — 자동 처리하지 않았습니다', 'caution'))
   }
   const buttons = element('div', undefined, 'buttons in-row')
-  if (update?.status === 'ready' && id === `app-update-ready:${update.version}`) {
+  if (isRestart) {
     buttons.append(actions.button('지금 재시작', 'restart', () => kovela.updates.restart()))
   }
   if (!read) {

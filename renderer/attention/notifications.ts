@@ -2,6 +2,7 @@ import type { StoreSetupView } from '../../shared/account/store-setup-record'
 import { attentionCounts, needsAttention } from '../../shared/notices/attention'
 import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
+import type { LocalTask } from '../../shared/tasks/task-record'
 import { marketplaceLabels } from '../frame/nav-config'
 import type { Screens } from '../frame/screens'
 import { ask } from '../ui/bridge'
@@ -10,9 +11,10 @@ import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { USER_MENU } from '../ui/hooks'
 import { icon } from '../ui/icons'
-import { findTagged, focusedTag, repaint, tag } from '../ui/repaint'
+import { keyedList } from '../ui/keyed-list'
+import { findTagged, focusedTag, tag } from '../ui/repaint'
 import { toast } from '../ui/toast'
-import { DrawerActions } from './drawer-actions'
+import { DrawerActions, type DrawerPart } from './drawer-actions'
 import { noticeCard } from './notice-card'
 import { remainingSteps, setupKey, setupTaskCards } from './setup-tasks'
 import { watchSetup } from './setup-watch'
@@ -29,6 +31,8 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   /** The control that had the focus when it was disabled. */
   let lostFocus: string | undefined
   const stores = new Map<string, { title: string; market?: string }>()
+  /** Raised when a store gets another name. */
+  let renamings = 0
   const sources = new Map<string, string>()
 
   const todo = button('', () => toggle('todo'))
@@ -41,6 +45,11 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   const problem = element('p', undefined, 'error')
   problem.role = 'alert'
   const list = element('div', undefined, 'attention-list scroll')
+  const showParts = keyedList<DrawerPart>(list, {
+    key: ({ key }) => key,
+    signature: ({ shows }) => JSON.stringify(shows),
+    draw: (part) => part.draw(),
+  })
   const actions = new DrawerActions({ isCurrent, say: (message) => (problem.textContent = message), draw })
   const refresh = button('새로고침', () => actions.run('refresh', () => kovela.notifications.refresh()))
   const close = button('닫기', () => {
@@ -56,6 +65,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
 
   function show(next: boolean) {
     isOpen = next
+    lostFocus = undefined
     drawer.hidden = !next
     draw()
   }
@@ -83,12 +93,12 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
 
   function drawList() {
     const place = focusedTag(list) ?? lostFocus
-    repaint(list, () => list.replaceChildren(...drawTasks(), ...drawNotices()))
+    showParts([...taskParts(), ...noticeParts()])
     lostFocus = place !== undefined && document.activeElement === document.body ? place : undefined
     if (lostFocus !== undefined) findTagged(list, lostFocus)?.focus({ preventScroll: true })
   }
 
-  function drawTasks(): HTMLElement[] {
+  function taskParts(): DrawerPart[] {
     const cards = setupTaskCards(views, {
       go(view, step) {
         show(false)
@@ -98,50 +108,65 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
       isCopying: (storeId) => actions.isRunning(`copy:${storeId}`),
       sources,
     })
-    const tasks = inbox.tasks.filter(needsAttention).toReversed()
+    const tasks = inbox.tasks.filter(needsAttention)
     const failed = tasks.filter(({ state }) => state === 'failed')
     return [
-      sectionHead('할 일', 'todo'),
+      { key: 'todo', shows: '', draw: () => sectionHead('할 일', 'todo') },
       ...cards,
-      ...(cards.length + tasks.length === 0 ? [element('p', '처리할 일이 없습니다', 'empty muted')] : []),
-      ...(failed.length > 1 ? [bulkRow(failed.map(({ taskId }) => taskId))] : []),
-      ...tasks.map((task) => taskCard(task, actions, labelOf)),
+      ...(cards.length + tasks.length === 0 ? [emptyLine('처리할 일이 없습니다')] : []),
+      ...(failed.length > 1 ? [bulkRow(failed)] : []),
+      ...tasks.toReversed().map((task) => ({
+        key: `task:${task.taskId}`,
+        shows: [task, actions.runningFor(task.taskId), renamings],
+        draw: () => taskCard(task, actions, labelOf),
+      })),
     ]
   }
 
-  function bulkRow(failed: string[]) {
-    const clearable = inbox.tasks.filter(isClearable).map(({ taskId }) => taskId)
-    const row = element('div', undefined, 'button-row in-row')
-    row.append(
-      actions.button(`모두 다시 시도 (${failed.length})`, 'retry-all', () =>
-        kovela.notifications.retry(failed),
-      ),
-    )
-    if (clearable.length > 0) {
-      row.append(
-        actions.button(`모두 지우기 (${clearable.length})`, 'dismiss-all', () =>
-          kovela.notifications.dismiss(clearable),
-        ),
-      )
+  function bulkRow(failed: readonly LocalTask[]): DrawerPart {
+    const ids = failed.map(({ taskId }) => taskId)
+    const clearable = failed.filter(isClearable).map(({ taskId }) => taskId)
+    const { retry, dismiss } = kovela.notifications
+    return {
+      key: 'all-tasks',
+      shows: [ids, clearable, actions.runningFor('-all')],
+      draw() {
+        const row = element('div', undefined, 'button-row in-row')
+        row.append(actions.button(`모두 다시 시도 (${ids.length})`, 'retry-all', () => retry(ids)))
+        if (clearable.length > 0) {
+          const label = `모두 지우기 (${clearable.length})`
+          row.append(actions.button(label, 'dismiss-all', () => dismiss(clearable)))
+        }
+        return row
+      },
     }
-    return row
   }
 
-  function drawNotices(): HTMLElement[] {
+  function noticeParts(): DrawerPart[] {
     const { notifications } = inbox
     const unread = notifications.filter(({ read }) => !read).length
-    const title = sectionHead('알림', 'alerts')
-    if (unread > 0) {
-      const readAll = actions.button(`모두 읽음 (${unread})`, 'read-all', () =>
-        kovela.notifications.readAll(),
-      )
-      readAll.className = 'quiet in-row'
-      title.append(readAll)
-    }
     return [
-      title,
-      ...(notifications.length === 0 ? [element('p', '알림이 없습니다', 'empty muted')] : []),
-      ...notifications.map((notice) => noticeCard(notice, actions, labelOf, update)),
+      {
+        key: 'alerts',
+        shows: [unread, actions.runningFor('read-all')],
+        draw() {
+          const head = sectionHead('알림', 'alerts')
+          const { readAll } = kovela.notifications
+          if (unread > 0) head.append(actions.button(`모두 읽음 (${unread})`, 'read-all', () => readAll()))
+          head.querySelector('button')?.classList.add('quiet', 'in-row')
+          return head
+        },
+      },
+      ...(notifications.length === 0 ? [emptyLine('알림이 없습니다')] : []),
+      ...notifications.map((notice) => {
+        const { notificationId: id, storeId } = notice
+        const isRestart = update?.status === 'ready' && id === `app-update-ready:${update.version}`
+        return {
+          key: `notice:${id}`,
+          shows: [notice, isRestart, actions.runningFor(id), actions.isRunning('restart'), renamings],
+          draw: () => noticeCard(notice, actions, storeId && labelOf(storeId), isRestart),
+        }
+      }),
     ]
   }
 
@@ -177,6 +202,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     for (const { storeId, title, marketplaceType: market } of answer.data) {
       if (storeId) stores.set(storeId, { title, market })
     }
+    renamings++
     draw()
   }
 
@@ -209,7 +235,10 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     kovela.orders.onUpdated((snapshot) => {
       const renamed = snapshot.stores.filter(({ storeId, title }) => stores.get(storeId)?.title !== title)
       for (const { storeId, title } of renamed) stores.set(storeId, { ...stores.get(storeId), title })
-      if (renamed.length > 0) draw()
+      if (renamed.length > 0) {
+        renamings++
+        draw()
+      }
       steps.takeOrders(snapshot)
     }),
   ]
@@ -220,15 +249,21 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     for (const end of ends) end()
     for (const part of [drawer, todo, bell]) part.remove()
   }
-
-  function sectionHead(text: string, name: string) {
-    const line = element('div', undefined, 'section-head')
-    const title = element('h3', text)
-    title.tabIndex = -1
-    line.append(tag(title, name))
-    return line
-  }
 }
+
+function sectionHead(text: string, name: string) {
+  const line = element('div', undefined, 'section-head')
+  const title = element('h3', text)
+  title.tabIndex = -1
+  line.append(tag(title, name))
+  return line
+}
+
+const emptyLine = (text: string): DrawerPart => ({
+  key: text,
+  shows: '',
+  draw: () => element('p', text, 'empty muted'),
+})
 
 function showCount(control: HTMLButtonElement, text: string, count: number) {
   const [words, figure] = [element('span', undefined, 'only-seen'), element('strong', undefined, 'only-seen')]

@@ -3,6 +3,7 @@ import { marketplaceLabels } from '../frame/nav-config'
 import type { SetupStepId } from '../frame/screens'
 import { button, element, mark } from '../ui/elements'
 import { tag } from '../ui/repaint'
+import type { DrawerPart } from './drawer-actions'
 
 export const remainingSteps = ({ steps }: StoreSetupView): StoreSetupStep[] =>
   steps.filter(({ state }) => state === 'todo' || state === 'error')
@@ -26,12 +27,19 @@ export interface SetupActions {
   sources: Map<string, string>
 }
 
-/** What each store still needs before it can work; the first step stands out. */
-export function setupTaskCards(views: readonly StoreSetupView[], actions: SetupActions): HTMLElement[] {
-  const cards = views.filter((view) => remainingSteps(view).length > 0).map((view) => drawCard(view, actions))
-  cards[0]?.querySelector('.tinted')?.classList.replace('tinted', 'filled')
-  return cards
-}
+/** What each store still needs before it can work; the very first step stands out. */
+export const setupTaskCards = (views: readonly StoreSetupView[], actions: SetupActions): DrawerPart[] =>
+  views
+    .filter((view) => remainingSteps(view).length > 0)
+    .map((view, index) => ({
+      key: `setup:${view.storeId}`,
+      shows: [view, index === 0, actions.isCopying(view.storeId)],
+      draw() {
+        const card = drawCard(view, actions)
+        if (index === 0) card.querySelector('.tinted')?.classList.replace('tinted', 'filled')
+        return card
+      },
+    }))
 
 function drawCard(view: StoreSetupView, actions: SetupActions) {
   const { title, marketplaceType, steps } = view

@@ -1,4 +1,5 @@
 /** The elements and helpers of all screens, to be tried alone: `import ui from '../testing/ui?text'`. */
+export * from '../stores/store-selection'
 export * from '../ui/bridge'
 export * from '../ui/dialogs'
 export * from '../ui/elements'

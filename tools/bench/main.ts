@@ -1,4 +1,7 @@
+import { attentionFigures } from './attention-figures'
+import { boardFigures } from './board-figures'
 import { centerFigures } from './center-figures'
+import { collectionFigures } from './collection-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
 import { houseFigures } from './house-figures'
@@ -19,7 +22,10 @@ const groups: FigureGroup = {
   ...settingsFigures,
   ...centerFigures,
   ...loginFigures,
+  ...collectionFigures,
   ...pageFigures,
+  ...boardFigures,
+  ...attentionFigures,
 }
 
 const wanted = process.argv[2] ?? ''

@@ -1,0 +1,125 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { leaveOpen, someInbox } from '../testing/attention'
+import { refusing, type Screen } from '../testing/screen'
+import { someShop } from '../testing/shop'
+import { openStage, type Stage } from '../testing/stage'
+
+let stage: Stage
+beforeAll(async () => {
+  stage = await openStage()
+})
+afterAll(() => stage.close())
+
+const isOpen = `!document.querySelector('.notification-centre').hidden`
+const cardOf = (text: string) =>
+  `[...document.querySelectorAll('.attention-card')].find((card) => card.innerText.includes('${text}'))`
+const buttonsOf = (screen: Screen, text: string) =>
+  screen.page.evaluate(`[...${cardOf(text)}.querySelectorAll('button')].map((one) => one.innerText)`)
+
+test('a pushed change forgets neither what runs nor what was chosen', async () => {
+  const shop = someShop()
+  shop.inbox = someInbox()
+  leaveOpen(shop, 'store-8', { hasOwnerclanPassword: false })
+  let removed = () => {}
+  const screen = await stage.open({
+    shop,
+    works: {
+      notifications: {
+        removeProduct: () => new Promise((resolve) => (removed = () => resolve(undefined))),
+      },
+      stores: { copyOwnerclanAccount: refusing('OC_LOGIN', '오너클랜에 접속하지 못했습니다.') },
+    },
+  })
+  await screen.sees('그다음:')
+  await screen.page.select('[aria-label="가져올 스토어"]', 'store-2')
+  await screen.press('상품 삭제')
+  expect(screen.questions[0]).toContain('내열유리 밀폐용기 5종 세트 · W5H2N81\n\n이 상품을')
+  await screen.sees('삭제 중…')
+  await screen.tell('notifications', 'onUpdated', { ...shop.inbox, count: 9 })
+  await screen.holds(`${cardOf('W5H2N81')}.querySelector('button:disabled').innerText === '삭제 중…'`)
+  removed()
+  await screen.misses('삭제 중…')
+  expect(await screen.focused()).toBe('button 상품 삭제')
+
+  await screen.press('같은 계정 쓰기')
+  await screen.sees('오너클랜에 접속하지 못했습니다.')
+  expect(screen.calls('stores.copyOwnerclanAccount')).toEqual([['store-8', 'store-2']])
+  screen.answer({ notifications: { retry: refusing('BUSY', '다른 작업이 실행 중입니다.') } })
+  await screen.press('모두 다시 시도 (2)')
+  await screen.holds(
+    `document.querySelector('.notification-centre [role=alert]').innerText === '다른 작업이 실행 중입니다.'`,
+  )
+  expect(screen.calls('notifications.retry')).toEqual([[['task-2', 'task-3']]])
+})
+
+test('each to-do offers what can be done about it', async () => {
+  const shop = someShop()
+  shop.inbox = someInbox()
+  const screen = await stage.open({ shop })
+  await screen.press('할 일 3건')
+  expect(await buttonsOf(screen, 'W5H2N81')).toEqual(['센터에서 처리', '처리했음', '상품 삭제'])
+  expect(await buttonsOf(screen, 'W7K1M02')).toEqual([
+    '센터에서 처리 · 은하잡화 · 토스쇼핑',
+    '처리했음',
+    '상품 삭제',
+    '다시 시도',
+  ])
+  expect(await buttonsOf(screen, 'W2C4P11')).toEqual(['상품 삭제', '다시 시도', '지우기'])
+  // A store that no longer has the product is left out.
+  expect(await screen.page.evaluate(`${cardOf('W7K1M02')}.innerText`)).not.toContain('토끼굴문구')
+  await screen.press('센터에서 처리')
+  await expect.poll(() => screen.calls('notifications.open')).toEqual([['task-1', 'store-3']])
+
+  const restart = `${cardOf('코벨라 업데이트')}.innerText.includes('지금 재시작')`
+  expect(await screen.page.evaluate(restart)).toBe(false)
+  const update = { currentVersion: '1.8.0', message: '', version: '1.9.0' }
+  await screen.tell('updates', 'onUpdated', { ...update, status: 'ready' })
+  await screen.holds(restart)
+  await screen.tell('updates', 'onUpdated', { ...update, status: 'deferred' })
+  await screen.holds(`!${restart}`)
+})
+
+test('the drawer opens by itself for new steps only, and never later for those seen under a dialog', async () => {
+  const shop = someShop()
+  shop.settings.launchAtLoginAsked = false
+  leaveOpen(shop, 'store-1', { centerSetupSaved: false })
+  const screen = await stage.open({ shop })
+  await screen.sees('자동으로 실행할까요?')
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
+  await screen.page.keyboard.press('Escape')
+  const judge = async () => {
+    const asked = screen.calls('stores.setupAll').length
+    await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+    await expect.poll(() => screen.calls('stores.setupAll').length).toBe(asked + 1)
+  }
+  leaveOpen(shop, 'store-2', { login: 'error' })
+  await judge()
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 2건'`)
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+  leaveOpen(shop, 'store-3', { login: 'logged-out' })
+  await judge()
+  await screen.holds(isOpen)
+
+  // A press outside closes it; the step then leads to its place.
+  await screen.page.mouse.click(400, 300)
+  await screen.holds(`!(${isOpen})`)
+  await screen.press('할 일 3건')
+  await screen.press('설정하기 — 달토끼상점, 스마트스토어 출고지·반품지')
+  await screen.holds(`document.querySelector('.store-title h2')?.innerText === '달토끼상점'`)
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+})
+
+test('a login that could not be checked is checked again, also after the question itself failed', async () => {
+  const shop = someShop()
+  leaveOpen(shop, 'store-1', { login: 'error' })
+  const screen = await stage.open({ shop, haste: 200 })
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
+  screen.answer({ stores: { setupAll: refusing('NETWORK', '서버에 연결하지 못했습니다.') } })
+  const asked = screen.calls('stores.setupAll').length
+  await expect
+    .poll(() => screen.calls('stores.setupAll').length, { timeout: 3000 })
+    .toBeGreaterThan(asked + 1)
+  leaveOpen(shop, 'store-1', {})
+  screen.answer({ stores: { setupAll: () => shop.setup } })
+  await screen.holds(`document.querySelector('.todo-button').hidden`)
+})

@@ -1,0 +1,44 @@
+import { leaveOpen, someInbox } from '../../renderer/testing/attention'
+import { openStage } from '../../renderer/testing/stage'
+import { someShop } from '../../renderer/testing/shop'
+import type { FigureGroup } from './figure'
+
+/** Milliseconds that the page takes to draw a pushed event; the median of many, of which each differs from the last. */
+const pushTime = (channel: string, payloads: readonly unknown[]) => `(() => {
+  const payloads = ${JSON.stringify(payloads)}
+  const times = Array.from({ length: 21 }, (_, push) => {
+    const start = performance.now()
+    tellPage('${channel}', payloads[push % payloads.length])
+    document.body.getBoundingClientRect()
+    return performance.now() - start
+  })
+  return times.sort((a, b) => a - b)[10]
+})()`
+
+export const attentionFigures: FigureGroup = {
+  async attention() {
+    const stage = await openStage()
+    const shop = someShop({ stores: 40 })
+    shop.inbox = someInbox()
+    for (const { storeId } of shop.stores) leaveOpen(shop, storeId, { hasOwnerclanPassword: false })
+    const screen = await stage.open({ shop })
+    // The drawer opens by itself for the steps that remain.
+    await screen.sees('그다음:')
+    const inboxes = [shop.inbox, { ...shop.inbox, notifications: [] }]
+    const drawer = Number(await screen.page.evaluate(pushTime('notifications:updated', inboxes)))
+    const cards = shop.stores.map(({ storeId, title, marketplaceType }) => ({
+      kind: 'logged-out',
+      key: storeId,
+      market: marketplaceType,
+      storeId,
+      stores: [title],
+    }))
+    const alerts = [{ cards }, { cards: [] }]
+    const strip = Number(await screen.page.evaluate(pushTime('login:alerts-updated', alerts)))
+    await stage.close()
+    return [
+      { name: 'attention-drawer-40-stores', value: drawer, unit: 'ms', goal: 'under 16' },
+      { name: 'attention-strip-40-accounts', value: strip, unit: 'ms', goal: 'under 16' },
+    ]
+  },
+}
