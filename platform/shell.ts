@@ -11,8 +11,8 @@ export type Script<Value = unknown> = string & { readonly value?: Value }
 
 export interface Shell {
   readonly app: ShellApp
-  /** The user agent of all sessions, popups and session fetches. Called before the first session is opened. */
-  userAgent(text: string): void
+  /** What all sessions, popups and session fetches say they are. Called before the first session is opened. */
+  userAgent(text: (browserVersion: string) => string): void
   /** The persistent browser session of this name; the same object each time. */
   session(partition: string): BrowserSession
   openWindow(options: WindowOptions): WebWindow

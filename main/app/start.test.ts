@@ -174,10 +174,11 @@ test('nobody sees a start at login, nor one after an update that nobody saw', as
 })
 
 test('no timer outlives the application', async () => {
-  const timers = async () => {
-    // What the last turn left has run by then.
-    await wait(50)
-    return process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length
+  const count = () => process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length
+  /** Once those that ring at once have rung. */
+  const timers = async (before = count()): Promise<number> => {
+    await wait(100)
+    return count() === before ? before : timers()
   }
   const before = await timers()
   const { shell, willQuit } = fakeShell()

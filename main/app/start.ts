@@ -19,7 +19,7 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
   }
   await app.ready
   // Before the first session is opened: each keeps what it was told.
-  shell.userAgent(chromeUserAgent(app.info))
+  shell.userAgent(chromeUserAgent(app.info.platform))
 
   const application = assemble(shell, line, places)
   const { mainWindow, tray, settings } = application

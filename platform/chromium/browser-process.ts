@@ -2,6 +2,7 @@ import { AsyncResource } from 'node:async_hooks'
 import type { Browser, CDPSession, Connection, Page } from 'puppeteer-core'
 import type { Unsubscribe } from '../shell'
 import { type StartedBrowser, type StartOptions, startBrowser } from './browser-start'
+import { installedVersion } from './browser-version'
 import { withDeadline } from './deadline'
 import { connect, drive } from './driver.mjs'
 import { Listeners } from './listeners'
@@ -28,7 +29,9 @@ const apart = new AsyncResource('Browser')
 
 export class ChromiumProcess implements BrowserProcess {
   /** What all pages say they are. Takes effect with the next start. */
-  userAgent: string | undefined
+  userAgent: ((version: string) => string) | undefined
+  /** Known from the first start on. */
+  version = ''
   #running: Promise<Running> | undefined
   #closing = false
   #died = false
@@ -119,12 +122,17 @@ export class ChromiumProcess implements BrowserProcess {
       .catch(() => {})
   }
 
+  async #userAgent(): Promise<string | undefined> {
+    this.version = await installedVersion(this.options.folder)
+    return this.version === '' ? undefined : this.userAgent?.(this.version)
+  }
+
   #forget(running: Promise<Running>): void {
     if (this.#running === running) this.#running = undefined
   }
 
   async #start(app?: string): Promise<Running> {
-    const started = await startBrowser({ ...this.options, userAgent: this.userAgent }, app)
+    const started = await startBrowser({ ...this.options, userAgent: () => this.#userAgent() }, app)
     const { child, transport } = started
     const failed = new Promise<never>((_, reject) => {
       child.once('error', reject)

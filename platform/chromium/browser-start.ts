@@ -12,7 +12,7 @@ export interface StartOptions {
   windowClass: string
   standIns?: StandInHosts
   /** What all pages say they are; the browser's own text unless given. */
-  userAgent?: string
+  userAgent?: () => Promise<string | undefined>
 }
 
 export interface StartedBrowser {
@@ -43,7 +43,7 @@ function commonArguments({ folder, windowClass, standIns }: StartOptions): strin
   return list
 }
 
-function firstArguments(options: StartOptions): string[] {
+function firstArguments(options: StartOptions, userAgent: string | undefined): string[] {
   const off = [...featuresOff]
   const list = [
     ...commonArguments(options),
@@ -70,7 +70,7 @@ function firstArguments(options: StartOptions): string[] {
     '--password-store=basic',
     '--use-mock-keychain',
   ]
-  const { standIns, userAgent } = options
+  const { standIns } = options
   if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
   if (standIns !== undefined) {
     const rules = standIns.hosts.map((host) => `MAP ${host}:443 127.0.0.1:${standIns.port}`)
@@ -91,14 +91,15 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
   if (program === undefined) {
     throw new Error('No Chromium, Chrome or Edge was found on this computer.')
   }
-  const [display] = await Promise.all([
+  const [display, userAgent] = await Promise.all([
     needsVirtualDisplay() ? startVirtualDisplay() : undefined,
+    options.userAgent?.(),
     prepareProfile(options.folder),
   ])
   const env = display === undefined ? process.env : { ...process.env, DISPLAY: display.name }
   const child = spawn(
     program,
-    [...firstArguments(options), app === undefined ? '--no-startup-window' : `--app=${app}`],
+    [...firstArguments(options, userAgent), app === undefined ? '--no-startup-window' : `--app=${app}`],
     {
       env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

@@ -1,6 +1,7 @@
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, realpathSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
 import { findBrowser } from './find-browser.mjs'
 
 const inText = /\d+(\.\d+){3}/
@@ -9,7 +10,7 @@ const inText = /\d+(\.\d+){3}/
  * The version of the installed browser, known before it runs: what pages are told of it is fixed at its start. Asking
  * takes a twentieth of a second, so the answer is kept until another program stands there.
  */
-export function installedVersion(folder: string): string {
+export async function installedVersion(folder: string): Promise<string> {
   const found = findBrowser()
   if (found === undefined) return ''
   const program = realpathSync(found)
@@ -22,7 +23,7 @@ export function installedVersion(folder: string): string {
   } catch {
     // Not asked yet.
   }
-  const version = ask(program)
+  const version = await ask(program)
   if (version !== '') {
     mkdirSync(folder, { recursive: true })
     writeFileSync(file, `${key}\n${version}`)
@@ -30,7 +31,7 @@ export function installedVersion(folder: string): string {
   return version
 }
 
-function ask(program: string): string {
+async function ask(program: string): Promise<string> {
   // There the program would open a window; its files stand in a folder named by the version.
   const text =
     process.platform === 'win32'
@@ -38,6 +39,9 @@ function ask(program: string): string {
           .filter((name) => inText.test(name))
           .toSorted()
           .at(-1)
-      : spawnSync(program, ['--version'], { encoding: 'utf8', timeout: 5_000 }).stdout
+      : await promisify(execFile)(program, ['--version'], { timeout: 5_000 }).then(
+          ({ stdout }) => stdout,
+          () => undefined,
+        )
   return inText.exec(text ?? '')?.[0] ?? ''
 }

@@ -4,7 +4,6 @@ import { DesktopKeyStore } from '../desktop/key-store'
 import type { AppWindowOptions, Shell } from '../shell'
 import { ChromiumAppWindow } from './app-window'
 import { ChromiumProcess } from './browser-process'
-import { installedVersion } from './browser-version'
 import { Listeners } from './listeners'
 import type { ShellOptions } from './parts'
 import { ChromiumSession } from './session'
@@ -46,7 +45,7 @@ export function createShell(options: ShellOptions): Shell {
   let appWindow: ChromiumAppWindow | undefined
   const desktop = createDesktop(options, {
     process: browser,
-    version: () => installedVersion(folder),
+    version: () => browser.version,
     async end() {
       const saved = await Promise.allSettled([...sessions.values()].map(({ cookies }) => cookies.flush()))
       for (const result of saved) {

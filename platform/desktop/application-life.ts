@@ -148,7 +148,10 @@ function runtimeInfo(options: LifeOptions): RuntimeInfo {
     arguments: process.argv.slice(2),
     platform: process.platform,
     arch: process.arch,
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    // Loads all that this process knows of languages, and few ask.
+    get locale() {
+      return Intl.DateTimeFormat().resolvedOptions().locale
+    },
     uptime: () => process.uptime() * 1000,
     versions: {
       shell: options.version,

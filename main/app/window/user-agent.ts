@@ -1,11 +1,9 @@
-import type { RuntimeInfo } from '../../../platform/shell'
-
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'Macintosh; Intel Mac OS X 10_15_7',
   win32: 'Windows NT 10.0; Win64; x64',
 }
 
 /** What an ordinary Chrome of the installed version says: some marketplaces turn others away. */
-export const chromeUserAgent = ({ platform, versions }: Pick<RuntimeInfo, 'platform' | 'versions'>): string =>
+export const chromeUserAgent = (platform: NodeJS.Platform) => (browserVersion: string) =>
   `Mozilla/5.0 (${SYSTEMS[platform] ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ` +
-  `Chrome/${versions.browser} Safari/537.36`
+  `Chrome/${browserVersion} Safari/537.36`

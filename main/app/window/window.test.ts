@@ -110,8 +110,7 @@ test.each([
   ['darwin', 'Macintosh; Intel Mac OS X 10_15_7'],
   ['linux', 'X11; Linux x86_64'],
 ] as const)('on %s the browser is an ordinary one', (platform, system) => {
-  const versions = { shell: '1', browser: '139.0.7258.66', script: '' }
-  expect(chromeUserAgent({ platform, versions })).toBe(
+  expect(chromeUserAgent(platform)('139.0.7258.66')).toBe(
     `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/139.0.7258.66 Safari/537.36`,
   )
 })
