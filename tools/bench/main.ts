@@ -33,7 +33,7 @@ for (const [name, measure] of Object.entries(groups)) {
   if (!name.includes(wanted)) continue
   // One at a time: each gets the machine to itself.
   // oxlint-disable-next-line no-await-in-loop
-  for (const { value, ...figure } of await measure()) {
-    console.log(JSON.stringify({ name: figure.name, value: Number(value.toPrecision(4)), ...figure }))
+  for (const figure of await measure()) {
+    console.log(JSON.stringify({ ...figure, value: Number(figure.value.toPrecision(4)) }))
   }
 }
