@@ -71,16 +71,18 @@ function withWork(group: OrderGroup): WorkGroup {
   // A claim on one line leaves the purchase of its neighbours in question too.
   const cancel = flags.claim !== undefined && actions.warnings.length === 0 && all.some(mayBeBought)
   if (cancel) actions.warnings.push('oc-cancel-needed')
-  return { ...group, flags, actions }
+  return Object.assign(group, { flags, actions })
 }
 
 /** A step of an order is done when it is done for every line. */
 function merged(lines: readonly LineFlags[]): LineFlags {
+  const [only, ...others] = lines
+  if (only !== undefined && others.length === 0) return only
   const spokesman =
     lines.find(({ claim }) => claim !== undefined) ??
     lines.find(isUnclear) ??
     lines.find(({ supplierOrdered }) => !supplierOrdered) ??
-    lines[0]
+    only
   if (spokesman === undefined) throw new Error('An order without lines')
   return {
     ...spokesman,

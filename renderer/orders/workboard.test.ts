@@ -1,0 +1,259 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { StoreCollection } from '../../shared/orders/snapshot'
+import { someOrders } from '../testing/orders'
+import type { Screen } from '../testing/screen'
+import { someShop } from '../testing/shop'
+import { openStage, type Stage } from '../testing/stage'
+
+let stage: Stage
+beforeAll(async () => {
+  stage = await openStage()
+})
+afterAll(() => stage.close())
+
+const MINUTE = 60_000
+
+/** The receivers of the rows that are drawn, in their order. */
+const receivers = async (screen: Screen) =>
+  String(
+    await screen.page.evaluate(
+      `[...document.querySelectorAll('.order-row .receiver')].map((cell) => cell.innerText).join(' ')`,
+    ),
+  ).split(' ')
+const current = `document.querySelector('[aria-current] .receiver')?.innerText`
+const detail = `document.querySelector('.order-detail:not([hidden])')?.innerText`
+
+const busyShop = (orders: number) => {
+  const shop = someShop()
+  shop.orders = someOrders(shop.stores, orders)
+  return shop
+}
+
+test('a pushed snapshot takes nothing out of the seller’s hands', async () => {
+  const shop = busyShop(2000)
+  const screen = await stage.open({ shop })
+  const { page } = screen
+  await screen.press('전체')
+  await page.mouse.move(700, 500)
+  await page.mouse.wheel({ deltaY: 4000 })
+  await screen.holds(`document.querySelector('.order-table').scrollTop === 4000`)
+  await page.mouse.click(700, 500)
+  await screen.holds(`${detail}?.includes('주문자')`)
+  const place = `document.querySelector('[aria-current]').getBoundingClientRect().top`
+  const name = String(await page.evaluate(current))
+  const top = await page.evaluate(place)
+
+  // Ten orders that stood above are gone, and one in view has changed.
+  const orders = shop.orders.orders.map((line) => ({ ...line, receiverName: `${line.receiverName}님` }))
+  const next = { ...shop.orders, orders: orders.slice(10), collectedAt: Date.now() }
+  const info = await page.$('[aria-current] .info button')
+  const box = await info?.boundingBox()
+  if (!box) throw new Error('The row has no button.')
+  await page.mouse.move(box.x + 5, box.y + 5)
+  await page.mouse.down()
+  await screen.tell('orders', 'onUpdated', next)
+  await page.mouse.up()
+  await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
+  await page.keyboard.press('Escape')
+  await screen.holds(`${current}?.endsWith('님')`)
+  expect(await page.evaluate(current)).toBe(`${name}님`)
+  expect(await page.evaluate(place)).toBe(top)
+  expect(await page.evaluate(`${detail}.includes('님')`)).toBe(true)
+
+  const session = await page.createCDPSession()
+  await screen.press('주문 검색')
+  await session.send('Input.imeSetComposition', { text: '하', selectionStart: 1, selectionEnd: 1 })
+  await screen.tell('orders', 'onUpdated', shop.orders)
+  await session.send('Input.imeSetComposition', { text: '한', selectionStart: 1, selectionEnd: 1 })
+  await session.send('Input.insertText', { text: '한' })
+  expect(await page.evaluate(`document.activeElement.value`)).toBe('한')
+})
+
+test('draws the rows in view only, and tells how many there are', async () => {
+  const screen = await stage.open({ shop: busyShop(3000) })
+  await screen.press('전체')
+  await screen.press('구매확정 숨기기')
+  await screen.holds(`document.querySelector('table').ariaRowCount === '3001'`)
+  const drawn = `document.querySelectorAll('.order-row').length`
+  expect(await screen.page.evaluate(drawn)).toBeLessThan(40)
+  await screen.page.evaluate(`document.activeElement.blur()`)
+  await screen.page.keyboard.press('k')
+  await screen.holds(`document.activeElement.ariaRowIndex === '3001'`)
+  expect(await screen.page.evaluate(drawn)).toBeLessThan(40)
+})
+
+test('is worked by keyboard', async () => {
+  const screen = await stage.open()
+  const { keyboard } = screen.page
+  await screen.sees('전우치')
+  const [first, second] = await receivers(screen)
+  await keyboard.press('j')
+  await screen.holds(`${current} === '${first}'`)
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Enter')
+  await screen.holds(`${current} === '${second}' && ${detail}?.includes('${second}')`)
+  await keyboard.press('k')
+  await screen.holds(`${detail}?.includes('${first}')`)
+  await keyboard.press('Escape')
+  await screen.holds(`${detail} === undefined && ${current} === '${first}'`)
+  await keyboard.press('7')
+  await screen.holds(
+    `document.querySelector('.work-chips [aria-pressed=true]').innerText.startsWith('클레임')`,
+  )
+  expect(await receivers(screen)).toEqual(['박흥부', '박씨부인'])
+  await keyboard.press('9')
+  await keyboard.press('/')
+  await keyboard.type('r7j ')
+  await screen.sees('지금 처리할 주문이 없습니다 ✓')
+  expect(screen.calls('orders.refresh')).toEqual([])
+  await screen.page.evaluate(`document.activeElement.blur()`)
+  await keyboard.press('r')
+  await expect.poll(() => screen.calls('orders.refresh')).toHaveLength(1)
+})
+
+test('counts, hides and sorts as the seller chooses', async () => {
+  const screen = await stage.open()
+  await screen.press('구매확정')
+  expect(await screen.text()).not.toContain('건 숨기기')
+  await screen.press('전체')
+  const decided = screen.shop.orders.orders.filter(({ category }) => category === '구매확정').length
+  await screen.sees(`구매확정 ${decided}건 숨기기`)
+  const rows = `Number(document.querySelector('table').ariaRowCount) - 1`
+  expect(await screen.page.evaluate(rows)).toBe(266 - decided)
+  await screen.press('구매확정 숨기기')
+  expect(await screen.page.evaluate(`[${rows}, localStorage['orders.hidePurchaseDecided']]`)).toEqual([
+    266,
+    'false',
+  ])
+  await screen.press('마진')
+  await screen.sees('마진 ↓')
+  await screen.press('마진 ↓')
+  await screen.sees('마진 ↑')
+  expect((await receivers(screen))[0]).toBe('홍길동')
+  await screen.page.select('select', 'store-3')
+  await screen.holds(
+    `document.querySelector('.work-chips').innerText.replace(/\\s+/g, ' ').startsWith('할 일 전체 2')`,
+  )
+})
+
+test('shows what the latest collection brought', async () => {
+  const { orders: snapshot } = someShop()
+  const screen = await stage.open()
+  await screen.sees('전우치')
+  await screen.tell('app', 'onNavigate', 'new')
+  await screen.sees('해당 주문이 없습니다.')
+  const [line] = snapshot.orders
+  if (line === undefined) throw new Error('No order')
+  const orders = [
+    ...snapshot.orders,
+    { ...line, orderNo: '77', productOrderNo: '771', receiverName: '새손님' },
+  ]
+  await screen.tell('orders', 'onUpdated', { ...snapshot, orders, running: true, collectedAt: 5 })
+  await screen.tell('orders', 'onUpdated', { ...snapshot, orders, collectedAt: 5 })
+  await screen.sees('새손님')
+  expect(await receivers(screen)).toEqual(['새손님'])
+})
+
+test('says which stores were not read, and when they are tried again', async () => {
+  const shop = someShop()
+  const retryAt = Date.now() + 5 * MINUTE
+  const failures: Partial<StoreCollection>[] = [
+    { state: 'error', retryAt, message: '센터가 답하지 않습니다.' },
+    { state: 'logged-out' },
+    { ownerclan: { state: 'error', message: '조회 실패' } },
+    { ownerclan: { state: 'no-credential', message: '오너클랜 계정이 없습니다.' } },
+  ]
+  for (const [index, failure] of failures.entries()) Object.assign(shop.orders.stores[index] ?? {}, failure)
+  const screen = await stage.open({ shop })
+  await screen.sees('구름살림: 로그인 필요')
+  const lines = `[...document.querySelectorAll('.store-error')].map((line) => line.innerText.trim())`
+  expect(await screen.page.evaluate(lines)).toEqual([
+    expect.stringMatching(
+      /^달토끼상점: 주문 조회에 실패했습니다. 5분 후\(\d\d:\d\d\)에 다시 시도합니다. · 센터가 답하지 않습니다.$/,
+    ),
+    '구름살림: 로그인 필요',
+    '별빛주방: 오너클랜 조회 실패',
+    '솔방울캠핑: 오너클랜 계정이 없습니다.',
+  ])
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.sees('달토끼상점: 센터가 답하지 않습니다.')
+})
+
+test('leaves orders from before a store came here to the seller, until they have been told', async () => {
+  const shop = someShop()
+  for (const store of shop.stores) store.convertedAt = Date.now()
+  const screen = await stage.open({ shop })
+  await screen.sees('앱 추가 전 결제·미발주 6건 — 직접 확인')
+  await screen.press('안내 닫기')
+  await screen.misses('앱 추가 전')
+  const orders = shop.orders.orders.filter(({ receiverName }) => receiverName !== '허생')
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, orders })
+  expect(await screen.text()).not.toContain('앱 추가 전')
+  const [line] = orders.filter(({ ownerclan }) => ownerclan?.state === 'not-ordered')
+  if (line === undefined) throw new Error('No order')
+  await screen.tell('orders', 'onUpdated', {
+    ...shop.orders,
+    orders: [...orders, { ...line, orderNo: '99123456', productOrderNo: '991' }],
+  })
+  await screen.sees('주문 …123456')
+})
+
+test('gives the receiver of an order only while there is work on it', async () => {
+  const screen = await stage.open()
+  await screen.press('주문정보')
+  await expect.poll(() => screen.calls('orders.getSheet')).toHaveLength(1)
+  await screen.page.keyboard.press('Escape')
+  await screen.press('배송완료')
+  await screen.press('주문정보')
+  await screen.sees('완료·입금대기 주문의 배송지는 보관하지 않습니다.')
+  await screen.press('주문번호 복사')
+  await screen.sees('복사됨')
+  expect(screen.calls('orders.getSheet')).toHaveLength(1)
+})
+
+test('takes back a mark of ordering by hand, and opens the order in its center', async () => {
+  const screen = await stage.open({
+    works: {
+      actions: { unmarkSupplierOrdered: async () => ({ ok: true, data: {} }) },
+      smartstore: { openInCenter: () => {} },
+    },
+  })
+  await screen.type('주문 검색', '이춘풍')
+  await screen.page.evaluate(`document.activeElement.blur()`)
+  await screen.page.keyboard.press('j')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('· 문구나라')
+  await screen.press('직접 발주 표시 취소')
+  await screen.sees('직접 발주 표시를 취소했습니다.')
+  expect(screen.calls('orders.refreshStoreOrders')).toEqual([['store-6']])
+  await screen.press('스마트스토어에서 열기')
+  await screen.sees('판매자센터를 열었습니다.')
+})
+
+test('follows a collection and sums it up for a while', async () => {
+  const shop = someShop({ stores: 2 })
+  const screen = await stage.open({ shop, haste: 10 })
+  const rows = shop.stores.map(({ storeId, title, marketplaceType }) => ({
+    storeId,
+    title,
+    market: marketplaceType,
+    state: 'done' as const,
+    count: 3,
+  }))
+  const progress = { startedAt: Date.now(), full: true, stores: rows }
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.sees('주문 수집 준비 중…')
+  await screen.tell('orders', 'onUpdated', {
+    ...shop.orders,
+    running: true,
+    progress: { ...progress, phase: 'ownerclan' },
+  })
+  await screen.sees('오너클랜 발주 상태 확인 중…')
+  const finishedAt = Date.now() - 7500
+  await screen.tell('orders', 'onUpdated', {
+    ...shop.orders,
+    progress: { ...progress, phase: 'done', finishedAt },
+  })
+  await screen.sees('완료 · 주문 6건')
+  await screen.misses('완료 · 주문 6건')
+})

@@ -1,0 +1,84 @@
+import { someOrders } from '../../renderer/testing/orders'
+import { someShop } from '../../renderer/testing/shop'
+import { openStage } from '../../renderer/testing/stage'
+import { classifyOrderLine } from '../../shared/orders/order-category'
+import { orderGroups } from '../../shared/orders/workboard'
+import type { FigureGroup } from './figure'
+import { median, medianOf, timed } from './measure'
+
+const ORDERS = 5000
+const KEYS = 50
+
+/** Times every change of a field until it has been drawn, and counts the tasks that would hold up a person. */
+const watch = `
+  globalThis.drawn = []
+  globalThis.longTasks = 0
+  new PerformanceObserver((list) => (longTasks += list.getEntries().length)).observe({ type: 'longtask' })
+  addEventListener('beforeinput', ({ timeStamp }) => {
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => drawn.push(performance.now() - timeStamp)
+      port2.postMessage('')
+    })
+  }, true)`
+
+export const boardFigures: FigureGroup = {
+  async orderRules() {
+    const { orders } = someOrders(someShop().stores, 2 * ORDERS)
+    const work = () => {
+      for (const line of orders) Object.assign(line, classifyOrderLine(line))
+      return orderGroups(orders)
+    }
+    return [
+      {
+        name: 'orders-classify-and-group-10000',
+        value: await medianOf(9, () => timed(work)),
+        unit: 'ms',
+        goal: 'under 50',
+      },
+    ]
+  },
+
+  async board() {
+    const stage = await openStage()
+    const shop = someShop()
+    shop.orders = someOrders(shop.stores, ORDERS)
+    const screen = await stage.open({ shop, before: watch })
+    const { page } = screen
+    await screen.press('전체')
+    await screen.press('구매확정 숨기기')
+    await screen.press('주문 검색')
+    const words = '텀블러 의자 김다솜 '
+    for (let key = 0; key < KEYS; key++) {
+      // oxlint-disable no-await-in-loop -- a person's hands, one key after another
+      if (key % 4 === 3) await page.keyboard.press('Backspace')
+      else await page.keyboard.sendCharacter(words[key % words.length] ?? '')
+      await screen.holds(`drawn.length === ${key + 1}`)
+      if (key % 8 === 7) await page.evaluate(`document.querySelector('[type=search]').select()`)
+    }
+    const keys = Array.from(Object.values(Object(await page.evaluate('drawn'))), Number)
+
+    await page.evaluate(`(() => {
+      const field = document.querySelector('[type=search]')
+      field.value = ''
+      field.dispatchEvent(new Event('input'))
+    })()`)
+    await page.evaluate('new Promise((resolve) => setTimeout(resolve, 200))')
+    const before = Number(await page.evaluate('longTasks'))
+    await page.mouse.move(700, 600)
+    for (let turn = 0; turn < 120; turn++) {
+      await page.mouse.wheel({ deltaY: turn % 3 === 2 ? 8000 : 700 })
+      // oxlint-enable no-await-in-loop
+    }
+    await page.evaluate('new Promise((resolve) => setTimeout(resolve, 200))')
+    const longTasks = Number(await page.evaluate('longTasks')) - before
+    const scrolled = Number(await page.evaluate(`document.querySelector('.order-table').scrollTop`))
+    await stage.close()
+    if (scrolled < 10_000) throw new Error('The list did not scroll')
+    return [
+      { name: 'board-search-key-median', value: median(keys), unit: 'ms', goal: 'within 50' },
+      { name: 'board-search-key-worst', value: Math.max(...keys), unit: 'ms', goal: 'within 100' },
+      { name: 'board-scroll-tasks-over-50-ms', value: longTasks, unit: 'tasks', goal: '0' },
+    ]
+  },
+}
