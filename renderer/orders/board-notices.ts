@@ -21,7 +21,7 @@ function dismissedOrders(): string[] {
 export function preAddBanner(open: (line: OrderLine) => void) {
   const banner = element('section', undefined, 'pre-add')
   banner.hidden = true
-  const heading = element('h3')
+  const heading = element('h2')
   const orders = element('div', undefined, 'pre-add-orders in-row')
   const text =
     '스토어를 앱에 추가하기 전에 결제된 주문이라 자동 발주되지 않습니다. 직접 발주하면 이 안내는 사라집니다.'
@@ -33,7 +33,7 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   close.className = 'quiet'
   close.ariaLabel = '안내 닫기'
   close.title = '닫기 (새 주문이 생기면 다시 보입니다)'
-  banner.append(heading, close, element('p', text, 'muted'), orders)
+  banner.append(heading, close, element('p', text), orders)
   const show = keyedList<OrderLine>(orders, {
     key: ({ storeId, productOrderNo }) => JSON.stringify([storeId, productOrderNo]),
     signature: ({ productName, storeTitle }) => JSON.stringify([productName, storeTitle]),

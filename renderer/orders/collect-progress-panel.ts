@@ -47,6 +47,8 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
   bar.append(fill)
   const chips = element('ul', undefined, 'small-text')
   chips.ariaLabel = '스토어별 수집 상태'
+  // Many stores make it scroll.
+  chips.tabIndex = 0
   panel.append(spoken, timing, bar, chips)
 
   let snapshot: Collection | undefined

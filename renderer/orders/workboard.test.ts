@@ -232,7 +232,8 @@ test('takes back a mark of ordering by hand, and opens the order in its center',
 
 test('follows a collection and sums it up for a while', async () => {
   const shop = someShop({ stores: 2 })
-  const screen = await stage.open({ shop, haste: 10 })
+  const screen = await stage.open({ shop })
+  await screen.sees('전우치')
   const rows = shop.stores.map(({ storeId, title, marketplaceType }) => ({
     storeId,
     title,
@@ -249,7 +250,7 @@ test('follows a collection and sums it up for a while', async () => {
     progress: { ...progress, phase: 'ownerclan' },
   })
   await screen.sees('오너클랜 발주 상태 확인 중…')
-  const finishedAt = Date.now() - 7500
+  const finishedAt = Date.now() - 6000
   await screen.tell('orders', 'onUpdated', {
     ...shop.orders,
     progress: { ...progress, phase: 'done', finishedAt },

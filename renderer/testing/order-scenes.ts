@@ -51,6 +51,31 @@ export const orderScenes: Scene[] = [
     },
   },
   {
+    name: 'work-board-trouble',
+    options: () => {
+      const shop = someShop({ stores: 40 })
+      for (const store of shop.stores) store.convertedAt = Date.now()
+      for (const [index, store] of shop.orders.stores.entries()) {
+        if (index % 3 === 0) Object.assign(store, { state: 'error', message: '센터가 답하지 않습니다.' })
+      }
+      shop.orders.running = true
+      shop.orders.progress = {
+        startedAt: Date.now() - 100_000,
+        full: true,
+        phase: 'stores',
+        stores: shop.stores.map(({ storeId, title, marketplaceType }, index) => ({
+          storeId,
+          title,
+          market: marketplaceType,
+          state: index < 12 ? 'done' : 'queued',
+          count: index,
+        })),
+      }
+      return { shop }
+    },
+    go: (screen) => screen.sees('다음 스토어 준비 중…'),
+  },
+  {
     name: 'work-board-empty',
     options: () => {
       const shop = someShop({ stores: 1 })
