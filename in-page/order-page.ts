@@ -1,13 +1,12 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
 import { isRecord } from '../shared/account/per-store'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
-import type { CenterOrderCounts } from '../shared/orders/snapshot'
+import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
 import { type ChannelRefusal, switchChannel } from './center-channel'
 import { request } from './center-request'
 import { page } from './page-globals'
 
 const DAY = 86_400_000
-const LOOKBACK_DAYS = 30
 const MOST_PAGES = 10
 
 const counters = {

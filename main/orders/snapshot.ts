@@ -1,10 +1,14 @@
 import { classifyOrderLine } from '../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
-import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
+import { orderKey } from '../../shared/orders/order-view'
+import {
+  LOOKBACK_DAYS,
+  type OrdersSnapshot,
+  type StoreCollection,
+  type StoreCollectResult,
+} from '../../shared/orders/snapshot'
 import type { Clock } from '../base/clock'
 import type { OrderSupplier } from './supplier'
-
-const LOOKBACK_DAYS = 30
 
 const nothing = (): OrdersSnapshot => ({
   running: false,
@@ -66,7 +70,7 @@ export class OrderBoard {
     })
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
-    for (const sheet of sheets) this.#sheets.set(keyOf(storeId, sheet.orderNo), sheet)
+    for (const sheet of sheets) this.#sheets.set(orderKey(storeId, sheet.orderNo), sheet)
   }
 
   /** Everybody's copy of a line that was just read. */
@@ -134,7 +138,7 @@ export class OrderBoard {
         line.orderNo === orderNo &&
         (line.productOrderStatus === 'PAYED' || line.section === 'claim'),
     )
-    const sheet = open ? this.#sheets.get(keyOf(storeId, orderNo)) : undefined
+    const sheet = open ? this.#sheets.get(orderKey(storeId, orderNo)) : undefined
     if (sheet === undefined) throw new Error('진행 중 주문의 배송지 정보를 다시 수집해 주세요.')
     return sheet
   }
@@ -163,5 +167,3 @@ export class OrderBoard {
     for (const [key, sheet] of this.#sheets) if (gone(sheet)) this.#sheets.delete(key)
   }
 }
-
-const keyOf = (storeId: string, orderNo: string) => JSON.stringify([storeId, orderNo])

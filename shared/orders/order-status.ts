@@ -8,21 +8,7 @@ export interface StatusFilter {
   separator?: boolean
 }
 
-export type StatusFilterId =
-  | 'unpaid'
-  | 'new-orders'
-  | 'preparing'
-  | 'delivering'
-  | 'delivered'
-  | 'purchase'
-  | 'cancel'
-  | 'return'
-  | 'exchange'
-  | 'closed'
-  | 'late'
-  | 'all'
-
-export const statusFilters: readonly StatusFilter[] = [
+const filters = [
   { id: 'unpaid', label: '입금대기' },
   { id: 'new-orders', label: '신규' },
   { id: 'preparing', label: '배송준비' },
@@ -35,7 +21,10 @@ export const statusFilters: readonly StatusFilter[] = [
   { id: 'closed', label: '취소/반품/교환 완료' },
   { id: 'late', label: '발송지연', separator: true },
   { id: 'all', label: '전체', separator: true },
-]
+] as const
+
+export type StatusFilterId = (typeof filters)[number]['id']
+export const statusFilters: readonly StatusFilter[] = filters
 
 /** `late` is absent while no store has told it. */
 export type StatusCounts = Partial<Record<StatusFilterId, number>>

@@ -2,6 +2,9 @@ import type { ProductCounts, ProductStatusCounts } from '../products/counts'
 import type { CollectProgress } from './collect-progress-record'
 import type { OrderLine, OrderSheet } from './order-line'
 
+/** Orders that were paid within these days are collected. */
+export const LOOKBACK_DAYS = 30
+
 /** The center's own dashboard counters, named as the center names them. */
 export interface CenterOrderCounts {
   paymentWaitCases: number
