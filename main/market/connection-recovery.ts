@@ -65,6 +65,11 @@ export class CollectionSchedule {
     return true
   }
 
+  /** All stores are wanted at this time. What is collected before it moves it no further away. */
+  planFull(at: number) {
+    this.#nextFullAt = at
+  }
+
   /** A collection has just ended. */
   finish(now: number, { full, listFailed, failedStores }: CollectionOutcome): CollectionPlan {
     if (!this.#automatic) return {}

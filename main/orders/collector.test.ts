@@ -285,6 +285,37 @@ test('the computer that does the automatic work collects every hour, and failed 
   expect(clock.pending()).toBe(0)
 })
 
+test('a store that is read in between puts off no collection of all stores', async () => {
+  const all = [['a1', 'a2'], ['b1']]
+  collector.setAuto(true)
+  collector.start()
+  const first = snapshot().nextRunAt
+  collector.refreshStoreOrders(['b1'])
+  await settle()
+  expect(snapshot().nextRunAt).toBe(first)
+  await clock.advance(30_000)
+  expect(groups).toEqual([['b1'], ...all])
+
+  collector.refreshOrdersAfterWake(MINUTE)
+  collector.refreshStoreOrders(['b1'])
+  await settle()
+  groups = []
+  await clock.advance(MINUTE)
+  expect(groups).toEqual(all)
+
+  // Another computer gives the automatic work over while a store is read here.
+  collector.setAuto(false)
+  const next = held()
+  collector.refreshStoreOrders(['b1'])
+  await settle()
+  collector.setAuto(true)
+  reading = async () => {}
+  await next()
+  groups = []
+  await clock.advance(30_000)
+  expect(groups).toEqual(all)
+})
+
 test('without the list of stores nobody knows anything, until it can be read again', async () => {
   collector.setAuto(true)
   collector.start()

@@ -85,8 +85,7 @@ export class OrderCollector {
     if (!auto) {
       this.#cancelTimer()
       this.#board.publish({ nextRunAt: undefined, stores: this.#rowsWithRetry(undefined) })
-    } else if (this.#running) this.#board.publish()
-    else this.#armForAll(this.#startDelay())
+    } else this.#armForAll(this.#startDelay())
   }
 
   readonly refreshOrders = () => {
@@ -297,10 +296,12 @@ export class OrderCollector {
     else this.#plan(false, false)
   }
 
+  /** The end of a run that is under way arms the timer again. */
   #armForAll(delayMs: number) {
-    this.#cancelTimer()
-    this.#cancelTimer = this.deps.clock.after(delayMs, this.refreshOrders)
-    this.#board.publish({ manualOnly: false, nextRunAt: this.deps.clock.now() + delayMs })
+    const at = this.deps.clock.now() + delayMs
+    this.#schedule.planFull(at)
+    if (!this.#running) this.#arm(delayMs)
+    this.#board.publish({ manualOnly: false, nextRunAt: this.#running ? undefined : at })
   }
 
   #arm(delayMs: number) {
