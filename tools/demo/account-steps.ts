@@ -36,11 +36,14 @@ export const accountSteps: readonly Step[] = [
   {
     name: 'session-renewed',
     async walk({ application, shop }) {
+      const signIns = () => shop.backend.site.calls('POST /user/sign-in').length
+      const before = signIns()
       shop.backend.happen('end-sessions')
-      // The call that meets the end fails; whatever comes after it works again.
-      const met = await application.page<Answer>('kovela.auth.profile()')
-      if (met.ok) throw new Error('The session had not ended')
-      return emailIn(await application.page<Answer>('kovela.auth.profile()'))
+      // The call that meets the end fails, this one or one of the application's own; whatever comes after it works again.
+      await application.page('kovela.auth.profile()')
+      const email = emailIn(await application.page<Answer>('kovela.auth.profile()'))
+      if (signIns() !== before + 1) throw new Error(`Signed in ${signIns() - before} times`)
+      return email
     },
   },
 ]

@@ -10,12 +10,14 @@ import { pageSteps } from './page-steps'
 import type { Road, Step } from './road'
 import type { Shop } from './shop'
 import { smartstoreSteps } from './smartstore-steps'
+import { storeSteps } from './store-steps'
 
 const steps: readonly Step[] = [
   ...houseSteps,
   ...pageSteps,
   ...accountSteps,
   ...smartstoreSteps,
+  ...storeSteps,
   ...orderSteps,
   ...computerSteps,
 ]

@@ -1,6 +1,8 @@
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { workGroups } from '../../shared/orders/workboard'
 import { stores } from '../../stand-ins/seed'
 import { ask, until } from './ask'
+import { sees } from './hands'
 import type { Road, Step } from './road'
 
 /** Both stand on the account that is logged in by now. */
@@ -35,6 +37,24 @@ export const orderSteps: readonly Step[] = [
         if (found !== there) throw new Error(`${found} of ${there} orders: ${state} ${message ?? ''}`)
       }
       return orders.length
+    },
+  },
+  {
+    name: 'board-shown',
+    async walk(road) {
+      const { application, picture } = road
+      const { orders } = await snapshotOf(road)
+      const there = new Set(orders.map(({ storeId, orderNo }) => `${storeId} ${orderNo}`)).size
+      await application.page(`document.querySelector('.nav-item').click()`)
+      await sees(application, `전체 ${there}`)
+      await picture('board')
+      await application.page(`document.documentElement.dataset.theme = 'dark'`)
+      await picture('board-dark')
+      await application.page(`document.documentElement.dataset.theme = 'light'`)
+      const rows = 'Number(document.querySelector(".order-table table").ariaRowCount) - 1'
+      const [work, listed] = [workGroups(orders).length, await application.page<number>(rows)]
+      if (work === 0 || listed !== work) throw new Error(`It lists ${listed} of ${work} orders with work`)
+      return listed
     },
   },
   {

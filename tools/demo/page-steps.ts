@@ -1,22 +1,5 @@
-import type { Application } from '../application'
+import { press, sees } from './hands'
 import type { Step } from './road'
-
-/** Waits in the page until it shows this text. */
-const sees = (application: Application, text: string) =>
-  application.page(`new Promise((resolve, reject) => {
-    const end = Date.now() + 10_000
-    const look = () => {
-      if (document.body.innerText.includes(${JSON.stringify(text)})) resolve()
-      else if (Date.now() > end) reject(new Error(${JSON.stringify(text)} + ' is not in: ' + document.body.innerText))
-      else setTimeout(look, 30)
-    }
-    look()
-  })`)
-
-const press = (application: Application, text: string) =>
-  application.page(
-    `[...document.querySelectorAll('button')].find((one) => one.innerText === '${text}').click()`,
-  )
 
 /** E-mail, password, name and phone of a seller whom nobody knows yet. */
 const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-5678']

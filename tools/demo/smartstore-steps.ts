@@ -1,6 +1,8 @@
 import { hanaNaver, stores } from '../../stand-ins/seed'
 import type { LoginStatus } from '../../shared/market/login'
+import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
 import { ask, until } from './ask'
+import { act, clickOn } from './hands'
 import type { Road, Step } from './road'
 
 const [living, camping] = stores
@@ -10,23 +12,6 @@ const stateOf = async ({ application }: Road, storeId: string) =>
   (await ask<LoginStatus>(application, `smartstore.status(${JSON.stringify(storeId)})`)).state
 
 const isLoggedIn = (road: Road) => async () => (await stateOf(road, living.storeId)) === 'logged-in'
-
-/** What a person does in the window on top, once it can be done. */
-const act = ({ application }: Road, script: string) =>
-  until(async () => {
-    try {
-      return (await application.ask('market.run', { script })) === true
-    } catch {
-      // The page is just changing.
-      return false
-    }
-  }, script)
-
-const clickOn = (text: string) =>
-  `(() => { const button = [...document.querySelectorAll('button')].find((button) =>
-    !button.disabled && button.textContent.trim() === ${JSON.stringify(text)})
-    button?.click()
-    return button !== undefined })()`
 
 /** The center ends the login, and the application finds out at its next start. */
 async function loseLogin(road: Road) {
@@ -88,6 +73,18 @@ export const smartstoreSteps: readonly Step[] = [
       }
       if (names.join() !== [living.title, camping.title].join()) throw new Error(`It showed ${names.join()}`)
       return names.join(', ')
+    },
+  },
+  {
+    name: 'address-chosen',
+    async walk({ application }) {
+      const storeId = JSON.stringify(living.storeId)
+      const read = () => ask<NaverAddressBookView>(application, `stores.naverAddresses(${storeId})`)
+      const [address] = (await read()).releaseAddresses
+      if (address === undefined) throw new Error('The center has no address')
+      await ask(application, `stores.saveNaverAddresses(${storeId}, { releaseAddressId: ${address.id} })`)
+      if ((await read()).selection.releaseAddressId !== address.id) throw new Error('It was not kept')
+      return address.alias
     },
   },
   {
