@@ -42,7 +42,7 @@ afterAll(async () => {
 })
 
 /** One run of the application on this test's data. `told` is what its services and its page hear, in order. */
-function start() {
+function start(servicesEnd = Promise.resolve()) {
   const told: string[] = []
   const files = { keyStore, now: Date.now }
   const token = new AuthToken({ ...files, file: join(folder, 'token') })
@@ -53,7 +53,10 @@ function start() {
     credentials,
     keyStoreReady: keyStore.ready,
     startServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
-    stopServices: async () => void told.push('stop'),
+    stopServices() {
+      told.push('stop')
+      return servicesEnd
+    },
   })
   return { session, api, token, credentials, told }
 }
@@ -152,6 +155,18 @@ test('who signed out stays out, until they come back', async () => {
   expect(told).toEqual(['start', 'stop'])
   expect(await session.savedCredential()).toEqual({ email, password })
   expect(site.calls(SIGN_IN)).toHaveLength(1)
+})
+
+test('a sign-out that waits for its services leaves alone who signs in meanwhile', async () => {
+  let end = () => {}
+  const { session } = start(new Promise<void>((resolve) => (end = resolve)))
+  await session.signIn(email, password, true)
+  const signOut = session.signOut()
+  await session.signIn(email, password, true)
+  end()
+  await signOut
+  expect(await session.profile()).toMatchObject({ email })
+  expect(site.calls('POST /user/sign-out')).toEqual([])
 })
 
 test('an account that cannot be remembered is a warning beside the sign-in', async () => {
