@@ -316,6 +316,18 @@ test('a store that is read in between puts off no collection of all stores', asy
   expect(groups).toEqual(all)
 })
 
+test('all stores are not collected again at once because one was asked for meanwhile', async () => {
+  collector.setAuto(true)
+  collector.start()
+  const next = held()
+  await clock.advance(30_000)
+  collector.refreshStoreOrders(['b1'])
+  reading = async () => {}
+  await next()
+  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['b1']])
+  expect(snapshot().nextRunAt).toBe(clock.now() + 60 * MINUTE)
+})
+
 test('without the list of stores nobody knows anything, until it can be read again', async () => {
   collector.setAuto(true)
   collector.start()

@@ -188,8 +188,11 @@ export class OrderCollector {
     }
     this.#running = false
     if (this.#progress.running) this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
-    if (this.#askedForAll || this.#askedStores.size > 0) this.#run()
-    else this.#plan(full, failed)
+    if (this.#askedForAll || this.#askedStores.size > 0) {
+      // The run that follows makes the plan, and would find all stores still due.
+      if (full && !failed) this.#schedule.planFull(this.deps.clock.now() + INTERVAL)
+      this.#run()
+    } else this.#plan(full, failed)
   }
 
   /** Rejects when the signal was aborted, or when something failed that is no store's own matter. */
