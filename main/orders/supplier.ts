@@ -13,7 +13,10 @@ export interface OrderSupplier {
     collected: readonly StoreCollectResult[],
     signal: AbortSignal,
   ): Promise<void>
-  /** Lays over a line what was ordered or linked since it was read. */
+  /**
+   * Lays over a line what was ordered or linked since it was read. What it changes it replaces as well: the copies of a
+   * line share what hangs on it.
+   */
   overlay(line: OrderLine): void
 }
 
