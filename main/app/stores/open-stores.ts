@@ -5,6 +5,8 @@ import { governor } from '../../market/market-governor'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
 import { verifyLogin } from '../../ownerclan/login'
 import { OwnerclanVerification } from '../../ownerclan/verification'
+import { NaverAddresses } from '../../smartstore/addresses'
+import { centerSessions } from '../../smartstore/center-session'
 import { openSmartstoreSession } from '../../smartstore/session'
 import type { Ground } from '../ground'
 import { emptyInquiries } from '../not-built/collectors'
@@ -39,6 +41,12 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
   const list = new StoreList({ api, markets: marketplaces, reconcileSessions: smartstore.reconcileSessions })
 
   const center = openCenter({ shell, smartstore, diagnostics })
+  const naverAddresses = new NaverAddresses({
+    clock,
+    withCenterSession: centerSessions(center.access),
+    getSettings: settings.getSettings,
+    setSettings: settings.setSettings,
+  })
   const orders = openOrders({
     clock,
     smartstore,
@@ -99,5 +107,16 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     },
     clock,
   })
-  return { accounts, smartstore, marketplaces, list, center, orders, inquiries, logins, handlers }
+  return {
+    accounts,
+    smartstore,
+    marketplaces,
+    list,
+    center,
+    naverAddresses,
+    orders,
+    inquiries,
+    logins,
+    handlers,
+  }
 }

@@ -16,6 +16,7 @@ export function worksOf(
   stores: Stores,
   settings: ReturnType<typeof settingsHandlers>,
 ): Works {
+  const { naverAddresses } = stores
   const { loginContinue, loginAlerts } = stores.logins
   const updates = () => ({
     currentVersion: shell.app.info.version,
@@ -47,7 +48,14 @@ export function worksOf(
       updateProfile: (patch) => session.updateProfile(patch),
       changePassword: (request) => session.changePassword(request),
     },
-    stores: { ...notBuilt.stores, ...stores.handlers },
+    stores: {
+      ...notBuilt.stores,
+      ...stores.handlers,
+      naverAddresses: naverAddresses.naverAddressBookView,
+      saveNaverAddresses: naverAddresses.saveNaverAddressSelection,
+      searchNaverAddress: naverAddresses.searchNaverAddress,
+      createNaverAddressBook: naverAddresses.createNaverAddressBook,
+    },
     orders: orderWorks(stores),
     inquiries: { ...notBuilt.inquiries, ...inquiryWorks(stores) },
     // Nothing is being registered or deleted.
