@@ -1,5 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
-import { isRecord } from '../shared/account/per-store'
+import { isRecord } from '../shared/base/checks'
 import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
 import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'

@@ -1,5 +1,5 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
-import { isRecord } from '../shared/account/per-store'
+import { isRecord } from '../shared/base/checks'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
 import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
 import { type ChannelRefusal, switchChannel } from './center-channel'

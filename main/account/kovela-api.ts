@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import type {
   SharedSettings,
   SharedSettingsDocument,

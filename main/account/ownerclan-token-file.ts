@@ -1,5 +1,5 @@
 import type { KeyStore } from '../../platform/shell'
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import { readStateBytes, writeStateBytes } from '../base/state-file'
 
 /** By account key. Whoever loads them examines each entry. */

@@ -3,7 +3,7 @@ import {
   migrateAppSettings,
   settingsNeedMigration,
 } from '../../shared/account/app-settings'
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import type { AppSettings } from '../../shared/account/settings-record'
 import {
   pickLocalOnly,

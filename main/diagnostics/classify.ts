@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import { FAILURE_CLASSES, type FailureClass } from '../../shared/diagnostics/log-record'
 

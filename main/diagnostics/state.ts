@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 
 /** How often in a row a known path was not found, without a success between. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
 import { CodedError, codeOf, type FailureClass } from '../base/errors'

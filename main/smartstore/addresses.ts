@@ -3,7 +3,8 @@ import type {
   AppSettingsPatch,
   NaverAddressesSetting,
 } from '../../shared/account/settings-record'
-import { entryOf, isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
+import { entryOf } from '../../shared/account/per-store'
 import type {
   CreatedNaverAddress,
   NaverAddressBookView,

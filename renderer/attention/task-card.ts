@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/account/per-store'
+import { isRecord } from '../../shared/base/checks'
 import { attentionText, hasManual, manualStores, NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { element } from '../ui/elements'

@@ -2,7 +2,8 @@ import { DEFAULT_INQUIRY_REPLIES } from '../inquiries/quick-replies'
 import { normalizeFillStores } from '../products/fill'
 import { normalizeRotateStores } from '../products/rotate'
 import { normalizeNaverAddresses, normalizeSt11Delivery, normalizeTossTemplates } from './center-setup'
-import { isIntegerBetween, isRecord, readPerStore } from './per-store'
+import { isIntegerBetween, isRecord } from '../base/checks'
+import { readPerStore } from './per-store'
 import type { AppSettings, AutoOrderSetting, NotifyLevel, PerStore } from './settings-record'
 
 export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {

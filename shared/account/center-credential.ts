@@ -1,4 +1,5 @@
-import { isRecord, readPerStore } from './per-store'
+import { isRecord } from '../base/checks'
+import { readPerStore } from './per-store'
 import type { PerStore } from './settings-record'
 
 /** How a saved SmartStore account signs in: on the commerce form itself, or with its Naver ID. */

@@ -1,4 +1,5 @@
-import { isIntegerBetween, isRecord, readPerStore } from './per-store'
+import { isIntegerBetween, isRecord } from '../base/checks'
+import { readPerStore } from './per-store'
 import type {
   NaverAddressesSetting,
   PerStore,

@@ -1,3 +1,4 @@
+import { isRecord } from '../base/checks'
 import type { PerStore } from './settings-record'
 
 /*
@@ -21,9 +22,3 @@ export function readPerStore<Entry>(
   }
   return Object.fromEntries(entries)
 }
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-
-export const isIntegerBetween = (value: unknown, least: number, most: number): value is number =>
-  Number.isInteger(value) && Number(value) >= least && Number(value) <= most

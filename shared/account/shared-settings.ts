@@ -1,5 +1,6 @@
 import { migrateAppSettings } from './app-settings'
-import { entryOf, isRecord, readPerStore } from './per-store'
+import { isRecord } from '../base/checks'
+import { entryOf, readPerStore } from './per-store'
 import type { AppSettings, PerStore } from './settings-record'
 
 /*

@@ -1,3 +1,5 @@
+import { isRecord } from '../base/checks'
+
 /** The answer of every request of the page. */
 export type IpcResult<Data = unknown> =
   { ok: true; data: Data } | { ok: false; error: { code: string; message: string } & Record<string, unknown> }
@@ -61,8 +63,7 @@ export const flag: ArgumentCheck<boolean> = (value): value is boolean => typeof 
 export const anything: ArgumentCheck<unknown> = (_value): _value is unknown => true
 
 /** A record whose fields the work examines itself. */
-export const record = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export const record: ArgumentCheck<Record<string, unknown>> = isRecord
 
 export const listOf =
   <T>(check: ArgumentCheck<T>): ArgumentCheck<T[]> =>

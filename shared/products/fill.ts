@@ -1,4 +1,5 @@
-import { entryOf, isIntegerBetween, isRecord, readPerStore } from '../account/per-store'
+import { isIntegerBetween, isRecord } from '../base/checks'
+import { entryOf, readPerStore } from '../account/per-store'
 import type { AppSettings, AutoFillSetting, PerStore } from '../account/settings-record'
 
 /** Leaves out what is no valid setting. Early versions stored only whether filling was on. */

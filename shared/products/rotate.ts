@@ -1,4 +1,5 @@
-import { isIntegerBetween, isRecord, readPerStore } from '../account/per-store'
+import { isIntegerBetween, isRecord } from '../base/checks'
+import { readPerStore } from '../account/per-store'
 import type { PerStore, RotateSetting } from '../account/settings-record'
 
 /** Leaves out what is no valid setting. */

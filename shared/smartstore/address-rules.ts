@@ -1,5 +1,5 @@
 import { normalizeNaverAddressesSetting } from '../account/center-setup'
-import { isIntegerBetween, isRecord } from '../account/per-store'
+import { isIntegerBetween, isRecord } from '../base/checks'
 import type { NaverAddressesSetting } from '../account/settings-record'
 import type {
   NaverAddress,

@@ -1,4 +1,4 @@
-import { isRecord } from '../account/per-store'
+import { isRecord } from '../base/checks'
 import { fingerprint } from '../diagnostics/contract-shape'
 import type { CenterRejection } from './center-rejection-record'
 import { recordOf, recordsIn } from './center-values'

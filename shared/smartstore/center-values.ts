@@ -1,4 +1,4 @@
-import { isRecord } from '../account/per-store'
+import { isRecord } from '../base/checks'
 
 /*
  * For answers of the center that no contract vouches for: what is not there, or is something else, counts as empty.

@@ -1,8 +1,7 @@
+import { isRecord } from '../../shared/base/checks'
 import { json } from '../ground'
 import { type BackendSite, accountOf, refusal } from './account'
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isFlag = (value: unknown) => typeof value === 'boolean'
 const isLevel = (value: unknown) => value === 'all' || value === 'important' || value === 'off'
 
