@@ -1,0 +1,46 @@
+import type { Application } from '../application'
+import { until } from './ask'
+import type { Road } from './road'
+
+/** What a person does in the application's page, and in the windows that show marketplaces. */
+
+/** Waits in the page until it shows this text. */
+export const sees = (application: Application, text: string) =>
+  application.page(`new Promise((resolve, reject) => {
+    const end = Date.now() + 10_000
+    const look = () => {
+      if (document.body.innerText.includes(${JSON.stringify(text)})) resolve()
+      else if (Date.now() > end) reject(new Error(${JSON.stringify(text)} + ' is not in: ' + document.body.innerText))
+      else setTimeout(look, 30)
+    }
+    look()
+  })`)
+
+/** Clicks the button that begins with this text, once there is one. */
+export const press = (application: Application, text: string) =>
+  until(async () => (await application.page(clickOn(text))) === true, `a button ${text}`)
+
+/** Acts in the window on top, once that can be done. */
+export const act = ({ application }: Road, script: string) =>
+  until(async () => {
+    try {
+      return (await application.ask('market.run', { script })) === true
+    } catch {
+      // The page is just changing.
+      return false
+    }
+  }, script)
+
+export const clickOn = (text: string) =>
+  `(() => { const button = [...document.querySelectorAll('button')].find((button) =>
+    !button.disabled && button.textContent.trim() === ${JSON.stringify(text)})
+    button?.click()
+    return button !== undefined })()`
+
+/** Types into the field of this name. */
+export const typeInto = (name: string, text: string) =>
+  `(() => { const field = document.querySelector('[name=${name}]')
+    if (field === null) return false
+    Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value').set.call(field, ${JSON.stringify(text)})
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    return true })()`

@@ -1,0 +1,54 @@
+import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
+import type { StoreListRow } from '../../shared/account/store-record'
+import { ask } from './ask'
+import { act, clickOn, press, sees, typeInto } from './hands'
+import type { Step } from './road'
+
+export const storeSteps: readonly Step[] = [
+  {
+    name: 'store-added',
+    async walk(road) {
+      const { application, picture } = road
+      await sees(application, '자동으로 실행할까요?')
+      await press(application, '확인')
+      await application.page(`document.querySelector('.nav-item[title^="스토어"]').click()`)
+      await press(application, '+ 스토어 추가')
+      await sees(application, '연결할 마켓을 선택하세요.')
+      await picture('add-store')
+      await application.page(`document.querySelector('.market-cards button').click()`)
+      // The account that is logged in by now has its stores here already.
+      await press(application, '다른 계정으로 스마트스토어센터 로그인')
+      await act(road, typeInto('loginId', saeromNaver.commerceId))
+      await act(road, typeInto('password', saeromNaver.password))
+      await act(road, clickOn('로그인'))
+      await sees(application, '로그인한 계정의 스마트스토어를 불러왔습니다.')
+      const box = `document.querySelector('[aria-label="${storeToAdd.title} 선택"]')`
+      await application.page(`${box}.click()`)
+      await picture('store-chosen')
+      await press(application, '선택한 스토어 추가 (1)')
+      await sees(application, '스마트스토어 연결')
+      await sees(application, '로그인됨')
+      await picture('store-added')
+      const added = (await ask<StoreListRow[]>(application, 'stores.list()')).find(
+        ({ title }) => title === storeToAdd.title,
+      )
+      if (added?.managedBy !== 'app') throw new Error('The backend does not know it')
+      return added.title
+    },
+  },
+  {
+    name: 'setup-tasks-listed',
+    async walk({ application, picture }) {
+      await sees(application, '알림 센터')
+      const card = `[...document.querySelectorAll('.attention-card')].find((one) =>
+        one.querySelector('h4').textContent === '${storeToAdd.title}')`
+      const steps = await application.page<string[]>(
+        `[...${card}.querySelectorAll('li strong')].map((one) => one.textContent)`,
+      )
+      if (steps[0] !== '오너클랜 계정 연결') throw new Error(`It lists ${steps.join()}`)
+      await application.page(`${card}.scrollIntoView()`)
+      await picture('setup-tasks')
+      return steps.join(', ')
+    },
+  },
+]
