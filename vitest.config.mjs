@@ -1,10 +1,11 @@
 import { defineConfig } from 'vitest/config'
+import { constants } from './tools/constants.mjs'
 import { textModulesForVitest } from './tools/text-modules.mjs'
 
 // oxlint-disable-next-line import/no-default-export -- the runner asks for it
 export default defineConfig({
   plugins: [textModulesForVitest()],
-  define: { RELEASE: 'false' },
+  define: constants(),
   test: {
     include: ['**/*.test.ts'],
     exclude: ['node_modules', 'out'],

@@ -1,6 +1,7 @@
 import { cp, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { build } from 'esbuild'
+import { constants } from './constants.mjs'
 
 const root = join(import.meta.dirname, '..')
 /** Not the compressed one for the web: unpacking it would hold up the first picture of every start by 80 ms. */
@@ -22,7 +23,7 @@ export async function buildPage(folder, { release = false } = {}) {
     build({
       ...shared,
       entryPoints: { page: 'renderer/renderer.ts' },
-      define: { RELEASE: String(release) },
+      define: constants(release),
       platform: 'browser',
       target: 'chrome120',
       format: 'iife',

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { buildPage } from './build-page.mjs'
+import { constants } from './constants.mjs'
 import { textModulesForEsbuild } from './text-modules.mjs'
 
 const root = join(import.meta.dirname, '..')
@@ -17,7 +18,7 @@ const shared = {
   charset: 'utf8',
   legalComments: 'none',
   logLevel: 'warning',
-  define: { RELEASE: String(release) },
+  define: constants(release),
   plugins: [textModulesForEsbuild({ release })],
 }
 

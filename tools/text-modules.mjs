@@ -3,6 +3,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { build } from 'esbuild'
+import { constants } from './constants.mjs'
 
 /** The text of the module at this path, with everything it imports. */
 export async function textOfModule(path, { release = false } = {}) {
@@ -16,7 +17,7 @@ export async function textOfModule(path, { release = false } = {}) {
     target: 'chrome120',
     charset: 'utf8',
     legalComments: 'none',
-    define: { RELEASE: String(release) },
+    define: constants(release),
     metafile: true,
   })
   const code = result.outputFiles[0].text.trimEnd()

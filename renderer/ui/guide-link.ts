@@ -1,8 +1,8 @@
 import { element } from './elements'
 import { icon, type IconId } from './icons'
 
-/** The address of the public usage guide. */
-const GUIDE_BASE = 'https://www.kovela.example/guide'
+/** The address below which the documents of the public usage guide stand. */
+declare const GUIDE_BASE: string
 
 const documents = {
   'quick-start': '빠른 시작',
