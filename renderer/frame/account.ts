@@ -2,6 +2,7 @@ import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
 import { field, phoneInput } from '../ui/fields'
+import { holdFocus } from '../ui/hold-focus'
 import { settingsSection } from './settings-section'
 
 type IsCurrent = () => boolean
@@ -80,6 +81,7 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
       name.focus()
       return
     }
+    const giveBackFocus = holdFocus(form)
     name.disabled = phone.disabled = save.disabled = true
     say('저장 중…')
     const answer = await ask(kovela.auth.updateProfile(patch))
@@ -93,6 +95,7 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
       say(answer.error.message, true)
       judge()
     }
+    giveBackFocus()
   }
   return settingsSection('기본 정보', form)
 }
@@ -136,6 +139,7 @@ export function passwordCard(isCurrent: IsCurrent): HTMLElement {
       again.focus()
       return
     }
+    const giveBackFocus = holdFocus(form)
     const controls = [current, next, again, save]
     for (const control of controls) control.disabled = true
     say('변경 중…')
@@ -151,6 +155,7 @@ export function passwordCard(isCurrent: IsCurrent): HTMLElement {
     current.value = next.value = again.value = ''
     const warning = answer.data?.credentialWarning
     say(`비밀번호를 바꿨습니다.${warning ? ` ${warning}` : ''}`, Boolean(warning))
+    giveBackFocus()
   }
   return settingsSection('비밀번호 변경', form)
 }

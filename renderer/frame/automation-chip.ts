@@ -2,31 +2,38 @@ import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lea
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
+import { holdFocus } from '../ui/hold-focus'
 
 /** Tells which of the seller's computers does the automatic work, and lets this one take it over. */
 export function automationChip(): { element: HTMLElement; stop: () => void } {
   const chip = element('div', undefined, 'automation-chip')
   chip.hidden = true
   chip.role = 'status'
+  // They stay: a button that a heartbeat replaced would lose the click and the focus.
+  const lamp = mark('unknown')
+  const words = element('span', undefined, 'cut')
   const take = button('이 PC에서 처리', claim)
   take.className = 'in-row'
+  chip.append(lamp, words, take)
 
   async function claim() {
+    const giveBackFocus = holdFocus(chip)
     take.disabled = true
     const answer = await ask(kovela.automation.claim())
     take.disabled = false
     if (answer.ok) show(answer.data)
+    giveBackFocus()
   }
 
   function show({ owner, isOwner, ownerDeviceId, ownerLabel, vacant }: AutomationLeaseSnapshot) {
     const elsewhere = !isOwner && (Boolean(ownerDeviceId) || Boolean(ownerLabel) || vacant)
     const place = vacant ? '자동 처리 중인 PC 없음' : `자동 처리는 ${ownerLabel || '다른 PC'}에서`
     const text = owner ? '자동 처리 중' : `모니터링 모드 · ${elsewhere ? place : '서버 확인 중'}`
-    const words = element('span', text, 'cut')
-    words.title = text
     chip.hidden = false
     chip.classList.toggle('warning', !owner)
-    chip.replaceChildren(mark(owner ? 'logged-in' : 'unknown'), words, ...(!owner && elsewhere ? [take] : []))
+    lamp.dataset.state = owner ? 'logged-in' : 'unknown'
+    if (words.textContent !== text) words.textContent = words.title = text
+    take.hidden = owner || !elsewhere
   }
 
   const stop = follow({ listen: kovela.automation.onChanged, read: kovela.automation.status, take: show })

@@ -1,4 +1,5 @@
 import { element } from '../ui/elements'
+import { holdFocus } from '../ui/hold-focus'
 import { logo } from './logo'
 
 /** The centred panel of everything that shows before the home. */
@@ -23,6 +24,7 @@ interface SubmitParts {
 /** Locks a form while its request runs; answers the function that opens it again. */
 export function lockForm({ controls, submit, notice }: SubmitParts, running: string) {
   const label = submit.textContent
+  const giveBackFocus = holdFocus(document.body)
   // The words change, the button does not move.
   submit.style.minWidth = `${submit.offsetWidth}px`
   submit.textContent = running
@@ -31,6 +33,7 @@ export function lockForm({ controls, submit, notice }: SubmitParts, running: str
   return () => {
     for (const control of controls) control.disabled = false
     submit.textContent = label
+    giveBackFocus()
   }
 }
 

@@ -68,10 +68,10 @@ test('signing in: a refusal keeps what was typed, a success shows the home with 
   ])
 })
 
-test('an address that has an account already leads to signing in with it', async () => {
+test('signing up: a refusal leaves the seller where they typed, a known address leads to signing in', async () => {
   const screen = await stage.open({
     shop: signedOut(),
-    works: { auth: { signUp: refusing('EMAIL_TAKEN', '이미 있습니다') } },
+    works: { auth: { signUp: refusing('NETWORK', '서버에 연결하지 못했습니다') } },
   })
   await screen.press('회원가입')
   await screen.type('이메일', 'mina@example.com')
@@ -84,8 +84,13 @@ test('an address that has an account already leads to signing in with it', async
   expect(screen.calls('auth.signUp')).toEqual([])
   await screen.page.keyboard.type('8')
   await screen.page.keyboard.press('Enter')
+  await screen.sees('서버에 연결하지 못했습니다')
+  expect(await screen.focused()).toBe('textbox 비밀번호 (8~128자)')
+  screen.answer({ auth: { signUp: refusing('EMAIL_TAKEN', '이미 있습니다') } })
+  await screen.page.keyboard.press('Enter')
   await screen.sees('이미 가입된 이메일입니다. 웹 계정이면 그대로 로그인하세요')
-  expect(screen.calls('auth.signUp')).toEqual([['mina@example.com', 'seven778', '미나', '01012345678', true]])
+  const request = ['mina@example.com', 'seven778', '미나', '01012345678', true]
+  expect(screen.calls('auth.signUp')).toEqual([request, request])
   expect(await screen.page.evaluate(`document.querySelector('[type=email]').value`)).toBe('mina@example.com')
   expect(await screen.focused()).toBe('textbox 비밀번호')
 })

@@ -55,17 +55,30 @@ test('the list of stores opens by itself when one needs something, and by hand o
   await open(true)
 })
 
-test('a redraw between press and release loses no click', async () => {
-  const screen = await stage.open()
-  await screen.sees('절전 방지')
-  const box = await (await screen.page.$('.nav-item[title="상품관리"]'))?.boundingBox()
-  if (!box) throw new Error('No such item.')
-  await screen.page.mouse.move(box.x + 20, box.y + 10)
-  await screen.page.mouse.down()
-  await screen.tell('orders', 'onUpdated', { ...screen.shop.orders, orders: [] })
-  await screen.page.mouse.up()
+test('what is pushed between press and release loses no click', async () => {
+  const shop = someShop()
+  Object.assign(shop.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
+  const screen = await stage.open({ shop })
+  await screen.sees('이 PC에서 처리')
+  const pressWhile = async (selector: string, push: () => Promise<void>) => {
+    const box = await (await screen.page.$(selector))?.boundingBox()
+    if (!box) throw new Error(`No ${selector}.`)
+    await screen.page.mouse.move(box.x + box.width / 2, box.y + box.height / 2)
+    await screen.page.mouse.down()
+    await push()
+    await screen.page.mouse.up()
+  }
+  await pressWhile('.nav-item[title="상품관리"]', () =>
+    screen.tell('orders', 'onUpdated', { ...shop.orders, orders: [] }),
+  )
   await screen.holds(`${title} === '상품관리'`)
   await screen.holds(`document.querySelector('.nav-item').title === '주문관리 · 0건'`)
+  await pressWhile('.top-bar .inquiry-chip strong', () =>
+    screen.tell('inquiries', 'onUpdated', shop.inquiries),
+  )
+  await screen.holds(`${title} === '문의관리'`)
+  await pressWhile('.automation-chip button', () => screen.tell('automation', 'onChanged', shop.lease))
+  await expect.poll(() => screen.calls('automation.claim')).toHaveLength(1)
 })
 
 test('what was pushed wins over an older answer', async () => {

@@ -20,7 +20,7 @@ import { emptyPage, screens, type SetupStepId, type StoresHandle } from './scree
 import { listenForShortcuts } from './shortcuts'
 import { sideMenu } from './side-menu'
 import { statusBar } from './status-bar'
-import { inquiryChip, showInquiryCount, topBar } from './top-bar'
+import { inquiryChip, topBar } from './top-bar'
 import { versionCard } from './version-card'
 
 /** The first picture waits this long for the first answers: filled at once, nothing in it moves afterwards. */
@@ -143,7 +143,7 @@ export function renderHome(
     },
   )
   const boardChip = inquiryChip(() => select('inquiries'))
-  workboard?.heading.append(boardChip)
+  workboard?.heading.append(boardChip.element)
   const orderSettings = workboard && screens.mountOrderSettings?.(workboard.heading, settings, isCurrent)
   if (!workboard) emptyPage(panels.orders, pageTitles.orders)
   if (!inquiriesPage) emptyPage(panels.inquiries, pageTitles.inquiries)
@@ -278,7 +278,7 @@ export function renderHome(
 
   function takeInquiries(next: InquiriesSnapshot) {
     data.inquiries = next
-    showInquiryCount([bar.inquiries, boardChip], next.inquiries.length)
+    for (const one of [bar.inquiries, boardChip]) one.show(next.inquiries.length)
     inquiriesPage?.update(next, data.orders)
     menu.render()
     tellDiagnostics()

@@ -29,7 +29,7 @@ export function topBar(parts: TopBarParts) {
   const inquiries = inquiryChip(parts.openInquiries)
   const menu = userMenu(parts)
   const gap = element('span', undefined, 'gap')
-  bar.append(brand, title, parts.chip, gap, inquiries)
+  bar.append(brand, title, parts.chip, gap, inquiries.element)
   if (parts.reportError !== undefined) {
     const report = button('오류 신고', parts.reportError)
     report.className = 'quiet'
@@ -40,17 +40,19 @@ export function topBar(parts: TopBarParts) {
   return { element: bar, title, inquiries, showUser: menu.showUser }
 }
 
-export function inquiryChip(open: () => void): HTMLButtonElement {
+/** Leads to the inquiries while there are any. Its parts stay, or a new count would swallow a click on the old one. */
+export function inquiryChip(open: () => void) {
   const chip = button('', open)
   chip.className = 'quiet inquiry-chip'
   chip.hidden = true
-  return chip
-}
-
-export function showInquiryCount(chips: readonly HTMLButtonElement[], count: number): void {
-  for (const chip of chips) {
-    chip.replaceChildren('문의 ', element('strong', String(count)))
-    chip.hidden = count === 0
+  const number = element('strong')
+  chip.append('문의 ', number)
+  return {
+    element: chip,
+    show(count: number) {
+      number.textContent = String(count)
+      chip.hidden = count === 0
+    },
   }
 }
 

@@ -2,6 +2,7 @@ import type { UpdateState } from '../../shared/notices/update-state'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
+import { holdFocus } from '../ui/hold-focus'
 
 export interface VersionCard {
   element: HTMLElement
@@ -40,6 +41,7 @@ export function versionCard(isCurrent: () => boolean, onState: (state: UpdateSta
   }
 
   async function check() {
+    const giveBackFocus = holdFocus(card)
     checkButton.disabled = true
     const answer = await ask(kovela.updates.check())
     if (!isCurrent()) return
@@ -47,6 +49,7 @@ export function versionCard(isCurrent: () => boolean, onState: (state: UpdateSta
     if (answer.ok) show(answer.data)
     else if (known) show({ ...known, status: 'error', message: answer.error.message })
     else status.textContent = answer.error.message
+    giveBackFocus()
   }
 
   async function restart() {
