@@ -2,8 +2,8 @@ import { isAppManaged } from '../../shared/account/stores'
 import type { StoreListRow } from '../../shared/account/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
-import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import { workGroups } from '../../shared/orders/workboard'
 import type { GuideDoc } from '../ui/guide-link'
 import type { IconId } from '../ui/icons'
 
@@ -74,7 +74,7 @@ export const navigation: readonly NavGroup[] = [
       {
         id: 'orders',
         icon: 'orders',
-        badge: ({ snapshot }) => countOpenOrders(snapshot?.orders ?? []),
+        badge: ({ snapshot }) => workGroups(snapshot?.orders ?? []).length,
       },
     ],
   },
@@ -125,14 +125,6 @@ export const navigation: readonly NavGroup[] = [
     ],
   },
 ]
-
-/** Market orders with a payment to work on or an open claim. */
-function countOpenOrders(lines: readonly OrderLine[]): number {
-  const open = lines.filter(
-    ({ section, productOrderStatus }) => section === 'claim' || productOrderStatus === 'PAYED',
-  )
-  return new Set(open.map(({ storeId, orderNo }) => JSON.stringify([storeId, orderNo]))).size
-}
 
 const lacksInformation = ({ missingInfo, setupIncomplete }: StoreListRow) =>
   (missingInfo?.length ?? 0) > 0 || setupIncomplete === true
