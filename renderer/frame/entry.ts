@@ -7,7 +7,7 @@ import { applyTheme } from '../ui/theme'
 import { renderHome } from './home'
 import { signInForm } from './sign-in'
 import { signUpForm } from './sign-up'
-import { panel } from './entry-panel'
+import { noticeLine, panel } from './entry-panel'
 
 const RESTORE_RETRIES = 24
 const RETRY_MS = 5000
@@ -46,9 +46,7 @@ export function startPage(root: HTMLElement): void {
     const unreachable = restored.error.code === 'NETWORK'
     const retries = unreachable && attempt < RESTORE_RETRIES
     const failure = panel('코벨라')
-    const message = element('p', unreachable ? '서버에 연결할 수 없습니다' : restored.error.message, 'error')
-    message.role = 'alert'
-    failure.append(message)
+    failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : restored.error.message))
     if (retries) failure.append(element('p', '네트워크가 연결되면 자동으로 다시 시도합니다', 'muted'))
     const retry = button('다시 시도', () => boot())
     retry.className = 'filled'

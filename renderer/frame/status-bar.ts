@@ -40,6 +40,7 @@ export function statusBar(actions: StatusBarActions): StatusBar {
     element('span', undefined, 'gap'),
     caption('앱'),
     sleep.element,
+    separator(),
     version.element,
   )
   return {

@@ -42,7 +42,7 @@ export function settingsPanel(
   dismiss.className = 'quiet dismiss'
   dismiss.ariaLabel = '설정 닫기'
   heading.append(element('h2', title), ...(control ? [control] : []), status, dismiss)
-  const body = element('div', undefined, 'drawer-body')
+  const body = element('div', undefined, 'drawer-body scroll')
   dialog.append(heading, body)
 
   const trigger = button('', open)

@@ -9,12 +9,14 @@ let shown: HTMLElement | undefined
 /** The page's one short notice. A newer one takes its place. */
 export function toast(result: IpcResult, success = '작업이 완료되었습니다.'): void {
   shown?.remove()
-  const made = element('div', result.ok ? success : result.error.message, 'toast')
+  const made = element('div', undefined, 'toast')
   made.popover = 'manual'
   made.role = 'status'
   made.dataset.tone = result.ok ? 'success' : result.error.code === 'NOT_IMPLEMENTED' ? 'warning' : 'error'
   shown = made
   placeToast()
+  // Only what changes in a status that stands already is read out for certain.
+  made.textContent = result.ok ? success : result.error.message
   setTimeout(() => {
     made.remove()
     if (shown === made) shown = undefined

@@ -58,7 +58,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   dismiss.ariaLabel = '닫기'
   heading.append(name, dismiss, ...headingLines(options))
 
-  const scroll = element('div', undefined, 'dialog-scroll')
+  const scroll = element('div', undefined, 'dialog-scroll scroll')
   const body = element('fieldset', undefined, 'dialog-body')
   scroll.append(body)
   const footer = element('fieldset', undefined, 'dialog-footer')
