@@ -99,18 +99,20 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     return [account.shops.length > 0 ? draw(account) : element('p', market.nothing, 'muted')]
   }
 
-  async function list(newest?: string) {
+  /** Answers whether the accounts could be read. */
+  async function list(newest?: string): Promise<boolean> {
     listing = true
     accounts.replaceChildren(element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted'))
     update()
     const answer = await market.listAccounts?.()
     listing = false
-    if (answer === undefined || !page.isActive()) return
+    if (answer === undefined || !page.isActive()) return false
     if (answer.ok) showAccounts(answer.data, newest)
     else {
       const again = button('다시 시도', () => list(newest))
       accounts.replaceChildren(element('p', answer.error.message, 'error'), again)
     }
+    return answer.ok
   }
 
   async function logIn(slotKey?: string) {
@@ -122,10 +124,11 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     setBusy(false)
     if (!page.isActive()) return
     if (answer.ok) {
-      const { account, alreadyLoggedIn } = answer.data
-      say(alreadyLoggedIn ? market.alreadyLoggedIn : market.loaded)
+      const { slotKey: newest, account, alreadyLoggedIn } = answer.data
+      say('')
       if (account) showAccounts([account])
-      else await list(answer.data.slotKey)
+      else if (!(await list(newest))) return
+      say(alreadyLoggedIn ? market.alreadyLoggedIn : market.loaded)
     } else say(answer.error.code === 'LOGIN_CANCELLED' ? '' : answer.error.message, true)
     giveBackFocus()
   }

@@ -1,6 +1,6 @@
 import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
 import type { StoreListRow } from '../../shared/account/store-record'
-import { ask } from './ask'
+import { ask, until } from './ask'
 import { act, clickOn, press, sees, typeInto } from './hands'
 import type { Step } from './road'
 
@@ -39,14 +39,17 @@ export const storeSteps: readonly Step[] = [
   {
     name: 'setup-tasks-listed',
     async walk({ application, picture }) {
-      await sees(application, '알림 센터')
       const card = `[...document.querySelectorAll('.attention-card')].find((one) =>
         one.querySelector('h4').textContent === '${storeToAdd.title}')`
-      const steps = await application.page<string[]>(
-        `[...${card}.querySelectorAll('li strong')].map((one) => one.textContent)`,
-      )
-      if (steps[0] !== '오너클랜 계정 연결') throw new Error(`It lists ${steps.join()}`)
-      await application.page(`${card}.scrollIntoView()`)
+      const stepsOf = `[...(${card}?.querySelectorAll('li strong') ?? [])].map((one) => one.textContent)`
+      let steps: string[] = []
+      const isListed = async () => {
+        steps = await application.page<string[]>(stepsOf)
+        return steps[0] === '오너클랜 계정 연결'
+      }
+      await until(isListed, 'the steps of the new store')
+      await application.page(`(${card}.scrollIntoView(),
+        new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))`)
       await picture('setup-tasks')
       return steps.join(', ')
     },
