@@ -4,7 +4,7 @@ import { findBrowser } from './find-browser.mjs'
 import type { StandInHosts } from './parts'
 import { PipeTransport } from './pipe-transport'
 import { prepareProfile } from './profile-folder'
-import { needsVirtualDisplay, startVirtualDisplay, type VirtualDisplay } from './virtual-display'
+import { needsVirtualDisplay, startVirtualDisplay } from './virtual-display'
 
 export interface StartOptions {
   /** The browser's own profile. */
@@ -18,7 +18,6 @@ export interface StartOptions {
 export interface StartedBrowser {
   child: ChildProcess
   transport: PipeTransport
-  display?: VirtualDisplay
   /** The last lines it wrote, for the message of a failed start. */
   lastWords(): string
   /** Opens a window without tabs and address bar on this address. */
@@ -91,11 +90,16 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
   if (program === undefined) {
     throw new Error('No Chromium, Chrome or Edge was found on this computer.')
   }
+  const starting = needsVirtualDisplay() ? startVirtualDisplay() : undefined
+  const endDisplay = () => void starting?.then((display) => display.end()).catch(() => {})
   const [display, userAgent] = await Promise.all([
-    needsVirtualDisplay() ? startVirtualDisplay() : undefined,
+    starting,
     options.userAgent?.(),
     prepareProfile(options.folder),
-  ])
+  ]).catch((error: unknown) => {
+    endDisplay()
+    throw error
+  })
   const env = display === undefined ? process.env : { ...process.env, DISPLAY: display.name }
   const child = spawn(
     program,
@@ -107,6 +111,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
       detached: process.platform !== 'win32',
     },
   )
+  child.once('exit', endDisplay).once('error', endDisplay)
   const [, , , output, input] = child.stdio
   if (!(output instanceof Writable) || !(input instanceof Readable)) {
     throw new Error('The browser could not be started.')
@@ -115,11 +120,9 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
   child.stderr?.on('data', (chunk: Buffer) => {
     words = (words + chunk.toString('utf8')).slice(-2_000)
   })
-  child.once('exit', () => display?.end())
   return {
     child,
     transport: new PipeTransport(output, input),
-    display,
     lastWords: () => words.trim(),
     openApp(address) {
       // A second start hands its window to the first and ends.

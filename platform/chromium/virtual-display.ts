@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { connect } from 'node:net'
 import { Readable } from 'node:stream'
 
 export interface VirtualDisplay {
@@ -19,13 +20,23 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe'], detached: true },
   )
   try {
-    const name = `:${await displayNumber(child)}`
+    const number = await displayNumber(child)
+    keepCompany(number)
     child.unref()
-    return { name, end: () => void child.kill() }
+    return { name: `:${number}`, end: () => void child.kill() }
   } catch (error) {
     child.kill('SIGKILL')
     throw error
   }
+}
+
+/** Without any client it would wait for a first one, for ever when we are killed before the browser has come. */
+function keepCompany(number: string): void {
+  const client = connect(`/tmp/.X11-unix/X${number}`)
+  client.on('error', () => {})
+  // What a client says first: the order of its bytes, version 11 of the protocol, and no password.
+  client.write(Uint8Array.of(0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0))
+  client.resume().unref()
 }
 
 function displayNumber(child: ChildProcess): Promise<string> {

@@ -1,0 +1,38 @@
+import { randomBytes } from 'node:crypto'
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { journeys } from './journey'
+
+const journey = journeys()
+const folder = mkdtempSync(join(tmpdir(), 'kovela-processes-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+/** The programs that run with this word in their environment. */
+const running = (word: string) =>
+  readdirSync('/proc').flatMap((process) => {
+    try {
+      const [environment, line] = ['environ', 'cmdline'].map((file) =>
+        readFileSync(`/proc/${process}/${file}`, 'utf8'),
+      )
+      return environment?.includes(word) ? [line?.split('\0').slice(0, 2).join(' ')] : []
+    } catch {
+      return []
+    }
+  })
+
+test.runIf(process.platform === 'linux')(
+  'killed while its browser starts, it leaves nothing behind',
+  async () => {
+    const browser = join(folder, 'slow-browser')
+    // It tells its version, and then waits for a first word until its starter is gone.
+    writeFileSync(browser, '#!/bin/sh\n[ "$1" = --version ] && exec echo 1.2.3.4\nexec cat <&3\n')
+    chmodSync(browser, 0o700)
+    const word = randomBytes(8).toString('hex')
+    const application = journey.launch({ environment: { KOVELA_BROWSER: browser, KOVELA_TEST: word } })
+    await expect.poll(() => running(word).some((line) => line?.startsWith('cat'))).toBe(true)
+    await application.kill()
+    await expect.poll(() => running(word), { timeout: 5_000 }).toEqual([])
+  },
+)
