@@ -28,9 +28,9 @@ export async function prepareProfile(folder: string): Promise<void> {
  * that is about to end, or a lock left behind; one that names another computer would stop the start with a dialog.
  */
 async function releaseLock(folder: string): Promise<void> {
-  const deadline = Date.now() + 3_000
+  const deadline = performance.now() + 3_000
   let holder = holderOf(folder)
-  while (holder !== undefined && Date.now() < deadline) {
+  while (holder !== undefined && performance.now() < deadline) {
     await new Promise((resolve) => setTimeout(resolve, 50))
     holder = holderOf(folder)
   }

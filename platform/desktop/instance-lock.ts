@@ -29,12 +29,12 @@ export class InstanceLock {
     mkdirSync(this.folder, { recursive: true })
     const server = createServer((socket) => this.#answer(socket, onLaterLaunch))
     const claim = process.platform === 'win32' ? new PipeClaim(this.folder) : new SocketClaim(this.folder)
-    const end = Date.now() + ENDING_MS
+    const end = performance.now() + ENDING_MS
     try {
       while (!(await claim.attempt(server))) {
-        if (Date.now() > end) return false
+        if (performance.now() > end) return false
         for (const holder of claim.holders()) {
-          const answer = await tell(holder.connect, end - Date.now())
+          const answer = await tell(holder.connect, end - performance.now())
           if (answer === 'running') return false
           if (answer === 'gone') holder.forget()
         }
