@@ -3,7 +3,7 @@ import type { AppWindow, AppWindowOptions, Bounds, Unsubscribe, WindowEvent } fr
 import { AppBridge } from './app-bridge'
 import type { ChromiumProcess } from './browser-process'
 import { withDeadline } from './deadline'
-import { Listeners } from './listeners'
+import { Listeners } from '../listeners'
 import { ChromiumPage, type OpenedPage } from './page'
 import { pageGone } from './page-error'
 import { ChromiumWindow } from './window'

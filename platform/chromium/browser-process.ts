@@ -5,7 +5,7 @@ import { type StartedBrowser, type StartOptions, startBrowser } from './browser-
 import { installedVersion } from './browser-version'
 import { withDeadline } from './deadline'
 import { connect, drive } from './driver.mjs'
-import { Listeners } from './listeners'
+import { Listeners } from '../listeners'
 import { refuseWindows } from './page'
 import { type PageTarget, PageTargets } from './page-targets'
 import type { BrowserProcess } from './parts'

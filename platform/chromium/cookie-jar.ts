@@ -1,3 +1,4 @@
+import { Listeners } from '../listeners'
 import type { Cookie, Unsubscribe } from '../shell'
 import { cookieIdentity, type JarCookie, toCookie } from './cookie-record'
 
@@ -6,12 +7,10 @@ interface CookieChange {
   removed: boolean
 }
 
-type ChangeListener = (change: CookieChange) => void
-
 /** The cookies of a session as last seen. The browser tells of no change, so each look at them is compared. */
 export class CookieJar {
   #cookies = new Map<string, JarCookie>()
-  readonly #listeners = new Set<ChangeListener>()
+  readonly #onChanged = new Listeners<[CookieChange]>()
 
   /** Takes cookies of an earlier run: nobody is told, for nothing changes. */
   restore(cookies: readonly JarCookie[]): void {
@@ -35,14 +34,11 @@ export class CookieJar {
   }
 
   tell(changes: readonly CookieChange[]): void {
-    for (const change of changes) {
-      for (const listener of this.#listeners) listener(change)
-    }
+    for (const change of changes) this.#onChanged.call(change)
   }
 
-  onChanged(listener: ChangeListener): Unsubscribe {
-    this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+  onChanged(listener: (change: CookieChange) => void): Unsubscribe {
+    return this.#onChanged.add(listener)
   }
 }
 

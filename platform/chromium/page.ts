@@ -1,7 +1,7 @@
 import type { CDPSession, Protocol } from 'puppeteer-core'
 import type { Navigation, RunOptions, Unsubscribe, WebPage, WebWindow } from '../shell'
 import { IsolatedWorlds, type WorldListener } from './isolated-worlds'
-import { Listeners } from './listeners'
+import { Listeners } from '../listeners'
 import { PageNavigation } from './navigation'
 import { PageError, pageCrashed, pageGone, scriptError, unanswered } from './page-error'
 import type { PageTarget, PageTargets } from './page-targets'

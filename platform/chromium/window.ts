@@ -1,7 +1,7 @@
 import type { CDPSession, Protocol } from 'puppeteer-core'
 import type { Bounds, Unsubscribe, WebWindow, WindowEvent } from '../shell'
 import { withDeadline } from './deadline'
-import { Listeners } from './listeners'
+import { Listeners } from '../listeners'
 import type { ChromiumPage } from './page'
 import type { PageTarget } from './page-targets'
 

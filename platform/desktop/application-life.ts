@@ -1,3 +1,4 @@
+import { Listeners } from '../listeners'
 import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../shell'
 import { InstanceLock } from './instance-lock'
 
@@ -22,9 +23,9 @@ export class ApplicationLife implements ShellApp {
   readonly ready = Promise.resolve()
   readonly info: RuntimeInfo
   readonly #lock: InstanceLock
-  readonly #beforeQuit: Listeners<(event: QuitEvent) => void> = new Listeners()
-  readonly #willQuit: Listeners<() => void> = new Listeners()
-  readonly #windowsClosed: Listeners<() => void> = new Listeners()
+  readonly #beforeQuit = new Listeners<[QuitEvent]>()
+  readonly #willQuit = new Listeners()
+  readonly #windowsClosed = new Listeners()
   readonly #removeSignals: () => void
   #state: 'running' | 'asking' | 'ending' = 'running'
   #askAgain = false
@@ -62,7 +63,7 @@ export class ApplicationLife implements ShellApp {
 
   /** Told by whoever keeps the windows, each time the last one is gone. */
   allWindowsClosed(): void {
-    if (this.#state !== 'ending') this.#windowsClosed.call((listener) => listener())
+    if (this.#state !== 'ending') this.#windowsClosed.call()
   }
 
   quit(): void {
@@ -83,7 +84,7 @@ export class ApplicationLife implements ShellApp {
         return cancelled
       },
     }
-    this.#beforeQuit.call((listener) => listener(event))
+    this.#beforeQuit.call(event)
     if (!cancelled) {
       this.#state = 'ending'
       void this.#end()
@@ -102,7 +103,7 @@ export class ApplicationLife implements ShellApp {
   async #end() {
     this.#lock.ending()
     // Before the browser ends: what works with its pages stops first.
-    this.#willQuit.call((listener) => listener())
+    this.#willQuit.call()
     let timer: NodeJS.Timeout | undefined
     const deadline = new Promise<void>((resolve) => {
       timer = setTimeout(resolve, BROWSER_END_MS)
@@ -115,29 +116,6 @@ export class ApplicationLife implements ShellApp {
       clearTimeout(timer)
     }
     this.options.exit()
-  }
-}
-
-/** Calls all in order; one that throws keeps no other from its turn. */
-class Listeners<T> {
-  #entries: { listener: T }[] = []
-
-  add(listener: T, first = false): Unsubscribe {
-    const entry = { listener }
-    this.#entries = first ? [entry, ...this.#entries] : [...this.#entries, entry]
-    return () => {
-      this.#entries = this.#entries.filter((other) => other !== entry)
-    }
-  }
-
-  call(run: (listener: T) => void) {
-    for (const { listener } of this.#entries) {
-      try {
-        run(listener)
-      } catch (error) {
-        console.error('A listener of the application failed.', error)
-      }
-    }
   }
 }
 

@@ -40,14 +40,11 @@ export interface Desktop
     | 'keyStore'
   > {
   readonly app: ApplicationLife
-  /** Ends all that these services started, without ending the process. */
-  stop(): void
 }
 
 export function createDesktop(options: ShellOptions, browser: DesktopBrowser): Desktop {
   const programs = new SystemPrograms()
   const page = new ServicePage({ browser: browser.process, dataFolder: options.dataFolder })
-  const power = new Power({ programs, name: options.name })
   const app = new ApplicationLife({
     dataFolder: options.dataFolder,
     version: options.version,
@@ -76,12 +73,6 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     idleSeconds: () => idleSeconds(programs),
     // Hosts served on this machine are reached without any network.
     online: () => options.standIns !== undefined || online(),
-    power,
-    stop() {
-      power.stop()
-      page.close()
-      programs.stop()
-      app.release()
-    },
+    power: new Power({ programs, name: options.name }),
   }
 }

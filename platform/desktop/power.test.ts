@@ -8,15 +8,11 @@ programs.find = () => undefined
 const power = new Power({ programs, name: 'Test' })
 
 beforeEach(() => void vi.useFakeTimers())
-afterEach(() => {
-  power.stop()
-  vi.useRealTimers()
-})
+afterEach(() => void vi.useRealTimers())
 
 test('a jump of the clock between two ticks is sleep, a late tick is not', () => {
   const heard: string[] = []
-  power.on('suspend', () => heard.push('suspend'))
-  power.on('resume', () => heard.push('resume'))
+  const ends = (['suspend', 'resume'] as const).map((event) => power.on(event, () => heard.push(event)))
   vi.advanceTimersByTime(60_000)
   vi.setSystemTime(Date.now() + 10_000)
   vi.advanceTimersByTime(60_000)
@@ -24,6 +20,6 @@ test('a jump of the clock between two ticks is sleep, a late tick is not', () =>
   vi.setSystemTime(Date.now() + 3_600_000)
   vi.advanceTimersByTime(60_000)
   expect(heard).toEqual(['suspend', 'resume'])
-  power.stop()
+  for (const end of ends) end()
   expect(vi.getTimerCount()).toBe(0)
 })

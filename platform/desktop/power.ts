@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { Listeners } from '../listeners'
 import type { PowerService, Unsubscribe } from '../shell'
 import type { SystemPrograms } from './system-programs'
 
@@ -13,20 +14,20 @@ type PowerEvent = 'suspend' | 'resume' | 'unlock'
  * unlocked screen is heard of where the system has a login service that tells.
  */
 export class Power implements PowerService {
-  readonly #listeners: { event: PowerEvent; listener: () => void }[] = []
+  readonly #listeners = { suspend: new Listeners(), resume: new Listeners(), unlock: new Listeners() }
   #stopWatching: (() => void) | undefined
   #awake: ChildProcess | undefined
 
   constructor(private readonly deps: { programs: SystemPrograms; name: string }) {}
 
   on(event: PowerEvent, listener: () => void): Unsubscribe {
-    const entry = { event, listener }
-    this.#listeners.push(entry)
+    const remove = this.#listeners[event].add(listener)
     this.#stopWatching ??= this.#watch()
     return () => {
-      const index = this.#listeners.indexOf(entry)
-      if (index >= 0) this.#listeners.splice(index, 1)
-      if (this.#listeners.length === 0) this.#endWatch()
+      remove()
+      if (Object.values(this.#listeners).some(({ size }) => size > 0)) return
+      this.#stopWatching?.()
+      this.#stopWatching = undefined
     }
   }
 
@@ -39,12 +40,6 @@ export class Power implements PowerService {
     if (this.#awake && this.#awake.exitCode === null && this.#awake.signalCode === null) return true
     this.#awake = this.#keepAwake()
     return this.#awake !== undefined
-  }
-
-  stop(): void {
-    this.preventSleep(false)
-    this.#listeners.length = 0
-    this.#endWatch()
   }
 
   /** Each of these ends with its input or with our process, also when we are killed. */
@@ -66,8 +61,8 @@ export class Power implements PowerService {
       const slept = Date.now() - last > TICK_MS + SLEEP_MS
       last = Date.now()
       if (!slept) return
-      this.#tell('suspend')
-      this.#tell('resume')
+      this.#listeners.suspend.call()
+      this.#listeners.resume.call()
     }, TICK_MS)
     timer.unref()
     const logins = this.#watchLogins()
@@ -83,18 +78,9 @@ export class Power implements PowerService {
     if (!gdbus) return undefined
     const child = this.deps.programs.start(gdbus, ['monitor', '--system', '--dest', 'org.freedesktop.login1'])
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      if (text.includes("'LockedHint': <false>")) this.#tell('unlock')
+      if (text.includes("'LockedHint': <false>")) this.#listeners.unlock.call()
     })
     return child
-  }
-
-  #endWatch() {
-    this.#stopWatching?.()
-    this.#stopWatching = undefined
-  }
-
-  #tell(event: PowerEvent) {
-    for (const { listener } of this.#listeners.filter((entry) => entry.event === event)) listener()
   }
 }
 

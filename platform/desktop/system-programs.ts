@@ -24,7 +24,9 @@ export interface RunResult {
 /** Small programs of the operating system, run without a shell and ended with the application. */
 export class SystemPrograms {
   readonly #running = new Set<ChildProcess>()
-  readonly #atExit = () => this.stop()
+  readonly #atExit = () => {
+    for (const child of this.#running) child.kill()
+  }
 
   /** The first of these programs that this machine has. */
   find(...names: string[]): string | undefined {
@@ -85,10 +87,6 @@ export class SystemPrograms {
 
   startPowerShell(script: string): ChildProcess {
     return this.start(windowsProgram(POWERSHELL), powerShellArguments(script), { output: false })
-  }
-
-  stop(): void {
-    for (const child of this.#running) child.kill()
   }
 }
 

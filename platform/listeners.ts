@@ -1,16 +1,17 @@
-import type { Unsubscribe } from '../shell'
+import type { Unsubscribe } from './shell'
 
-/** One that throws keeps no other from hearing, and never reaches the connection that brought the news. */
+/** All who want to hear of one kind of event. One that throws keeps no other from hearing, and harms no caller. */
 export class Listeners<Arguments extends unknown[] = []> {
-  readonly #listeners = new Set<(...values: Arguments) => void>()
+  #listeners = new Set<(...values: Arguments) => void>()
 
   get size(): number {
     return this.#listeners.size
   }
 
-  add(listener: (...values: Arguments) => void): Unsubscribe {
+  /** `first` puts it ahead of all others. */
+  add(listener: (...values: Arguments) => void, first = false): Unsubscribe {
     const own = (...values: Arguments) => listener(...values)
-    this.#listeners.add(own)
+    this.#listeners = new Set(first ? [own, ...this.#listeners] : [...this.#listeners, own])
     return () => void this.#listeners.delete(own)
   }
 
