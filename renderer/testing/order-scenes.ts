@@ -13,6 +13,14 @@ export const orderScenes: Scene[] = [
     },
   },
   {
+    name: 'order-sheet',
+    async go(screen) {
+      await screen.press('주문정보')
+      await screen.press('주문번호 복사')
+      await screen.sees('복사됨')
+    },
+  },
+  {
     name: 'work-board-collecting',
     options: () => {
       const shop = someShop()

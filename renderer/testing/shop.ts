@@ -13,6 +13,7 @@ import type { UpdateState } from '../../shared/notices/update-state'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { someInquiries } from './inquiries'
+import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
 
 /** All that a small Korean shop's main process would know. Screens are tried on it; a test changes what it is about. */
@@ -154,7 +155,12 @@ export function worksOf(shop: Shop): SomeWorks {
       clearCredential: () => {},
       listAccountChannels: () => [],
     },
-    orders: { get: () => shop.orders, refresh: () => {}, refreshStoreOrders: () => {} },
+    orders: {
+      get: () => shop.orders,
+      getSheet: (storeId, orderNo) => someSheet(shop.orders.orders, storeId, orderNo),
+      refresh: () => {},
+      refreshStoreOrders: () => {},
+    },
     inquiries: { get: () => shop.inquiries, refresh: () => {} },
     notifications: { get: () => shop.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
     loginAlerts: { get: () => shop.loginAlerts },

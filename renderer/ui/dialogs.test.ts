@@ -103,6 +103,21 @@ test('an outcome can be read above the dialog and after it; a rejected call is a
   ).toEqual(['복사됨'])
 })
 
+test.each(['view', 'undefined'])(
+  'a copy from the end of a long order sheet is confirmed in sight, %s',
+  async (view) => {
+    await screen.page.setViewport({ width: 1180, height: 500 })
+    await run(
+      `const view = ui.modal('주문정보'); void ui.appendSheet(view.body, 'store-1', '20260101', ${view})`,
+    )
+    await screen.press('주문번호 복사')
+    await screen.sees('복사됨')
+    const status = await screen.page.$('dialog [role=status]')
+    expect(await status?.isIntersectingViewport({ threshold: 1 })).toBe(true)
+    expect(screen.calls('app.copyText')).toEqual([['20260101']])
+  },
+)
+
 test('a settings panel gives the focus back to the redrawn control, and to its button at the end', async () => {
   await run(`
     const draw = () => {

@@ -68,15 +68,15 @@ export async function appendSheet(
     row.append(element('dt', label), content)
     rows.append(row)
   }
-  container.append(status, rows)
+  container.append(rows)
   const copyAll = () => copy(entries.map((entry) => entry.join(': ')).join('\n'))
   const copyForExcel = button('엑셀용 복사', () => copy(excelSheet(answer.data)))
   if (view === undefined) {
-    const both = element('div', undefined, 'button-row')
-    both.append(button('전체 복사', copyAll), copyForExcel)
-    container.append(both)
+    const foot = element('div', undefined, 'button-row sheet-foot')
+    foot.append(status, button('전체 복사', copyAll), copyForExcel)
+    container.append(foot)
   } else {
     view.submit('전체 복사', copyAll)
-    view.auxiliary.append(copyForExcel)
+    view.auxiliary.append(copyForExcel, status)
   }
 }
