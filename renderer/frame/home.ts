@@ -143,7 +143,7 @@ export function renderHome(
     },
   )
   const boardChip = inquiryChip(() => select('inquiries'))
-  workboard?.heading.append(boardChip.element)
+  workboard?.heading.firstElementChild?.after(boardChip.element)
   const orderSettings = workboard && screens.mountOrderSettings?.(workboard.heading, settings, isCurrent)
   if (!workboard) emptyPage(panels.orders, pageTitles.orders)
   if (!inquiriesPage) emptyPage(panels.inquiries, pageTitles.inquiries)

@@ -20,7 +20,7 @@ import type { PageId } from './nav-config'
 type IsCurrent = () => boolean
 
 export interface WorkboardController {
-  /** The home puts its inquiry chip and the settings button here. */
+  /** The home puts its inquiry chip behind the first element and the settings button at the end. */
   heading: HTMLElement
   update: (snapshot: OrdersSnapshot | undefined, initial: boolean, stores: readonly StoreListRow[]) => void
   updateStores: (stores: readonly StoreListRow[]) => void
