@@ -66,13 +66,13 @@ export class Application {
     })
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- both were asked for as pipes
     const [pipe, key] = this.#process.stdio.slice(3) as [Duplex, Writable]
-    // Both break when the application is killed; its end is told by the process.
-    for (const end of [pipe, key]) end.on('error', () => {})
     key.end(storeKey)
     this.#pipe = pipe
     this.ended = once(this.#process, 'exit').then(([code]) => code)
     void this.ended.then((code) => this.#fail(new Error(`The application ended (${code}).`)))
-    createInterface({ input: pipe }).on('line', (line) => this.#hear(JSON.parse(line)))
+    const lines = createInterface({ input: pipe }).on('line', (line) => this.#hear(JSON.parse(line)))
+    // They break when the application is killed; its end is told by the process.
+    for (const end of [lines, pipe, key]) end.on('error', () => {})
   }
 
   get id(): number | undefined {

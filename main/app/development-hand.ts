@@ -86,8 +86,8 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
 
   const lines = createInterface({ input: pipe })
   lines.on('line', (line) => void answer(line))
-  lines.on('close', () => hands.shell.app.quit())
-  // The other side may be gone without a word; the end of the lines says the same.
+  // When the other side was killed the pipe may break instead of ending, and what is said then breaks it once more.
+  for (const end of ['close', 'error']) lines.on(end, () => hands.shell.app.quit())
   pipe.on('error', () => {})
   return (event) => say({ event })
 }

@@ -218,5 +218,10 @@ test('the development hand works the page, says what fails, and ends the applica
   expect(JSON.parse((await answers.next()).value)).toEqual({ event: 'page-shown' })
   expect(quit).not.toHaveBeenCalled()
   there.end()
-  await vi.waitFor(() => expect(quit).toHaveBeenCalled())
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
+
+  const broken = new PassThrough()
+  serveHand(broken, { shell, http, mainWindow, emit: emitToPage(mainWindow.current) })
+  broken.destroy(new Error('read ECONNRESET'))
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(2))
 })
