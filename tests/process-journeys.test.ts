@@ -36,3 +36,13 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => running(word), { timeout: 5_000 }).toEqual([])
   },
 )
+
+test.runIf(process.platform === 'linux')('one forgotten failure does not end it', async () => {
+  const fail = `process.on('SIGUSR2',()=>{throw(Error('forgotten'))})`
+  const environment = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fail)}` }
+  const application = journey.launch({ environment })
+  await application.told('page-shown')
+  process.kill(application.id ?? 0, 'SIGUSR2')
+  expect(await journey.ask(application, 'automation.status()')).toMatchObject({ ok: true })
+  expect(await application.quit()).toBe(0)
+})

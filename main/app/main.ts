@@ -6,9 +6,6 @@ import { APP_INTERNAL_NAME, ordinaryDataFolder } from './app-paths'
 import { type CommandLine, developmentLine, installedLine } from './command-line'
 import { start } from './start'
 
-// One forgotten failure must not end the application that watches the orders.
-process.on('unhandledRejection', reportStray)
-
 const line = commandLine()
 const dataFolder = line.dataFolder ?? ordinaryDataFolder()
 const besideUs = (name: string) => join(import.meta.dirname, name)
@@ -22,6 +19,9 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
+// One forgotten failure must not end the application that watches the orders.
+for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
+
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
   (error) => {
     reportStray(error)
