@@ -1,7 +1,7 @@
 import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
-import { field, phoneInput } from '../ui/fields'
+import { field, passwordInput, phoneInput } from '../ui/fields'
 import { holdFocus } from '../ui/hold-focus'
 import { settingsSection } from './settings-section'
 
@@ -100,22 +100,10 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
   return settingsSection('기본 정보', form)
 }
 
-const LONGEST = 128
-
-function passwordField(autocomplete: AutoFill, minLength = 0) {
-  const made = element('input')
-  made.type = 'password'
-  made.autocomplete = autocomplete
-  made.required = true
-  made.maxLength = LONGEST
-  if (minLength > 0) made.minLength = minLength
-  return made
-}
-
 export function passwordCard(isCurrent: IsCurrent): HTMLElement {
-  const current = passwordField('current-password')
-  const next = passwordField('new-password', 8)
-  const again = passwordField('new-password', 8)
+  const current = passwordInput('current-password')
+  const next = passwordInput('new-password')
+  const again = passwordInput('new-password')
   const { line, save, say } = saveLine('비밀번호 변경')
   // One filled button a page: that of the first card.
   save.className = ''

@@ -1,7 +1,7 @@
 import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { checkbox, field } from '../ui/fields'
+import { checkbox, emailInput, field, passwordInput } from '../ui/fields'
 import { lockForm, noticeLine, panel } from './entry-panel'
 
 interface SignInParts {
@@ -14,16 +14,8 @@ interface SignInParts {
 }
 
 export function signInForm(root: HTMLElement, { message, initialEmail, isCurrent, ...parts }: SignInParts) {
-  const email = element('input')
-  email.type = 'email'
-  email.name = 'email'
-  email.autocomplete = 'username'
-  email.required = true
-  const password = element('input')
-  password.type = 'password'
-  password.name = 'password'
-  password.autocomplete = 'current-password'
-  password.required = true
+  const email = emailInput()
+  const password = passwordInput('current-password')
   const remember = checkbox('아이디·비밀번호 저장')
   const submit = element('button', '로그인', 'filled')
   const notice = noticeLine(message)

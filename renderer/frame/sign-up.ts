@@ -1,7 +1,7 @@
 import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { checkbox, field, phoneInput } from '../ui/fields'
+import { checkbox, emailInput, field, passwordInput, phoneInput } from '../ui/fields'
 import { lockForm, noticeLine, panel } from './entry-panel'
 
 interface SignUpParts {
@@ -10,22 +10,9 @@ interface SignUpParts {
   onSignIn: (message?: string, email?: string) => void
 }
 
-const SHORTEST = 8
-const LONGEST = 128
-
 export function signUpForm(root: HTMLElement, { isCurrent, onSignedUp, onSignIn }: SignUpParts) {
-  const email = element('input')
-  email.type = 'email'
-  email.name = 'email'
-  email.autocomplete = 'username'
-  email.required = true
-  const password = element('input')
-  password.type = 'password'
-  password.name = 'password'
-  password.autocomplete = 'new-password'
-  password.required = true
-  password.minLength = SHORTEST
-  password.maxLength = LONGEST
+  const email = emailInput()
+  const password = passwordInput('new-password')
   const name = element('input')
   name.name = 'name'
   name.autocomplete = 'name'
@@ -39,7 +26,7 @@ export function signUpForm(root: HTMLElement, { isCurrent, onSignedUp, onSignIn 
   const form = element('form')
   form.append(
     field('이메일', email),
-    field(`비밀번호 (${SHORTEST}~${LONGEST}자)`, password),
+    field('비밀번호 (8~128자)', password),
     field('이름', name),
     field('휴대폰 번호', phone),
     remember.label,
@@ -60,8 +47,8 @@ export function signUpForm(root: HTMLElement, { isCurrent, onSignedUp, onSignIn 
 
   async function signUp() {
     // The browser checks the length only of what was typed, not of what was filled in for the seller.
-    if (password.value.length < SHORTEST || password.value.length > LONGEST) {
-      notice.textContent = `비밀번호는 ${SHORTEST}~${LONGEST}자로 입력하세요.`
+    if (password.value.length < password.minLength || password.value.length > password.maxLength) {
+      notice.textContent = '비밀번호는 8~128자로 입력하세요.'
       password.focus()
       return
     }

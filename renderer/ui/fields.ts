@@ -23,7 +23,30 @@ export function switchBox(label: string, checked = false) {
   return made
 }
 
-/** The platform's own form check refuses what does not match, as the backend would. */
+/*
+ * The fields of an account. The platform's own form check refuses what does not match, as the backend would.
+ */
+
+export function emailInput(): HTMLInputElement {
+  const made = element('input')
+  made.type = 'email'
+  made.name = 'email'
+  made.autocomplete = 'username'
+  made.required = true
+  return made
+}
+
+export function passwordInput(use: 'current-password' | 'new-password'): HTMLInputElement {
+  const made = element('input')
+  made.type = 'password'
+  made.name = 'password'
+  made.autocomplete = use
+  made.required = true
+  made.maxLength = 128
+  if (use === 'new-password') made.minLength = 8
+  return made
+}
+
 export function phoneInput(): HTMLInputElement {
   const made = element('input')
   made.type = 'tel'
