@@ -38,6 +38,8 @@ await Promise.all([
     format: 'esm',
     packages: 'external',
     sourcemap: true,
+    // What is imported later lies in a file of its own, and costs the start nothing.
+    splitting: true,
   }),
   buildPage(join(out, 'page'), { release }),
   existsSync(join(root, 'assets')) && cp(join(root, 'assets'), join(out, 'assets'), { recursive: true }),

@@ -9,50 +9,40 @@ import { governor } from '../market/market-governor'
 import type { CommandLine } from './command-line'
 import type { Ground } from './ground'
 import { openLife } from './life/open-life'
+import { openDevelopmentHand } from './development-hand'
 import { openAccount } from './open-account'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
+import type { Places } from './start'
 import { openStores } from './stores/open-stores'
-import { HiddenRelaunch } from './window/hidden-relaunch'
-import { applyLaunchAtLogin, launchedAtLogin } from './window/login-item'
-import { MainWindow } from './window/main-window'
+import { applyLaunchAtLogin } from './window/login-item'
+import type { MainWindow } from './window/main-window'
 import { TrayIcon } from './window/tray-icon'
-import { WindowPlace } from './window/window-place'
 import { settingsHandlers } from './works/settings-handlers'
 import { worksOf } from './works/works'
 
-export interface Places {
-  /** The application's page. */
-  page: string
-  /** Its pictures. */
-  assets: string
-  /** Where all files go. */
-  dataFolder: string
-}
-
 /**
  * Builds every service once and hands it what it needs. What one is handed is a function that looks at the moment of the
- * call, so that two services can use each other.
+ * call, so that two services can use each other. Answers what the page asks.
  */
-export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFolder }: Places) {
+export function assemble(
+  shell: Shell,
+  line: CommandLine,
+  { assets, dataFolder }: Places,
+  mainWindow: MainWindow,
+) {
   const clock = systemClock
   const file = (name: string) => join(dataFolder, name)
   const ends = new Cleanup()
-  const { info } = shell.app
+  const { app } = shell
+  app.onWillQuit(() => ends.run())
 
   // First what all others write to, and what holds them back since the last run.
-  const diagnostics = new Diagnostics({ directory: dataFolder, version: info.version, clock })
+  const diagnostics = new Diagnostics({ directory: dataFolder, version: app.info.version, clock })
   configureDiagnostics(diagnostics)
   ends.add(() => diagnostics.persist())
   governor.configure({ file: file('market-governor.json') })
 
-  const mainWindow = new MainWindow({
-    shell,
-    page,
-    icon: join(assets, 'icon.png'),
-    place: new WindowPlace({ file: file('window-state.json'), clock }),
-    answer: (...request) => answer(...request),
-  })
   const emit = emitToPage(mainWindow.current)
   const ground: Ground = { shell, line, clock, dataFolder, file, diagnostics, emit, services: {}, ends }
 
@@ -71,9 +61,9 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   const stores = openStores(ground, http, account)
   const tray = new TrayIcon({
     shell,
-    icon: join(assets, info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
+    icon: join(assets, app.info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
     showWindow: mainWindow.show,
-    quit: () => shell.app.quit(),
+    quit: () => app.quit(),
     collect() {
       stores.orders.refreshOrders()
       stores.inquiries.refreshInquiries().catch(() => {})
@@ -104,19 +94,20 @@ export function assemble(shell: Shell, line: CommandLine, { page, assets, dataFo
   )
   const answer = answerRequests(works, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
 
-  const relaunch = new HiddenRelaunch({
-    file: file('relaunch-hidden'),
-    clock,
-    windowVisible: mainWindow.isVisible,
+  // It can go on without its window, from the tray.
+  tray.create()
+  app.onAllWindowsClosed(() => {
+    if (settings.getSettings().closeToTray && tray.staysOpen()) return
+    // On macOS an application stays in the menu bar without a window.
+    if (app.info.platform !== 'darwin') app.quit()
   })
-  return {
-    mainWindow,
-    tray,
-    settings,
-    http,
-    emit,
-    /** Nobody looks: the system started it with the others, or an update restarted it. */
-    startsHidden: () => launchedAtLogin(shell, line) || relaunch.consume(),
-    stop: () => ends.run(),
+  shell.onWindowsLost(mainWindow.show)
+  app.onActivate(mainWindow.show)
+
+  if (!RELEASE && line.handFd !== undefined) {
+    const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow, emit })
+    tell('services-ready')
+    mainWindow.onPageShown(() => tell('page-shown'))
   }
+  return answer
 }

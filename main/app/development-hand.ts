@@ -14,7 +14,7 @@ import { processTree, type RunningProcess } from './process-tree'
  *
  *   asked     {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
  *   answered  {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
- *   told      {"event": "services-ready"}               once, before the main window opens
+ *   told      {"event": "services-ready"}               once, from when on the page is answered
  *             {"event": "page-shown"}                   each time the page of the main window has loaded
  *
  * `HandDeeds` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the

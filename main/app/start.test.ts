@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import { Duplex, PassThrough } from 'node:stream'
 import { runInNewContext } from 'node:vm'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import type { AppWindow, AppWindowOptions, Shell, TrayMenuItem } from '../../platform/shell'
 import type { KovelaBridge } from '../../shared/bridge-contract'
 import { FakeKeyStore } from '../account/fake-key-store'
@@ -65,6 +65,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
       ready: Promise.resolve(),
       lockInstance: async (listener: () => void) => {
         laterLaunch.on(listener)
+        if (impatient) laterLaunch.emit()
         return alone
       },
       onAllWindowsClosed: allClosed.on,
@@ -83,8 +84,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
         withTray ? { setTooltip() {}, setTitle() {}, destroy() {}, menu } : undefined,
     },
     online: () => true,
-    // The second thing that happens after the lock was taken.
-    userAgent: () => impatient && laterLaunch.emit(),
+    userAgent() {},
     onWindowsLost: nothing,
     openAppWindow(options: AppWindowOptions): AppWindow {
       const opened = fakeWindow(options)
@@ -98,6 +98,9 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- as much of it as is used here
   return { shell: shell as unknown as Shell, windows, laterLaunch, quit, willQuit, writeText, showNotice }
 }
+
+// On a busy machine it takes longer than a test may.
+beforeAll(() => import('./assemble'), 60_000)
 
 const running: Emitter[] = []
 let dataFolder: string
@@ -129,13 +132,12 @@ test('a later launch shows the window that is there, and opens one where none is
   const { shell, windows, laterLaunch } = fakeShell({ platform: 'darwin' })
   await start(shell, line, places())
   laterLaunch.emit()
+  await vi.waitFor(() => expect(windows[0]?.window.focus).toHaveBeenCalledOnce())
+  for (const done of ['restore', 'show'] as const) expect(windows[0]?.window[done]).toHaveBeenCalledOnce()
   expect(windows).toHaveLength(1)
-  for (const done of ['restore', 'show', 'focus'] as const) {
-    expect(windows[0]?.window[done]).toHaveBeenCalledOnce()
-  }
   windows[0]?.window.close()
   laterLaunch.emit()
-  expect(windows).toHaveLength(2)
+  await vi.waitFor(() => expect(windows).toHaveLength(2))
 })
 
 test.each([
@@ -147,6 +149,7 @@ test.each([
   await start(shell, line, places())
   windows[0]?.window.close()
   laterLaunch.emit()
+  await vi.waitFor(() => expect(windows).toHaveLength(2))
   windows[1]?.window.close()
   expect(quit.mock.calls.length).toBe(2 * times)
   // Where it lives on unseen, it says so once.

@@ -1,43 +1,54 @@
+import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
-import { assemble, type Places } from './assemble'
+import { systemClock as clock } from '../base/clock'
 import type { CommandLine } from './command-line'
-import { openDevelopmentHand } from './development-hand'
+import { HiddenRelaunch } from './window/hidden-relaunch'
+import { launchedAtLogin } from './window/login-item'
+import { MainWindow } from './window/main-window'
 import { chromeUserAgent } from './window/user-agent'
+import { WindowPlace } from './window/window-place'
+
+export interface Places {
+  /** The application's page. */
+  page: string
+  /** Its pictures. */
+  assets: string
+  /** Where all files go. */
+  dataFolder: string
+}
 
 /** From the start of the process to the main window. Resolves when the window shows its page. */
 export async function start(shell: Shell, line: CommandLine, places: Places) {
   const { app } = shell
-  // A launch that comes while this one still starts waits for its window, and opens no second one.
-  let shallShow = false
-  let show = () => {
-    shallShow = true
-  }
-  const alone = await app.lockInstance(() => show())
+  const file = (name: string) => join(places.dataFolder, name)
+  const mainWindow = new MainWindow({
+    shell,
+    page: places.page,
+    icon: join(places.assets, 'icon.png'),
+    place: new WindowPlace({ file: file('window-state.json'), clock }),
+    answer: async (...request) => (await answering)(...request),
+  })
+  // Before the first session is opened: each keeps what it was told.
+  shell.userAgent(chromeUserAgent(app.info.platform))
+
+  const showWhenReady = () => void app.ready.then(mainWindow.show)
+  const alone = await app.lockInstance(showWhenReady)
   if (!alone) {
     app.quit()
     return
   }
   await app.ready
-  // Before the first session is opened: each keeps what it was told.
-  shell.userAgent(chromeUserAgent(app.info.platform))
 
-  const application = assemble(shell, line, places)
-  const { mainWindow, tray, settings } = application
-  app.onWillQuit(application.stop)
-  tray.create()
-  app.onAllWindowsClosed(() => {
-    if (settings.getSettings().closeToTray && tray.staysOpen()) return
-    // On macOS an application stays in the menu bar without a window.
-    if (app.info.platform !== 'darwin') app.quit()
+  const relaunch = new HiddenRelaunch({
+    file: file('relaunch-hidden'),
+    clock,
+    windowVisible: mainWindow.isVisible,
   })
-  shell.onWindowsLost(mainWindow.show)
-  app.onActivate(mainWindow.show)
-  if (!RELEASE && line.handFd !== undefined) {
-    const tell = openDevelopmentHand(line.handFd, { shell, ...application })
-    tell('services-ready')
-    mainWindow.onPageShown(() => tell('page-shown'))
-  }
-  await mainWindow.open({ hidden: application.startsHidden() })
-  show = mainWindow.show
-  if (shallShow) show()
+  // Nobody looks: the system started it with the others, or an update restarted it.
+  const hidden = launchedAtLogin(shell, line) || relaunch.consume()
+
+  // The browser takes the longest. All else is loaded and built beside it; the page's first requests wait for that.
+  const opened = mainWindow.open({ hidden })
+  const answering = import('./assemble').then(({ assemble }) => assemble(shell, line, places, mainWindow))
+  await Promise.all([opened, answering])
 }

@@ -35,13 +35,14 @@ export class MainWindow {
 
   /** Brings the window to the front, or opens it. */
   readonly show = () => {
-    if (this.#window === undefined) {
-      this.open().catch(reportStray)
-      return
-    }
-    if (this.#window.isMinimized()) this.#window.restore()
-    this.#window.show()
-    this.#window.focus()
+    this.open()
+      .then(() => {
+        if (this.#window?.isMinimized()) this.#window.restore()
+        this.#window?.show()
+        this.#window?.focus()
+        return undefined
+      })
+      .catch(reportStray)
   }
 
   #create(hidden: boolean): AppWindow {
