@@ -157,16 +157,19 @@ test('who signed out stays out, until they come back', async () => {
   expect(site.calls(SIGN_IN)).toHaveLength(1)
 })
 
-test('a sign-out that waits for its services leaves alone who signs in meanwhile', async () => {
+test('a sign-out that waits for its services holds after a restart, and leaves alone who signs in meanwhile', async () => {
   let end = () => {}
-  const { session } = start(new Promise<void>((resolve) => (end = resolve)))
-  await session.signIn(email, password, true)
+  const { session, token } = start(new Promise<void>((resolve) => (end = resolve)))
+  await session.signIn(email, password, false)
   const signOut = session.signOut()
+  await vi.waitFor(async () => expect(await start().session.restore()).toBeUndefined())
+  // The services end with it.
+  expect(token.loadToken()).toBeDefined()
   await session.signIn(email, password, true)
   end()
   await signOut
   expect(await session.profile()).toMatchObject({ email })
-  expect(site.calls('POST /user/sign-out')).toEqual([])
+  expect(site.calls('POST /user/sign-out')).toHaveLength(1)
 })
 
 test('an account that cannot be remembered is a warning beside the sign-in', async () => {

@@ -67,10 +67,7 @@ export class AccountSession {
   async signOut() {
     this.#decisions++
     this.#signedOut = true
-    const wanted = this.#untilNextDecision()
-    await this.#stop()
-    // Somebody may have signed in while the services ended.
-    if (wanted()) await this.deps.api.signOut()
+    await this.deps.api.signOut(this.#stop())
   }
 
   profile(): Promise<KovelaUser> {

@@ -40,6 +40,11 @@ export class AuthToken {
 
   deleteToken() {
     this.#token = { value: undefined }
+    this.forgetToken()
+  }
+
+  /** The next start finds none; this run still has it. */
+  forgetToken() {
     try {
       this.#file.remove()
     } catch (error) {

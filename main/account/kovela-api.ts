@@ -72,13 +72,16 @@ export class KovelaApi {
     }
   }
 
-  /** Ends the session on this computer, whatever the backend says. */
-  async signOut() {
+  /** Ends the session on this computer, whatever the backend says. `last` is what still needs it there. */
+  async signOut(last?: Promise<unknown>) {
     const { token } = this.#deps
     await token.ready
     const used = token.loadToken()
     // First of all here: the backend may be silent, and the person may quit meanwhile.
-    token.deleteToken()
+    token.forgetToken()
+    await last
+    // Somebody may have signed in since.
+    if (token.loadToken() === used) token.deleteToken()
     try {
       await this.#request.send('POST', '/user/sign-out', { token: used, sessionless: true })
     } catch {
