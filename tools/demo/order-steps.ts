@@ -2,7 +2,6 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { workGroups } from '../../shared/orders/workboard'
 import { stores } from '../../stand-ins/seed'
 import { ask, until } from './ask'
-import { sees } from './hands'
 import type { Road, Step } from './road'
 
 /** Both stand on the account that is logged in by now. */
@@ -46,11 +45,17 @@ export const orderSteps: readonly Step[] = [
       const { orders } = await snapshotOf(road)
       const there = new Set(orders.map(({ storeId, orderNo }) => `${storeId} ${orderNo}`)).size
       await application.page(`document.querySelector('.nav-item').click()`)
-      await sees(application, `전체 ${there}`)
-      await picture('board')
-      await application.page(`document.documentElement.dataset.theme = 'dark'`)
-      await picture('board-dark')
-      await application.page(`document.documentElement.dataset.theme = 'light'`)
+      const all = `Number(document.querySelector('.status-counters button:last-child strong').textContent)`
+      await until(async () => (await application.page(all)) === there, `the board counts ${there} orders`)
+      // The question of the first start may still lie over the page.
+      await application.page(`document.querySelector('dialog[open] .main-buttons button')?.click()`)
+      for (const theme of ['dark', 'light']) {
+        // oxlint-disable no-await-in-loop -- there is one page
+        await application.page(`document.documentElement.dataset.theme = '${theme}'`)
+        await application.page('new Promise((resolve) => setTimeout(resolve, 300))')
+        await picture(`board-${theme}`)
+        // oxlint-enable no-await-in-loop
+      }
       const rows = 'Number(document.querySelector(".order-table table").ariaRowCount) - 1'
       const [work, listed] = [workGroups(orders).length, await application.page<number>(rows)]
       if (work === 0 || listed !== work) throw new Error(`It lists ${listed} of ${work} orders with work`)
