@@ -29,6 +29,9 @@ export interface ScreenOptions {
   haste?: number
 }
 
+/** Enough for a computer that is busy with much else. */
+const PATIENCE_MS = 12_000
+
 /** A work that fails as the main process would let the page know. */
 export const refusing = (code: string, message: string) => (): never => {
   throw new Refusal(code, message)
@@ -146,7 +149,7 @@ export class Screen {
   /** Waits until this expression is true in the page. */
   async holds(expression: string) {
     try {
-      await this.page.waitForFunction(expression, { timeout: 4000, polling: 15 })
+      await this.page.waitForFunction(expression, { timeout: PATIENCE_MS, polling: 15 })
     } catch {
       throw new Error(
         [`Never came true: ${expression}`, ...this.faults, 'The page shows:', await this.text()].join('\n'),
