@@ -73,7 +73,7 @@ function userMenu({ user, openAccount, signOut }: TopBarParts) {
   opener.append(name, icon('chevron-down'))
   const menu = element('div', undefined, USER_MENU)
   menu.append(opener, entries)
-  const showUser = () => (name.textContent = user.name || user.email)
+  const showUser = () => (name.textContent = name.title = user.name || user.email)
   showUser()
   return { element: menu, showUser }
 }
