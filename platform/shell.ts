@@ -61,6 +61,9 @@ export interface ShellApp {
 
 export interface QuitEvent {
   cancel(): void
+  /** Asks all listeners anew when this work has settled. The application is ending by then: a later launch waits for it. */
+  waitFor(work: Promise<unknown>): void
+  /** Somebody has cancelled this request, or lets it wait. */
   readonly cancelled: boolean
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { failures } from '../stand-ins/backend'
+import { seller } from '../stand-ins/seed'
 import { journeys } from './journey'
 
 const journey = journeys()
@@ -23,16 +24,23 @@ test('a sign-out stays one while a call of the ended session is refused late', a
 })
 
 test('the computer with the automatic work quits within seconds when the backend is out of reach', async () => {
-  const application = await journey.signedIn()
+  const data = journey.newData()
+  const application = await journey.signedIn(data)
   const { site } = journey.shop.backend
   await expect
     .poll(async () => journey.ask(application, 'automation.status()'))
     .toMatchObject({ data: { isOwner: true } })
   site.fail('POST /automation/release', { ending: 'silence' })
   const start = performance.now()
-  expect(await application.quit()).toBe(0)
-  expect(site.calls('POST /automation/release')).toHaveLength(1)
+  const quit = application.quit()
+  await site.arrived('POST /automation/release')
+  // Whoever starts it anew meanwhile gets a window that stays.
+  const next = journey.launch(data)
+  expect(await quit).toBe(0)
+  site.heal()
   const took = performance.now() - start
   expect(took).toBeGreaterThan(2500)
   expect(took).toBeLessThan(8000)
+  expect(site.calls('POST /automation/release')).toHaveLength(1)
+  expect(await journey.ask(next, 'auth.restore()')).toMatchObject({ data: { email: seller.email } })
 })

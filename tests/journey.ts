@@ -48,9 +48,13 @@ export function journeys() {
     for (const made of [folder, built]) rmSync(made, { recursive: true, force: true, maxRetries: 5 })
   })
 
+  const newData = () => ({
+    dataFolder: join(folder, `data-${randomBytes(4).toString('hex')}`),
+    storeKey: randomBytes(32),
+  })
   const launch = (options: Partial<LaunchOptions> = {}): Application => {
     const application = new Application({
-      dataFolder: join(folder, `data-${randomBytes(4).toString('hex')}`),
+      ...newData(),
       standIns: shop.ground.address,
       program: join(built, 'main.js'),
       arguments: ['--as-installed'],
@@ -67,6 +71,8 @@ export function journeys() {
     get shop() {
       return shop
     },
+    /** For an application that is started more than once. */
+    newData,
     launch,
     ask,
     async signedIn(options?: Partial<LaunchOptions>) {

@@ -58,6 +58,22 @@ test('every quit request asks all listeners in order; once none holds it, the ap
   expect(broken).toHaveBeenCalledTimes(2)
 })
 
+test('a quit that waits for work goes on by itself, and once', async () => {
+  let done = () => {}
+  let waits = true
+  life.onBeforeQuit((event) => {
+    if (waits) event.waitFor(new Promise<void>((resolve) => (done = resolve)))
+    waits = false
+  })
+  life.onBeforeQuit(listener('tray'))
+  life.quit()
+  life.quit()
+  await new Promise(setImmediate)
+  expect(steps).toEqual(['tray held'])
+  done()
+  await vi.waitFor(() => expect(steps).toEqual(['tray held', 'tray', 'browser', 'exit']))
+})
+
 test('a signal to end is a quit request like any other', () => {
   life.onBeforeQuit((event) => {
     steps.push('asked')

@@ -76,22 +76,26 @@ export class ApplicationLife implements ShellApp {
     this.#state = 'asking'
     this.#askAgain = false
     let cancelled = false
-    const event: QuitEvent = {
+    const waitingFor: Promise<unknown>[] = []
+    this.#beforeQuit.call({
       cancel: () => {
         cancelled = true
       },
+      waitFor: (work) => void waitingFor.push(work),
       get cancelled() {
-        return cancelled
+        return cancelled || waitingFor.length > 0
       },
-    }
-    this.#beforeQuit.call(event)
-    if (!cancelled) {
+    })
+    this.#lock.ending(!cancelled)
+    if (cancelled) {
+      this.#state = 'running'
+      if (this.#askAgain) setImmediate(() => this.quit())
+    } else if (waitingFor.length > 0) {
+      void this.#quitAfter(waitingFor)
+    } else {
       this.#state = 'ending'
       void this.#end()
-      return
     }
-    this.#state = 'running'
-    if (this.#askAgain) setImmediate(() => this.quit())
   }
 
   /** Lets go of the process without ending it. */
@@ -100,8 +104,13 @@ export class ApplicationLife implements ShellApp {
     this.#lock.release()
   }
 
+  async #quitAfter(work: Promise<unknown>[]) {
+    await Promise.allSettled(work)
+    this.#state = 'running'
+    this.quit()
+  }
+
   async #end() {
-    this.#lock.ending()
     // Before the browser ends: what works with its pages stops first.
     this.#willQuit.call()
     let timer: NodeJS.Timeout | undefined

@@ -51,8 +51,8 @@ export class InstanceLock {
   }
 
   /** From now on a later launch waits for the end of this process, instead of leaving the person without a window. */
-  ending(): void {
-    this.#ending = true
+  ending(sure = true): void {
+    this.#ending = sure
   }
 
   release(): void {

@@ -4,7 +4,7 @@ import type { Account } from '../open-account'
 import type { Stores } from '../stores/open-stores'
 import { afterCollection } from './after-collection'
 import { DiagnosticsPublisher } from './diagnostics-publisher'
-import { LeaseReturn } from './lease-return'
+import { returnLease } from './lease-return'
 import { maintain } from './maintenance'
 import { SignedInLife } from './signed-in'
 import { startTimers } from './timers'
@@ -33,8 +33,7 @@ export function openLife(
   ends.add(() => void life.stop())
   const { signedIn } = life
 
-  const { beforeQuit } = new LeaseReturn({ clock, lease, quit: () => shell.app.quit() })
-  shell.app.onBeforeQuit(beforeQuit, { first: true })
+  shell.app.onBeforeQuit(returnLease({ clock, lease }), { first: true })
 
   const wake = new Wake({
     clock,

@@ -3,16 +3,17 @@ import type { AutomationLeaseReply } from '../../../shared/market/automation-lea
 import { fakeClock } from '../../base/fake-clock'
 import { AutomationLeaseManager } from '../../market/automation-lease'
 import { MarketGovernor } from '../../market/market-governor'
-import { LeaseReturn } from './lease-return'
+import { returnLease } from './lease-return'
 import { SignedInLife } from './signed-in'
 
 interface Options {
   installed?: boolean
   reply?: AutomationLeaseReply
+  release?: () => Promise<void>
 }
 
 /** One computer, whose backend answers the lease as told. */
-function computer({ installed = true, reply = { owner: true } }: Options = {}) {
+function computer({ installed = true, reply = { owner: true }, release = async () => {} }: Options = {}) {
   const clock = fakeClock()
   const told: string[] = []
   const tell = (what: string) => () => void told.push(what)
@@ -21,7 +22,7 @@ function computer({ installed = true, reply = { owner: true } }: Options = {}) {
     label: '내 PC',
     claim: async () => (told.push('claim'), reply),
     heartbeat: async () => (told.push('heartbeat'), reply),
-    release: async () => void told.push('release'),
+    release: () => (told.push('release'), release()),
   })
   const governor = new MarketGovernor({ clock, random: () => 0, log: () => {} })
   const urgency: (string | undefined)[] = []
@@ -93,27 +94,23 @@ test('a sign-out stops everything, and waits until the automatic work is given b
   expect(life.signedIn()).toBe(false)
 })
 
-test('quitting gives the automatic work back once, and is held no longer than three seconds', async () => {
-  const clock = fakeClock()
-  const stop = vi.fn(() => new Promise<void>(() => {}))
-  const quit = vi.fn()
-  const { beforeQuit } = new LeaseReturn({
-    clock,
-    lease: { stop, snapshot: () => ({ isOwner: true }) },
-    quit,
-  })
-  const request = (cancelled = false) => {
-    const event = { cancelled, cancel: vi.fn() }
-    beforeQuit(event)
-    return event.cancel.mock.calls.length
-  }
-  expect(request(true)).toBe(0)
-  expect(stop).not.toHaveBeenCalled()
-  expect([request(), request()]).toEqual([1, 1])
+test('a quit waits until the automatic work is given back, for three seconds at most', async () => {
+  const { clock, lease, life, settle } = computer({ release: () => new Promise<void>(() => {}) })
+  life.start('user', true)
+  await settle()
+  const waits: Promise<unknown>[] = []
+  const request = (cancelled = false) =>
+    returnLease({ clock, lease })({ cancelled, cancel() {}, waitFor: (work) => void waits.push(work) })
+  // Somebody still works.
+  request(true)
+  expect(lease.automationOwner()).toBe(true)
+  request()
+  request()
+  expect(waits).toHaveLength(1)
+  const ended = vi.fn()
+  waits[0]?.catch(ended)
   await clock.advance(2999)
-  expect(quit).not.toHaveBeenCalled()
+  expect(ended).not.toHaveBeenCalled()
   await clock.advance(1)
-  expect(quit).toHaveBeenCalledOnce()
-  expect(stop).toHaveBeenCalledOnce()
-  expect(request()).toBe(0)
+  expect(ended).toHaveBeenCalled()
 })
