@@ -10,10 +10,17 @@ interface Options {
   installed?: boolean
   reply?: AutomationLeaseReply
   release?: () => Promise<void>
+  /** Until then the backend does not tell the stores. */
+  listed?: Promise<void>
 }
 
 /** One computer, whose backend answers the lease as told. */
-function computer({ installed = true, reply = { owner: true }, release = async () => {} }: Options = {}) {
+function computer({
+  installed = true,
+  reply = { owner: true },
+  release = async () => {},
+  listed,
+}: Options = {}) {
   const clock = fakeClock()
   const told: string[] = []
   const tell = (what: string) => () => void told.push(what)
@@ -47,7 +54,7 @@ function computer({ installed = true, reply = { owner: true }, release = async (
         addLocalBatch() {},
       },
     },
-    stores: { refresh: async () => [store], signedOut: tell('forget stores') },
+    stores: { refresh: async () => (await listed, [store]), signedOut: tell('forget stores') },
     logins: { check: async (trigger) => void told.push(`${trigger} check`) },
     visit: tell('visit'),
     showManualTasks() {},
@@ -92,6 +99,18 @@ test('a sign-out stops everything, and waits until the automatic work is given b
   expect(told).toEqual(['manual', 'release', 'stop collecting', 'forget stores'])
   expect(clock.pending()).toBe(0)
   expect(life.signedIn()).toBe(false)
+})
+
+test('what one account began does not go on for the next', async () => {
+  let list = () => {}
+  const { told, life, settle } = computer({ listed: new Promise((resolve) => (list = resolve)) })
+  life.start('first', true)
+  await life.stop()
+  life.start('second', true)
+  list()
+  await settle()
+  expect(told.filter((what) => /resume|check/.test(what))).toEqual(['resume', 'startup check'])
+  await life.stop()
 })
 
 test('a quit waits until the automatic work is given back, for three seconds at most', async () => {

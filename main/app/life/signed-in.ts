@@ -22,13 +22,14 @@ interface SignedInDeps {
 
 /** Starts and stops all that works for whoever is signed in. The services themselves live as long as the process. */
 export class SignedInLife {
-  #signedIn = false
+  /** From a sign-in to the sign-out. */
+  #term: object | undefined
 
   constructor(private readonly deps: SignedInDeps) {
     deps.lease.onChanged(() => this.#followLease())
   }
 
-  readonly signedIn = (): boolean => this.#signedIn
+  readonly signedIn = (): boolean => this.#term !== undefined
 
   /**
    * `checkLogins`: a person is there. What begins here outlives their sign-in, so it must not keep the urgency of
@@ -41,7 +42,7 @@ export class SignedInLife {
   readonly stop = (): Promise<void> => {
     const { lease, collectors, services, sync, stores, showManualTasks } = this.deps
     const released = lease.stop()
-    this.#signedIn = false
+    this.#term = undefined
     for (const collector of collectors) collector.stop()
     services.inbox?.stop()
     services.kakao?.stop()
@@ -53,7 +54,7 @@ export class SignedInLife {
 
   #start(userId: string | undefined, checkLogins: boolean) {
     const { installed, lease, collectors, services, sync, visit } = this.deps
-    this.#signedIn = true
+    this.#term ??= {}
     const claimed = lease.start({ claim: checkLogins && installed })
     this.#followLease()
     for (const collector of collectors) collector.start()
@@ -67,14 +68,17 @@ export class SignedInLife {
 
   async #lookAround(claimed: Promise<unknown>, checkLogins: boolean) {
     const { lease, stores, services, logins } = this.deps
+    const term = this.#term
     const own = (await stores.refresh()).filter(isOurs)
     await claimed
+    // These are not the stores of whoever has signed in since.
+    if (term !== this.#term) return
     if (lease.automationOwner()) await services.resumeProducts?.(own)
-    if (checkLogins && this.#signedIn) await logins.check('startup')
+    if (checkLogins && term === this.#term) await logins.check('startup')
   }
 
   #followLease() {
-    if (!this.#signedIn) return
+    if (!this.signedIn()) return
     const automatic = this.deps.lease.automationOwner()
     for (const collector of this.deps.collectors) collector.setAuto(automatic)
   }
