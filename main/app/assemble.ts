@@ -6,6 +6,7 @@ import { HttpClient } from '../base/http-client'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { Diagnostics } from '../diagnostics/diagnostics'
 import { governor } from '../market/market-governor'
+import { PLAYED_PACE } from '../market/market-limits'
 import type { CommandLine } from './command-line'
 import type { Ground } from './ground'
 import { openLife } from './life/open-life'
@@ -52,7 +53,10 @@ export function assemble(
     configureDiagnostics()
     http.stop()
   })
-  if (!RELEASE && line.standIns !== undefined) http.route(line.standIns)
+  if (!RELEASE && line.standIns !== undefined) {
+    http.route(line.standIns)
+    governor.configure({ pace: PLAYED_PACE })
+  }
 
   const account = openAccount(ground, http, {
     startServices: (...user) => life.start(...user),

@@ -27,6 +27,13 @@ export const MARKET_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   st11: { gapMs: [1000, 2000], perMinute: 30 },
 }
 
+/** Where the marketplaces are played on this machine nobody needs to be spared. */
+export const PLAYED_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
+  smartstore: { gapMs: [10, 30], perMinute: 6000 },
+  toss: { gapMs: [10, 30], perMinute: 6000 },
+  st11: { gapMs: [10, 30], perMinute: 6000 },
+}
+
 /** Between two units of automatic product work, such as two products. */
 export const PRODUCT_UNIT_PAUSE_MS: Span = [2 * SECOND, 5 * SECOND]
 
