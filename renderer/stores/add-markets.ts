@@ -1,6 +1,6 @@
 import type { StoreCredentials } from '../../shared/account/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { centerNames, type MarketplaceType } from '../../shared/market/marketplace'
 import type { RegisteredStore } from '../../shared/market/registered-store'
 import type { NaverAccountView, NaverChannelView } from '../../shared/smartstore/accounts'
 import type { St11SellerView } from '../../shared/st11/accounts'
@@ -98,7 +98,7 @@ const st11Shop = ({ sellerNo, memberId, nickname, ...registered }: St11SellerVie
 
 const naver: AddMarket = {
   type: 'naver',
-  center: '스마트스토어센터',
+  center: centerNames.naver,
   shop: '스토어',
   shopAsObject: '스토어를',
   loginNote:
@@ -118,7 +118,7 @@ const naver: AddMarket = {
 
 const toss: AddMarket = {
   type: 'toss',
-  center: '토스쇼핑 파트너스',
+  center: centerNames.toss,
   shop: '상점',
   shopAsObject: '상점을',
   loginNote:
@@ -137,7 +137,7 @@ const toss: AddMarket = {
 
 const st11: AddMarket = {
   type: 'st11',
-  center: '11번가 셀러오피스',
+  center: centerNames.st11,
   shop: '스토어',
   shopAsObject: '스토어를',
   loginNote:

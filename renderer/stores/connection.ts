@@ -1,7 +1,7 @@
 import type { StoreSettingsView } from '../../shared/account/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { centerNames } from '../../shared/market/marketplace'
 import { marketplaceLabels } from '../frame/nav-config'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
@@ -9,12 +9,6 @@ import { holdFocus } from '../ui/hold-focus'
 import { STORE_CONNECTION } from '../ui/hooks'
 import { toast } from '../ui/toast'
 import { appendCredentialControls } from './credentials'
-
-const centers: Readonly<Record<MarketplaceType, string>> = {
-  naver: '스마트스토어센터',
-  toss: '토스쇼핑 파트너스',
-  st11: '11번가 셀러오피스',
-}
 
 const chips = {
   'logged-in': ['로그인됨', 'success'],
@@ -37,7 +31,7 @@ export function appendSmartstoreConnection(
   const login = button('', changeLogin)
   login.className = 'tinted'
   const check = button('다시 확인', recheck)
-  const open = button(`${centers[marketplaceType]} 열기`, async () =>
+  const open = button(`${centerNames[marketplaceType]} 열기`, async () =>
     toast(await ask(kovela.smartstore.openInCenter(storeId))),
   )
   const line = element('div', undefined, 'button-row connection-line')

@@ -1,4 +1,5 @@
 import type { LoginState } from '../market/login'
+import { centerNames } from '../market/marketplace'
 import { missingRegisterSettings } from '../products/register-settings'
 import type { NotifyLevel } from './settings-record'
 import type { StoreSetupStep, StoreSetupView } from './store-setup-record'
@@ -38,18 +39,14 @@ export function storeSetupSteps(input: StoreSetupInput): StoreSetupStep[] {
 export const hasLoginCheckFailure = (views: readonly StoreSetupView[]): boolean =>
   views.some(({ steps }) => steps.some(({ id, state }) => id === 'login' && state === 'error'))
 
-const MARKET_LABEL = new Map([
-  ['naver', '스마트스토어센터'],
-  ['toss', '토스쇼핑 파트너스'],
-  ['st11', '11번가 셀러오피스'],
-])
+const centers = new Map<string, string>(Object.entries(centerNames))
 
 const ORDERS_LABEL = '주문 설정 (카카오톡 알림 휴대폰)'
 const REGISTER_LABEL = '상품 등록 설정'
 
 function loginStep({ marketplaceType, login }: StoreSetupInput): StoreSetupStep[] {
   if (login === undefined) return []
-  const market = MARKET_LABEL.get(marketplaceType) ?? '판매자센터'
+  const market = centers.get(marketplaceType) ?? '판매자센터'
   const told = {
     'logged-in': { state: 'done', detail: '로그인됨' },
     'logged-out': { state: 'todo', detail: `${market}에 로그인하세요.` },
