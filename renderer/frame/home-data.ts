@@ -35,8 +35,9 @@ export class HomeData {
   }
 
   takeStoresOfPage({ stores, selectedId }: StoreMenuState) {
-    this.hasStoresOfPage = true
     this.selectedStore = selectedId
+    if (stores === undefined) return
+    this.hasStoresOfPage = true
     this.takeList(stores)
     const known = new Set(this.stores.map(({ storeId }) => storeId))
     for (const storeId of this.connections.keys()) if (!known.has(storeId)) this.connections.delete(storeId)

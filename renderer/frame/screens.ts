@@ -40,7 +40,8 @@ export interface InquiriesController {
 
 /** What the stores page tells the menu. */
 export interface StoreMenuState {
-  stores: readonly StoreListRow[]
+  /** Missing until the page has read them: the menu keeps those that it knows. */
+  stores?: readonly StoreListRow[]
   /** Empty for none. */
   selectedId: string
 }

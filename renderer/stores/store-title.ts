@@ -33,6 +33,11 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
   const banner = element('section', undefined, 'connection-banner')
   banner.role = 'alert'
   banner.hidden = true
+  const [problem, advice, text] = [element('strong'), element('p'), element('div')]
+  text.append(problem, advice)
+  const recheck = button('연결 다시 확인', parts.recheck)
+  recheck.className = 'filled'
+  banner.append(mark('alert'), text, button('계정 연동 보기', parts.showConnection), recheck)
 
   function showStatus({ state, message }: LoginStatus) {
     const [words, tone] = connections[state]
@@ -40,12 +45,8 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
     badge.dataset.tone = tone
     banner.hidden = state === 'logged-in'
     banner.dataset.tone = tone
-    if (banner.hidden) return
-    const text = element('div')
-    text.append(element('strong', headline(state, market)), element('p', message || advice(state)))
-    const recheck = button('연결 다시 확인', parts.recheck)
-    recheck.className = 'filled'
-    banner.replaceChildren(mark('alert'), text, button('계정 연동 보기', parts.showConnection), recheck)
+    problem.textContent = headline(state, market)
+    advice.textContent = message || adviceFor(state)
   }
 
   return { line, banner, showStatus }
@@ -58,7 +59,7 @@ function headline(state: LoginState, market: string) {
     : `${market} 연결에 실패했습니다`
 }
 
-const advice = (state: LoginState) =>
+const adviceFor = (state: LoginState) =>
   state === 'logged-out'
     ? '계정 연동에서 로그인하면 주문·문의 수집과 상품 관리가 다시 동작합니다.'
     : '계정 연동에서 상태를 확인하세요.'

@@ -29,6 +29,25 @@ test('the page opens on the store chosen last, or on the first that works', asyn
   await screen.holds(shown('달토끼상점'))
 })
 
+test('a store can be chosen while the list is read, and stays when that fails', async () => {
+  const screen = await stage.open()
+  await screen.press('스토어')
+  await screen.holds(shown('달토끼상점'))
+  await screen.press('주문관리')
+  let fail = () => {}
+  const late = new Promise<never>((_, reject) => (fail = () => reject(new Error('offline'))))
+  screen.answer({ stores: { list: () => late } })
+  await screen.press('스토어')
+  await screen.press('은하잡화')
+  await screen.holds(shown('은하잡화'))
+  fail()
+  await screen.page.evaluate(`new Promise((resolve) => setTimeout(resolve, 50))`)
+  expect(await screen.page.evaluate(shown('은하잡화'))).toBe(true)
+  // The menu keeps the stores that it knew.
+  await screen.press('솔방울캠핑')
+  await screen.holds(shown('솔방울캠핑'))
+})
+
 test('a store is deleted only by its exact name; a refusal keeps the dialog', async () => {
   const screen = await stage.open({ shop: someShop({ stores: 1 }) })
   await screen.press('스토어')
@@ -80,6 +99,7 @@ test('a check by hand tells its outcome even when nothing changed', async () => 
   await screen.press('스토어')
   await screen.press('연결 다시 확인')
   await screen.sees('다시 확인했습니다 — 로그인이 필요합니다.')
+  expect(await screen.focused()).toBe('button 연결 다시 확인')
   expect(screen.calls('smartstore.status').at(-1)).toEqual(['store-1', { manual: true }])
   await screen.press('스마트스토어 로그인')
   await screen.press('로그아웃')

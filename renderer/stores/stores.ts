@@ -31,6 +31,7 @@ export const storeManagement: Screens['storeManagement'] = (
   initialSetupStep,
 ) => {
   let stores: readonly StoreListRow[] = []
+  let isListed = false
   /** The store whose settings are shown; empty for none. */
   let chosen = ''
   let adding = false
@@ -61,7 +62,7 @@ export const storeManagement: Screens['storeManagement'] = (
     if (event.key === 'Escape' && !event.isComposing && adding) back()
   })
 
-  const tellMenu = () => onMenu({ stores, selectedId: chosen })
+  const tellMenu = () => onMenu({ stores: isListed ? stores : undefined, selectedId: chosen })
   const changeRow = (storeId: string, change: Partial<StoreListRow>) => {
     stores = stores.map((row) => (row.storeId === storeId ? { ...row, ...change } : row))
     tellMenu()
@@ -88,6 +89,11 @@ export const storeManagement: Screens['storeManagement'] = (
 
   const showLoading = () => turnPane(element('p', '설정을 불러오는 중…', 'muted'))
 
+  function reload(preferred?: string) {
+    showLoading()
+    void loadList(preferred)
+  }
+
   function showFailure(message: string, again: () => void) {
     turnPane(element('p', message, 'error'), button('다시 시도', again))
   }
@@ -98,12 +104,14 @@ export const storeManagement: Screens['storeManagement'] = (
     firstList = undefined
     const answer = await ask(request)
     if (!isCurrent() || turn !== listTurn) return
-    const isKept = preferred === undefined && (unsaved > 0 || adding)
+    const isKept = busy || (preferred === undefined && (unsaved > 0 || adding))
     if (!answer.ok) {
-      if (!isKept) showFailure(answer.error.message, () => loadList(preferred))
+      // A store that was chosen meanwhile shows without the list.
+      if (!isKept && chosen === '') showFailure(answer.error.message, () => reload(preferred))
       return
     }
     stores = answer.data.filter(({ storeId }) => storeId)
+    isListed = true
     tellMenu()
     refreshStatuses()
     if (isKept) return
@@ -176,8 +184,7 @@ export const storeManagement: Screens['storeManagement'] = (
     chosen = ''
     showAdding(false)
     localStorage.removeItem(SELECTED_STORE)
-    showLoading()
-    void loadList()
+    reload()
   }
 
   function add(market?: MarketplaceType) {
@@ -217,11 +224,8 @@ export const storeManagement: Screens['storeManagement'] = (
     takeChanges(0)
     showAdding(false)
     const storeId = defaultStoreId(stores, previous)
-    if (storeId !== undefined) choose(storeId)
-    else {
-      showLoading()
-      void loadList()
-    }
+    if (storeId === undefined) reload()
+    else choose(storeId)
   }
 
   function refreshStatuses() {
@@ -251,7 +255,6 @@ export const storeManagement: Screens['storeManagement'] = (
     }
   }
 
-  showLoading()
-  void loadList()
+  reload()
   return { choose, refreshStatuses, add: () => add(), revealSetup }
 }
