@@ -26,7 +26,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   const notice = element('p', undefined, 'add-notice')
   notice.role = 'status'
   const accounts = element('div', undefined, 'shop-accounts')
-  const logInNew = button(`${center} 로그인`, () => logIn())
+  const logInNew = button('', () => logIn())
   const cancel = button('취소', page.back)
   const submit = button('', createSelected)
   submit.className = 'filled'
@@ -46,6 +46,8 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   }
 
   function update() {
+    // What was left has no edits any more: by now the page may count those of another screen.
+    if (!page.isActive()) return
     const { selected } = table
     page.onChanges(selected.length > 0 || table.isEdited ? 1 : 0)
     submit.textContent = `선택한 ${shop} 추가 (${selected.length})`
@@ -64,6 +66,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   /** Without an account yet, logging in is all there is to do. */
   function showLoginCard() {
     const card = element('section', undefined, 'login-card')
+    logInNew.textContent = `${center} 로그인`
     logInNew.className = 'filled'
     card.append(element('h3', `${center}에 로그인하세요`), element('p', market.loginNote, 'muted'), logInNew)
     accounts.replaceChildren(card)
@@ -105,10 +108,11 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     accounts.replaceChildren(element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted'))
     update()
     const answer = await market.listAccounts?.()
-    listing = false
     if (answer === undefined || !page.isActive()) return false
-    if (answer.ok) showAccounts(answer.data, newest)
-    else {
+    if (answer.ok) {
+      listing = false
+      showAccounts(answer.data, newest)
+    } else {
       const again = button('다시 시도', () => list(newest))
       accounts.replaceChildren(element('p', answer.error.message, 'error'), again)
     }
@@ -131,6 +135,10 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
       say(alreadyLoggedIn ? market.alreadyLoggedIn : market.loaded)
     } else say(answer.error.code === 'LOGIN_CANCELLED' ? '' : answer.error.message, true)
     giveBackFocus()
+    // An account that is logged in has no such button any more: its shops come next.
+    if (document.activeElement === document.body) {
+      accounts.querySelector<HTMLElement>('.newest :enabled')?.focus()
+    }
   }
 
   async function createSelected() {
@@ -146,7 +154,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
       // oxlint-disable-next-line no-await-in-loop
       const answer = await addStore(market, row)
       if (!page.isActive()) {
-        page.setBusy(false)
+        setBusy(false)
         return
       }
       if (answer.ok) added ??= answer.data
@@ -169,8 +177,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   }
 
   if (market.listAccounts) void list()
-  else showLoginCard()
-  update()
+  else showAccounts([])
 }
 
 /** Answers the id of the new store. A store of the web edition is taken over with its settings. */

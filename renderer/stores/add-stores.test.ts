@@ -112,6 +112,27 @@ test('a further login keeps what was ticked and typed for SmartStore, and shows 
   expect(await screen.text()).toContain('스토어 목록으로')
 })
 
+test('an account that was logged in anew leads the keyboard to its shops', async () => {
+  const accounts = someNaverAccounts()
+  const screen = await openFlow('스마트스토어', {
+    works: {
+      smartstore: {
+        listAccountChannels: () => accounts,
+        loginAccount(slotKey) {
+          const [first, second] = accounts
+          if (first && second)
+            Object.assign(second, { state: 'logged-in', channels: first.channels.slice(1) })
+          return { slotKey, channels: [], alreadyLoggedIn: false }
+        },
+      },
+    },
+  })
+  await screen.press('네이버 계정 2 · 로그인 필요 로그인')
+  await screen.sees('로그인한 계정의 스마트스토어를 불러왔습니다.')
+  expect(await screen.focused()).toBe('checkbox 초승달문구 선택')
+  expect(screen.calls('smartstore.loginAccount')).toEqual([['slot-2']])
+})
+
 test('a Toss login replaces the shops of the one before; a closed login window says nothing', async () => {
   const merchants = [
     [{ merchantId: '1', merchantName: '은하문구' }],
@@ -151,6 +172,30 @@ test('an 11번가 login brings its one store, ready to be added', async () => {
   expect(screen.calls('stores.create')).toEqual([
     [{ title: 'gorae', marketplaceType: 'st11', credentials: { st11: seller } }, 'st11-1'],
   ])
+})
+
+test('a login that ends after the page was left says nothing of edits on the next visit', async () => {
+  let logIn = () => {}
+  const answer = {
+    slotKey: 'toss-1',
+    alreadyLoggedIn: false,
+    merchants: [{ merchantId: '1', merchantName: '은하문구' }],
+  }
+  const screen = await openFlow('토스쇼핑', { works: { toss: { loginNewAccount: () => answer } } })
+  await screen.press('토스쇼핑 파트너스 로그인')
+  await screen.press('은하문구 선택')
+  screen.answer({
+    toss: { loginNewAccount: () => new Promise((resolve) => (logIn = () => resolve(answer))) },
+  })
+  await screen.press('다른 계정으로 토스쇼핑 파트너스 로그인')
+  await screen.press('주문관리')
+  await screen.press('스토어')
+  await screen.holds(`document.querySelector('.store-title') !== null`)
+  const asked = screen.questions.length
+  logIn()
+  await screen.page.evaluate(`new Promise((resolve) => setTimeout(resolve, 50))`)
+  await screen.press('주문관리')
+  expect(screen.questions.length).toBe(asked)
 })
 
 test('leaving the page ends the adding after the store under way', async () => {
