@@ -31,6 +31,12 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
     },
   })
   await screen.sees('그다음:')
+  // The account that was seen first stays, whatever other stores come before it.
+  shop.setup[7]?.ownerclanSources.unshift({ storeId: 'store-4', title: '솔방울캠핑', userName: 'pinecone' })
+  await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+  await screen.sees('솔방울캠핑 (pinecone)')
+  const source = `document.querySelector('[aria-label="가져올 스토어"]').value`
+  expect(await screen.page.evaluate(source)).toBe('store-1')
   await screen.page.select('[aria-label="가져올 스토어"]', 'store-2')
   await screen.press('상품 삭제')
   expect(screen.questions[0]).toContain('내열유리 밀폐용기 5종 세트 · W5H2N81\n\n이 상품을')
@@ -44,6 +50,20 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   await screen.press('같은 계정 쓰기')
   await screen.sees('오너클랜에 접속하지 못했습니다.')
   expect(screen.calls('stores.copyOwnerclanAccount')).toEqual([['store-8', 'store-2']])
+
+  // The step is done only when it was judged again: until then nobody copies a second time.
+  let judged = () => {}
+  screen.answer({
+    stores: {
+      copyOwnerclanAccount: () => {},
+      setupAll: () => new Promise((resolve) => (judged = () => resolve(shop.setup))),
+    },
+  })
+  await screen.press('같은 계정 쓰기')
+  await screen.sees('오너클랜 계정을 가져와 접속을 확인했습니다.')
+  expect(await buttonsOf(screen, '오너클랜 계정 연결')).toContain('접속 확인 중…')
+  leaveOpen(shop, 'store-8', {})
+  await expect.poll(() => (judged(), screen.text())).not.toContain('오너클랜 계정 연결')
   screen.answer({ notifications: { retry: refusing('BUSY', '다른 작업이 실행 중입니다.') } })
   await screen.press('모두 다시 시도 (2)')
   await screen.holds(

@@ -34,6 +34,8 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   /** Raised when a store gets another name. */
   let renamings = 0
   const sources = new Map<string, string>()
+  /** Stores that have got an account; their steps tell it once they are judged again. */
+  const copied = new Set<string>()
 
   const todo = button('', () => toggle('todo'))
   const bell = button('', () => toggle('alerts'))
@@ -105,7 +107,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
         setup.go(view, step)
       },
       copyOwnerclan: (view, source) => void copyOwnerclan(view.storeId, source),
-      isCopying: (storeId) => actions.isRunning(`copy:${storeId}`),
+      isCopying: (storeId) => copied.has(storeId) || actions.isRunning(`copy:${storeId}`),
       sources,
     })
     const tasks = inbox.tasks.filter(needsAttention)
@@ -175,7 +177,10 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
       const answer = await ask(kovela.stores.copyOwnerclanAccount(storeId, source))
       if (!isCurrent()) return answer
       toast(answer, '오너클랜 계정을 가져와 접속을 확인했습니다.')
-      if (answer.ok) steps.judge()
+      if (answer.ok) {
+        copied.add(storeId)
+        steps.judge()
+      }
       return { ok: true, data: undefined }
     })
   }
@@ -189,6 +194,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
 
   const steps = watchSetup(isCurrent, (next) => {
     views = next
+    copied.clear()
     const key = setupKey(next)
     if (key !== '' && key !== knownSteps && !isDialogOpen()) show(true)
     knownSteps = key

@@ -86,7 +86,10 @@ function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: S
     option.selected = source.storeId === sources.get(storeId)
     choice.append(option)
   }
-  choice.addEventListener('change', () => sources.set(storeId, choice.value))
+  // The account that the seller has seen stays, also when other stores come before it.
+  const keep = () => sources.set(storeId, choice.value)
+  choice.addEventListener('change', keep)
+  keep()
   const busy = isCopying(storeId)
   const copy = button(busy ? '접속 확인 중…' : '같은 계정 쓰기', () => copyOwnerclan(view, choice.value))
   copy.disabled = choice.disabled = busy
