@@ -22,6 +22,8 @@ export interface LaunchOptions {
   /** The built `main.js`; the one beside this program unless given. */
   program?: string
   environment?: Record<string, string>
+  /** An open file for what it writes; the terminal unless given. */
+  output?: number
 }
 
 type Deed = keyof HandDeeds
@@ -52,6 +54,7 @@ export class Application {
     standIns,
     storeKey = randomBytes(32),
     program = join(import.meta.dirname, 'main.js'),
+    output,
     ...options
   }: LaunchOptions) {
     const args = [`--data-folder=${dataFolder}`, '--hand-fd=3', '--key-store-fd=4']
@@ -62,7 +65,7 @@ export class Application {
     }
     this.#process = spawn(process.execPath, [program, ...args, ...(options.arguments ?? [])], {
       env: { ...process.env, ...options.environment },
-      stdio: ['ignore', 'inherit', 'inherit', 'pipe', 'pipe'],
+      stdio: ['ignore', output ?? 'inherit', output ?? 'inherit', 'pipe', 'pipe'],
     })
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- both were asked for as pipes
     const [pipe, key] = this.#process.stdio.slice(3) as [Duplex, Writable]

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
@@ -26,6 +26,8 @@ const steps: readonly Step[] = [
 export async function check(shop: Shop, folder: string): Promise<boolean> {
   const pictures = join(folder, 'pictures')
   mkdirSync(pictures, { recursive: true })
+  const log = join(folder, 'application.log')
+  const output = openSync(log, 'a')
   const storeKey = randomBytes(32)
   const launched: Application[] = []
   const launch: Road['launch'] = (name, options) => {
@@ -34,6 +36,7 @@ export async function check(shop: Shop, folder: string): Promise<boolean> {
       standIns: shop.ground.address,
       storeKey,
       arguments: ['--as-installed'],
+      output,
       ...options,
     })
     launched.push(application)
@@ -58,12 +61,15 @@ export async function check(shop: Shop, folder: string): Promise<boolean> {
     for (const step of steps) {
       // One after another: each builds on what the one before left.
       // oxlint-disable-next-line no-await-in-loop
-      if (!(await held(step, road))) return false
+      if (await held(step, road)) continue
+      console.log(`The application wrote at last:\n${readFileSync(log, 'utf8').slice(-4000)}`)
+      return false
     }
     console.log(`Pictures: ${pictures}`)
     return true
   } finally {
     await Promise.all(launched.map((application) => application.quit()))
+    closeSync(output)
   }
 }
 
