@@ -3,7 +3,8 @@ import type { Shell } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
-import { configureDiagnostics } from '../diagnostics/diag'
+import { classifyError } from '../diagnostics/classify'
+import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { Diagnostics } from '../diagnostics/diagnostics'
 import { governor } from '../market/market-governor'
 import { PLAYED_PACE } from '../market/market-limits'
@@ -71,7 +72,7 @@ export function assemble(
     collect() {
       stores.orders.refreshOrders()
       stores.inquiries.refreshInquiries().catch(() => {})
-      if (life.signedIn()) ground.services.inbox?.poll().catch(() => {})
+      if (life.signedIn()) ground.services.inbox?.poll().catch(pollFailed)
     },
   })
   const life = openLife(ground, account, stores, tray.updateManualTaskBadge)
@@ -115,3 +116,13 @@ export function assemble(
   }
   return answer
 }
+
+const pollFailed = (error: unknown) =>
+  diag.log({
+    level: 'warn',
+    area: 'kovela',
+    operation: 'inbox',
+    code: 'POLL_FAILED',
+    message: '알림을 가져오지 못했습니다',
+    cls: classifyError(error),
+  })

@@ -14,6 +14,7 @@ import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../.
 import type { KovelaApi } from '../../account/kovela-api'
 import type { SettingsStore } from '../../account/settings'
 import type { Clock } from '../../base/clock'
+import { reportStray } from '../../base/errors'
 import type { AccountSlot } from '../../market/market-session'
 import { marketOf, type StoreList } from './store-list'
 import { accountIdOf, type StoreMarkets } from './store-markets'
@@ -58,6 +59,9 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
 
   const isSetUp = (storeId: string, market: MarketplaceType) =>
     centerSetupSaved(settings.getSettings(), storeId, market)
+
+  /** After a change that the backend has made: a list that cannot be read now is read by whoever asks next. */
+  const readChangedList = () => list.refresh().catch(reportStray)
 
   async function mustBeOurs(storeId: string) {
     const store = (await api.listStores()).find((store) => store.storeId === storeId)
@@ -137,7 +141,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
       await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
-      await list.refresh()
+      await readChangedList()
       deps.refreshOrders(storeId)
     },
 
@@ -153,7 +157,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         })
         takeOver(storeId, marketplaceType, picked)
       }
-      await list.refresh()
+      await readChangedList()
       return view
     },
 
@@ -168,7 +172,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         const convertedAt = store.convertedAt ?? deps.clock.now()
         settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
       })
-      await list.refresh()
+      await readChangedList()
       deps.refreshOrders(target)
       return { store: settingsView(store), previous }
     },
@@ -183,7 +187,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
       }
       deps.forgetCollected(storeId)
-      await list.refresh()
+      await readChangedList()
     },
   }
 }

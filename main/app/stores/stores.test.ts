@@ -301,6 +301,26 @@ test('a full disk does not make a created or imported store look like a failure'
   expect(markets.toss.setStores).toHaveBeenCalledTimes(2)
 })
 
+test('a list that cannot be read afterwards does not make a change look like a failure', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { works, refreshed, list } = shop()
+  backend.site.fail('GET /stores', { status: 503 })
+  await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
+  const credentials = { naver: { accountId: webStore.naverAccountId } }
+  await works.convert(webStore.storeId, { title: webStore.title, credentials })
+  expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
+
+  backend.site.heal()
+  await list.refresh()
+  // Read before the change, but not after it.
+  const deleted = backend.site.arrived('DELETE /stores/:id')
+  const deleting = works.delete(living.storeId)
+  await deleted
+  backend.site.fail('GET /stores', { status: 503 })
+  await deleting
+  expect(list.get(living.storeId)).toBeUndefined()
+})
+
 test('an imported store goes on as in the web edition, and orders from now on', async () => {
   const { works, settings } = shop()
   const credentials = { naver: { accountId: webStore.naverAccountId } }
