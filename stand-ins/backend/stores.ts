@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { Store, StoreConvertRequest, StoreCreateRequest } from '../../shared/account/store-record'
+import type {
+  Store,
+  StoreConvertRequest,
+  StoreCreateRequest,
+  StoreCredentials,
+} from '../../shared/account/store-record'
 import { type Call, json, noContent } from '../ground'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
@@ -29,6 +34,9 @@ function storeOf(call: Call<Account, unknown>): Store {
   return store
 }
 
+const marketAccount = ({ naver, toss, st11 }: StoreCredentials = {}) =>
+  naver?.accountId ?? toss?.merchantId ?? st11?.sellerNo
+
 export function answerStores(site: BackendSite, now: () => number) {
   site.on('GET /stores', (call) => json(pageOf(accountOf(call).stores, call.query)))
 
@@ -54,6 +62,13 @@ export function answerStores(site: BackendSite, now: () => number) {
     if (!title || !credentials[marketplaceType]) {
       throw refusal(400, 'STORE_INVALID', '스토어 이름과 마켓 계정을 확인하세요.')
     }
+    const isTaken = stores.some(
+      (store) =>
+        store.managedBy === 'app' &&
+        store.marketplaceType === marketplaceType &&
+        marketAccount(store.credentials) === marketAccount(credentials),
+    )
+    if (isTaken) throw refusal(409, 'DUPLICATE_APP_STORE', '이미 앱에서 운영하는 마켓 계정입니다.')
     const store: Store = {
       storeId: `store-${randomUUID()}`,
       title,
@@ -68,7 +83,7 @@ export function answerStores(site: BackendSite, now: () => number) {
 
   site.on<StoreConvertRequest>('POST /stores/:id/convert', (call) => {
     const store = storeOf(call)
-    if (store.managedBy === 'app') throw refusal(409, 'STORE_CONVERTED', '이미 가져온 스토어입니다.')
+    if (store.managedBy === 'app') throw refusal(409, 'ALREADY_APP_MANAGED', '이미 가져온 스토어입니다.')
     Object.assign(store, {
       title: call.body.title,
       credentials: call.body.credentials,
