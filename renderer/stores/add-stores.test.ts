@@ -110,6 +110,10 @@ test('a further login keeps what was ticked and typed for SmartStore, and shows 
   await screen.page.keyboard.press('Escape')
   await expect.poll(() => screen.questions).toEqual(['작성 중인 내용을 버리고 나갈까요?'])
   expect(await screen.text()).toContain('스토어 목록으로')
+  screen.agrees = true
+  await screen.page.keyboard.press('Escape')
+  await screen.holds(`document.querySelector('.store-title h2')?.innerText === '달토끼상점'`)
+  expect(await screen.focused()).toBe('button + 스토어 추가')
 })
 
 test('an account that was logged in anew leads the keyboard to its shops', async () => {

@@ -107,7 +107,9 @@ export const storeManagement: Screens['storeManagement'] = (
     const isKept = busy || (preferred === undefined && (unsaved > 0 || adding))
     if (!answer.ok) {
       // A store that was chosen meanwhile shows without the list.
-      if (!isKept && chosen === '') showFailure(answer.error.message, () => reload(preferred))
+      if (isKept || chosen !== '') return
+      showAdding(false)
+      showFailure(answer.error.message, () => reload(preferred))
       return
     }
     stores = answer.data.filter(({ storeId }) => storeId)
@@ -226,6 +228,7 @@ export const storeManagement: Screens['storeManagement'] = (
     const storeId = defaultStoreId(stores, previous)
     if (storeId === undefined) reload()
     else choose(storeId)
+    addButton.focus()
   }
 
   function refreshStatuses() {
