@@ -2,6 +2,7 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { workGroups } from '../../shared/orders/workboard'
 import { stores } from '../../stand-ins/seed'
 import { ask, until } from './ask'
+import { clickOn } from './hands'
 import type { Road, Step } from './road'
 
 /** Both stand on the account that is logged in by now. */
@@ -47,8 +48,9 @@ export const orderSteps: readonly Step[] = [
       await application.page(`document.querySelector('.nav-item').click()`)
       const all = `Number(document.querySelector('.status-counters button:last-child strong').textContent)`
       await until(async () => (await application.page(all)) === there, `the board counts ${there} orders`)
-      // The question of the first start may still lie over the page.
-      await application.page(`document.querySelector('dialog[open] .main-buttons button')?.click()`)
+      // The question of the first start and the notification centre may lie over the page.
+      await application.page(clickOn('취소'))
+      await application.page(clickOn('닫기'))
       for (const theme of ['dark', 'light']) {
         // oxlint-disable no-await-in-loop -- there is one page
         await application.page(`document.documentElement.dataset.theme = '${theme}'`)
