@@ -101,6 +101,7 @@ export function assemble(
 
   // It can go on without its window, from the tray.
   tray.create()
+  ends.add(() => tray.destroy())
   app.onAllWindowsClosed(() => {
     if (settings.getSettings().closeToTray && tray.staysOpen()) return
     // On macOS an application stays in the menu bar without a window.

@@ -58,6 +58,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
   const quit = vi.fn()
   const writeText = vi.fn(async (_text: string) => {})
   const showNotice = vi.fn()
+  const destroyTray = vi.fn()
   const nothing = () => () => {}
   const shell = {
     app: {
@@ -81,7 +82,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
     notices: { show: showNotice },
     tray: {
       create: ({ menu }: { menu: readonly (TrayMenuItem | 'separator')[] }) =>
-        withTray ? { setTooltip() {}, setTitle() {}, destroy() {}, menu } : undefined,
+        withTray ? { setTooltip() {}, setTitle() {}, destroy: destroyTray, menu } : undefined,
     },
     online: () => true,
     userAgent() {},
@@ -96,7 +97,8 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
   }
   running.push(willQuit)
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- as much of it as is used here
-  return { shell: shell as unknown as Shell, windows, laterLaunch, quit, willQuit, writeText, showNotice }
+  const known = shell as unknown as Shell
+  return { shell: known, windows, laterLaunch, quit, willQuit, writeText, showNotice, destroyTray }
 }
 
 // On a busy machine it takes longer than a test may.
@@ -176,7 +178,7 @@ test('nobody sees a start at login, nor one after an update that nobody saw', as
   expect(await shown(false)).toBe(true)
 })
 
-test('no timer outlives the application', async () => {
+test('no timer outlives the application, and no icon in the tray', async () => {
   const count = () => process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length
   /** Once those that ring at once have rung. */
   const timers = async (before = count()): Promise<number> => {
@@ -184,11 +186,12 @@ test('no timer outlives the application', async () => {
     return count() === before ? before : timers()
   }
   const before = await timers()
-  const { shell, willQuit } = fakeShell()
+  const { shell, willQuit, destroyTray } = fakeShell({ withTray: true })
   await start(shell, line, places())
   expect(await timers()).toBeGreaterThan(before)
   willQuit.emit()
   expect(await timers()).toBe(before)
+  expect(destroyTray).toHaveBeenCalledOnce()
 })
 
 test('a second instance ends without a window', async () => {
