@@ -24,8 +24,8 @@ import {
   unreadableAnswer,
 } from './kovela-request'
 
-/** Quitting waits for it. */
-const RELEASE_TIMEOUT_MS = 3_000
+/** For what a person waits for who is leaving. */
+const FAREWELL_TIMEOUT_MS = 3_000
 const REPORT_TIMEOUT_MS = 30_000
 const LLM_TIMEOUT_MS = 120_000
 
@@ -83,7 +83,11 @@ export class KovelaApi {
     // Somebody may have signed in since.
     if (token.loadToken() === used) token.deleteToken()
     try {
-      await this.#request.send('POST', '/user/sign-out', { token: used, sessionless: true })
+      await this.#request.send('POST', '/user/sign-out', {
+        token: used,
+        sessionless: true,
+        timeoutMs: FAREWELL_TIMEOUT_MS,
+      })
     } catch {
       // The token is not used again; the backend lets it run out.
     }
@@ -183,7 +187,7 @@ export class KovelaApi {
   releaseAutomationLease(deviceId: string) {
     return this.#tell('POST', '/automation/release', {
       body: { deviceId },
-      timeoutMs: RELEASE_TIMEOUT_MS,
+      timeoutMs: FAREWELL_TIMEOUT_MS,
     })
   }
 

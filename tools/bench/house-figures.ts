@@ -13,7 +13,7 @@ import { inFolder, median, medianOf, timed } from './measure'
 const STARTS = 5
 const SESSIONS = 8
 
-/** From the start of the program to the moment at which only the window is missing, and to a page that answers. */
+/** From the start of the program to the moment at which all services stand, and to a page that answers. */
 const applicationStart = () =>
   inFolder(async (folder) => {
     const start = performance.now()
