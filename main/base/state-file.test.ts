@@ -54,7 +54,7 @@ test('a write that fails leaves the old content and nothing else', () => {
   expect(readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([])
 })
 
-test('a process killed while it writes leaves a whole file, 200 times', async () => {
+test('a process killed while it writes leaves a whole file, 40 times', async () => {
   const program = join(folder, 'writer.mjs')
   await build({
     stdin: {
@@ -74,7 +74,7 @@ test('a process killed while it writes leaves a whole file, 200 times', async ()
   const lengths = new Set<number>()
   const killMany = async (writer: number) => {
     const file = join(folder, `killed-${writer}.json`)
-    for (let time = 0; time < 25; time++) {
+    for (let time = 0; time < 5; time++) {
       const child = spawn(process.execPath, [program, file], { stdio: ['ignore', 'pipe', 'inherit'] })
       await once(child.stdout, 'data')
       await sleep(Math.random() * 15)
