@@ -6,7 +6,7 @@ import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
 import { tag } from '../ui/repaint'
 import { lineText, showOrderInfo } from './order-dialogs'
-import { finalsOf, progressCell } from './progress-cell'
+import { finalsOf, progressLines } from './progress-cell'
 
 /** An order in one row of two text lines. */
 export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void): HTMLElement {
@@ -29,7 +29,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
     productCell(group, expanded, toggle),
     cell('receiver', cutText(representative.receiverName || '—')),
     amountCell(group),
-    cell('progress', progressCell(group)),
+    cell('progress', ...progressLines(group)),
     cell('due', deadline),
     cell('info', info),
   )

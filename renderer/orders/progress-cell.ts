@@ -16,56 +16,80 @@ export function finalsOf({ flags, lines }: WorkGroup): FinalStatusChip[] {
   return flags.actionable ? [] : finalOrderStatus(lines.map(({ category }) => category))
 }
 
-/** The steps of an order side by side, each with its note beneath, or the claim that takes their place. */
-export function progressCell(group: WorkGroup): HTMLElement {
-  const { lines, flags } = group
+/** The steps of an order side by side, or the claim that takes their place; beneath them what else there is to say. */
+export function progressLines(group: WorkGroup): HTMLElement[] {
+  const { flags } = group
   const finals = finalsOf(group)
   const ended = finals.length > 0 && finals.every(({ tone }) => tone !== 'done')
-  const cell = element('div', undefined, flags.claim === undefined ? 'steps in-row' : 'steps claim in-row')
   const steps = ended ? [] : stepButtons(flags)
-  const notes = steps.flatMap(({ step, subtitle }) => (subtitle === undefined ? [] : [note(subtitle, step)]))
-  if (lines.some(({ autoInvoice, invoiceNo }) => autoInvoice?.state === 'registered' && invoiceNo)) {
-    notes.push(note('자동', 'invoice'))
-  }
-  const chips = finals.map(({ label, tone }) => {
-    if (!ended) return note(label, 'order', tone)
-    const chip = element('span', label, 'chip')
-    chip.dataset.tone = tone
-    return chip
-  })
-  for (const text of new Set(
-    lines.flatMap(({ autoOrder }) => (autoOrder && autoOrderChip(autoOrder)) ?? []),
-  )) {
-    notes.push(note(text, 'order', text === '자동 발주됨' ? '' : 'warning', text))
-  }
-  notes.push(...cancelNotes(group))
-  const confirmed = lines.filter(({ placingOrderAt }) => placingOrderAt).length
-  if (finals.length === 0 && confirmed > 0 && !flags.marketConfirmed) {
-    notes.push(note(`발주확인 ✓ ${confirmed}/${lines.length}`, 'confirm', 'success'))
-  }
-  cell.append(...steps.map((step) => stepControl(step, group)), ...chips, ...notes)
-  return cell
+  const chips = ended ? finals.map(finalChip) : []
+  const line = element('div', undefined, 'steps in-row')
+  line.append(...steps.map((step) => stepControl(step, group)), ...chips)
+  const notes = element('div', undefined, 'notes')
+  notes.append(
+    ...noteLine('order', [
+      ...(ended ? [] : finals.map(({ label }) => note(label))),
+      ...automationNotes(group),
+    ]),
+    ...noteLine('confirm', finals.length > 0 ? [] : partlyConfirmed(group)),
+    ...noteLine('invoice', invoiceNotes(group, steps)),
+  )
+  for (const one of [line, notes]) one.classList.toggle('laneless', ended || flags.claim !== undefined)
+  return [line, notes]
 }
 
-/** Stands on the second line, under its step. */
-function note(text: string, lane: StepButton['step'], tone = '', title = '') {
-  const made = element('span', text, 'note cut')
-  made.dataset.lane = lane
+function finalChip({ label, tone }: FinalStatusChip) {
+  const chip = element('span', label, 'chip')
+  chip.dataset.tone = tone
+  return chip
+}
+
+function note(text: string, tone = '', title = '') {
+  const made = element('span', text)
   made.dataset.tone = tone
-  made.title = title
+  if (title) made.title = title
   return made
 }
 
-function cancelNotes({ lines }: WorkGroup) {
-  const reasons = new Map<string, Set<string>>()
+/** All that stands under one step shares its line: a row has no room for a third. */
+function noteLine(lane: StepButton['step'], notes: readonly HTMLElement[]): HTMLElement[] {
+  if (notes.length === 0) return []
+  const line = element('span', undefined, 'note cut')
+  line.dataset.lane = lane
+  line.append(...notes.flatMap((one, index) => (index === 0 ? [one] : [' · ', one])))
+  line.title = line.textContent
+  return [line]
+}
+
+function automationNotes({ lines }: WorkGroup) {
+  const ordered = new Set(lines.flatMap(({ autoOrder }) => (autoOrder && autoOrderChip(autoOrder)) ?? []))
+  const cancelled = new Map<string, Set<string>>()
   for (const { autoCancel } of lines) {
     if (autoCancel === undefined) continue
     const text = autoCancelChip(autoCancel)
-    const known = reasons.get(text) ?? new Set()
-    if (autoCancel.reason) known.add(autoCancel.reason)
-    reasons.set(text, known)
+    const reasons = cancelled.get(text) ?? new Set()
+    if (autoCancel.reason) reasons.add(autoCancel.reason)
+    cancelled.set(text, reasons)
   }
-  return Array.from(reasons, ([text, known]) => note(text, 'order', '', [...known].join(' / ')))
+  return [
+    ...Array.from(ordered, (text) => note(text, text === '자동 발주됨' ? '' : 'warning')),
+    ...Array.from(cancelled, ([text, reasons]) => note(text, '', [...reasons].join(' / '))),
+  ]
+}
+
+function partlyConfirmed({ lines, flags }: WorkGroup) {
+  const confirmed = lines.filter(({ placingOrderAt }) => placingOrderAt).length
+  if (confirmed === 0 || flags.marketConfirmed) return []
+  return [note(`발주확인 ✓ ${confirmed}/${lines.length}`, 'success')]
+}
+
+function invoiceNotes({ lines }: WorkGroup, steps: readonly StepButton[]) {
+  const automatic = lines.some(
+    ({ autoInvoice, invoiceNo }) => autoInvoice?.state === 'registered' && invoiceNo,
+  )
+  return [...steps.flatMap(({ subtitle }) => subtitle ?? []), ...(automatic ? ['자동'] : [])].map((text) =>
+    note(text),
+  )
 }
 
 function stepControl(step: StepButton, group: WorkGroup): HTMLElement {
@@ -87,11 +111,12 @@ function stepControl(step: StepButton, group: WorkGroup): HTMLElement {
 
 function stepBadge(step: StepButton, { flags, lines }: WorkGroup, look: string) {
   const byHand = flags.supplierOrderState === 'manual'
+  const isOrdered = step.step === 'order' && step.action === undefined
   const ocStatus =
-    step.step === 'order' && flags.supplier === 'ownerclan' && !byHand
+    isOrdered && flags.supplier === 'ownerclan' && !byHand
       ? lines.find(({ ownerclan }) => ownerclan?.ocStatus)?.ownerclan?.ocStatus
       : undefined
-  const badge = element('span', step.label + ocStatusSuffix(ocStatus), 'step')
+  const badge = element('span', step.label + ocStatusSuffix(ocStatus), 'step cut')
   badge.dataset.lane = step.step
   badge.dataset.look = step.blockedReason === undefined ? look : 'blocked'
   const memos = lines.flatMap(({ supplierManual }) => supplierManual?.memo || [])

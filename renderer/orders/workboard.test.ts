@@ -69,6 +69,23 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   expect(await page.evaluate(`document.activeElement.value`)).toBe('한')
 })
 
+test('says all there is to say of an order side by side on its two lines', async () => {
+  const screen = await stage.open()
+  const collisions = `[...document.querySelectorAll('.order-row')].flatMap((row) => {
+    const end = row.getBoundingClientRect().bottom
+    const texts = [...row.querySelectorAll('.progress .step, .progress .chip, .progress .note')]
+      .map((one) => ({ text: one.innerText, box: one.getBoundingClientRect() }))
+    return texts.filter(({ box }, place) => box.bottom > end || texts.slice(place + 1).some((other) =>
+      box.left < other.box.right && other.box.left < box.right &&
+      box.top < other.box.bottom && other.box.top < box.bottom)).map(({ text }) => text)
+  })`
+  await screen.sees('자동 발주됨 · 취소 · 직접 확인 필요')
+  expect(await screen.page.evaluate(collisions)).toEqual([])
+  await screen.press('배송중')
+  await screen.sees('배송중 · 자동 발주됨')
+  expect(await screen.page.evaluate(collisions)).toEqual([])
+})
+
 test('draws the rows in view only, and tells how many there are', async () => {
   const screen = await stage.open({ shop: busyShop(3000) })
   await screen.press('전체')

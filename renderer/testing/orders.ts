@@ -33,6 +33,8 @@ const bought = (amount: number, change: Partial<OwnerclanInfo> = {}): Some => {
 }
 const shipped = { ocStatus: 'shipped', trackingNumber: '688412337015', shippingCompany: 'CJ대한통운' }
 
+const placedByItself: Some = { autoOrder: { state: 'placed', at: now } }
+
 const margin = (value: number): Some => ({ margin: { value, basis: 'actual' } })
 const expected = (value: number): Some => ({ margin: { value, basis: 'expected' } })
 
@@ -72,6 +74,8 @@ const desk: readonly Sale[] = [
     bought(16_900),
     margin(5460),
     { claimStatus: 'CANCEL_REQUEST' },
+    placedByItself,
+    { autoCancel: { state: 'manual', reason: '오너클랜이 취소를 받지 않습니다.', at: now } },
   ],
   [
     0,
@@ -99,7 +103,7 @@ const desk: readonly Sale[] = [
     confirmed,
     bought(19_300, { ocStatus: 'preparing' }),
     margin(6180),
-    { autoOrder: { state: 'placed', at: now } },
+    placedByItself,
   ],
   [
     0,
@@ -136,7 +140,7 @@ const desk: readonly Sale[] = [
     confirmed,
     bought(17_100),
     margin(5870),
-    { autoOrder: { state: 'placed', at: now } },
+    placedByItself,
   ],
   [2, '실리콘 조리도구 7종', '민트', 1, '홍길동', 29_900, inDays(3), missing, expected(-820)],
   [3, '방수 돗자리 4인용', '체크 네이비', 1, '임꺽정', 21_900, inDays(3), missing, expected(4990)],
@@ -173,7 +177,7 @@ function sold(index: number): Sale {
   if (item === undefined) throw new Error('Nothing is sold')
   const share = (index * 37) % 100
   const productOrderStatus = history.find(([until]) => share < until)?.[1] ?? 'DELIVERED'
-  const paid = productOrderStatus !== 'PAYMENT_WAITING'
+  const sent = !['PAYMENT_WAITING', 'CANCELED'].includes(productOrderStatus)
   return [
     index % 8,
     item.name,
@@ -182,12 +186,14 @@ function sold(index: number): Sale {
     receivers[(index * 5) % receivers.length] ?? '',
     item.price,
     { sellerProductCode: item.code, productOrderStatus, orderedAt: now - (1 + (index % 29)) * DAY },
-    paid
+    sent
       ? {
           ...confirmed,
           ...bought(item.cost, shipped),
           ...margin(item.price - item.cost),
+          ...placedByItself,
           invoiceNo: '688412337015',
+          autoInvoice: { state: 'registered', reason: '', at: now },
         }
       : {},
   ]
@@ -226,6 +232,7 @@ export function someOrders(stores: readonly StoreListRow[], count = 266): Orders
     if (!productName.startsWith('규조토 발매트 대형')) return [line]
     const further = ['규조토 발매트 소형', '욕실 슬리퍼 논슬립'].map((name, place) => ({
       ...line,
+      ...(place === 0 ? confirmed : {}),
       productOrderNo: `${orderNo}${place + 2}`,
       productName: name,
       quantity: 1,
