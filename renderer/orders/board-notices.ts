@@ -4,6 +4,7 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'
 import { button, element, mark } from '../ui/elements'
 import { keyedList } from '../ui/keyed-list'
+import { tag } from '../ui/repaint'
 import { retryNotice } from './collect-progress-panel'
 
 const DISMISSED_KEY = 'orders.preAddDismissed'
@@ -90,8 +91,8 @@ export function storeErrors(openStores: () => void) {
   const show = keyedList<{ storeId: string; text: string }>(list, {
     key: ({ storeId }) => storeId,
     signature: ({ text }) => text,
-    draw({ text }) {
-      const line = button('', openStores)
+    draw({ storeId, text }) {
+      const line = tag(button('', openStores), storeId)
       line.className = 'quiet store-error'
       line.append(mark('alert'), element('span', text, 'cut'))
       line.title = text

@@ -12,6 +12,7 @@ import {
 } from '../../shared/orders/collect-progress-texts'
 import { element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
+import { afterPress } from '../ui/repaint'
 
 const TICK_MS = 5000
 
@@ -66,7 +67,7 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
     const progress = snapshot?.progress
     if (progress !== undefined && doneVisible(progress, now)) {
       draw('done', completionLine(progress, kind, clockTime), progress, 100)
-      hide = setTimeout(show, DONE_VISIBLE_MS - (now - (progress.finishedAt ?? now)) + 50)
+      hide = setTimeout(() => afterPress(show), DONE_VISIBLE_MS - (now - (progress.finishedAt ?? now)) + 50)
     } else if (!snapshot?.running) {
       panel.hidden = true
       delete panel.dataset.mode

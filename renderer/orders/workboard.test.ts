@@ -69,6 +69,29 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   expect(await page.evaluate(`document.activeElement.value`)).toBe('한')
 })
 
+test('a collection that begins takes neither a click nor the focus', async () => {
+  const screen = await stage.open()
+  const { page, shop } = screen
+  await screen.sees('전우치')
+  const info = await page.$('.order-row .info button')
+  const box = await info?.boundingBox()
+  if (!box) throw new Error('The row has no button.')
+  await page.mouse.move(box.x + 5, box.y + 5)
+  await page.mouse.down()
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await page.mouse.up()
+  await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
+  await page.keyboard.press('Escape')
+  await screen.sees('주문 수집 준비 중…')
+
+  await screen.tell('orders', 'onUpdated', shop.orders)
+  await page.focus('.collect')
+  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.holds(`document.activeElement === document.body`)
+  await screen.tell('orders', 'onUpdated', shop.orders)
+  await screen.holds(`document.activeElement.ariaLabel === '지금 수집'`)
+})
+
 test('says all there is to say of an order side by side on its two lines', async () => {
   const screen = await stage.open()
   const collisions = `[...document.querySelectorAll('.order-row')].flatMap((row) => {
@@ -126,6 +149,24 @@ test('is worked by keyboard', async () => {
   await screen.page.evaluate(`document.activeElement.blur()`)
   await keyboard.press('r')
   await expect.poll(() => screen.calls('orders.refresh')).toHaveLength(1)
+})
+
+test('shows the details of another order from their top, and a loss in red', async () => {
+  const shop = someShop()
+  const long = shop.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+  const loss = { margin: { value: -500, basis: 'actual' as const } }
+  shop.orders.orders.push(...long.map((line) => ({ ...line, ...loss, orderNo: '7', receiverName: '향단' })))
+  const screen = await stage.open({ shop, width: 1180 })
+  await screen.type('주문 검색', '규조토')
+  await screen.page.evaluate(`document.activeElement.blur()`)
+  for (const key of ['k', 'Enter'] as const) await screen.page.keyboard.press(key)
+  const pane = `document.querySelector('.order-detail')`
+  await screen.holds(`(${pane}.scrollTop = 90, ${pane}.scrollTop === 90)`)
+  await screen.page.keyboard.press('k')
+  await screen.holds(`${detail}?.includes('성춘향') && ${pane}.scrollTop === 0`)
+  await screen.page.keyboard.press('j')
+  const colour = (selector: string) => `getComputedStyle(document.querySelector('${selector}')).color`
+  await screen.holds(`${colour('.order-detail .total .figure')} === ${colour('.amount [data-tone=danger]')}`)
 })
 
 test('counts, hides and sorts as the seller chooses', async () => {
@@ -201,6 +242,9 @@ test('leaves orders from before a store came here to the seller, until they have
   for (const store of shop.stores) store.convertedAt = Date.now()
   const screen = await stage.open({ shop })
   await screen.sees('앱 추가 전 결제·미발주 6건 — 직접 확인')
+  for (const key of ['7', 'j', 'Enter'] as const) await screen.page.keyboard.press(key)
+  await screen.press('주문 …007819 · 스테인리스 보온 텀블러 500ml 손잡이형 (달토끼상점)')
+  await screen.holds(`${detail}?.includes('허생') && ${current} === undefined`)
   await screen.press('안내 닫기')
   await screen.misses('앱 추가 전')
   const orders = shop.orders.orders.filter(({ receiverName }) => receiverName !== '허생')

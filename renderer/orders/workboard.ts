@@ -16,7 +16,8 @@ import { isDialogOpen } from '../ui/dialogs'
 import { button, element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
 import { guideLink } from '../ui/guide-link'
-import { repaint } from '../ui/repaint'
+import { holdFocus } from '../ui/hold-focus'
+import { afterPress, repaint } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { statusCounters, workChips } from './board-filters'
 import { preAddBanner, storeErrors } from './board-notices'
@@ -53,7 +54,7 @@ export function renderWorkboard(
   let focused: string | undefined
   let detailOpen = false
   /** What the details show, and how their notice is cleared. */
-  let shown: { content: string; clearNotice: () => void } | undefined
+  let shown: { key: string; content: string; clearNotice: () => void } | undefined
 
   const heading = element('div', undefined, 'board-heading')
   const period = element('span', undefined, 'muted')
@@ -64,6 +65,8 @@ export function renderWorkboard(
   const periodLine = element('p')
   periodLine.append(period, collectButton)
   heading.append(periodLine, guideLink('order-manual'))
+  /** The button loses the focus while a collection locks it. */
+  let giveBackFocus: (() => void) | undefined
 
   const progress = collectProgressPanel('주문')
   const banner = preAddBanner(({ storeId, productOrderNo }) => {
@@ -149,7 +152,13 @@ export function renderWorkboard(
         ? '자동 수집은 자동 처리 담당 PC에서 합니다 · 새로고침으로 직접 가져오세요'
         : `다음 ${time(snapshot?.nextRunAt)}`
     period.textContent = `최근 30일 · ${time(snapshot?.collectedAt)} 수집 · ${tail}`
-    collectButton.disabled = snapshot === undefined || snapshot.running
+    const busy = snapshot === undefined || snapshot.running
+    if (busy) giveBackFocus ??= holdFocus(periodLine)
+    collectButton.disabled = busy
+    if (!busy) {
+      giveBackFocus?.()
+      giveBackFocus = undefined
+    }
     collectButton.classList.toggle('spinning', snapshot?.running === true)
   }
 
@@ -184,17 +193,19 @@ export function renderWorkboard(
 
   function drawDetail(group: WorkGroup | undefined) {
     if (group === undefined) return
-    const content = JSON.stringify([group.key, group.lines])
+    const content = JSON.stringify(group.lines)
+    const isOther = group.key !== shown?.key
     if (content !== shown?.content) {
       repaint(detail, () => {
         const clearNotice = renderDetail(detail, group, {
           close: closeDetail,
           marketOf: (id) => stores.find((store) => store.storeId === id)?.marketplaceType,
         })
-        shown = { content, clearNotice }
+        shown = { key: group.key, content, clearNotice }
         detail.hidden = !active || !detailOpen
       })
     }
+    if (isOther) detail.scrollTop = 0
     detail.hidden = !active
   }
 
@@ -240,12 +251,12 @@ export function renderWorkboard(
     }
     if (!detailOpen || detail.hidden || isDialogOpen() || !(target instanceof Element)) return
     if (detail.contains(target) || target.closest('.order-row, .pre-add-orders button')) return
-    // The page moves when the details go: not before the press has become a click.
-    repaint(document.body, closeDetail)
+    afterPress(closeDetail)
   }
   document.addEventListener('pointerdown', closeFromOutside, true)
 
   redraw()
+  const takeNews = () => redraw(true)
 
   return {
     heading,
@@ -257,11 +268,11 @@ export function renderWorkboard(
       }
       snapshot = next
       stores = list
-      redraw(true)
+      afterPress(takeNews)
     },
     updateStores(list) {
       stores = list
-      redraw(true)
+      afterPress(takeNews)
     },
     setActive(next) {
       active = next

@@ -10,6 +10,7 @@ const tagged = '[data-order-control]'
 const HANDS_OFF_MS = 40
 
 const waiting = new Map<HTMLElement, () => void>()
+const waitingMoves = new Set<() => void>()
 let timer: ReturnType<typeof setTimeout> | undefined
 /** Where a syllable is being composed, and the field whose text has not been taken over by a `change` yet. */
 let composing: EventTarget | null = null
@@ -48,11 +49,27 @@ export function repaint(container: HTMLElement, draw: () => void): void {
   timer ??= setTimeout(drawWaiting, HANDS_OFF_MS)
 }
 
+/**
+ * Does what shifts the page, but not under a press: let go over something else, it would be no click. The same function
+ * waits only once.
+ */
+export function afterPress(move: () => void): void {
+  if (!document.body.matches(':active')) {
+    waitingMoves.delete(move)
+    move()
+    return
+  }
+  waitingMoves.add(move)
+  timer ??= setTimeout(drawWaiting, HANDS_OFF_MS)
+}
+
 function drawWaiting() {
   timer = undefined
-  const turn = [...waiting]
+  const [turn, moves] = [[...waiting], [...waitingMoves]]
   waiting.clear()
+  waitingMoves.clear()
   for (const [container, draw] of turn) if (container.isConnected) repaint(container, draw)
+  for (const move of moves) afterPress(move)
 }
 
 /** Older browsers cannot tell that a choice list hangs open. */

@@ -93,12 +93,13 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
     })
   }
 
-  /** Scrolls by the least amount until the row is seen whole, and answers it. */
+  /** Scrolls by the least amount until the row is seen whole, and answers it. All rows are marked anew. */
   function reveal(key: string): HTMLElement | undefined {
     const index = places.get(key)
-    if (index === undefined) return undefined
-    const lowest = topOf(index + 1) + body.offsetTop - area.clientHeight
-    area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
+    if (index !== undefined) {
+      const lowest = topOf(index + 1) + body.offsetTop - area.clientHeight
+      area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
+    }
     draw()
     return drawn.get(key)?.node
   }
