@@ -1,13 +1,9 @@
-import { placeInOrder } from './keyed-list'
+import { keyedElements, type ListParts } from './keyed-list'
 import { repaint } from './repaint'
 
-export interface RowParts<Item> {
-  key: (item: Item) => string
+export interface RowParts<Item> extends ListParts<Item> {
   /** In pixels. */
   height: (item: Item) => number
-  /** While it stays the same, so does the element. */
-  signature: (item: Item) => string
-  draw: (item: Item) => HTMLElement
   /** Sets what may change on a row that stays: its place in the list, the marks on it. */
   mark: (row: HTMLElement, item: Item, index: number) => void
 }
@@ -24,7 +20,8 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
   /** Where each row begins, and where the last one ends. */
   let tops: number[] = [0]
   let places = new Map<string, number>()
-  let drawn = new Map<string, { signature: string; node: HTMLElement }>()
+  const placeRows = keyedElements(body, parts)
+  let drawn: ReadonlyMap<string, HTMLElement> = new Map()
 
   const topOf = (index: number) => tops[index] ?? 0
 
@@ -43,27 +40,18 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
     const from = rowAt(area.scrollTop - SPARE)
     const to = Math.min(items.length, rowAt(area.scrollTop + area.clientHeight + SPARE) + 1)
     const wanted = new Set(Array.from({ length: to - from }, (_, index) => from + index))
-    for (const [key, { node }] of drawn) {
-      const place = node.contains(document.activeElement) ? places.get(key) : undefined
-      if (place !== undefined) wanted.add(place)
+    for (const [key, row] of drawn) {
+      const index = row.contains(document.activeElement) ? places.get(key) : undefined
+      if (index !== undefined) wanted.add(index)
     }
-    const next: typeof drawn = new Map()
-    for (const index of [...wanted].toSorted((one, other) => one - other)) {
+    drawn = placeRows(items.filter((_, index) => wanted.has(index)))
+    for (const [key, row] of drawn) {
+      const index = places.get(key) ?? 0
       const item = items[index]
       if (item === undefined) continue
-      const key = parts.key(item)
-      const signature = parts.signature(item)
-      const old = drawn.get(key)
-      const row = old?.signature === signature ? old : { signature, node: parts.draw(item) }
-      row.node.style.top = `${topOf(index)}px`
-      parts.mark(row.node, item, index)
-      next.set(key, row)
+      row.style.top = `${topOf(index)}px`
+      parts.mark(row, item, index)
     }
-    const nodes = Array.from(next.values(), ({ node }) => node)
-    const staying = new Set(nodes)
-    for (const { node } of drawn.values()) if (!staying.has(node)) node.remove()
-    drawn = next
-    placeInOrder(body, nodes)
   }
 
   /** How far the list must be scrolled so that the first row in view which is still there stays where it is. */
@@ -101,7 +89,7 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
       area.scrollTop = Math.max(lowest, Math.min(area.scrollTop, topOf(index)))
     }
     draw()
-    return drawn.get(key)?.node
+    return drawn.get(key)
   }
 
   /** `refresh` marks the drawn rows anew. */
