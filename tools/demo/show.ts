@@ -13,7 +13,7 @@ export async function show(shop: Shop, folder: string): Promise<boolean> {
     standIns: shop.ground.address,
     arguments: ['--as-installed'],
   })
-  process.once('SIGINT', () => void application.quit())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => void application.quit())
   console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
   await application.told('page-shown')
   const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
