@@ -11,6 +11,7 @@ import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
+import { holdFocus } from '../ui/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
 
@@ -143,11 +144,13 @@ function amounts(line: OrderLine) {
 
 function manualMark({ storeId, productOrderNo }: OrderLine, mark: { memo: string; at: number }, say: Say) {
   const undo = button('직접 발주 표시 취소', async () => {
+    const giveBackFocus = holdFocus(undo)
     undo.disabled = true
     const answer = await ask(kovela.actions.unmarkSupplierOrdered(storeId, [productOrderNo]))
     say(answer.ok ? '직접 발주 표시를 취소했습니다.' : answer.error.message)
     if (answer.ok) void ask(kovela.orders.refreshStoreOrders(storeId))
     else undo.disabled = false
+    giveBackFocus()
   })
   const text = `발주 ✓ (직접) · ${orderDate(mark.at)}${mark.memo ? ` · ${mark.memo}` : ''}`
   return [element('p', text), tag(undo, `undo ${productOrderNo}`)]
@@ -236,10 +239,12 @@ function centerButton(
   say: Say,
 ): HTMLButtonElement {
   const open = button('스마트스토어에서 열기', async () => {
+    const giveBackFocus = holdFocus(open)
     open.disabled = true
     say('스마트스토어를 여는 중…')
     const answer = await ask(kovela.smartstore.openInCenter(storeId, productOrderNo))
     open.disabled = false
+    giveBackFocus()
     // Only there the main process copies the number, for the center's own search.
     const done = marketOf(storeId) === 'naver' ? '상품주문번호가 복사되었습니다' : '판매자센터를 열었습니다.'
     say(answer.ok ? done : answer.error.message)

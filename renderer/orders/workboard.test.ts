@@ -55,7 +55,7 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   await page.mouse.up()
   await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
   await page.keyboard.press('Escape')
-  await screen.holds(`${current}?.endsWith('님')`)
+  await screen.holds(`${current}?.endsWith('님') && document.activeElement.innerText === '주문정보'`)
   expect(await page.evaluate(current)).toBe(`${name}님`)
   expect(await page.evaluate(place)).toBe(top)
   expect(await page.evaluate(`${detail}.includes('님')`)).toBe(true)

@@ -1,3 +1,4 @@
+import { findTagged, focusedTag } from './repaint'
 import { placeToast } from './toast'
 import { topDialog } from './top-dialog'
 
@@ -9,7 +10,14 @@ import { topDialog } from './top-dialog'
 export const isDialogOpen = (): boolean => topDialog() !== undefined
 
 export function openDialog(dialog: HTMLDialogElement): void {
-  dialog.addEventListener('close', placeToast, { once: true })
+  const opener = focusedTag(document.body)
+  const leave = () => {
+    placeToast()
+    // The browser gives the focus back to the very element that had it, which may have been redrawn meanwhile.
+    const isLost = document.activeElement === document.body
+    if (isLost && opener !== undefined) findTagged(document, opener)?.focus({ preventScroll: true })
+  }
+  dialog.addEventListener('close', leave, { once: true })
   dialog.showModal()
   placeToast()
 }
