@@ -27,6 +27,8 @@ export interface NewWindow {
 const strayAfter = 3_000
 const arrivalLimit = 10_000
 const stuckAfter = 3_000
+/** An empty window asks for nothing. */
+const asksWithin = 1_000
 
 /** Meets every new page of the browser before it sends its first request, and gives it to whoever asked for it. */
 export class PageTargets {
@@ -124,10 +126,15 @@ export class PageTargets {
 
   /** Ends a page that has not begun, without a request of it. */
   refuse(target: PageTarget): void {
-    // Its opener waits until it has begun, so it begins with all its requests held back.
-    target.session.send('Fetch.enable', {}).catch(() => {})
+    const { session } = target
+    const end = () => this.end(target)
+    // Its opener waits until it has begun. Its end would let go what is held back, so that is refused before.
+    session.on('Fetch.requestPaused', ({ requestId }) => {
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(end, end)
+    })
+    session.send('Fetch.enable', {}).catch(() => {})
     target.begin()
-    this.end(target)
+    setTimeout(end, asksWithin).unref()
   }
 
   /** Pages that this one opens are told here; without a listener they are closed. */

@@ -53,19 +53,27 @@ test('a popup of a hidden window has its opener, starts hidden, and is shown lat
   window.destroy()
 })
 
-test('a refused window sends no request, and its page goes on', async () => {
+test('refused windows send no request, and their page goes on', async () => {
   const window = ground.openWindow()
   const asked: string[] = []
   await window.page.load(ground.site)
   window.page.onWindowOpen((url) => {
-    asked.push(url)
+    asked.push(url.replace(ground.site, ''))
     return 'deny'
   })
-  await window.page.run("open('/other'), 0", { userGesture: true })
+  const opened = ['/other', '/other', '/other', '/other', '/other', 'about:blank']
+  for (const url of opened) {
+    await window.page.run(`open('${url}'), 0`, { userGesture: true })
+  }
   await window.page.run("document.getElementById('link').click()", { userGesture: true })
-  await until(() => asked.length === 2)
-  expect(asked).toEqual([`${ground.site}/other`, `${ground.site}/other`])
+  await until(() => asked.length === 7)
+  expect(asked).toEqual([...opened, '/other'])
   expect(await window.page.run('document.title')).toBe('center')
+  const root = await ground.browser.root()
+  await until(async () => {
+    const { targetInfos } = await root.send('Target.getTargets')
+    return targetInfos.filter(({ type }) => type === 'page').length === 1
+  }, 'only their page is left')
   expect(ground.requests).not.toContain('/other')
   window.destroy()
 })
