@@ -197,6 +197,8 @@ test('a stopped run ends in the middle of a store and leaves the others alone', 
 })
 
 test('a block ends the visit, and nothing more is sent', async () => {
+  // The last check of the login must outlast the visit: none can be made after the block.
+  await ground.accounts.listAccountChannels()
   ground.center.fail(LIST, { status: 429 })
   const [, second] = await collect([living, camping])
   expect(second?.store).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
