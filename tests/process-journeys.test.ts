@@ -33,7 +33,23 @@ test.runIf(process.platform === 'linux')(
     const application = journey.launch({ environment: { KOVELA_BROWSER: browser, KOVELA_TEST: word } })
     await expect.poll(() => running(word).some((line) => line?.startsWith('cat'))).toBe(true)
     await application.kill()
-    await expect.poll(() => running(word), { timeout: 5_000 }).toEqual([])
+    await expect.poll(() => running(word)).toEqual([])
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'killed while it listens to the system, it leaves nothing behind',
+  async () => {
+    // It hears of logins through this program; this one has never anything to tell.
+    const listener = join(folder, 'gdbus')
+    writeFileSync(listener, '#!/bin/sh\nexec sleep 60\n')
+    chmodSync(listener, 0o700)
+    const word = randomBytes(8).toString('hex')
+    const environment = { PATH: `${folder}:${process.env.PATH}`, KOVELA_TEST: word }
+    const application = await journey.signedIn({ environment })
+    await expect.poll(() => running(word)).toContain('sleep 60')
+    await application.kill()
+    await expect.poll(() => running(word)).toEqual([])
   },
 )
 

@@ -74,9 +74,15 @@ export class Power implements PowerService {
 
   #watchLogins(): ChildProcess | undefined {
     if (process.platform !== 'linux') return undefined
-    const gdbus = this.deps.programs.find('gdbus')
+    const { programs } = this.deps
+    const gdbus = programs.find('gdbus')
     if (!gdbus) return undefined
-    const child = this.deps.programs.start(gdbus, ['monitor', '--system', '--dest', 'org.freedesktop.login1'])
+    const monitor = ['monitor', '--system', '--dest', 'org.freedesktop.login1']
+    // It reads nothing whose end could tell it that we were killed, so the system ends it with us.
+    const tie = programs.find('setpriv')
+    const child = tie
+      ? programs.start(tie, ['--pdeathsig', 'TERM', gdbus, ...monitor])
+      : programs.start(gdbus, monitor)
     child.stdout?.setEncoding('utf8').on('data', (text: string) => {
       if (text.includes("'LockedHint': <false>")) this.#listeners.unlock.call()
     })
