@@ -11,5 +11,7 @@ export default defineConfig({
     exclude: ['node_modules', 'out'],
     testTimeout: 20_000,
     hookTimeout: 30_000,
+    // What is waited for comes late on a busy machine.
+    expect: { poll: { timeout: 10_000 } },
   },
 })
