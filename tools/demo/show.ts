@@ -1,6 +1,8 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { doriNaver, hanaNaver, seller } from '../../stand-ins/seed'
 import { Application } from '../application'
+import { sees } from './hands'
 import type { Shop } from './shop'
 
 const PICTURE_EVERY_MS = 5000
@@ -15,10 +17,25 @@ export async function show(shop: Shop, folder: string): Promise<boolean> {
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => void application.quit())
   console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
-  await application.told('page-shown')
+  for (const { commerceId, password } of [hanaNaver, doriNaver]) {
+    console.log(`Where the seller center asks for an account: ${commerceId}, password ${password}`)
+  }
+  await signIn(application)
   const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   if (hidden) await takePictures(application, join(folder, 'pictures'))
   return (await application.ended) === 0
+}
+
+async function signIn(application: Application) {
+  await application.told('page-shown')
+  await sees(application, '로그인')
+  await application.page(`{
+    const [email, password] = document.querySelectorAll('form input')
+    email.value = ${JSON.stringify(seller.email)}
+    password.value = ${JSON.stringify(seller.password)}
+    email.form.requestSubmit()
+  }`)
+  await sees(application, seller.name)
 }
 
 /** Without a display the page can be seen on pictures: a new one whenever it has changed. */
