@@ -75,8 +75,3 @@ export const optional =
   <T>(check: ArgumentCheck<T>): ArgumentCheck<T | undefined> =>
   (value): value is T | undefined =>
     value === undefined || check(value)
-
-export const orNull =
-  <T>(check: ArgumentCheck<T>): ArgumentCheck<T | null> =>
-  (value): value is T | null =>
-    value === null || check(value)
