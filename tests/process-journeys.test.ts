@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -56,9 +56,11 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux')('one forgotten failure does not end it', async () => {
   const fail = `process.on('SIGUSR2',()=>{throw(Error('forgotten'))})`
   const environment = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fail)}` }
-  const application = journey.launch({ environment })
+  const log = join(folder, 'log')
+  const application = journey.launch({ environment, output: openSync(log, 'w') })
   await application.told('page-shown')
   process.kill(application.id ?? 0, 'SIGUSR2')
   expect(await journey.ask(application, 'automation.status()')).toMatchObject({ ok: true })
   expect(await application.quit()).toBe(0)
+  expect(readFileSync(log, 'utf8')).toContain('Error: forgotten')
 })
