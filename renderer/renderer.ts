@@ -1,4 +1,4 @@
-import { startPage } from './frame/entry'
+import { startPage } from './frame/entry/entry'
 import { element } from './ui/elements'
 
 const root = element('main', undefined, 'page')

@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { findBrowser } from '../platform/chromium/find-browser.mjs'
+import { findBrowser } from '../platform/chromium/browser/find-browser.mjs'
 
 const root = join(import.meta.dirname, '..')
 

@@ -2,13 +2,13 @@ import { join } from 'node:path'
 import { createDesktop } from '../desktop'
 import { DesktopKeyStore } from '../desktop/key-store'
 import type { AppWindowOptions, Shell } from '../shell'
-import { ChromiumAppWindow } from './app-window'
-import { ChromiumProcess } from './browser-process'
+import { ChromiumAppWindow } from './windows/app-window'
+import { ChromiumProcess } from './browser/browser-process'
 import { Listeners } from '../listeners'
 import type { ShellOptions } from './parts'
-import { ChromiumSession } from './session'
-import { holdTemporary } from './temporary-session'
-import { Windows } from './windows'
+import { ChromiumSession } from './sessions/session'
+import { holdTemporary } from './sessions/temporary-session'
+import { Windows } from './windows/windows'
 
 /** The desktop on an installed Chromium: one browser process for the application's window and all sessions. */
 export function createShell(options: ShellOptions): Shell {

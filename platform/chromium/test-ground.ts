@@ -2,9 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ChromiumProcess } from './browser-process'
-import { holdTemporary } from './temporary-session'
-import { Windows } from './windows'
+import { ChromiumProcess } from './browser/browser-process'
+import { holdTemporary } from './sessions/temporary-session'
+import { Windows } from './windows/windows'
 
 export interface TestPage {
   status?: number

@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { DesktopKeyStore } from '../desktop/key-store'
 import type { Shell } from '../shell'
-import { ChromiumProcess } from './browser-process'
+import { ChromiumProcess } from './browser/browser-process'
 import type { StandInHosts } from './parts'
-import { ChromiumSession } from './session'
-import { Windows } from './windows'
+import { ChromiumSession } from './sessions/session'
+import { Windows } from './windows/windows'
 
 const storeKey = randomBytes(32)
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ChromiumAppWindow } from '../chromium/app-window'
+import { ChromiumAppWindow } from '../chromium/windows/app-window'
 import { testGround } from '../chromium/test-ground'
 import { createDialogs } from './dialogs'
 import { displays } from './displays'

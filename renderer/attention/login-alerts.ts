@@ -6,7 +6,7 @@ import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { clockTime } from '../ui/formats'
 import { keyedList } from '../ui/keyed-list'
-import { toast } from '../ui/toast'
+import { toast } from '../ui/dialogs/toast'
 
 interface AlertRow {
   key: string

@@ -2,7 +2,7 @@ import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
 import { field, passwordInput, phoneInput } from '../ui/fields'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { settingsSection } from './settings-section'
 
 type IsCurrent = () => boolean

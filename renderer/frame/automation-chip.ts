@@ -2,7 +2,7 @@ import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lea
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 
 /** Tells which of the seller's computers does the automatic work, and lets this one take it over. */
 export function automationChip(): { element: HTMLElement; stop: () => void } {

@@ -2,7 +2,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import { element } from '../ui/elements'
 import { checkbox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
-import { modal } from '../ui/work-dialog'
+import { modal } from '../ui/dialogs/work-dialog'
 
 /**
  * Asks once whether the application starts with the computer. However the question is closed, that is the answer; only

@@ -1,4 +1,4 @@
-import { isDialogOpen } from '../ui/dialogs'
+import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { shortcutKey } from '../ui/shortcut-key'
 import type { PageId } from './nav-config'
 

@@ -2,7 +2,7 @@ import type { UpdateState } from '../../shared/notices/update-state'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 
 export interface VersionCard {
   element: HTMLElement

@@ -11,7 +11,7 @@ import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
 

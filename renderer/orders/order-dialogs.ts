@@ -4,8 +4,8 @@ import type { WorkGroup } from '../../shared/orders/workboard'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { appendSheet } from '../ui/order-sheet'
-import { toast } from '../ui/toast'
-import { modal, type WorkDialog } from '../ui/work-dialog'
+import { toast } from '../ui/dialogs/toast'
+import { modal, type WorkDialog } from '../ui/dialogs/work-dialog'
 
 /** The dialogs of single orders. A step whose action has none here stands on the board as a word, not as a button. */
 export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {

@@ -12,11 +12,11 @@ import {
   type WorkGroup,
 } from '../../shared/orders/workboard'
 import type { WorkboardController } from '../frame/screens'
-import { isDialogOpen } from '../ui/dialogs'
+import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
 import { guideLink } from '../ui/guide-link'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { afterPress, repaint } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { statusCounters, workChips } from './board-filters'

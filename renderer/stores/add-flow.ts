@@ -1,7 +1,7 @@
 import type { IpcResult } from '../../shared/bridge-contract'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { convertErrorMessage } from './add-errors'
 import type { AddMarket, ShopAccount } from './add-markets'
 import { type ShopRow, ShopTable } from './shop-table'

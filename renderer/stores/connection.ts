@@ -5,9 +5,9 @@ import { centerNames } from '../../shared/market/marketplace'
 import { marketplaceLabels } from '../frame/nav-config'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { holdFocus } from '../ui/hold-focus'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { STORE_CONNECTION } from '../ui/hooks'
-import { toast } from '../ui/toast'
+import { toast } from '../ui/dialogs/toast'
 import { appendCredentialControls } from './credentials'
 
 const chips = {

@@ -7,8 +7,8 @@ import { marketplaceLabels } from '../frame/nav-config'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { switchBox } from '../ui/fields'
-import { holdFocus } from '../ui/hold-focus'
-import { toast } from '../ui/toast'
+import { holdFocus } from '../ui/dialogs/hold-focus'
+import { toast } from '../ui/dialogs/toast'
 import { credentialForm } from './credential-form'
 
 /** The saved center login of one store, and what the application may do with it. No password ever comes here. */

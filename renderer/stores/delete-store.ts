@@ -1,6 +1,6 @@
 import { element } from '../ui/elements'
 import { field } from '../ui/fields'
-import { modal } from '../ui/work-dialog'
+import { modal } from '../ui/dialogs/work-dialog'
 
 /** Deletes a store once the seller has written its name. */
 export function askDelete({ storeId, title }: { storeId: string; title: string }, deleted: () => void): void {

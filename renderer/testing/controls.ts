@@ -2,7 +2,7 @@ import { button, element, mark, type MarkState } from '../ui/elements'
 import { checkbox, field, switchBox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
 import { icon, type IconId } from '../ui/icons'
-import { toast } from '../ui/toast'
+import { toast } from '../ui/dialogs/toast'
 
 /** Every control in every state, for one look at all of them. Runs in the page. */
 export function showControls(): void {

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { launch } from 'puppeteer-core'
 import bridgeText from '../../page-bridge/bridge?text'
-import { findBrowser } from '../../platform/chromium/find-browser.mjs'
+import { findBrowser } from '../../platform/chromium/browser/find-browser.mjs'
 import { buildPage } from '../../tools/build-page.mjs'
 import { Screen, type ScreenOptions } from './screen'
 

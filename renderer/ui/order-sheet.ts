@@ -1,8 +1,8 @@
 import type { OrderSheet, OrderSheetProduct } from '../../shared/orders/order-line'
 import { ask } from './bridge'
 import { button, element } from './elements'
-import { toast } from './toast'
-import type { WorkDialog } from './work-dialog'
+import { toast } from './dialogs/toast'
+import type { WorkDialog } from './dialogs/work-dialog'
 
 /** The receiver of one order, for buying from a supplier by hand. */
 export function sheetEntries(sheet: OrderSheet): [label: string, value: string][] {

@@ -20,7 +20,7 @@ export const smartstore: CapabilityManifest = {
       label: '스마트스토어 로그인',
       mode: 'enforce',
       endpoints: [],
-      code: ['main/smartstore/login.ts', 'main/smartstore/status.ts'],
+      code: ['main/smartstore/login/login.ts', 'main/smartstore/accounts/status.ts'],
     },
     {
       name: 'account',
@@ -34,7 +34,11 @@ export const smartstore: CapabilityManifest = {
         },
         { method: 'POST', path: '/api/login/change-channel' },
       ],
-      code: ['in-page/center-channel.ts', 'main/smartstore/center-channel.ts', 'main/smartstore/status.ts'],
+      code: [
+        'in-page/center-channel.ts',
+        'main/smartstore/center/center-channel.ts',
+        'main/smartstore/accounts/status.ts',
+      ],
     },
     {
       name: 'orders',
@@ -90,7 +94,11 @@ export const smartstore: CapabilityManifest = {
           sources: ['npay:nsale'],
         },
       ],
-      code: ['in-page/order-page.ts', 'main/smartstore/orders.ts', 'main/smartstore/queries.ts'],
+      code: [
+        'in-page/order-page.ts',
+        'main/smartstore/collection/orders.ts',
+        'main/smartstore/collection/queries.ts',
+      ],
     },
     {
       name: 'dashboards',
@@ -126,7 +134,7 @@ export const smartstore: CapabilityManifest = {
           ),
         },
       ],
-      code: ['in-page/order-page.ts', 'main/smartstore/orders.ts'],
+      code: ['in-page/order-page.ts', 'main/smartstore/collection/orders.ts'],
     },
     {
       name: 'confirm',
@@ -384,7 +392,7 @@ export const smartstore: CapabilityManifest = {
       label: '출고지·반품지',
       mode: 'enforce',
       endpoints: [],
-      code: ['main/smartstore/addresses.ts', 'shared/smartstore/address-rules.ts'],
+      code: ['main/smartstore/center/addresses.ts', 'shared/smartstore/address-rules.ts'],
     },
   ],
   automations: {

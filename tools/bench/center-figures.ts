@@ -1,4 +1,4 @@
-import { getOrderCollectorContext } from '../../main/smartstore/collector-context'
+import { getOrderCollectorContext } from '../../main/smartstore/collection/collector-context'
 import { stores } from '../../stand-ins/seed'
 import { centerGround } from '../center-ground'
 import type { FigureGroup } from './figure'

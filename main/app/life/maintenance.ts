@@ -4,8 +4,8 @@ import { diag } from '../../diagnostics/diag'
 import type { Diagnostics } from '../../diagnostics/diagnostics'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
-import type { CenterAccess } from '../../smartstore/center-access'
-import { collectionPage } from '../../smartstore/collector-context'
+import type { CenterAccess } from '../../smartstore/center/center-access'
+import { collectionPage } from '../../smartstore/collection/collector-context'
 import type { Services } from '../services'
 
 interface MaintenanceDeps {

@@ -9,10 +9,10 @@ import { noProductNumbers } from '../../market/market-orders'
 import { OrderCollector } from '../../orders/collector'
 import { noSupplier } from '../../orders/supplier'
 import { unreadMarket } from '../../orders/unread-market'
-import { CenterAccess } from '../../smartstore/center-access'
-import { configureOrderCollector } from '../../smartstore/collector-context'
+import { CenterAccess } from '../../smartstore/center/center-access'
+import { configureOrderCollector } from '../../smartstore/collection/collector-context'
 import type { SmartstoreSession } from '../../smartstore/session'
-import { SmartstoreOrders } from '../../smartstore/store-collection'
+import { SmartstoreOrders } from '../../smartstore/collection/store-collection'
 
 interface CenterOptions {
   shell: Pick<Shell, 'openHiddenPage'>

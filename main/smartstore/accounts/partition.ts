@@ -1,0 +1,99 @@
+import type { BrowserSession, Cookie } from '../../../platform/shell'
+import type { LoginScreen } from '../../../shared/market/login'
+import type { Clock } from '../../base/clock'
+import { diag } from '../../diagnostics/diag'
+import {
+  ACCOUNTS_HOST,
+  addressOf,
+  CENTER_HOST,
+  isNaverPage,
+  isWithin,
+  NAVER_ID_HOST,
+  NAVER_PARENT,
+  SMARTSTORE_PARENT,
+} from '../hosts'
+
+/** How long a Naver login outlives the application; Naver itself lets it end with the browser. */
+const LOGIN_LIFE_SECONDS = 30 * 24 * 60 * 60
+
+/** What a page of the login shows, by its address alone. */
+export function naverLoginScreen(url: string): LoginScreen {
+  const { hostname, pathname } = addressOf(url)
+  if (!isNaverPage(url)) return 'login'
+  if (hostname === CENTER_HOST) return 'app'
+  if (hostname === ACCOUNTS_HOST && pathname.startsWith('/login')) return 'login'
+  if (hostname === NAVER_ID_HOST && /^\/(nidlogin\.login|oauth2\.0\/authorize)/.test(pathname)) return 'login'
+  return 'two-factor'
+}
+
+/** A new value of such a cookie may mean that a login has finished. */
+export const isNaverAuthCookie = ({ name, domain }: Cookie): boolean =>
+  (name === 'NID_AUT' || name === 'NID_SES') && isWithin(domain, NAVER_PARENT)
+
+/** The browser session of an account slot, in which the Naver login outlives the application. */
+export class NaverPartition {
+  /** Cookies that are being given a longer life. */
+  readonly #writes = new Set<Promise<void>>()
+  readonly #stopKeeping: () => void
+
+  constructor(
+    readonly session: BrowserSession,
+    private readonly clock: Pick<Clock, 'now'>,
+  ) {
+    this.#stopKeeping = session.cookies.onChanged(({ cookie, removed }) => {
+      if (!removed && endsWithBrowser(cookie)) this.#keep(cookie)
+    })
+  }
+
+  /** Puts the login as it stands now on the disk. */
+  async save() {
+    await this.#written()
+    await this.session.cookies.flush()
+  }
+
+  /** Forgets the login. A cookie that is still being written would bring it back. */
+  async clear() {
+    await this.#written()
+    await this.session.clear()
+  }
+
+  /** The slot is gone. */
+  async remove() {
+    this.#stopKeeping()
+    await this.clear()
+  }
+
+  /** Lets the center begin a new session on the strength of the Naver login. */
+  async endCenterSession() {
+    const { cookies } = this.session
+    const own = (await cookies.list({ name: 'NSI' })).filter(({ domain, hostOnly }) =>
+      hostOnly ? domain === CENTER_HOST : domain === SMARTSTORE_PARENT,
+    )
+    await Promise.all(own.map((cookie) => cookies.set({ ...cookie, value: '', expires: 1 })))
+  }
+
+  #keep(cookie: Cookie) {
+    const expires = Math.floor(this.clock.now() / 1000) + LOGIN_LIFE_SECONDS
+    const write = this.session.cookies
+      .set({ ...cookie, expires })
+      .catch(() =>
+        diag.log({
+          level: 'warn',
+          area: 'smartstore',
+          operation: 'login',
+          code: 'COOKIE_SAVE_FAILED',
+          message: '스마트스토어 세션 만료 저장 실패',
+        }),
+      )
+      .finally(() => this.#writes.delete(write))
+    this.#writes.add(write)
+  }
+
+  async #written() {
+    // oxlint-disable-next-line no-await-in-loop -- one write may have led to another
+    while (this.#writes.size > 0) await Promise.all(this.#writes)
+  }
+}
+
+const endsWithBrowser = ({ domain, expires }: Cookie) =>
+  expires === undefined && isWithin(domain, NAVER_PARENT) && !isWithin(domain, SMARTSTORE_PARENT)

@@ -1,0 +1,211 @@
+import { existsSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
+import type { Store } from '../../../shared/account/store-record'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { type Ground, startGround } from '../../../stand-ins/ground'
+import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../../stand-ins/seed'
+import { standInSmartstore } from '../../../stand-ins/smartstore'
+import { systemClock } from '../../base/clock'
+import { configureDiagnostics } from '../../diagnostics/diag'
+import { centerSlotLock } from '../../market/center-slot-lock'
+import { governor } from '../../market/market-governor'
+import { type NaverSessionSlot, slotLogId } from './naver-sessions'
+import { NaverAccounts } from './status'
+
+const { sites, center, logIn, account } = standInSmartstore()
+const stores = [...seeded, webStore].map(
+  ({ storeId, title, naverAccountId }): Store => ({
+    storeId,
+    title,
+    managedBy: storeId === webStore.storeId ? 'web' : 'app',
+    credentials: { naver: { accountId: naverAccountId } },
+  }),
+)
+const [living, camping, home] = seeded
+const INIT = 'GET /api/login/init'
+let folder: string
+let ground: Ground
+let shell: TestShell
+let accounts: NaverAccounts
+let log: DiagLogInput[]
+
+beforeAll(async () => {
+  ground = await startGround(sites)
+  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
+})
+afterAll(() => ground.stop())
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'naver-accounts-'))
+  log = []
+  configureDiagnostics({
+    log: (entry) => log.push(entry),
+    touch: () => {},
+    rejected: () => {},
+    isPaused: () => false,
+    blocked: () => false,
+  })
+  start()
+})
+afterEach(async () => {
+  center.heal()
+  governor.clearCooldown('smartstore', 'test')
+  await shell.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+function start() {
+  shell = testShell({ dataFolder: folder, standIns: ground.address })
+  accounts = new NaverAccounts({ dataFolder: folder, clock: systemClock, shell, loginEnded: async () => {} })
+  accounts.setStores(stores)
+}
+
+/** A slot whose browser has logged in. */
+async function loggedInSlot(naverId: string) {
+  const slot = accounts.sessions.create()
+  const cookie = { ...logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
+  await accounts.ensurePartition(slot).session.cookies.set(cookie)
+  return slot
+}
+const states = () =>
+  Promise.all(stores.map(async ({ storeId }) => (await accounts.checkStatus(storeId)).state))
+const asked = () => center.calls(INIT).length
+const checkAnew = (slot: NaverSessionSlot) => accounts.checkSlot(slot, { force: true })
+
+test('each store finds the login that has it, also after a restart', async () => {
+  await loggedInSlot(hanaNaver.naverId)
+  const slot = await loggedInSlot(doriNaver.naverId)
+  const views = await accounts.listAccountChannels()
+  expect(views.map(({ state }) => state)).toEqual(['logged-in', 'logged-in'])
+  expect(views[1]).toMatchObject({
+    slotKey: slotLogId(slot),
+    channels: [
+      {
+        accountId: home.naverAccountId,
+        name: home.title,
+        roleLabel: '대표',
+        registeredStoreId: home.storeId,
+      },
+      { accountId: webStore.naverAccountId, registeredManagedBy: 'web' },
+    ],
+  })
+  expect(accounts.selectedSlot(slotLogId(slot), home.naverAccountId)).toBe(slot)
+  expect(() => accounts.selectedSlot(slotLogId(slot), living.naverAccountId)).toThrow('다시 불러와')
+  expect(await accounts.checkStatus(camping.storeId)).toEqual({
+    state: 'logged-in',
+    sessionLabel: '네이버 계정 1 · 스토어 2개',
+  })
+  // As work does that was sent to the login.
+  governor.markLoggedOut('smartstore', slot.slotId)
+  const [, known] = await accounts.listAccountChannels()
+  expect(known?.state).toBe('logged-out')
+  governor.markLoggedIn('smartstore', slot.slotId)
+
+  await accounts.ensurePartition(slot).save()
+  await shell.close()
+  start()
+  expect(await states()).toEqual(['logged-in', 'logged-in', 'logged-in', 'logged-in'])
+})
+
+test('a failure that passes leaves the stores where they are; a logout takes them, and asks no more', async () => {
+  const slot = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(slot)
+  const failures = [
+    [{ status: 500 }, 'HTTP 500'],
+    [{ status: 403, body: 'error code: 1015' }, 'HTTP 403'],
+    [{ ending: 'dropped' }, '스마트스토어에 연결할 수 없습니다.'],
+    [{ status: 404 }, '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.'],
+    [{ body: '<h1>점검 중</h1>' }, '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.'],
+  ] as const
+  for (const [failure, message] of failures) {
+    center.fail(INIT, failure)
+    expect(await checkAnew(slot)).toEqual({ state: 'error', message })
+    center.heal()
+    governor.clearCooldown('smartstore', 'test')
+    expect(accounts.sessions.stores(slot)).toHaveLength(2)
+  }
+  center.fail('GET /api/login/channels', {
+    change: (list) => list.map(({ roleNo: _gone, ...rest }: object & { roleNo: unknown }) => rest),
+  })
+  expect(await checkAnew(slot)).toMatchObject({ state: 'error', message: expect.stringContaining('구조') })
+  center.heal()
+
+  // The center has forgotten its session, the browser is still logged in.
+  center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+  expect(await checkAnew(slot)).toEqual({ state: 'logged-in' })
+  expect(log.filter(({ code }) => code === 'SESSION_RESET')).toHaveLength(1)
+
+  center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  expect(await checkAnew(slot)).toEqual({ state: 'logged-out' })
+  const before = asked()
+  expect(await checkAnew(slot)).toEqual({ state: 'logged-out' })
+  expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
+  expect(asked()).toBe(before)
+  expect(accounts.sessions.formerSlot(living.storeId)).toBe(slot)
+})
+
+test('callers share one check, and its answer for half a minute', async () => {
+  const slot = await loggedInSlot(doriNaver.naverId)
+  const before = asked()
+  await Promise.all([checkAnew(slot), checkAnew(slot), accounts.checkSlot(slot)])
+  await accounts.checkStatus(home.storeId)
+  expect(asked()).toBe(before + 1)
+  accounts.invalidateLoginChecks()
+  await accounts.checkStatus(home.storeId)
+  expect(asked()).toBe(before + 2)
+})
+
+test('an account that has lost a store says so once, and the store is free for another login', async () => {
+  const slot = await loggedInSlot(doriNaver.naverId)
+  await checkAnew(slot)
+  const lost = account(doriNaver.naverId).channels.shift()!
+  accounts.invalidateLoginChecks()
+  expect(await accounts.checkStatus(home.storeId)).toEqual({
+    state: 'wrong-account',
+    message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE,
+  })
+  expect(await accounts.checkStatus(home.storeId)).toEqual({ state: 'logged-out' })
+  account(doriNaver.naverId).channels.unshift(lost)
+})
+
+test('a second login of the same account takes its stores over, and the first one is forgotten', async () => {
+  const older = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(older)
+  const newer = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(newer)
+  expect(accounts.sessions.slots).toEqual([newer])
+  expect(accounts.sessions.stores(newer)).toEqual([living.storeId, camping.storeId])
+  const { session } = accounts.ensurePartition(older)
+  await expect.poll(async () => (await session.cookies.list()).length).toBe(0)
+})
+
+test('a login that was taken over goes from the disk, at the next start if not before', async () => {
+  const older = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(older)
+  await accounts.ensurePartition(older).save()
+  const { storagePath } = accounts.ensurePartition(older).session
+  // Its work goes on as long as the application runs.
+  void centerSlotLock.run(older.slotId, () => new Promise(() => {}))
+  await checkAnew(await loggedInSlot(hanaNaver.naverId))
+  expect([accounts.sessions.has(older), existsSync(storagePath)]).toEqual([false, true])
+  await shell.close()
+  start()
+  await expect.poll(() => accounts.sessions.removed).toEqual([])
+  expect(existsSync(storagePath)).toBe(false)
+})
+
+test('a logout stays one after a restart', async () => {
+  const slot = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(slot)
+  await accounts.ensurePartition(slot).save()
+  await accounts.logOut(slot)
+  expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
+  await shell.close()
+  start()
+  const [kept] = accounts.sessions.slots
+  expect(await accounts.checkSlot(kept!, { force: true, login: true })).toEqual({ state: 'logged-out' })
+})

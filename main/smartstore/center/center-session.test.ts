@@ -1,0 +1,214 @@
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { WebPage } from '../../../platform/shell'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { stores } from '../../../stand-ins/seed'
+import { centerGround } from '../../../tools/center-ground'
+import { systemClock } from '../../base/clock'
+import { centerSlotLock } from '../../market/center-slot-lock'
+import { governor } from '../../market/market-governor'
+import { centerCall, windowRequest } from './center-call'
+import { getOrderCollectorContext } from '../collection/collector-context'
+
+const [living, camping, home] = stores
+const PAGE = 'GET /o/v3/n/sale/delivery'
+const CHANNELS = 'GET /api/login/channels'
+const SWITCH = 'POST /api/login/change-channel'
+let ground: Awaited<ReturnType<typeof centerGround>>
+
+beforeAll(async () => {
+  ground = await centerGround()
+})
+afterAll(() => ground.close())
+afterEach(async () => {
+  ground.center.heal()
+  ground.login.open = false
+  governor.markLoggedIn('smartstore', slotOf(living).slotId)
+  governor.clearCooldown('smartstore', 'test')
+  // Counts for the next half minute, so that what a test breaks is met by the work itself.
+  ground.accounts.invalidateLoginChecks()
+  await ground.accounts.checkStatus(living.storeId)
+  ground.center.forgetCalls()
+  expect(centerSlotLock.isBusy()).toBe(false)
+})
+
+const slotOf = ({ storeId }: { storeId: string }) => {
+  const slot = ground.accounts.sessions.get(storeId)
+  if (slot === undefined) throw new Error(`${storeId} has no account`)
+  return slot
+}
+
+/** Names the store by what only the center's work page tells. */
+const merchant = (page: WebPage, storeId: string) =>
+  centerCall(
+    page,
+    storeId,
+    `fetch('/o/v3/n/sale/delivery').then((answer) => answer.text()).then((text) => /merchantNo\\D*(\\d+)/.exec(text)[1])`,
+  )
+const merchantOf = (store: (typeof stores)[number]) =>
+  ground.account(store.naver.naverId).channels.find(({ accountId }) => accountId === store.naverAccountId)
+    ?.merchantNo
+
+test('stores of one account that are worked on together each read their own data', async () => {
+  const turns: string[] = []
+  const read = (store: (typeof stores)[number]) =>
+    ground.withCenterSession(store.storeId, async ({ run, accountId }) => {
+      const batch = () =>
+        run((page) => {
+          turns.push(accountId)
+          return merchant(page, store.storeId)
+        })
+      return [await batch(), await batch()]
+    })
+  const found = await Promise.all([living, camping, home].map(read))
+  expect(found).toEqual([living, camping, home].map((store) => [merchantOf(store), merchantOf(store)]))
+  // Each gave the others their turn between its two batches, and loaded its page once.
+  expect(turns.slice(0, 3).toSorted()).toEqual(turns.slice(3).toSorted())
+  expect(ground.center.calls(PAGE)).toHaveLength(3 + 6)
+})
+
+test.each<{ when: string; arrange: () => unknown; message: string; storeId?: string }>([
+  { when: 'unknown', arrange: () => {}, storeId: 'nobody', message: '스토어를 찾을 수 없습니다.' },
+  {
+    when: 'known to be logged out',
+    arrange: () => governor.markLoggedOut('smartstore', slotOf(living).slotId),
+    message: '스마트스토어 로그인이 필요합니다.',
+  },
+  {
+    when: 'being logged in',
+    arrange: () => (ground.login.open = true),
+    message: '로그인 창이 열려 있습니다.',
+  },
+  {
+    when: 'not reached',
+    arrange: () => {
+      ground.accounts.invalidateLoginChecks()
+      ground.center.fail('GET /api/login/init', { status: 500 })
+    },
+    message: 'HTTP 500',
+  },
+])('a store that is $when opens no page', async ({ arrange, storeId = living.storeId, message }) => {
+  arrange()
+  const work = ground.withCenterSession(storeId, ({ run }) => run(async () => 'ran'))
+  await expect(work).rejects.toThrow(message)
+  expect(ground.center.calls(PAGE)).toEqual([])
+})
+
+test.each<{ route: string; failure: Parameters<typeof ground.center.fail>[1]; error: object }>([
+  {
+    route: CHANNELS,
+    failure: { change: (channels) => channels.slice(1) },
+    error: { message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE },
+  },
+  { route: SWITCH, failure: { status: 204 }, error: { message: '채널 전환 HTTP 204' } },
+  { route: SWITCH, failure: { status: 429 }, error: { message: '채널 전환 HTTP 429' } },
+  {
+    route: CHANNELS,
+    failure: { change: ([channel]) => [{ ...channel, roleNo: null }] },
+    error: { code: 'CONTRACT_CHANGED', operation: 'account' },
+  },
+  { route: CHANNELS, failure: { body: '<html>' }, error: { code: 'CONTRACT_CHANGED', shape: 'non-json' } },
+  { route: CHANNELS, failure: { status: 401, body: {} }, error: { message: 'HTTP 401', cls: 'auth' } },
+  {
+    route: PAGE,
+    failure: { status: 302, headers: { location: 'https://accounts.commerce.naver.com/login' } },
+    error: { code: 'LOGGED_OUT' },
+  },
+  { route: PAGE, failure: { status: 403, body: 'error code: 1015' }, error: { code: 'MARKET_COOLDOWN' } },
+])(
+  'nothing is done for a store that the center does not choose: $error',
+  async ({ route, failure, error }) => {
+    ground.center.fail(route, failure)
+    let page: WebPage | undefined
+    const work = ground.withCenterSession(living.storeId, ({ run }) =>
+      run(async (given) => {
+        page = given
+      }),
+    )
+    await expect(work).rejects.toMatchObject(error)
+    expect(page).toBeUndefined()
+  },
+)
+
+test.each<{ path: string; failure: Parameters<typeof ground.center.fail>[1]; outcome: object | undefined }>([
+  { path: '/api/login/init', failure: { body: '' }, outcome: undefined },
+  {
+    path: '/api/login/init',
+    failure: { status: 503, body: '<html>' },
+    outcome: { message: 'HTTP 503', status: 503, response: {}, cls: 'upstream' },
+  },
+  {
+    path: '/api/login/init',
+    failure: { status: 400, body: { code: 'NO' } },
+    outcome: { status: 400, response: { code: 'NO' }, cls: 'business' },
+  },
+  {
+    path: '/api/login/init',
+    failure: { status: 404 },
+    outcome: { status: 404, cls: 'business' },
+  },
+  {
+    path: '/api/login/init',
+    failure: { body: '<html>' },
+    outcome: { message: 'JSON 응답 형식 오류', status: 0, cls: 'drift' },
+  },
+  {
+    path: '/api/login/channels',
+    failure: { status: 404 },
+    outcome: { code: 'CONTRACT_CHANGED', status: 404 },
+  },
+])('an answer of the center arrives as it is, or as why there is none: %j', async (example) => {
+  const { path, failure, outcome } = example
+  const answer = ground.withCenterSession(living.storeId, ({ run }) =>
+    run((page) => {
+      ground.center.fail(`GET ${path}`, failure)
+      return windowRequest(page, living.storeId)(path)
+    }),
+  )
+  if (outcome) await expect(answer).rejects.toMatchObject(outcome)
+  else expect(await answer).toBeUndefined()
+})
+
+test('a page that hangs gives the account back in time, and ends with its work', async () => {
+  let stuck: WebPage | undefined
+  const work = ground.withCenterSession(living.storeId, ({ run }) =>
+    run((page) => {
+      stuck = page
+      return centerCall(page, living.storeId, '(() => { for (;;); })()', { limitMs: 300 })
+    }),
+  )
+  const next = ground.withCenterSession(camping.storeId, ({ run }) =>
+    run((page) => merchant(page, camping.storeId)),
+  )
+  await expect(work).rejects.toMatchObject({ message: '센터 응답 시간 초과', cls: 'upstream' })
+  expect(stuck?.isDestroyed()).toBe(true)
+  expect(await next).toBe(merchantOf(camping))
+
+  ground.center.fail(PAGE, { ending: 'silence' })
+  const { pageUrl } = await getOrderCollectorContext(living.storeId)
+  const limits = { limitMs: 300, tooLong: '너무 늦음' }
+  const loading = ground.access.onPage(slotOf(living), pageUrl, limits, async () => {})
+  await expect(loading).rejects.toThrow('너무 늦음')
+})
+
+test('a script that was given up on sends nothing once another store has the account', async () => {
+  const search = '/api/search/address/addressWithZipCode'
+  const script = `new Promise((resolve) => setTimeout(resolve, 500)).then(() => fetch('${search}'))`
+  await ground.withCenterSession(living.storeId, async ({ run }) => {
+    await run((page) => centerCall(page, living.storeId, script, { limitMs: 100 }).catch(() => {}))
+    await ground.withCenterSession(camping.storeId, (other) => other.run(() => systemClock.sleep(700)))
+    expect(ground.center.calls(`GET ${search}`)).toEqual([])
+    expect(await run((page) => merchant(page, living.storeId))).toBe(merchantOf(living))
+  })
+})
+
+test('a batch that is left behind by its work opens nothing any more', async () => {
+  const pages: WebPage[] = []
+  let left: Promise<unknown> | undefined
+  const work = ground.withCenterSession(living.storeId, async ({ run }) => {
+    left = run(async (page) => pages.push(page))
+    throw new Error('given up')
+  })
+  await expect(work).rejects.toThrow('given up')
+  await expect(left).rejects.toThrow()
+  expect(pages).toEqual([])
+})

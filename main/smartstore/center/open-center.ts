@@ -1,0 +1,148 @@
+import type { Shell, WebWindow } from '../../../platform/shell'
+import { reportStray } from '../../base/errors'
+import { checkContract } from '../../diagnostics/contracts'
+import { bringToFront } from '../../market/login/auto-login'
+import { centerSlotLock } from '../../market/center-slot-lock'
+import { configurePopups } from '../login/center-popups'
+import { CHANNELS, isGood, jsonOf, parseChannels } from '../accounts/channels'
+import { CENTER, ORDERS_PAGE } from '../hosts'
+import type { NaverSessionSlot } from '../accounts/naver-sessions'
+import { SmartstoreError } from '../smartstore-error'
+import type { NaverAccounts } from '../accounts/status'
+
+interface CenterWindowsDeps {
+  shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
+  accounts: NaverAccounts
+}
+
+/** As long as a person may think about leaving a page. */
+const LEAVE_LIMIT_MS = 10 * 60_000
+
+/** Stands in the window until its store can be shown: other work of the account may take minutes. */
+const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
+  '<!doctype html><title>스마트스토어센터</title><p>스토어를 여는 중입니다. 이 계정의 다른 작업이 끝나면 열립니다.</p>',
+)}`
+
+/** The windows in which the seller looks at the center: one for each account, showing the store that was asked for last. */
+export class CenterWindows {
+  readonly #windows = new Map<string, WebWindow>()
+  /** The latest opening of each account: the next one waits for it. */
+  readonly #openings = new Map<string, Promise<void>>()
+
+  constructor(private readonly deps: CenterWindowsDeps) {}
+
+  /** Shows the store's orders, or the given page of its products. An order's number is put on the clipboard. */
+  async open(
+    storeId: string,
+    { url = ORDERS_PAGE, productOrderNo }: { url?: string; productOrderNo?: string } = {},
+  ) {
+    const { accounts } = this.deps
+    if (url !== ORDERS_PAGE && !isProductPage(url)) {
+      throw new SmartstoreError('CHANNEL_SWITCH_FAILED', '허용되지 않은 센터 주소입니다.')
+    }
+    const { state } = await accounts.checkStatus(storeId)
+    const slot = accounts.sessions.get(storeId)
+    if (state !== 'logged-in' || slot === undefined) throw new SmartstoreError()
+    const before = this.#openings.get(slot.slotId)?.catch(() => {})
+    const opening = Promise.resolve(before).then(() => this.#show(slot, storeId, url, productOrderNo))
+    this.#openings.set(slot.slotId, opening)
+    try {
+      await opening
+    } finally {
+      if (this.#openings.get(slot.slotId) === opening) this.#openings.delete(slot.slotId)
+    }
+  }
+
+  close({ slotId }: NaverSessionSlot) {
+    this.#windows.get(slotId)?.destroy()
+  }
+
+  async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
+    const open = this.#windows.get(slot.slotId)
+    // An open page would go on showing its store, and change the other one. Whoever wants to stay keeps both.
+    if (open !== undefined && !(await leavePage(open))) {
+      bringToFront(open)
+      return
+    }
+    const window = this.#windowOf(slot)
+    try {
+      // Work that runs for another store of the account must not be turned to this one.
+      await centerSlotLock.run(slot.slotId, async () => {
+        // Whoever closed it did not want to wait.
+        if (window.isDestroyed()) return
+        await this.#switchChannel(slot, storeId, url)
+        if (productOrderNo) await this.deps.shell.clipboard.writeText(productOrderNo).catch(reportStray)
+        await window.page.load(url)
+      })
+    } catch (error) {
+      window.destroy()
+      throw error
+    }
+    bringToFront(window)
+  }
+
+  #windowOf({ slotId, partition }: NaverSessionSlot): WebWindow {
+    const present = this.#windows.get(slotId)
+    if (present !== undefined) return present
+    const { shell } = this.deps
+    const window = shell.openWindow({
+      partition,
+      title: '스마트스토어센터',
+      width: 1200,
+      height: 900,
+      show: false,
+    })
+    configurePopups(window, shell)
+    this.#windows.set(slotId, window)
+    window.on('closed', () => this.#windows.delete(slotId))
+    return window
+  }
+
+  async #switchChannel(slot: NaverSessionSlot, storeId: string, url: string) {
+    const { accounts } = this.deps
+    const answer = await accounts.request(slot, CHANNELS)
+    if (!isGood(answer)) {
+      const message = `스마트스토어 채널을 확인하지 못했습니다(HTTP ${answer.status}). 다시 로그인해 주세요.`
+      throw new SmartstoreError('LOGIN_REQUIRED', message)
+    }
+    const json = jsonOf(answer)
+    checkContract(json, 'smartstore', 'account', CHANNELS, answer.status)
+    const accountId = accounts.accountIdOf(storeId)
+    const channel = parseChannels(json).find((other) => other.accountId === accountId)
+    if (channel === undefined) {
+      const message = '이 로그인 계정에서 해당 스토어 채널을 찾지 못했습니다.'
+      throw new SmartstoreError('CHANNEL_NOT_FOUND', message)
+    }
+    const choice = new URLSearchParams({
+      roleNo: String(channel.roleNo),
+      channelNo: String(channel.channelNo),
+      url,
+    })
+    const switched = await accounts.request(slot, `/api/login/change-channel?${choice}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: '{}',
+    })
+    if (!isGood(switched)) {
+      const message = `스토어 채널 전환에 실패했습니다(HTTP ${switched.status}).`
+      throw new SmartstoreError('CHANNEL_SWITCH_FAILED', message)
+    }
+  }
+}
+
+const isProductPage = (url: string) =>
+  url.startsWith(CENTER) && /^#\/products\/(edit\/\d+|origin-list)$/.test(url.slice(CENTER.length))
+
+/**
+ * Answers false when the person stays. The next page is a new document also where only the fragment of its address
+ * differs from the one before.
+ */
+async function leavePage(window: WebWindow): Promise<boolean> {
+  try {
+    await window.page.load(OPENING, { timeoutMs: LEAVE_LIMIT_MS })
+    return true
+  } catch {
+    // Closed instead: the store gets a window of its own.
+    return window.isDestroyed()
+  }
+}

@@ -1,0 +1,107 @@
+import text from '../../../in-page/order-page?text'
+import type { OrderPage, SideReading } from '../../../in-page/order-page'
+import type { Script } from '../../../platform/shell'
+import {
+  PRODUCT_COUNTS_PATH,
+  PRODUCT_STATUSES_PATH,
+  type ParsedCounts,
+  parseProductCounts,
+  parseProductStatusCounts,
+} from '../../../shared/products/parse-counts'
+import type { FailureClass } from '../../base/errors'
+import { pageScript } from '../../base/page-script'
+import { classifyHttpStatus } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { ProductNumbers } from '../../market/market-orders'
+import { deliveriesQuery, ordersQuery } from './queries'
+
+const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)
+
+type Answer<Work extends (...args: never[]) => unknown> = Awaited<ReturnType<Work>>
+type OrderReading = Answer<typeof import('../../../in-page/order-page').readOrders>
+
+/** Reads a store's orders in a page of the seller center. `readCounts`: the numbers of its products too. */
+export function orderScript(
+  now: number,
+  accountId: string | undefined,
+  readCounts: boolean,
+): Script<OrderReading> {
+  // What has changed there waits for a person; until then it is not asked.
+  const unlessPaused = (capability: string, path: string) =>
+    readCounts && !diag.isPaused(`smartstore.${capability}`) ? path : undefined
+  return orderPage.call('readOrders', {
+    accountId,
+    now,
+    orders: ordersQuery,
+    deliveries: deliveriesQuery,
+    productCounts: unlessPaused('product-counts', PRODUCT_COUNTS_PATH),
+    productStatuses: unlessPaused('product-statuses', PRODUCT_STATUSES_PATH),
+  })
+}
+
+/** What kind of trouble a failure of the script is: all that leaves the page of it is its text. */
+export function classifyPageMessage(message: string): FailureClass {
+  const [, status] = /HTTP (\d{3})/.exec(message) ?? []
+  if (status !== undefined) return classifyHttpStatus(Number(status))
+  if (/형식 오류|merchantNo/.test(message)) return 'drift'
+  return message.includes('계정 ID 가 없') ? 'business' : 'unknown'
+}
+
+/** Checks and logs the numbers of products that were read along with the orders. */
+export const productNumbers = (
+  storeId: string,
+  { productCounts, productStatuses }: OrderPage,
+): ProductNumbers => ({
+  productCounts: checked(storeId, productCounts, {
+    operation: 'product-counts',
+    path: PRODUCT_COUNTS_PATH,
+    title: '상품 현황',
+    valueTitle: '상품 수',
+    parse: parseProductCounts,
+  }),
+  productStatuses: checked(storeId, productStatuses, {
+    operation: 'product-statuses',
+    path: PRODUCT_STATUSES_PATH,
+    title: '상품 상태별 수',
+    valueTitle: '상품 상태별 수',
+    parse: parseProductStatusCounts,
+  }),
+})
+
+interface SideKind<Counts> {
+  operation: string
+  path: string
+  title: string
+  valueTitle: string
+  parse: (answer: unknown) => ParsedCounts<Counts>
+}
+
+function checked<Counts>(
+  storeId: string,
+  reading: SideReading | undefined,
+  { operation, path, title, valueTitle, parse }: SideKind<Counts>,
+): Counts | undefined {
+  if (reading === undefined) return undefined
+  const common = { area: 'smartstore', operation, storeId, http: { method: 'GET', path } }
+  if ('failure' in reading) {
+    const message = `${title} 조회 실패: ${reading.failure}`
+    const cls = classifyPageMessage(reading.failure)
+    diag.log({ ...common, level: 'warn', code: 'HTTP_FAILED', message, cls })
+    return undefined
+  }
+  const { value, shape } = reading
+  const parsed = parse(value)
+  if (parsed.ok) {
+    diag.log({ ...common, level: 'info', code: 'SUCCESS', message: `${title} 조회 완료`, shape })
+    return parsed.counts
+  }
+  const { kind, detail } = parsed
+  if (kind === 'shape') {
+    const message = `센터 응답 구조 변경: ${detail}`
+    diag.log({ ...common, level: 'error', code: 'CONTRACT_CHANGED', message, expected: detail, shape })
+  } else {
+    const message = `${valueTitle} 값 해석 실패: ${detail}`
+    diag.log({ ...common, level: 'warn', code: 'VALUE_INVALID', message })
+  }
+  return undefined
+}

@@ -1,0 +1,120 @@
+import type { DeliveryRow, OrderPage, OrderRow } from '../../../in-page/order-page'
+import type { CollectorStore } from '../../../shared/account/store-record'
+import { classifyOrderLine } from '../../../shared/orders/order-category'
+import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import { naverSettlementWithDelivery } from '../../../shared/smartstore/settlement'
+
+/** The order lines of a store as the center told them, and the receivers of those that still need something done. */
+export function normalize(
+  store: Pick<CollectorStore, 'storeId' | 'title'>,
+  { orders, deliveries }: Pick<OrderPage, 'orders' | 'deliveries'>,
+): { orders: OrderLine[]; sheets: OrderSheet[] } {
+  const deliveryOf = new Map(deliveries.map((row) => [text(row.productOrderNo), row]))
+  // An order that comes in while the pages are turned moves others to the next page, where they are told again.
+  const rows = new Map(orders.map((row) => [text(row.productOrderNo), row]))
+  const charged = new Set<string>()
+  const sheets = new Map<string, OrderSheet>()
+  const lines = [...rows].map(([productOrderNo, row]) => {
+    const delivery = deliveryOf.get(productOrderNo) ?? {}
+    const line = lineOf(store, row, delivery, charged)
+    if (line.productOrderStatus === 'PAYED' || line.section === 'claim') addToSheet(sheets, line, delivery)
+    return line
+  })
+  return { orders: lines, sheets: [...sheets.values()] }
+}
+
+function lineOf(
+  { storeId, title }: Pick<CollectorStore, 'storeId' | 'title'>,
+  row: OrderRow,
+  delivery: DeliveryRow,
+  charged: Set<string>,
+): OrderLine {
+  const orderNo = text(row.orderNo)
+  const productOrderNo = text(row.productOrderNo)
+  const state = {
+    productOrderStatus: text(row.productOrderStatus),
+    claimStatus: optionalText(row.claimStatus),
+    placingOrderAt: timestamp(delivery.placingOrderDateTime),
+  }
+  const amount = optionalNumber(delivery.productPayAmt)
+  const parcel = `${orderNo} ${optionalText(delivery.deliveryBundleGroupSeq) ?? productOrderNo}`
+  const deliveryFee =
+    state.productOrderStatus === 'CANCELED' ? undefined : chargeOnce(parcel, delivery.deliveryFeeAmt, charged)
+  return {
+    storeId,
+    storeTitle: title,
+    orderNo,
+    productOrderNo,
+    orderedAt: timestamp(row.orderDateTime) ?? 0,
+    paidAt: timestamp(delivery.payDateTime),
+    dispatchDueAt: timestamp(delivery.dispatchDueDateTime),
+    productName: text(row.productName),
+    option: optionalText(row.productOptionContents),
+    quantity: optionalNumber(row.orderQuantity) ?? 0,
+    ordererName: optionalText(row.orderMemberName),
+    receiverName: optionalText(delivery.receiverName) ?? optionalText(row.receiverName),
+    receiverTelNo1: optionalText(delivery.receiverTelNo1),
+    sellerProductCode: optionalText(delivery.sellerProductManagementCode),
+    amount,
+    deliveryFee,
+    settlementAmount: naverSettlementWithDelivery({
+      settlement: optionalNumber(delivery.settlementExpectAmt),
+      payAmount: amount,
+      payCommission: optionalNumber(delivery.payCommissionAmt),
+      deliveryFee,
+      deliveryDiscount:
+        deliveryFee === undefined ? undefined : optionalNumber(delivery.deliveryFeeDiscountAmt),
+    }),
+    deliveryCompanyName: optionalText(delivery.deliveryCompanyName),
+    deliveryOrderStatus: optionalText(delivery.orderStatus),
+    invoiceNo: optionalText(delivery.deliveryInvoiceNo),
+    ...state,
+    ...classifyOrderLine(state),
+  }
+}
+
+/** The center repeats the fee of a parcel on each of its lines. */
+function chargeOnce(parcel: string, value: Value, charged: Set<string>): number | undefined {
+  const fee = optionalNumber(value) ?? 0
+  if (fee <= 0 || charged.has(parcel)) return undefined
+  charged.add(parcel)
+  return fee
+}
+
+function addToSheet(sheets: Map<string, OrderSheet>, line: OrderLine, delivery: DeliveryRow) {
+  const { storeId, orderNo, productOrderNo, productName, quantity } = line
+  const sheet = sheets.get(orderNo) ?? {
+    storeId,
+    orderNo,
+    receiverName: line.receiverName ?? '',
+    receiverTelNo1: line.receiverTelNo1 ?? '',
+    receiverTelNo2: text(delivery.receiverTelNo2),
+    receiverZipCode: text(delivery.receiverZipCode),
+    receiverIntegratedAddress: text(delivery.receiverIntegratedAddress),
+    receiverDisplayBaseAddress: text(delivery.receiverDisplayBaseAddress),
+    receiverDisplayDetailAddress: text(delivery.receiverDisplayDetailAddress),
+    productOrderMemo: text(delivery.productOrderMemo),
+    individualCustomUniqueCode: text(delivery.individualCustomUniqueCode),
+    products: [],
+  }
+  sheets.set(orderNo, sheet)
+  const { option = '', sellerProductCode = '' } = line
+  sheet.products.push({ productOrderNo, productName, option, quantity, sellerProductCode })
+}
+
+type Value = OrderRow[keyof OrderRow]
+
+const text = (value: Value) => String(value ?? '')
+
+const optionalText = (value: Value) => text(value) || undefined
+
+function optionalNumber(value: Value): number | undefined {
+  const number = Number(optionalText(value))
+  return Number.isFinite(number) ? number : undefined
+}
+
+/** Milliseconds, which the center gives as numbers or as text. */
+function timestamp(value: Value): number | undefined {
+  const time = optionalNumber(value)
+  return time !== undefined && time > 0 ? time : undefined
+}

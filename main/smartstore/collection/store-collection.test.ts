@@ -1,0 +1,217 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { CollectorStore } from '../../../shared/account/store-record'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { StoreCollectResult } from '../../../shared/orders/snapshot'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { hanaNaver, stores } from '../../../stand-ins/seed'
+import { centerGround, collectorStore } from '../../../tools/center-ground'
+import { systemClock } from '../../base/clock'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { centerSlotLock } from '../../market/center-slot-lock'
+import type { ProductNumbers } from '../../market/market-orders'
+import { governor } from '../../market/market-governor'
+import { SmartstoreOrders } from './store-collection'
+
+const living = collectorStore(stores[0])
+const camping = collectorStore(stores[1])
+const PAGE = 'GET /o/v3/n/sale/delivery'
+const LIST = 'POST /o/v3/graphql orderStatus_ForOrderStatus'
+const DELIVERIES = 'POST /o/v3/graphql smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery'
+const SWITCH = 'POST /api/login/change-channel'
+
+let ground: Awaited<ReturnType<typeof centerGround>>
+let smartstore: SmartstoreOrders
+let entries: DiagLogInput[]
+let selfCheck: () => Promise<void>
+let numbersDue: boolean
+let numbers: (ProductNumbers | undefined)[]
+
+beforeAll(async () => {
+  ground = await centerGround()
+  smartstore = new SmartstoreOrders({
+    clock: systemClock,
+    session: ground.session,
+    center: ground.access,
+    selfCheck: () => selfCheck(),
+    productNumbers: {
+      due: () => numbersDue,
+      carry(_storeId, read) {
+        numbers.push(read)
+        return { ...read }
+      },
+    },
+  })
+})
+afterAll(() => ground.close())
+beforeEach(() => {
+  entries = recordedLog()
+  selfCheck = async () => {}
+  numbersDue = false
+  numbers = []
+  ground.center.forgetCalls()
+})
+afterEach(() => {
+  ground.center.heal()
+  ground.login.open = false
+  governor.clearCooldown('smartstore', 'test')
+  expect(centerSlotLock.isBusy()).toBe(false)
+})
+
+async function collect(
+  wanted: readonly CollectorStore[],
+  { signal = new AbortController().signal, started = (_store: CollectorStore) => {} } = {},
+) {
+  const results: StoreCollectResult[] = []
+  await smartstore.collect(wanted, { signal, started, finished: (result) => void results.push(result) })
+  return results
+}
+const outcomes = (results: readonly StoreCollectResult[]) =>
+  results.map(({ store: { state, message }, orders }) => [state, message, orders.length > 0])
+const logged = (operation: string) =>
+  entries.filter((entry) => entry.operation === operation).map(({ code, cls }) => [code, cls])
+
+test('the stores of one account are read in one page, and each gets its own orders', async () => {
+  expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
+  ground.orders.addMonth(camping.accountId ?? '', 4000)
+  numbersDue = true
+  const results = await collect([living, camping])
+  for (const [index, { accountId }] of [living, camping].entries()) {
+    const own = ground.orders.of(accountId ?? '')
+    const { store, orders, sheets } = results[index]!
+    expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
+    // Of a large shop the newest ten pages.
+    expect(orders.map(({ productOrderNo }) => productOrderNo)).toEqual(
+      own.slice(0, 3000).map(({ productOrderNo }) => productOrderNo),
+    )
+    const paid = own.find(({ status, placedAt, claim }) => status === 'PAYED' && !placedAt && !claim)!
+    expect(orders.find(({ productOrderNo }) => productOrderNo === paid.productOrderNo)).toMatchObject({
+      category: '신규주문',
+      amount: paid.goods.price * paid.quantity,
+      sellerProductCode: paid.goods.code,
+    })
+    expect(sheets?.find(({ orderNo }) => orderNo === paid.purchase.orderNo)).toMatchObject({
+      receiverDisplayDetailAddress: paid.purchase.buyer.door,
+    })
+  }
+  expect(numbers[0]).toMatchObject({ productCounts: { onSale: 1284 }, productStatuses: { outOfStock: 37 } })
+  // The page itself once, and once more after each choice of a store.
+  expect(ground.center.calls(PAGE)).toHaveLength(3)
+  expect(logged('order-collect')).toEqual([
+    ['SUCCESS', undefined],
+    ['SUCCESS', undefined],
+  ])
+})
+
+test.each<{
+  route: string
+  failure: Parameters<typeof ground.center.fail>[1]
+  outcome: string[]
+  cls: string
+}>([
+  {
+    route: 'GET /api/login/channels',
+    failure: { change: (channels) => channels.slice(1) },
+    outcome: ['wrong-account', SMARTSTORE_WRONG_ACCOUNT_MESSAGE],
+    cls: 'unknown',
+  },
+  { route: SWITCH, failure: { status: 204 }, outcome: ['error', '채널 전환 HTTP 204'], cls: 'unknown' },
+  { route: PAGE, failure: { status: 500 }, outcome: ['error', '판매관리 HTML HTTP 500'], cls: 'upstream' },
+  {
+    route: PAGE,
+    failure: { body: '<html>' },
+    outcome: ['error', 'merchantNo 를 찾지 못했습니다.'],
+    cls: 'drift',
+  },
+  {
+    route: LIST,
+    failure: { body: { errors: [{ message: 'busy' }] } },
+    outcome: ['error', 'GraphQL 조회 오류 (orderStatus_ForOrderStatus)'],
+    cls: 'unknown',
+  },
+  {
+    route: DELIVERIES,
+    failure: {
+      change({ data }) {
+        delete data.deliveryList.elements[0].receiverName
+      },
+    },
+    outcome: ['error', '센터 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.'],
+    cls: 'business',
+  },
+])("a store's failure is its own: $outcome", async ({ route, failure, outcome, cls }) => {
+  const fail = () => ground.center.fail(route, { ...failure, times: 1 })
+  // The page is loaded by then.
+  const page = ground.center.arrived(PAGE).then(fail)
+  const [first, second] = await collect([living, camping])
+  await page
+  expect(outcomes([first!])).toEqual([[...outcome, false]])
+  expect(outcomes([second!])).toEqual([['ok', undefined, true]])
+  expect(logged('order-collect')[0]).toEqual([`COLLECT_${outcome[0]!.toUpperCase()}`, cls])
+})
+
+test('a page that did not load is not used for the next store', async () => {
+  ground.center.fail(PAGE, { status: 204, times: 1 })
+  expect(outcomes(await collect([living, camping]))).toEqual([
+    ['error', expect.stringContaining('could not be loaded'), false],
+    ['ok', undefined, true],
+  ])
+})
+
+test('numbers of products that cannot be read do not harm the orders', async () => {
+  numbersDue = true
+  ground.center.fail('GET /api/v1/sellers/dashboards/channel/products', { status: 404 })
+  ground.center.fail('GET /api/product/origin-search', { body: { data: {} } })
+  expect(outcomes(await collect([living]))).toEqual([['ok', undefined, true]])
+  expect(numbers).toEqual([{}])
+  expect(logged('product-counts')).toEqual([['HTTP_FAILED', 'drift']])
+  expect(logged('product-statuses')).toEqual([['CONTRACT_CHANGED', undefined]])
+})
+
+test('a self-check that fails costs no order', async () => {
+  selfCheck = () => Promise.reject(new Error('stalled'))
+  expect(outcomes(await collect([living, camping]))).toEqual([
+    ['ok', undefined, true],
+    ['ok', undefined, true],
+  ])
+  expect(logged('self-check')).toHaveLength(2)
+})
+
+test('nothing is asked while somebody logs in, nor for a store without an account', async () => {
+  ground.login.open = true
+  const message = '로그인 창이 열려 있습니다.'
+  expect(outcomes(await collect([living]))).toEqual([['skipped', message, false]])
+  ground.login.open = false
+  expect(outcomes(await collect([{ ...living, storeId: 'unknown' }]))).toEqual([
+    ['logged-out', undefined, false],
+  ])
+  expect(ground.center.calls()).toEqual([])
+})
+
+test('a stopped run ends in the middle of a store and leaves the others alone', async () => {
+  const run = new AbortController()
+  ground.center.fail(LIST, { ending: 'silence' })
+  const reading = collect([living, camping], run)
+  await ground.center.arrived(LIST)
+  run.abort()
+  expect(outcomes(await reading)).toEqual([['skipped', '수집이 중지되었습니다.', false]])
+})
+
+test('a block ends the visit, and nothing more is sent', async () => {
+  // The last check of the login must outlast the visit: none can be made after the block.
+  await ground.accounts.listAccountChannels()
+  ground.center.fail(LIST, { status: 429 })
+  const [, second] = await collect([living, camping])
+  expect(second?.store).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
+  expect(ground.center.calls(SWITCH)).toHaveLength(1)
+})
+
+test('an account that the center asks to log in gets no further request until it has', async () => {
+  ground.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  expect(outcomes(await collect([living, camping]))).toEqual([
+    ['logged-out', undefined, false],
+    ['logged-out', undefined, false],
+  ])
+  ground.center.forgetCalls()
+  await collect([living, camping])
+  expect(ground.center.calls()).toEqual([])
+})

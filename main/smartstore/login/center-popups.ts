@@ -1,0 +1,42 @@
+import type { Shell, WebWindow } from '../../../platform/shell'
+import { guardCenterUnload } from '../../market/leave-guard'
+import { isNaverPage } from '../hosts'
+
+export type PopupShell = Pick<Shell, 'dialogs' | 'openExternal'>
+
+interface PopupOptions {
+  /** Called for each popup before its first page has loaded. */
+  onPopup?: (popup: WebWindow) => void
+  /** Whether new popups are hidden just now. */
+  hidden?: () => boolean
+}
+
+/**
+ * Lets a window of the center open others on Naver's own pages. Whatever else it links to goes to the person's browser.
+ * The answered set holds the popups that are open.
+ */
+export function configurePopups(
+  window: WebWindow,
+  shell: PopupShell,
+  { onPopup, hidden = () => false }: PopupOptions = {},
+): ReadonlySet<WebWindow> {
+  const popups = new Set<WebWindow>()
+  const govern = ({ page }: WebWindow) => {
+    page.onWindowOpen((url) => {
+      if (url === 'about:blank' || isNaverPage(url)) return { show: !hidden() }
+      if (URL.canParse(url) && new URL(url).protocol === 'https:') shell.openExternal(url).catch(() => {})
+      return 'deny'
+    })
+    page.onPopup((popup) => {
+      popups.add(popup)
+      popup.on('closed', () => popups.delete(popup))
+      popup.page.beforeNavigation(isNaverPage)
+      guardCenterUnload(popup, shell.dialogs)
+      govern(popup)
+      onPopup?.(popup)
+    })
+  }
+  guardCenterUnload(window, shell.dialogs)
+  govern(window)
+  return popups
+}

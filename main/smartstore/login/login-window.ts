@@ -1,0 +1,220 @@
+import type { Navigation, WebPage, WebWindow } from '../../../platform/shell'
+import type {
+  CenterCredential,
+  NaverLoginMethod,
+  SmartstoreCredential,
+} from '../../../shared/account/center-credential'
+import type { LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import type { Clock } from '../../base/clock'
+import { classifyError } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import { AutoLoginRun, bringToFront } from '../../market/login/auto-login'
+import { CenterCredentialCapture } from '../../market/login/center-credential-capture'
+import { loginSignalChanged } from '../../market/login/login-signals'
+import { LoginWatch } from '../../market/login/login-watch'
+import { governor } from '../../market/market-governor'
+import { LoginAutofill } from './autofill'
+import { configurePopups, type PopupShell } from './center-popups'
+import { ACCOUNTS_HOST, addressOf, LOGIN_PAGE } from '../hosts'
+import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
+import { holdSameAccount, type NaverSessionSlot } from '../accounts/naver-sessions'
+import { isNaverAuthCookie, naverLoginScreen } from '../accounts/partition'
+import type { NaverAccounts } from '../accounts/status'
+
+/** What a person typed, and on which form. */
+export interface TypedLogin {
+  credential?: CenterCredential
+  method?: NaverLoginMethod
+}
+
+export interface LoginWindowOptions {
+  clock: Clock
+  shell: PopupShell
+  accounts: Pick<NaverAccounts, 'sessions' | 'checkSlot' | 'ensurePartition'>
+  slot: NaverSessionSlot
+  /** Just opened, and visible unless the login is automatic. */
+  window: WebWindow
+  /** Missing while an account is added. */
+  storeId?: string
+  /** Fills the forms. */
+  credential?: SmartstoreCredential
+  auto: boolean
+  /** The window has gone. Called before the result is told. */
+  ended: (status: LoginStatus, typed: TypedLogin) => void
+}
+
+/**
+ * The window in which an account logs in. It ends by itself as soon as the center knows the account, and with the
+ * person's closing it.
+ */
+export class LoginWindow {
+  /** How the login ended, for all who asked for it. */
+  readonly result: Promise<LoginStatus>
+  #resolve: (status: LoginStatus) => void = () => {}
+  readonly #popups: ReadonlySet<WebWindow>
+  readonly #run: AutoLoginRun | undefined
+  readonly #watch: LoginWatch
+  readonly #autofill: LoginAutofill | undefined
+  readonly #commerce = new CenterCredentialCapture([COMMERCE_FORM])
+  readonly #naver = new CenterCredentialCapture(NAVER_FORMS)
+  #withNaverId = false
+  #finished = false
+
+  constructor(private readonly options: LoginWindowOptions) {
+    const { clock, shell, accounts, slot, window, storeId, credential, auto } = options
+    const area = 'smartstore'
+    this.result = new Promise((resolve) => {
+      this.#resolve = resolve
+    })
+    this.#popups = configurePopups(window, shell, {
+      onPopup: (popup) => this.#meet(popup.page),
+      hidden: () => this.#run?.hidden === true,
+    })
+    this.#run = auto ? new AutoLoginRun({ clock, area, storeId, window, popups: this.#popups }) : undefined
+    this.#watch = new LoginWatch({
+      clock,
+      area,
+      storeId,
+      auto,
+      window,
+      screen: naverLoginScreen,
+      cookies: accounts.ensurePartition(slot).session.cookies,
+      isAuthCookie: isNaverAuthCookie,
+      check: () => this.#check(),
+    })
+    this.#autofill = credential && new LoginAutofill({ clock, page: window.page, credential, run: this.#run })
+    this.#commerce.attach(window.page)
+    this.#fillOnArrival(window.page)
+    window.on('closed', () => void this.#closed())
+    this.#run?.armFormTimeout()
+    void this.#load()
+  }
+
+  /** Somebody asks for this login again. A person wants to see it. */
+  join(auto: boolean) {
+    const { window } = this.options
+    if (!auto) this.#run?.reveal('사용자가 로그인 창을 열었습니다.')
+    if (!this.#run?.hidden) bringToFront(window)
+  }
+
+  /** Ends the window as if the person had closed it, whatever its page says. */
+  close() {
+    this.options.window.destroy()
+  }
+
+  isOpen(): boolean {
+    return !this.options.window.isDestroyed()
+  }
+
+  state(): LoginWindowState {
+    const { slot, storeId } = this.options
+    const twoFactor = this.#watch.onTwoFactor() || this.#run?.awaitingPerson === true
+    return { slotId: slot.slotId, storeId, twoFactor }
+  }
+
+  #meet(popup: WebPage) {
+    this.#naver.attach(popup)
+    this.#fillOnArrival(popup)
+    popup.onNavigation((navigation) => {
+      if (isNaverCallback(navigation)) this.#withNaverId = true
+    })
+    // A further step of the login has begun.
+    if (this.options.credential?.method === 'naver') this.#run?.armFormTimeout(true)
+  }
+
+  #fillOnArrival(page: WebPage) {
+    page.onNavigation(({ kind, mainFrame }) => {
+      if (mainFrame && (kind === 'finish' || kind === 'in-page')) this.#autofill?.fill(page)
+    })
+  }
+
+  async #load() {
+    try {
+      await this.options.window.page.load(LOGIN_PAGE)
+    } catch (error) {
+      // Nobody waits for the page any more.
+      if (!this.isOpen()) return
+      diag.log({
+        level: 'warn',
+        area: 'smartstore',
+        operation: 'login',
+        code: 'PAGE_LOAD_FAILED',
+        message: '스마트스토어 로그인 페이지를 불러오지 못했습니다.',
+        cls: classifyError(error),
+        storeId: this.options.storeId,
+      })
+    }
+    this.#watch.start()
+  }
+
+  /** Whether the login has finished, and is one for the store. */
+  async #status(): Promise<LoginStatus> {
+    const { accounts, slot, storeId } = this.options
+    const { sessions } = accounts
+    const status = await accounts.checkSlot(slot, { force: true, login: true })
+    if (status.state !== 'logged-in') return status
+    const found = storeId === undefined ? sessions.successor(slot) : sessions.get(storeId)
+    return found
+      ? { ...status, sessionLabel: sessions.label(found) }
+      : { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
+  }
+
+  async #check() {
+    if (this.#finished || !this.isOpen()) return
+    const status = await this.#status()
+    if (this.isOpen() && isConfirmed(status)) await this.#finish(status)
+  }
+
+  async #closed() {
+    if (this.#finished) return
+    this.#autofill?.stop()
+    // The login may have finished in the window's last moment.
+    const status = await this.#status()
+    const cancelled = this.options.storeId === undefined && status.state !== 'logged-in'
+    await this.#finish(cancelled ? { state: 'logged-out' } : status)
+  }
+
+  async #finish(found: LoginStatus) {
+    if (this.#finished) return
+    this.#finished = true
+    this.#watch.stop(found.state)
+    this.#autofill?.stop()
+    if (found.state === 'logged-in') this.#run?.succeed()
+    this.#run?.dispose()
+    const status = isConfirmed(found) ? await this.#save(found) : found
+    for (const window of [...this.#popups, this.options.window]) window.destroy()
+    this.options.ended(status, this.#typed())
+    loginSignalChanged()
+    this.#resolve(status)
+  }
+
+  /** Lets work begin again. A login that is not on the disk would be gone with the application. */
+  async #save(status: LoginStatus): Promise<LoginStatus> {
+    const { accounts, slot } = this.options
+    const sameAccount = accounts.sessions.slots.filter((other) => holdSameAccount(other, slot))
+    for (const { slotId } of [slot, ...sameAccount]) governor.markLoggedIn('smartstore', slotId)
+    try {
+      await accounts.ensurePartition(slot).save()
+      return status
+    } catch {
+      return { state: 'error', message: '로그인 쿠키를 저장하지 못했습니다. 다시 확인해 주세요.' }
+    }
+  }
+
+  #typed(): TypedLogin {
+    if (this.#withNaverId) return { method: 'naver', credential: this.#naver.latest() }
+    const credential = this.#commerce.latest()
+    return { method: credential && 'commerce', credential }
+  }
+}
+
+/** The center knows who is there, be it the right account or another one. */
+export const isConfirmed = ({ state }: LoginStatus) => state === 'logged-in' || state === 'wrong-account'
+
+function isNaverCallback({ url, mainFrame }: Navigation): boolean {
+  const { protocol, hostname, pathname } = addressOf(url)
+  return (
+    mainFrame && protocol === 'https:' && hostname === ACCOUNTS_HOST && pathname.startsWith('/oauth/callback')
+  )
+}

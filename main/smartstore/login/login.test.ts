@@ -1,0 +1,353 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { until } from '../../../platform/chromium/test-ground'
+import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
+import type { WebPage, WebWindow } from '../../../platform/shell'
+import type { Store } from '../../../shared/account/store-record'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { type Ground, startGround } from '../../../stand-ins/ground'
+import { doriNaver, hanaNaver, type NaverLogin, stores as seeded } from '../../../stand-ins/seed'
+import { standInSmartstore } from '../../../stand-ins/smartstore'
+import { CredentialStore } from '../../account/credential-store'
+import { FakeKeyStore } from '../../account/fake-key-store'
+import { clockOf, systemClock } from '../../base/clock'
+import { CenterCredentials } from '../../market/login/center-credentials'
+import { centerSlotLock } from '../../market/center-slot-lock'
+import { governor } from '../../market/market-governor'
+import { openSmartstoreSession, type SmartstoreSession } from '../session'
+
+const { sites, center, account, logIn, pages } = standInSmartstore()
+const [living, camping, home] = seeded
+const stores = seeded.map(
+  ({ storeId, title, naverAccountId }): Store => ({
+    storeId,
+    title,
+    managedBy: 'app',
+    credentials: { naver: { accountId: naverAccountId } },
+  }),
+)
+/** Its quarter of an hour lasts four minutes. */
+const clock = clockOf({
+  now: () => systemClock.now(),
+  after: (milliseconds, ...work) => systemClock.after(milliseconds / 4, ...work),
+})
+let folder: string
+let ground: Ground
+let shell: TestShell
+let session: SmartstoreSession
+let credentials: CredentialStore
+let windows: WebWindow[]
+let copied: string[]
+/** What a person does whom a page asks before it is left; 1 is to stay. */
+let onLeaving: () => number
+
+beforeAll(async () => {
+  ground = await startGround(sites)
+  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
+})
+afterAll(() => ground.stop())
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'naver-logins-'))
+  start()
+})
+afterEach(async () => {
+  center.heal()
+  pages.askBeforeLeaving = false
+  for (const { naverId } of [hanaNaver, doriNaver]) account(naverId).mode = 'ok'
+  await shell.close()
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+})
+
+function start() {
+  shell = testShell({ dataFolder: folder, standIns: ground.address })
+  windows = []
+  copied = []
+  onLeaving = () => 1
+  credentials = new CredentialStore({
+    file: join(folder, 'credentials.bin'),
+    keyStore: new FakeKeyStore(),
+    now: () => clock.now(),
+  })
+  session = openSmartstoreSession({
+    dataFolder: folder,
+    clock,
+    credentials,
+    typed: new CenterCredentials({ clock, credentials, autoSave: () => true }),
+    shell: {
+      session: shell.session,
+      openWindow(options) {
+        const window = shell.openWindow(options)
+        windows.push(window)
+        return window
+      },
+      openExternal: async () => {},
+      dialogs: {
+        ask: async () => onLeaving(),
+        openFile: async () => undefined,
+        saveFile: async () => false,
+      },
+      clipboard: { writeText: async (text) => void copied.push(text) },
+    },
+  })
+  session.setStores(stores)
+}
+
+/** Works a page like a person: waits for the element, and types or clicks. */
+async function onceThere(page: WebPage, selector: string, act: string) {
+  const found = `(() => { const element = document.querySelector(${JSON.stringify(selector)})
+    return element !== null && !element.disabled && (element.focus(), ${act}, true) })()`
+  await until(() => page.run(found, { userGesture: true }).catch(() => false), selector)
+}
+const type = (page: WebPage, selector: string, text: string) =>
+  onceThere(
+    page,
+    selector,
+    `document.execCommand('selectAll'), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
+  )
+const click = (page: WebPage, selector: string) => onceThere(page, selector, 'element.click()')
+
+async function logInByHand({ page }: WebWindow, { commerceId, password }: NaverLogin) {
+  await type(page, 'main [name=loginId]', commerceId)
+  await type(page, 'main [type=password]', password)
+  await click(page, 'main button')
+}
+const partitions = () => {
+  const parent = join(folder, 'Partitions')
+  return existsSync(parent) ? readdirSync(parent) : []
+}
+const shown = ({ page }: WebWindow) => page.run<string>('document.querySelector("h1").textContent')
+
+test('remembers a login by hand, and logs in without a person from then on', async () => {
+  const login = session.openLogin(living.storeId, living.title)
+  const [window] = windows
+  expect(window!.isVisible()).toBe(true)
+  expect(session.loginWindowStates()).toMatchObject([{ storeId: living.storeId, twoFactor: false }])
+  await logInByHand(window!, hanaNaver)
+  expect(await login).toEqual({ state: 'logged-in', sessionLabel: '네이버 계정 1 · 스토어 2개' })
+  expect(window!.isDestroyed()).toBe(true)
+  expect(session.getLoginStores(living.storeId)).toEqual([living.storeId, camping.storeId])
+  expect(credentials.getSmartstoreCredential(living.storeId)).toEqual({
+    username: hanaNaver.commerceId,
+    password: hanaNaver.password,
+    method: 'commerce',
+  })
+
+  await shell.close()
+  start()
+  expect(await session.checkStatus(camping.storeId)).toMatchObject({ state: 'logged-in' })
+  expect(await session.logout(camping.storeId)).toEqual({ state: 'logged-out' })
+  expect(await session.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
+  expect(await session.openLogin(living.storeId, living.title, { auto: true })).toMatchObject({
+    state: 'logged-in',
+  })
+  expect(windows.map((each) => each.isVisible())).toEqual([false])
+})
+
+test('logs in without a person by the Naver ID, in the popup that the login page opens', async () => {
+  credentials.saveSmartstoreCredential(home.storeId, doriNaver.naverId, doriNaver.password, 'naver')
+  const popups: WebWindow[] = []
+  const login = session.openLogin(home.storeId, home.title, { auto: true })
+  windows[0]!.page.onPopup((popup) => popups.push(popup))
+  expect(await login).toMatchObject({ state: 'logged-in' })
+  expect([...windows, ...popups].map((window) => [window.isVisible(), window.isDestroyed()])).toEqual([
+    [false, true],
+    [false, true],
+  ])
+})
+
+test('shows the window to the person where the account asks for a second factor', async () => {
+  account(hanaNaver.naverId).mode = 'two-factor'
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
+  const login = session.openLogin(living.storeId, living.title, { auto: true })
+  const [window] = windows
+  await until(() => session.loginWindowStates()[0]?.twoFactor)
+  expect(window!.isVisible()).toBe(false)
+  await until(() => window!.isVisible(), 'the window is shown')
+  await type(window!.page, '[name=number]', '123456')
+  await click(window!.page, 'button')
+  expect(await login).toMatchObject({ state: 'logged-in' })
+})
+
+test('a person who asks for a hidden login gets to see it', async () => {
+  governor.observe('smartstore', 429)
+  const auto = () => session.openLogin(living.storeId, living.title, { auto: true })
+  expect(await auto()).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
+  expect(windows).toEqual([])
+  governor.clearCooldown('smartstore', 'test')
+
+  account(hanaNaver.naverId).mode = 'captcha'
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
+  const hidden = auto()
+  const { page } = windows[0]!
+  await until(() => page.run(`document.querySelector('main label').hidden === false`).catch(() => false))
+  expect(windows[0]!.isVisible()).toBe(false)
+  const asked = session.openLogin(living.storeId, living.title)
+  await until(() => windows[0]!.isVisible())
+  await type(page, '[name=captcha]', '7K2P9')
+  await click(page, 'main button')
+  expect(await asked).toEqual(await hidden)
+  expect(windows).toHaveLength(1)
+})
+
+test('an account without a way to log in is only filled in, and the person sends it', async () => {
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password)
+  const login = session.openLogin(living.storeId, living.title, { auto: true })
+  const { page } = windows[0]!
+  const typed = `document.querySelector('main [type=password]')?.value`
+  await until(async () => (await page.run(typed).catch(() => '')) === hanaNaver.password)
+  expect(windows[0]!.isVisible()).toBe(true)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(new URL(page.url()).pathname).toBe('/login')
+  await click(page, 'main button')
+  expect(await login).toMatchObject({ state: 'logged-in' })
+})
+
+test('stores without an account get a window each, and two clicks for one store get the same', async () => {
+  session.sessions.create()
+  const logins = [living, living, home].map(({ storeId, title }) => session.openLogin(storeId, title))
+  await until(() => windows.length === 2)
+  await logInByHand(windows[1]!, doriNaver)
+  await logInByHand(windows[0]!, hanaNaver)
+  const labels = (await Promise.all(logins)).map(({ sessionLabel }) => sessionLabel)
+  expect(labels[0]).toBe(labels[1])
+  expect([windows.length, session.sessions.slots.length]).toEqual([2, 2])
+  expect(session.sessions.get(home.storeId)).not.toBe(session.sessions.get(living.storeId))
+})
+
+test("another account's login ends the window, keeps nothing of it, and says what is wrong", async () => {
+  const wrong = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
+  const login = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, doriNaver)
+  expect(await login).toEqual(wrong)
+  expect(await session.checkStatus(living.storeId)).toEqual(wrong)
+  expect(credentials.getSmartstoreCredential(living.storeId)).toBeUndefined()
+  expect(session.getLoginStores(living.storeId)).toEqual([home.storeId])
+  expect(await session.checkStatus(home.storeId)).toMatchObject({ state: 'logged-in' })
+})
+
+test('a logout takes with it whoever has just logged in instead', async () => {
+  const first = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await first
+  center.fail('GET /api/login/init', { status: 500 })
+  const login = session.openLogin(living.storeId, living.title)
+  center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  const { cookies } = shell.session(session.sessions.get(living.storeId)!.partition)
+  await cookies.set({ ...logIn(doriNaver.naverId), hostOnly: false, path: '/', secure: true, httpOnly: true })
+  center.heal()
+  expect(await session.logout(living.storeId)).toEqual({ state: 'logged-out' })
+  expect(await login).toMatchObject({ state: 'wrong-account' })
+  for (const { storeId } of [living, home]) {
+    // oxlint-disable-next-line no-await-in-loop
+    expect(await session.checkStatus(storeId)).toEqual({ state: 'logged-out' })
+  }
+  expect(await cookies.list()).toEqual([])
+})
+
+test('a logout ends a hidden login that is just beginning', async () => {
+  credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
+  // Looked at before the window opens.
+  session.sessions.create()
+  const login = session.openLogin(living.storeId, living.title, { auto: true })
+  await session.logout(living.storeId)
+  expect(await login).toEqual({ state: 'logged-out' })
+  expect(windows.map((window) => window.isDestroyed())).toEqual([true])
+})
+
+test('an account is added, found again, and leaves no trace when nobody logs in', async () => {
+  const cancelled = session.loginNewAccount()
+  await until(() => windows[0]!.page.run('document.querySelector("main input") !== null').catch(() => false))
+  windows[0]!.close()
+  await expect(cancelled).rejects.toMatchObject({ code: 'LOGIN_CANCELLED' })
+  expect(session.sessions.slots).toEqual([])
+  expect(partitions()).toEqual([])
+
+  for (const alreadyLoggedIn of [false, true]) {
+    // oxlint-disable-next-line no-await-in-loop -- the second time after the first
+    const added = session.loginNewAccount()
+    // oxlint-disable-next-line no-await-in-loop
+    await logInByHand(windows.at(-1)!, hanaNaver)
+    // oxlint-disable-next-line no-await-in-loop
+    expect(await added).toMatchObject({
+      alreadyLoggedIn,
+      channels: [{ registeredStoreId: living.storeId }, { registeredStoreId: camping.storeId }],
+    })
+  }
+  const [kept, ...others] = session.sessions.slots
+  expect(others).toEqual([])
+  await until(() => partitions().length === 1)
+  expect(session.sessions.stores(kept!)).toHaveLength(2)
+})
+
+test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
+  const login = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await login
+  const url = 'https://sell.smartstore.naver.com/#/products/edit/123'
+  for (const refused of [
+    `${url}/x`,
+    `${url}\n`,
+    'https://sell.smartstore.naver.com.evil.example/#/products/origin-list',
+  ]) {
+    // oxlint-disable-next-line no-await-in-loop
+    await expect(session.openInCenter(living.storeId, { url: refused })).rejects.toMatchObject({
+      code: 'CHANNEL_SWITCH_FAILED',
+    })
+  }
+  await expect(session.openInCenter(home.storeId)).rejects.toMatchObject({ code: 'LOGIN_REQUIRED' })
+
+  const switches = () => center.calls('POST /api/login/change-channel').length
+  const before = switches()
+  /** Other work of the account; answers its end. */
+  const holdAccount = () => {
+    let end = () => {}
+    const { slotId } = session.sessions.get(living.storeId)!
+    void centerSlotLock.run(slotId, () => new Promise<void>((resolve) => void (end = resolve)))
+    return end
+  }
+  const endWork = holdAccount()
+  const opened = [
+    session.openInCenter(living.storeId, { productOrderNo: '2026123' }),
+    session.openInCenter(camping.storeId, { url }),
+  ]
+  await until(() => windows.length === 2)
+  expect(switches()).toBe(before)
+  endWork()
+  await Promise.all(opened)
+  const window = windows[1]!
+  expect([await shown(window), window.page.url(), window.isVisible()]).toEqual([camping.title, url, true])
+  expect(copied).toEqual(['2026123'])
+
+  // Only the fragment changes, and the page must show another store all the same.
+  await session.openInCenter(living.storeId, { url })
+  expect([await shown(window), windows.length]).toEqual([living.title, 2])
+
+  const endOther = holdAccount()
+  const waiting = session.openInCenter(camping.storeId)
+  const text = () => window.page.run<string>('document.body.textContent').catch(() => '')
+  await until(async () => (await text()).includes('다른 작업이 끝나면 열립니다'))
+  endOther()
+  await waiting
+
+  pages.askBeforeLeaving = true
+  await session.openInCenter(camping.storeId)
+  await window.page.run('0', { userGesture: true })
+  const asked = switches()
+  await session.openInCenter(living.storeId)
+  // The person stayed: the page and the account's session still belong to the same store.
+  expect([await shown(window), switches()]).toEqual([camping.title, asked])
+
+  onLeaving = () => {
+    window.destroy()
+    return 1
+  }
+  await session.openInCenter(living.storeId)
+  expect([await shown(windows[2]!), windows[2]!.isVisible()]).toEqual([living.title, true])
+
+  await session.logout(living.storeId)
+  expect(windows[2]!.isDestroyed()).toBe(true)
+})

@@ -1,0 +1,212 @@
+import type { Shell } from '../../../platform/shell'
+import type { SmartstoreCredential } from '../../../shared/account/center-credential'
+import type { LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
+import type { CredentialStore } from '../../account/credential-store'
+import type { Clock } from '../../base/clock'
+import { reportStray } from '../../base/errors'
+import type { CenterCredentials } from '../../market/login/center-credentials'
+import { loginSignalChanged } from '../../market/login/login-signals'
+import { cooldownMessage, governor } from '../../market/market-governor'
+import { isConfirmed, LoginWindow, type TypedLogin } from './login-window'
+import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
+import { SmartstoreError } from '../smartstore-error'
+import type { NaverAccounts } from '../accounts/status'
+
+export interface NaverLoginsDeps {
+  clock: Clock
+  shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs'>
+  accounts: NaverAccounts
+  credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
+  /** Keeps what a person typed, for the next login. */
+  typed: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
+}
+
+interface LoginRequest {
+  title: string
+  storeId?: string
+  credential?: SmartstoreCredential
+  auto?: boolean
+}
+
+/** The login windows of the Naver accounts, one for each account at most. */
+export class NaverLogins {
+  /** By slot. */
+  readonly #windows = new Map<string, LoginWindow>()
+  /** Stores for which an account slot is being looked for. */
+  readonly #opening = new Map<string, Promise<LoginWindow>>()
+  readonly #loginStores = new Map<string, string[]>()
+
+  constructor(private readonly deps: NaverLoginsDeps) {}
+
+  async openLogin(storeId: string, title: string, { auto = false } = {}): Promise<LoginStatus> {
+    const { accounts, credentials } = this.deps
+    accounts.wrongStores.delete(storeId)
+    const present = this.#windowFor(storeId) ?? this.#opening.get(storeId)
+    if (present !== undefined) {
+      const window = await present
+      window.join(auto)
+      return window.result
+    }
+    const cooldown = auto ? governor.cooldown('smartstore') : undefined
+    if (cooldown) return { state: 'error', message: cooldownMessage('smartstore', cooldown) }
+    const credential = credentials.getSmartstoreCredential(storeId)
+    const opening = this.#openForStore(storeId, { title, storeId, credential, auto }).finally(() =>
+      this.#opening.delete(storeId),
+    )
+    this.#opening.set(storeId, opening)
+    return (await opening).result
+  }
+
+  /** The stores of the account on which the store's last login window ended. */
+  getLoginStores(storeId: string): string[] {
+    return [...(this.#loginStores.get(storeId) ?? [])]
+  }
+
+  removeStore(storeId: string) {
+    this.#loginStores.delete(storeId)
+  }
+
+  isLoginOpen(storeId: string): boolean {
+    const slot = this.deps.accounts.sessions.get(storeId)
+    return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true
+  }
+
+  /** Ends the store's login window, also one that is about to open. */
+  async endLogin(storeId: string) {
+    const window = this.#windowFor(storeId) ?? (await this.#opening.get(storeId)?.catch(() => undefined))
+    window?.close()
+    await window?.result
+  }
+
+  windowOf({ slotId }: NaverSessionSlot): LoginWindow | undefined {
+    return this.#windows.get(slotId)
+  }
+
+  windowStates(): LoginWindowState[] {
+    return [...this.#windows.values()].map((window) => window.state())
+  }
+
+  async loginNewAccount(): Promise<NaverAccountLogin> {
+    return this.#logInAccount(this.deps.accounts.sessions.create(), true)
+  }
+
+  async loginAccount(slotKey: string): Promise<NaverAccountLogin> {
+    const slot = this.deps.accounts.sessions.slots.find((slot) => slotLogId(slot) === slotKey)
+    if (slot === undefined) {
+      throw new SmartstoreError('SESSION_NOT_FOUND', '네이버 계정을 다시 불러와 주세요.')
+    }
+    return this.#logInAccount(slot, false)
+  }
+
+  /**
+   * Opens the window on the store's own account, or on one that nobody uses. Between the last look at a slot and its
+   * window nothing else runs, so that no two stores get the same one.
+   */
+  async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
+    const { accounts } = this.deps
+    const { sessions } = accounts
+    const isFree = (slot: NaverSessionSlot) =>
+      sessions.has(slot) && sessions.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
+    for (const slot of sessions.slots) {
+      // The checks may have found the store's account.
+      if (sessions.get(storeId)) break
+      if (!isFree(slot)) continue
+      // oxlint-disable-next-line no-await-in-loop -- the first that is free
+      const { state } = await accounts.checkSlot(slot, { force: true })
+      if (state === 'logged-out' && isFree(slot) && !sessions.get(storeId)) return this.#open(slot, request)
+    }
+    return this.#open(sessions.get(storeId) ?? sessions.create(), request)
+  }
+
+  #open(slot: NaverSessionSlot, { title, storeId, credential, auto = false }: LoginRequest): LoginWindow {
+    const { clock, shell, accounts } = this.deps
+    const present = this.#windows.get(slot.slotId)
+    if (present !== undefined) {
+      present.join(auto)
+      return present
+    }
+    // Without a person it takes an account, and the way in which it logs in.
+    const hidden = auto && credential?.method !== undefined
+    // Cookies are kept from the first page on.
+    accounts.ensurePartition(slot)
+    const window = new LoginWindow({
+      clock,
+      shell,
+      accounts,
+      slot,
+      window: shell.openWindow({
+        partition: slot.partition,
+        title: `스마트스토어 로그인 — ${title}`,
+        width: 1100,
+        height: 860,
+        show: !hidden,
+      }),
+      storeId,
+      credential,
+      auto: hidden,
+      ended: (status, typed) => this.#ended(slot, status, typed, storeId),
+    })
+    this.#windows.set(slot.slotId, window)
+    loginSignalChanged()
+    return window
+  }
+
+  #ended(slot: NaverSessionSlot, status: LoginStatus, { credential, method }: TypedLogin, storeId?: string) {
+    const { accounts, typed } = this.deps
+    this.#windows.delete(slot.slotId)
+    if (!isConfirmed(status)) return
+    const present = accounts.sessions.successor(slot)
+    if (storeId !== undefined) {
+      this.#loginStores.set(storeId, present ? accounts.sessions.stores(present) : [])
+      if (status.state === 'wrong-account') accounts.wrongStores.add(storeId)
+    }
+    if (status.state !== 'logged-in') return
+    if (storeId !== undefined) typed.saveCenterCredential('naver', storeId, credential, method)
+    else if (present) typed.stashCenterCredential('naver', slotLogId(present), credential, method)
+  }
+
+  async #logInAccount(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
+    const { accounts } = this.deps
+    const { sessions } = accounts
+    const known = sessions.slots
+      .filter((other) => other !== slot)
+      .map(({ channelHashes }) => channelHashes.join())
+    const { state, message } = await this.#resultOn(slot)
+    if (state !== 'logged-in') {
+      // What cannot be deleted now must not hide how the login ended.
+      if (isNew && sessions.has(slot)) await accounts.removeSlot(slot).catch(reportStray)
+      if (state === 'logged-out') throw new SmartstoreError('LOGIN_CANCELLED', '로그인을 취소했습니다.')
+      throw new SmartstoreError('LOGIN_FAILED', message ?? '로그인을 확인하지 못했습니다.')
+    }
+    const present = sessions.successor(slot)
+    if (present === undefined) throw new SmartstoreError('LOGIN_FAILED', '로그인 세션을 확인하지 못했습니다.')
+    return {
+      slotKey: slotLogId(present),
+      channels: accounts.accountChannels(present),
+      alreadyLoggedIn: present.channelHashes.length > 0 && known.includes(present.channelHashes.join()),
+    }
+  }
+
+  async #resultOn(slot: NaverSessionSlot): Promise<LoginStatus> {
+    try {
+      return await this.#open(slot, { title: '네이버 계정', credential: this.#singleCredential() }).result
+    } catch {
+      return { state: 'error', message: '네이버 로그인 창을 열지 못했습니다.' }
+    }
+  }
+
+  /** The saved account, when all stores have the same: it is most likely the one to come. */
+  #singleCredential(): SmartstoreCredential | undefined {
+    const { accounts, credentials } = this.deps
+    const saved = accounts.storeIds().flatMap((storeId) => credentials.getSmartstoreCredential(storeId) ?? [])
+    return saved.every(({ username }) => username === saved[0]?.username) ? saved.at(-1) : undefined
+  }
+
+  /** The store's account logs in, or another one does for its sake. */
+  #windowFor(storeId: string): LoginWindow | undefined {
+    const slot = this.deps.accounts.sessions.get(storeId)
+    if (slot !== undefined) return this.#windows.get(slot.slotId)
+    return [...this.#windows.values()].find((window) => window.state().storeId === storeId)
+  }
+}

@@ -1,0 +1,170 @@
+import { AsyncResource } from 'node:async_hooks'
+import type { Browser, CDPSession, Connection, Page } from 'puppeteer-core'
+import type { Unsubscribe } from '../../shell'
+import { type StartedBrowser, type StartOptions, startBrowser } from './browser-start'
+import { installedVersion } from './browser-version'
+import { withDeadline } from '../deadline'
+import { connect, drive } from './driver.mjs'
+import { Listeners } from '../../listeners'
+import { refuseWindows } from '../windows/page'
+import { type PageTarget, PageTargets } from '../windows/page-targets'
+import type { BrowserProcess } from '../parts'
+
+interface Running {
+  started: StartedBrowser
+  connection: Connection
+  root: CDPSession
+  targets: PageTargets
+  /** The driver's whole view of the browser, which only its hidden pages need. */
+  driver?: Promise<Browser>
+}
+
+const startLimit = 30_000
+const commandLimit = 30_000
+/**
+ * The browser outlives the work that needs it first. Started inside that work, it would pass all later events off as a
+ * part of it.
+ */
+const apart = new AsyncResource('Browser')
+
+export class ChromiumProcess implements BrowserProcess {
+  /** What all pages say they are. Takes effect with the next start. */
+  userAgent: ((version: string) => string) | undefined
+  /** Known from the first start on. */
+  version = ''
+  #running: Promise<Running> | undefined
+  #closing = false
+  #died = false
+  readonly #onDied = new Listeners()
+
+  constructor(private readonly options: StartOptions) {}
+
+  /** It ended without being asked, and has not been needed since. */
+  hasDied(): boolean {
+    return this.#died
+  }
+
+  async root(): Promise<CDPSession> {
+    return (await this.#run()).root
+  }
+
+  async targets(): Promise<PageTargets> {
+    return (await this.#run()).targets
+  }
+
+  /** Opens a window without tabs and address bar; the browser starts with it when it does not run yet. */
+  async openApp(address: string): Promise<PageTarget> {
+    if (this.#running === undefined) {
+      const { targets } = await this.#run(address)
+      return targets.openApp(async () => {})
+    }
+    const { started, targets } = await this.#running
+    return targets.openApp(async () => started.openApp(address))
+  }
+
+  async hiddenPage(contextId: string): Promise<Page> {
+    const running = await this.#run()
+    running.driver ??= drive(running.connection)
+    const [driver, targetId] = await Promise.all([running.driver, running.targets.createHidden(contextId)])
+    await running.connection.send('Target.attachToTarget', { targetId, flatten: true })
+    const target = await driver.waitForTarget((one) => Reflect.get(one, '_targetId') === targetId, {
+      timeout: 10_000,
+    })
+    const page = await target.asPage()
+    // A window that it opened would be closed at once; so the page is told that there is none.
+    await page.evaluateOnNewDocument(refuseWindows)
+    page.on('dialog', (dialog) => {
+      const answer = dialog.type() === 'beforeunload' ? dialog.accept() : dialog.dismiss()
+      answer.catch(() => {})
+    })
+    return page
+  }
+
+  onDied(listener: () => void): Unsubscribe {
+    return this.#onDied.add(listener)
+  }
+
+  async close(): Promise<void> {
+    const running = await this.#running?.catch(() => undefined)
+    if (running === undefined) return
+    this.#closing = true
+    const { child } = running.started
+    const ended = new Promise<void>((resolve) => {
+      if (child.exitCode !== null || child.signalCode !== null) resolve()
+      else child.once('exit', () => resolve())
+    })
+    running.root.send('Browser.close').catch(() => {})
+    await withDeadline(ended, 5_000, 'The browser did not end in time.').catch(() => kill(running.started))
+  }
+
+  #run(app?: string): Promise<Running> {
+    if (this.#running !== undefined) return this.#running
+    const running = apart.runInAsyncScope(() => this.#start(app))
+    this.#running = running
+    this.#closing = false
+    this.#died = false
+    running.then(
+      (started) => this.#awaitEnd(running, started),
+      () => this.#forget(running),
+    )
+    return running
+  }
+
+  #awaitEnd(running: Promise<Running>, { started, targets }: Running): void {
+    started.transport.closed
+      .then(() => {
+        this.#forget(running)
+        this.#died = !this.#closing
+        targets.endAll()
+        if (!this.#closing) this.#onDied.call()
+        return undefined
+      })
+      .catch(() => {})
+  }
+
+  async #userAgent(): Promise<string | undefined> {
+    this.version = await installedVersion(this.options.folder)
+    return this.version === '' ? undefined : this.userAgent?.(this.version)
+  }
+
+  #forget(running: Promise<Running>): void {
+    if (this.#running === running) this.#running = undefined
+  }
+
+  async #start(app?: string): Promise<Running> {
+    const started = await startBrowser({ ...this.options, userAgent: () => this.#userAgent() }, app)
+    const { child, transport } = started
+    const failed = new Promise<never>((_, reject) => {
+      child.once('error', reject)
+      child.once('exit', () => reject(new Error(`The browser ended at its start. ${started.lastWords()}`)))
+    })
+    const connected = async (): Promise<Running> => {
+      const connection = await connect(transport, commandLimit)
+      const { sessionId } = await connection.send('Target.attachToBrowserTarget')
+      const root = connection.session(sessionId)
+      if (root === null) throw new Error('The browser gave no connection.')
+      return { started, connection, root, targets: await PageTargets.watch(root) }
+    }
+    try {
+      return await withDeadline(
+        Promise.race([connected(), failed]),
+        startLimit,
+        'The browser did not answer after its start.',
+      )
+    } catch (error) {
+      kill(started)
+      throw error
+    }
+  }
+}
+
+function kill({ child }: StartedBrowser): void {
+  if (child.pid === undefined) return
+  try {
+    // With its helpers, which stand in its process group.
+    if (process.platform === 'win32') child.kill()
+    else process.kill(-child.pid, 'SIGKILL')
+  } catch {
+    // It has ended by itself.
+  }
+}

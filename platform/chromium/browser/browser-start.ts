@@ -1,0 +1,136 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { Readable, Writable } from 'node:stream'
+import { findBrowser } from './find-browser.mjs'
+import type { StandInHosts } from '../parts'
+import { PipeTransport } from './pipe-transport'
+import { prepareProfile } from './profile-folder'
+import { needsVirtualDisplay, startVirtualDisplay } from './virtual-display'
+
+export interface StartOptions {
+  /** The browser's own profile. */
+  folder: string
+  windowClass: string
+  standIns?: StandInHosts
+  /** What all pages say they are; the browser's own text unless given. */
+  userAgent?: () => Promise<string | undefined>
+}
+
+export interface StartedBrowser {
+  child: ChildProcess
+  transport: PipeTransport
+  /** The last lines it wrote, for the message of a failed start. */
+  lastWords(): string
+  /** Opens a window without tabs and address bar on this address. */
+  openApp(address: string): void
+}
+
+const featuresOff = [
+  'Translate',
+  'MediaRouter',
+  'OptimizationHints',
+  'GlobalMediaControls',
+  'IntensiveWakeUpThrottling',
+  'DestroyProfileOnBrowserClose',
+]
+
+function commonArguments({ folder, windowClass, standIns }: StartOptions): string[] {
+  const isRoot = process.getuid?.() === 0
+  const list = [`--user-data-dir=${folder}`, `--class=${windowClass}`]
+  if (isRoot) list.push('--no-sandbox')
+  // Without it every window would carry a bar about these switches.
+  if (isRoot || standIns !== undefined) list.push('--test-type')
+  return list
+}
+
+function firstArguments(options: StartOptions, userAgent: string | undefined): string[] {
+  const off = [...featuresOff]
+  const list = [
+    ...commonArguments(options),
+    '--remote-debugging-pipe',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-search-engine-choice-screen',
+    '--disable-sync',
+    '--disable-default-apps',
+    '--disable-component-update',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    // The application lives on without a window. (With extensions switched off its hidden pages would still end.)
+    '--keep-alive-for-test',
+    // Hidden pages work at full speed, and the application itself decides on the windows that pages open.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-popup-blocking',
+    '--disable-hang-monitor',
+    '--disable-dev-shm-usage',
+    // The profile keeps no secrets, so it never asks for the person's key ring.
+    '--password-store=basic',
+    '--use-mock-keychain',
+  ]
+  const { standIns } = options
+  if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
+  if (standIns !== undefined) {
+    const rules = standIns.hosts.map((host) => `MAP ${host}:443 127.0.0.1:${standIns.port}`)
+    list.push(
+      `--host-resolver-rules=${[...rules, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1'].join(', ')}`,
+      `--ignore-certificate-errors-spki-list=${standIns.certificateHash}`,
+    )
+    // All hosts stand on this machine then; real ones may ask one another.
+    off.push('LocalNetworkAccessChecks')
+  }
+  list.push(`--disable-features=${off.join(',')}`)
+  return list
+}
+
+/** Starts the browser; `app` is the address of a first window without tabs, else it starts without any. */
+export async function startBrowser(options: StartOptions, app?: string): Promise<StartedBrowser> {
+  const program = findBrowser()
+  if (program === undefined) {
+    throw new Error('No Chromium, Chrome or Edge was found on this computer.')
+  }
+  const starting = needsVirtualDisplay() ? startVirtualDisplay() : undefined
+  const endDisplay = () => void starting?.then((display) => display.end()).catch(() => {})
+  const [display, userAgent] = await Promise.all([
+    starting,
+    options.userAgent?.(),
+    prepareProfile(options.folder),
+  ]).catch((error: unknown) => {
+    endDisplay()
+    throw error
+  })
+  const env = display === undefined ? process.env : { ...process.env, DISPLAY: display.name }
+  const child = spawn(
+    program,
+    [...firstArguments(options, userAgent), app === undefined ? '--no-startup-window' : `--app=${app}`],
+    {
+      env,
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // An interrupt in the terminal goes to us alone: we end the browser when everything is saved.
+      detached: process.platform !== 'win32',
+    },
+  )
+  child.once('exit', endDisplay).once('error', endDisplay)
+  const [, , , output, input] = child.stdio
+  if (!(output instanceof Writable) || !(input instanceof Readable)) {
+    throw new Error('The browser could not be started.')
+  }
+  let words = ''
+  child.stderr?.on('data', (chunk: Buffer) => {
+    words = (words + chunk.toString('utf8')).slice(-2_000)
+  })
+  return {
+    child,
+    transport: new PipeTransport(output, input),
+    lastWords: () => words.trim(),
+    openApp(address) {
+      // A second start hands its window to the first and ends.
+      const second = spawn(program, [...commonArguments(options), `--app=${address}`], {
+        env,
+        stdio: 'ignore',
+      })
+      second.once('error', () => {})
+    },
+  }
+}

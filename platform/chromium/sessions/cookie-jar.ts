@@ -1,0 +1,54 @@
+import { Listeners } from '../../listeners'
+import type { Cookie, Unsubscribe } from '../../shell'
+import { cookieIdentity, type JarCookie, toCookie } from './cookie-record'
+
+interface CookieChange {
+  cookie: Cookie
+  removed: boolean
+}
+
+/** The cookies of a session as last seen. The browser tells of no change, so each look at them is compared. */
+export class CookieJar {
+  #cookies = new Map<string, JarCookie>()
+  readonly #onChanged = new Listeners<[CookieChange]>()
+
+  /** Takes cookies of an earlier run: nobody is told, for nothing changes. */
+  restore(cookies: readonly JarCookie[]): void {
+    this.#cookies = byIdentity(cookies)
+  }
+
+  /** All cookies that have not expired. */
+  present(): JarCookie[] {
+    const now = Date.now() / 1000
+    return [...this.#cookies.values()].filter(({ expires }) => expires === undefined || expires > now)
+  }
+
+  /** Takes what the browser holds now; answers what differs. A changed cookie is a removal and a new one. */
+  update(cookies: readonly JarCookie[]): CookieChange[] {
+    const before = this.#cookies
+    this.#cookies = byIdentity(cookies)
+    return [
+      ...missingIn(this.#cookies, before).map((cookie) => ({ cookie: toCookie(cookie), removed: true })),
+      ...missingIn(before, this.#cookies).map((cookie) => ({ cookie: toCookie(cookie), removed: false })),
+    ]
+  }
+
+  tell(changes: readonly CookieChange[]): void {
+    for (const change of changes) this.#onChanged.call(change)
+  }
+
+  onChanged(listener: (change: CookieChange) => void): Unsubscribe {
+    return this.#onChanged.add(listener)
+  }
+}
+
+function byIdentity(cookies: readonly JarCookie[]): Map<string, JarCookie> {
+  return new Map(cookies.map((cookie) => [cookieIdentity(cookie), cookie]))
+}
+
+/** The cookies of `all` that `others` does not hold as they are. */
+function missingIn(others: Map<string, JarCookie>, all: Map<string, JarCookie>): JarCookie[] {
+  return [...all]
+    .filter(([identity, cookie]) => JSON.stringify(others.get(identity)) !== JSON.stringify(cookie))
+    .map(([, cookie]) => cookie)
+}

@@ -1,0 +1,129 @@
+import type { SessionRequest, SessionResponse } from '../../shell'
+import type { BrowserProcess, HeldContext } from '../parts'
+import { OriginPage, type PageAnswer } from './session-page'
+import { unlessAborted } from './session-wait'
+
+const defaultTimeoutMs = 30_000
+/** A page takes 15 MB, so it stays only as long as the next step of the same work may need it. */
+const idlePageMs = 5_000
+const pageLimit = 6
+
+interface Parts {
+  browser: BrowserProcess
+  /** Keeps the session's context open for one request. */
+  hold(): Promise<HeldContext>
+}
+
+/** Requests of a session: each takes a blank page on the address's own origin, and leaves it to the next one. */
+export class SessionFetcher {
+  readonly #idle = new Map<OriginPage, NodeJS.Timeout>()
+  readonly #running = new Set<AbortController>()
+  #busyPages = 0
+  #waiting: (() => void)[] = []
+
+  constructor(private readonly parts: Parts) {}
+
+  async fetch(url: string, request: SessionRequest = {}): Promise<SessionResponse> {
+    const { origin, protocol } = new URL(url)
+    if (protocol !== 'https:' && protocol !== 'http:') throw new Error(`Not a web address: ${protocol}`)
+    const { signal, timeoutMs = defaultTimeoutMs } = request
+    const end = new AbortController()
+    const cancel = () => end.abort(signal?.reason)
+    const timer = setTimeout(() => {
+      end.abort(new DOMException(`No answer within ${timeoutMs} ms`, 'TimeoutError'))
+    }, timeoutMs)
+    signal?.addEventListener('abort', cancel)
+    if (signal?.aborted) cancel()
+    this.#running.add(end)
+    try {
+      return toResponse(await this.#send(url, origin, request, end.signal))
+    } finally {
+      this.#running.delete(end)
+      signal?.removeEventListener('abort', cancel)
+      clearTimeout(timer)
+    }
+  }
+
+  /** Ends all requests and pages: their context is no more. */
+  drop(reason: string): void {
+    for (const end of this.#running) end.abort(new Error(reason))
+    for (const page of this.#idle.keys()) this.#close(page)
+  }
+
+  async #send(
+    url: string,
+    origin: string,
+    request: SessionRequest,
+    signal: AbortSignal,
+  ): Promise<PageAnswer> {
+    while (this.#busyPages >= pageLimit) {
+      await unlessAborted(new Promise<void>((resolve) => this.#waiting.push(resolve)), signal)
+    }
+    signal.throwIfAborted()
+    this.#busyPages++
+    // The page, not the caller, gives the place back: one that is still opening counts until it has closed.
+    const work = this.#inPage(url, origin, request, signal).finally(() => {
+      this.#busyPages--
+      for (const wake of this.#waiting.splice(0)) wake()
+    })
+    return unlessAborted(work, signal)
+  }
+
+  async #inPage(
+    url: string,
+    origin: string,
+    { method = 'GET', headers = {}, body }: SessionRequest,
+    signal: AbortSignal,
+  ): Promise<PageAnswer> {
+    const held = await this.parts.hold()
+    let page: OriginPage | undefined
+    const close = () => page?.close()
+    try {
+      page = this.#takeIdle(origin) ?? (await OriginPage.open(this.parts.browser, held.contextId, origin))
+      signal.throwIfAborted()
+      signal.addEventListener('abort', close)
+      const answer = await page.send({ url, method, headers, body })
+      signal.throwIfAborted()
+      this.#rest(page)
+      return answer
+    } catch (error) {
+      close()
+      throw error
+    } finally {
+      signal.removeEventListener('abort', close)
+      held.release()
+    }
+  }
+
+  #takeIdle(origin: string): OriginPage | undefined {
+    const page = [...this.#idle.keys()].find((idle) => idle.origin === origin && !idle.isClosed())
+    if (page !== undefined) {
+      clearTimeout(this.#idle.get(page))
+      this.#idle.delete(page)
+    }
+    return page
+  }
+
+  #rest(page: OriginPage): void {
+    this.#idle.set(page, setTimeout(() => this.#close(page), idlePageMs).unref())
+  }
+
+  #close(page: OriginPage): void {
+    clearTimeout(this.#idle.get(page))
+    this.#idle.delete(page)
+    page.close()
+  }
+}
+
+function toResponse({ status, url, headers, body, redirectedTo }: PageAnswer): SessionResponse {
+  const text = () => new TextDecoder().decode(body)
+  return {
+    status,
+    url,
+    headers: Object.fromEntries(headers),
+    redirectedTo,
+    text,
+    json: () => JSON.parse(text()),
+    bytes: () => body,
+  }
+}

@@ -1,0 +1,144 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Bounds } from '../../shell'
+import { ChromiumAppWindow } from './app-window'
+import { testGround, until } from '../test-ground'
+
+const page = `<!doctype html><meta charset="utf-8"><title>앱</title>
+<a id="outside" href="https://example.com/help">help</a>
+<a id="plain" href="http://example.com/">plain</a>
+<a id="file" href="other.html">file</a>
+<a id="part" href="#below">below</a>
+<script>
+  globalThis.heard = []
+  shell.listen('news', (payload) => heard.push(payload))
+  const forged = JSON.stringify({ id: 1, channel: 'ask', args: ['forged'] })
+  for (const name of Object.getOwnPropertyNames(globalThis)) if (/^door/.test(name)) globalThis[name](forged)
+</script>`
+
+/** What the page gets of the transport is what the bridge exposes. */
+const bridge = `({
+  expose: (transport) => {
+    globalThis.shell = { ask: (...args) => transport.call('ask', args), listen: transport.listen }
+  },
+})`
+
+let ground: Awaited<ReturnType<typeof testGround>>
+let window: ChromiumAppWindow
+const asked: unknown[][] = []
+const opened: string[] = []
+
+const openAt = (place: Partial<Bounds>) =>
+  new ChromiumAppWindow(
+    {
+      file: join(ground.folder, '앱 #1.html'),
+      bridge,
+      title: 'test',
+      bounds: { width: 900, height: 600, ...place },
+      show: true,
+      async onCall(_, args) {
+        asked.push(args)
+        const [wish] = args
+        if (wish === 'fail') throw new Error('not today')
+        return wish === 'loop' ? globalThis : args
+      },
+    },
+    { process: ground.browser, openOutside: (url) => opened.push(url) },
+  )
+
+beforeAll(async () => {
+  ground = await testGround()
+  await writeFile(join(ground.folder, '앱 #1.html'), page)
+  window = openAt({})
+  await window.loaded
+})
+afterAll(() => ground.close())
+
+test('answers requests and tells events in order', async () => {
+  for (const payload of [1, '둘', { three: 3 }, undefined]) window.emit('news', payload)
+  expect(await window.page.run("shell.ask('한', { a: [null] })")).toEqual(['한', { a: [null] }])
+  expect(await window.page.run('heard.map((one) => one ?? null)')).toEqual([1, '둘', { three: 3 }, null])
+})
+
+test.each([
+  ["shell.ask('fail')", 'not today'],
+  ["shell.ask('loop')", 'The answer is no plain data.'],
+  ['shell.ask(10n)', /BigInt/],
+  ["shell.ask('x'.repeat(31_000_000))", 'The request is too large.'],
+])('a bad request fails alone: %s', async (script, message) => {
+  await expect(window.page.run(script)).rejects.toThrow(message)
+  expect(await window.page.run("shell.ask('well')")).toEqual(['well'])
+})
+
+test('only the page itself is heard', async () => {
+  // The page tried at its start.
+  expect(asked).not.toContainEqual(['forged'])
+  const before = asked.length
+  // Every other script world of the window has the way out, and is not heard.
+  const { session, worlds } = await window.page.ready
+  const { result } = await session.send('Runtime.evaluate', {
+    contextId: await worlds.enter('foreign'),
+    expression: `(() => {
+      const doors = Reflect.ownKeys(globalThis).filter((name) => /^door/.test(String(name)))
+      for (const door of doors) globalThis[door](JSON.stringify({ id: 1, channel: 'ask', args: ['foreign'] }))
+      return doors.length
+    })()`,
+  })
+  expect(result.value).toBe(1)
+  expect(await window.page.run("shell.ask('own')")).toEqual(['own'])
+  expect(asked.slice(before)).toEqual([['own']])
+})
+
+test('nothing leads the window away', async () => {
+  const { session } = await window.page.ready
+  const address = window.page.url()
+  for (const id of ['outside', 'plain', 'file'])
+    await window.page.run(`document.getElementById('${id}').click()`)
+  await window.page.run("open('https://example.com/opened')?.closed ?? null", { userGesture: true })
+  await window.page.run("location.href = 'https://example.com/away'; 0")
+  for (const [key, code, modifiers] of [
+    ['t', 84, 2],
+    ['n', 78, 2],
+    ['w', 87, 2],
+    ['F12', 123, 0],
+  ] as const) {
+    const event = { key, windowsVirtualKeyCode: code, modifiers }
+    await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event })
+    await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event })
+  }
+  await until(() => opened.length === 2)
+  expect(opened).toEqual(['https://example.com/help', 'https://example.com/opened'])
+  expect(window.page.url()).toBe(address)
+  await window.page.run("document.getElementById('part').click()")
+  expect(await window.page.run('location.hash')).toBe('#below')
+  const root = await ground.browser.root()
+  const { targetInfos } = await root.send('Target.getTargets')
+  expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1)
+})
+
+test('gives its picture, and comes back after it was hidden', async () => {
+  const picture = Buffer.from(await window.capture())
+  expect(picture.subarray(1, 4).toString()).toBe('PNG')
+  expect(picture.readUInt32BE(16)).toBeGreaterThan(800)
+
+  const closed: string[] = []
+  window.on('closed', () => closed.push('closed'))
+  window.hide()
+  // Its page runs on without a window.
+  await until(() => window.page.run("shell.ask('hidden')").catch(() => false))
+  await expect(window.capture()).rejects.toThrow('hidden')
+  window.show()
+  await until(() => window.page.run("shell.ask('shown')").catch(() => false))
+  expect([window.isVisible(), closed]).toEqual([true, []])
+  window.close()
+  await until(() => window.isDestroyed())
+  expect(closed).toEqual(['closed'])
+})
+
+test('a window whose screen is gone comes to one that is there', async () => {
+  const lost = openAt({ x: 20_000, y: 40 })
+  await lost.loaded
+  await until(async () => (await lost.page.run<number>('screenX')) < 5000)
+  lost.destroy()
+})

@@ -1,0 +1,227 @@
+import { pathToFileURL } from 'node:url'
+import type { AppWindow, AppWindowOptions, Bounds, Unsubscribe, WindowEvent } from '../../shell'
+import { AppBridge } from './app-bridge'
+import type { ChromiumProcess } from '../browser/browser-process'
+import { withDeadline } from '../deadline'
+import { Listeners } from '../../listeners'
+import { ChromiumPage, type OpenedPage } from './page'
+import { pageGone } from './page-error'
+import { ChromiumWindow } from './window'
+
+export interface AppWindowParts {
+  process: ChromiumProcess
+  openOutside(url: string): void
+}
+
+interface Present {
+  page: ChromiumPage
+  bridge: Promise<AppBridge>
+  /** None while the page runs without one. */
+  window?: ChromiumWindow
+}
+
+/** What the window shows until the page has its bridge. */
+const placeholder = 'data:text/html;charset=utf-8,'
+const windowEvents: readonly WindowEvent[] = ['focus', 'show', 'resize', 'move', 'maximize', 'unmaximize']
+
+/** Undefined where the window can be reached with the mouse; else a place on the screen that is nearest. */
+const placeInSight = `(() => {
+  const { availLeft: x, availTop: y, availWidth, availHeight } = screen
+  const reach = 100
+  const seen =
+    screenX > x + reach - outerWidth && screenX < x + availWidth - reach && screenY >= y && screenY < y + availHeight - reach
+  return seen ? undefined : { x, y }
+})()`
+
+/** The screen on which it stood may be gone. */
+async function bringIntoSight(page: ChromiumPage, window: ChromiumWindow): Promise<void> {
+  const place = await page.run<{ x: number; y: number } | undefined>(placeInSight)
+  if (place !== undefined && !window.isMaximized()) window.place(place)
+}
+
+/**
+ * The application's own window. The browser cannot hide one: hidden, its page runs without a window, and the next show
+ * loads it anew in one.
+ */
+export class ChromiumAppWindow implements AppWindow {
+  readonly loaded: Promise<void>
+  readonly #address: string
+  readonly #events = new Map<WindowEvent, Listeners>()
+  #present: Present
+  /** Where it stands, or shall stand; without a place the system finds one. */
+  #place: Partial<Bounds>
+  #destroyed = false
+
+  constructor(
+    private readonly options: AppWindowOptions,
+    private readonly parts: AppWindowParts,
+  ) {
+    const { x, y, width, height } = options.bounds
+    this.#place = { x, y, width, height }
+    this.#address = pathToFileURL(options.file).href
+    this.#present = this.#open(options.show)
+    this.loaded = this.#load(this.#present)
+    this.loaded.catch(() => {})
+  }
+
+  get page(): ChromiumPage {
+    return this.#present.page
+  }
+
+  emit(channel: string, payload?: unknown): void {
+    const { page, bridge } = this.#present
+    if (page.isDestroyed()) return
+    bridge
+      .then((open) => open.emit(channel, payload))
+      .catch((error) => {
+        if (!page.isDestroyed()) console.error('An event did not reach the page.', error)
+      })
+  }
+
+  async capture(): Promise<Uint8Array> {
+    const { page, window } = this.#present
+    if (window === undefined) throw new Error('A hidden window has no picture.')
+    const { session } = await page.ready
+    // Without its letters it would not be the page that a person sees.
+    await page.run('document.fonts.ready.then(() => 0)', { timeoutMs: 3_000 }).catch(() => {})
+    const picture = session.send('Page.captureScreenshot', { format: 'png' })
+    const { data } = await withDeadline(picture, 10_000, 'The window gave no picture in time.')
+    return Buffer.from(data, 'base64')
+  }
+
+  show(): void {
+    if (this.#destroyed) return
+    if (this.#present.window === undefined) {
+      this.#replace(true)
+      this.#tell('show')
+    } else {
+      this.#present.window.restore()
+    }
+  }
+
+  hide(): void {
+    if (!this.#destroyed && this.#present.window !== undefined) this.#replace(false)
+  }
+
+  focus(): void {
+    this.#present.window?.focus()
+  }
+
+  restore(): void {
+    this.#present.window?.restore()
+  }
+
+  maximize(): void {
+    this.#present.window?.maximize()
+  }
+
+  close(): void {
+    if (this.#present.window === undefined) this.destroy()
+    else this.#present.window.close()
+  }
+
+  destroy(): void {
+    this.#present.page.destroy()
+  }
+
+  isVisible(): boolean {
+    return this.#present.window?.isVisible() ?? false
+  }
+
+  isMinimized(): boolean {
+    return this.#present.window?.isMinimized() ?? false
+  }
+
+  isMaximized(): boolean {
+    return this.#present.window?.isMaximized() ?? false
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  normalBounds(): Bounds {
+    return this.#present.window?.normalBounds() ?? this.#bounds()
+  }
+
+  on(event: WindowEvent, listener: () => void): Unsubscribe {
+    const listeners = this.#events.get(event) ?? new Listeners()
+    this.#events.set(event, listeners)
+    return listeners.add(listener)
+  }
+
+  #bounds(): Bounds {
+    const { x = 0, y = 0 } = this.#place
+    return { ...this.options.bounds, ...this.#place, x, y }
+  }
+
+  #tell(event: WindowEvent): void {
+    this.#events.get(event)?.call()
+  }
+
+  #replace(shown: boolean): void {
+    const before = this.#present
+    if (before.window !== undefined) this.#place = before.window.normalBounds()
+    this.#present = this.#open(shown)
+    this.#load(this.#present)
+      .catch((error) => {
+        if (!this.#destroyed) console.error('The page could not be loaded again.', error)
+      })
+      // Not before: a page that begins while the last window closes ends with it.
+      .finally(() => before.page.destroy())
+  }
+
+  #open(shown: boolean): Present {
+    const page = new ChromiumPage({
+      opening: shown ? this.#openWindow() : this.#openHidden(),
+      adopt: () => {
+        throw new Error('The application page opens no windows.')
+      },
+    })
+    page.beforeNavigation((url) => url.split(/[?#]/)[0] === this.#address)
+    const bridge = this.#connect(page)
+    bridge.catch(() => {})
+    const window = shown ? new ChromiumWindow({ page, shown, bounds: this.#bounds() }) : undefined
+    page.onDestroyed(() => {
+      if (this.#present.page !== page) return
+      this.#destroyed = true
+      this.#tell('closed')
+    })
+    for (const event of windowEvents) {
+      window?.on(event, () => this.#tell(event))
+    }
+    return { page, bridge, window }
+  }
+
+  async #openWindow(): Promise<OpenedPage> {
+    const target = await this.parts.process.openApp(placeholder)
+    return { target, targets: await this.parts.process.targets() }
+  }
+
+  async #openHidden(): Promise<OpenedPage> {
+    const targets = await this.parts.process.targets()
+    return { target: await targets.openHidden(), targets }
+  }
+
+  async #connect(page: ChromiumPage): Promise<AppBridge> {
+    const { session, navigation } = await page.ready
+    const connected = new AppBridge({
+      session,
+      mainFrame: () => navigation.mainFrame,
+      address: this.#address,
+      bridge: this.options.bridge,
+      onCall: (channel, args) => this.options.onCall(channel, args),
+      openOutside: (url) => this.parts.openOutside(url),
+    })
+    await connected.install()
+    return connected
+  }
+
+  async #load({ page, bridge, window }: Present): Promise<void> {
+    await bridge
+    if (page.isDestroyed()) throw pageGone()
+    window?.place(this.#place)
+    await page.loadUntil('parsed', this.#address)
+    if (window !== undefined) bringIntoSight(page, window).catch(() => {})
+  }
+}

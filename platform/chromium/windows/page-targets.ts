@@ -1,0 +1,231 @@
+import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { Unsubscribe } from '../../shell'
+import { withDeadline } from '../deadline'
+
+/** A page as the browser keeps it, with our connection to it. */
+export interface PageTarget {
+  id: string
+  contextId: string
+  session: CDPSession
+  /** The connection that moves its window. */
+  root: CDPSession
+  /** True for a page that no window shows. */
+  hidden: boolean
+  /** Lets a new page begin: until then its first request has not been sent. */
+  begin(): void
+  onEnd(listener: () => void): Unsubscribe
+}
+
+export interface NewWindow {
+  contextId: string
+  width: number
+  height: number
+  minimized: boolean
+}
+
+/** Nobody in the application asked for such a page: a tab that a person opened beside ours. */
+const strayAfter = 3_000
+const arrivalLimit = 10_000
+const stuckAfter = 3_000
+/** An empty window asks for nothing. */
+const asksWithin = 1_000
+
+/** Meets every new page of the browser before it sends its first request, and gives it to whoever asked for it. */
+export class PageTargets {
+  readonly #popups = new Map<string, (popup: PageTarget) => void>()
+  readonly #arrived = new Map<string, PageTarget>()
+  readonly #awaited = new Map<string, (target: PageTarget) => void>()
+  readonly #awaitedApps: ((target: PageTarget) => void)[] = []
+  readonly #ends = new Map<string, Set<() => void>>()
+
+  /** The context of the browser's own profile, where the application's page lives. */
+  #ownContextId = ''
+
+  private constructor(private readonly root: CDPSession) {}
+
+  static async watch(root: CDPSession): Promise<PageTargets> {
+    const targets = new PageTargets(root)
+    root.on('Target.attachedToTarget', (event) => targets.#meet(event))
+    root.on('Target.detachedFromTarget', ({ sessionId }) => targets.#end(sessionId))
+    // Answered in this order, so the context is known when the first page is told.
+    const contexts = root.send('Target.getBrowserContexts').then(({ defaultBrowserContextId = '' }) => {
+      targets.#ownContextId = defaultBrowserContextId
+      return undefined
+    })
+    const attached = root.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    await Promise.all([contexts, attached])
+    return targets
+  }
+
+  async openWindow({ contextId, width, height, minimized }: NewWindow): Promise<PageTarget> {
+    const { targetId } = await this.root.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      browserContextId: contextId,
+      width,
+      height,
+      background: minimized,
+      ...(minimized ? { windowState: 'minimized' as const } : {}),
+    })
+    return this.#claim(targetId)
+  }
+
+  /** The window without tabs that `open` asks for. */
+  async openApp(open: () => Promise<void>): Promise<PageTarget> {
+    const arrived = this.#takeArrivedApp()
+    if (arrived !== undefined) return arrived
+    const awaited = new Promise<PageTarget>((resolve) => this.#awaitedApps.push(resolve))
+    await open()
+    return withDeadline(awaited, arrivalLimit, 'The application window did not open.')
+  }
+
+  /** A page without a window; without a context it belongs to the application itself. */
+  async openHidden(contextId?: string): Promise<PageTarget> {
+    const targetId = await this.createHidden(contextId)
+    const { sessionId } = await this.root.send('Target.attachToTarget', { targetId, flatten: true })
+    const session = this.#session(sessionId)
+    return this.#target(session, { id: targetId, contextId: contextId ?? this.#ownContextId, hidden: true })
+  }
+
+  async createHidden(contextId?: string): Promise<string> {
+    const page = { url: 'about:blank', browserContextId: contextId }
+    const create = () => this.root.send('Target.createTarget', { ...page, hidden: true, background: true })
+    try {
+      return (await create()).targetId
+    } catch {
+      // The first one of a browser without any window needs another page beside it for a moment.
+      const windowState = 'minimized'
+      const seed = await this.root.send('Target.createTarget', {
+        ...page,
+        newWindow: true,
+        background: true,
+        windowState,
+      })
+      const { targetId } = await create()
+      this.end(await this.#claim(seed.targetId))
+      return targetId
+    }
+  }
+
+  /** Ends a page whatever it says. */
+  end({ id, session }: PageTarget): void {
+    const close = () => this.root.send('Target.closeTarget', { targetId: id })
+    close().catch(() => {})
+    // A page that is stuck in a script does not hear it.
+    setTimeout(() => {
+      if (session.detached) return
+      session.send('Page.crash').catch(() => {})
+      close().catch(() => {})
+    }, stuckAfter).unref()
+  }
+
+  /** Ends a page that has not begun, without a request of it. */
+  refuse(target: PageTarget): void {
+    const { session } = target
+    const end = () => this.end(target)
+    // Its opener waits until it has begun. Its end would let go what is held back, so that is refused before.
+    session.on('Fetch.requestPaused', ({ requestId }) => {
+      session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(end, end)
+    })
+    session.send('Fetch.enable', {}).catch(() => {})
+    target.begin()
+    setTimeout(end, asksWithin).unref()
+  }
+
+  /** Pages that this one opens are told here; without a listener they are closed. */
+  onPopup(openerId: string, listener: (popup: PageTarget) => void): Unsubscribe {
+    this.#popups.set(openerId, listener)
+    return () => void this.#popups.delete(openerId)
+  }
+
+  /** The browser is gone, and all pages with it. */
+  endAll(): void {
+    for (const sessionId of this.#ends.keys()) this.#end(sessionId)
+  }
+
+  #meet({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
+    // Hidden pages are told too; whoever opened one has its session already.
+    if (targetInfo.type !== 'page') return
+    const { targetId: id, openerId, browserContextId: contextId = this.#ownContextId } = targetInfo
+    const target = this.#target(this.#session(sessionId), { id, contextId, hidden: false })
+    if (openerId !== undefined) {
+      const tell = this.#popups.get(openerId)
+      if (tell === undefined) this.refuse(target)
+      else tell(target)
+      return
+    }
+    const awaited = this.#awaited.get(id)
+    const awaitedApp = contextId === this.#ownContextId ? this.#awaitedApps.shift() : undefined
+    if (awaited !== undefined) awaited(target)
+    else if (awaitedApp !== undefined) awaitedApp(target)
+    else this.#keep(target, targetInfo.url)
+  }
+
+  /** The answer that names a page we asked for comes after the page itself. */
+  #keep(target: PageTarget, url: string): void {
+    this.#arrived.set(target.id, target)
+    const timer = setTimeout(() => {
+      if (!this.#arrived.delete(target.id)) return
+      if (url.startsWith('devtools:')) target.begin()
+      else this.refuse(target)
+    }, strayAfter)
+    timer.unref()
+  }
+
+  async #claim(targetId: string): Promise<PageTarget> {
+    const arrived = this.#arrived.get(targetId)
+    if (arrived !== undefined) {
+      this.#arrived.delete(targetId)
+      return arrived
+    }
+    const awaited = new Promise<PageTarget>((resolve) => this.#awaited.set(targetId, resolve))
+    try {
+      return await withDeadline(awaited, arrivalLimit, 'The new page did not answer.')
+    } finally {
+      this.#awaited.delete(targetId)
+    }
+  }
+
+  #takeArrivedApp(): PageTarget | undefined {
+    for (const [id, target] of this.#arrived) {
+      if (target.contextId !== this.#ownContextId) continue
+      this.#arrived.delete(id)
+      return target
+    }
+    return undefined
+  }
+
+  #target(session: CDPSession, facts: Pick<PageTarget, 'id' | 'contextId' | 'hidden'>): PageTarget {
+    const ends = new Set<() => void>()
+    this.#ends.set(session.id(), ends)
+    return {
+      ...facts,
+      session,
+      root: this.root,
+      begin: () => void session.send('Runtime.runIfWaitingForDebugger').catch(() => {}),
+      onEnd: (listener) => {
+        // It may have ended before anyone listened.
+        if (session.detached) queueMicrotask(listener)
+        else ends.add(listener)
+        return () => void ends.delete(listener)
+      },
+    }
+  }
+
+  #end(sessionId: string): void {
+    const listeners = this.#ends.get(sessionId)
+    this.#ends.delete(sessionId)
+    for (const listener of listeners ?? []) listener()
+  }
+
+  #session(sessionId: string): CDPSession {
+    const session = this.root.connection()?.session(sessionId)
+    if (!session) throw new Error('The page ended before it was reached.')
+    return session
+  }
+}

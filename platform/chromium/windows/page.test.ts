@@ -1,0 +1,130 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Navigation } from '../../shell'
+import { testGround, until } from '../test-ground'
+
+let ground: Awaited<ReturnType<typeof testGround>>
+beforeAll(async () => {
+  ground = await testGround({
+    '/': { body: '<title>here</title><p id="text">a line of text</p>' },
+    '/moved': { status: 302, headers: { location: '/' } },
+    '/forbidden': { status: 403, body: 'error code: 1015' },
+    '/too-many': { status: 429 },
+  })
+})
+afterAll(() => ground.close())
+
+const hiddenPage = () => ground.windows.openHidden('test')
+
+test.each([
+  ['/moved', ['start /moved', 'redirect /', 'navigate / 200', 'finish / 200']],
+  ['/forbidden', ['start /forbidden', 'navigate /forbidden 403', 'finish /forbidden 403']],
+  // Without a body the browser calls the load failed; the status is known all the same.
+  ['/too-many', ['start /too-many', 'navigate /too-many 429']],
+])('tells the way of a load before it settles: %s', async (path, expected) => {
+  const page = await hiddenPage()
+  const told: string[] = []
+  page.onNavigation(({ kind, url, status }: Navigation) =>
+    told.push([kind, url.replace(ground.site, ''), status ?? []].flat().join(' ')),
+  )
+  const outcome = await page.load(ground.site + path).then(
+    () => 'loaded',
+    ({ code }) => code,
+  )
+  expect(told).toEqual(expected)
+  expect(outcome).toBe(path === '/too-many' ? 'PAGE_LOAD_FAILED' : 'loaded')
+  page.destroy()
+})
+
+test('a server that never answers and a script that never ends cost one call each', async () => {
+  const page = await hiddenPage()
+  await expect(page.load(`${ground.site}/silent`, { timeoutMs: 300 })).rejects.toMatchObject({
+    code: 'PAGE_TIMEOUT',
+  })
+  await page.load(ground.site)
+  await expect(page.run('for (;;);', { timeoutMs: 300 })).rejects.toMatchObject({ code: 'PAGE_TIMEOUT' })
+  expect(await page.run('document.title')).toBe('here')
+})
+
+test('answers plain data, several at a time, and passes on what a script throws', async () => {
+  const page = await hiddenPage()
+  await page.load(ground.site)
+  const slow = page.run<string>('new Promise((resolve) => { globalThis.finish = resolve })')
+  expect(await page.run("({ text: '한', list: [1, null] })")).toEqual({ text: '한', list: [1, null] })
+  await page.run("finish('done')")
+  expect(await slow).toBe('done')
+  await expect(page.run("Promise.reject(new TypeError('no: such thing'))")).rejects.toThrow(
+    /^no: such thing$/,
+  )
+})
+
+test('a waiting script rejects when its page navigates, crashes or goes away', async () => {
+  const page = await hiddenPage()
+  await page.load(ground.site)
+  const wait = () => page.run('new Promise(() => {})')
+  const ends = [
+    { code: 'PAGE_LEFT', end: () => page.load(`${ground.otherSite}/`) },
+    { code: 'PAGE_CRASHED', end: async () => (await page.ready).session.send('Page.crash').catch(() => {}) },
+    { code: 'PAGE_GONE', end: async () => page.destroy() },
+  ]
+  for (const { code, end } of ends) {
+    const rejected = expect(wait()).rejects.toMatchObject({ code })
+    const ended = end()
+    await rejected
+    if (code !== 'PAGE_CRASHED') await ended
+    // A crashed page answers no script until it is loaded again.
+    else await page.load(ground.site)
+  }
+  await expect(wait()).rejects.toMatchObject({ code: 'PAGE_GONE' })
+  await expect(page.load(ground.site)).rejects.toMatchObject({ code: 'PAGE_GONE' })
+})
+
+test('scripts of an isolated world tell what the page cannot see or forge', async () => {
+  const page = await hiddenPage()
+  const told: unknown[] = []
+  page.onIsolatedMessage('watcher', (message) => told.push(message))
+  await page.load(ground.site)
+  await page.run("JSON.stringify = () => 'forged'; globalThis.secret = 'of the page'; 0")
+  await page.runIsolated('watcher', 'tell(JSON.stringify([typeof secret, document.title]))')
+  await until(() => told.length === 1)
+  expect(told).toEqual([{ text: '["undefined","here"]', frameUrl: `${ground.site}/` }])
+  expect(await page.run('typeof tell')).toBe('undefined')
+
+  await page.load(`${ground.otherSite}/`)
+  await page.runIsolated('watcher', "tell('again')")
+  await until(() => told.length === 2)
+  expect(told[1]).toEqual({ text: 'again', frameUrl: `${ground.otherSite}/` })
+})
+
+test('a hidden page lays out its text and runs its timers at full speed', async () => {
+  const page = await hiddenPage()
+  await page.load(ground.site)
+  const [boxes, ticks] = await page.run<number[]>(`new Promise((resolve) => {
+    let ticks = 0
+    const end = performance.now() + 500
+    const tick = () => {
+      ticks++
+      if (performance.now() < end) setTimeout(tick, 10)
+      else resolve([document.getElementById('text').getClientRects().length, ticks])
+    }
+    tick()
+  })`)
+  expect(boxes).toBe(1)
+  expect(ticks).toBeGreaterThan(20)
+})
+
+test('a refused navigation leaves the page where it is and asks nobody', async () => {
+  const page = await hiddenPage()
+  await page.load(ground.site)
+  const asked: string[] = []
+  page.beforeNavigation((url) => {
+    asked.push(url)
+    return !url.startsWith(ground.otherSite)
+  })
+  const before = ground.requests.length
+  await page.run(`location.href = '${ground.otherSite}/forbidden'; 0`)
+  await until(() => asked.length === 1)
+  expect(await page.run('document.title')).toBe('here')
+  expect(ground.requests).toHaveLength(before)
+  await page.load(`${ground.otherSite}/`)
+  expect(page.url()).toBe(`${ground.otherSite}/`)
+})

@@ -1,0 +1,326 @@
+import type { CDPSession, Protocol } from 'puppeteer-core'
+import type { Navigation, RunOptions, Unsubscribe, WebPage, WebWindow } from '../../shell'
+import { IsolatedWorlds, type WorldListener } from './isolated-worlds'
+import { Listeners } from '../../listeners'
+import { PageNavigation } from './navigation'
+import { PageError, pageCrashed, pageGone, scriptError, unanswered } from './page-error'
+import type { PageTarget, PageTargets } from './page-targets'
+import type { HeldContext } from '../parts'
+import { UnloadGuard } from './unload-guard'
+
+export interface OpenedPage {
+  target: PageTarget
+  targets: PageTargets
+  /** Keeps the page's session open as long as the page lives. */
+  held?: HeldContext
+}
+
+export interface PageParts {
+  /** The page itself, which may still be on its way. */
+  opening: Promise<OpenedPage>
+  /** Puts a window around a page that this one opened. */
+  adopt(popup: PageTarget, show: boolean): WebWindow
+}
+
+export interface ReadyPage extends OpenedPage {
+  session: CDPSession
+  navigation: PageNavigation
+  worlds: IsolatedWorlds
+  guard: UnloadGuard
+}
+
+const loadLimit = 30_000
+const runLimit = 60_000
+const commandLimit = 15_000
+
+/** For pages that no window shows: what they would open could not be seen either. */
+export const refuseWindows = 'window.open = () => null'
+
+/** The browser would keep what every request of the page brought, up to hundreds of megabytes. */
+const keepNoBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }
+
+let lastId = 0
+
+export class ChromiumPage implements WebPage {
+  readonly id = ++lastId
+  /** Resolves when the page can be worked with; its first request has not been sent before. */
+  readonly ready: Promise<ReadyPage>
+  #present: ReadyPage | undefined
+  #destroyed = false
+  #crashed = false
+  #loads = 0
+  #address = 'about:blank'
+  #allow: ((url: string) => boolean) | undefined
+  #decide: (url: string) => 'deny' | { show: boolean } = () => 'deny'
+  #leave: () => boolean | Promise<boolean> = () => true
+  readonly #openedAddresses: string[] = []
+  readonly #onNavigation = new Listeners<[Navigation]>()
+  readonly #onPopup = new Listeners<[WebWindow]>()
+  readonly #onDestroyed = new Listeners()
+  readonly #interrupts = new Set<(reason: Error) => void>()
+
+  constructor(private readonly parts: PageParts) {
+    this.ready = parts.opening.then((opened) => this.#prepare(opened))
+    this.ready.catch(() => this.#end())
+  }
+
+  load(url: string, { timeoutMs = loadLimit } = {}): Promise<void> {
+    return this.loadUntil('finished', url, timeoutMs)
+  }
+
+  /** `parsed`: its scripts have run, pictures and fonts may still be on their way. */
+  async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = loadLimit): Promise<void> {
+    const { session, navigation, guard } = await this.ready
+    // The browser leaves a request to an ended page unanswered.
+    if (this.#destroyed) throw pageGone()
+    const wait = navigation.follow()
+    let waiting = true
+    this.#loads++
+    const go = async () => {
+      // The driver forgets the request a little later than we do.
+      const navigate = () => session.send('Page.navigate', { url }, { timeout: timeoutMs + 1_000 })
+      let answer = await navigate()
+      // The page asked to stay, and the person is being asked: their answer is the page's.
+      const leaves = answer.errorText === 'net::ERR_ABORTED' && (await guard.asking)
+      if (leaves && waiting) answer = await navigate()
+      const { errorText, loaderId, isDownload } = answer
+      if (errorText || isDownload) {
+        // A refused or failed load may still bring a document of its own, and a status that is told with it.
+        if (loaderId && errorText !== 'net::ERR_ABORTED') {
+          await this.#limited(wait.until('committed', loaderId), 1_000, '').catch(() => {})
+        }
+        throw new PageError('PAGE_LOAD_FAILED', `The page could not be loaded: ${errorText || 'a download'}`)
+      }
+      // Without a new document the address changed within the page.
+      if (loaderId) await wait.until(stage, loaderId)
+    }
+    try {
+      await this.#limited(go(), timeoutMs, 'The page did not load in time.')
+    } finally {
+      waiting = false
+      this.#loads--
+      wait.stop()
+    }
+  }
+
+  url(): string {
+    return this.#present?.navigation.url ?? this.#address
+  }
+
+  isDestroyed(): boolean {
+    return this.#destroyed
+  }
+
+  destroy(): void {
+    if (this.#destroyed) return
+    this.parts.opening.then(
+      ({ target, targets }) => targets.end(target),
+      () => {},
+    )
+    this.#end()
+  }
+
+  async run<T>(script: string, options: RunOptions = {}): Promise<T> {
+    const { session } = await this.ready
+    return this.#evaluate<T>(session, { expression: script }, options)
+  }
+
+  async runIsolated<T>(world: string, script: string, options: RunOptions = {}): Promise<T> {
+    const { session, worlds } = await this.ready
+    this.#assertAlive()
+    const contextId = await this.#limited(
+      worlds.enter(world),
+      Math.min(options.timeoutMs ?? runLimit, commandLimit),
+      'The page did not answer in time.',
+    )
+    return this.#evaluate<T>(session, { expression: script, contextId }, options)
+  }
+
+  onIsolatedMessage(world: string, listener: WorldListener): Unsubscribe {
+    let listens = true
+    this.ready.then(({ worlds }) => (listens ? worlds.listen(world, listener) : undefined)).catch(() => {})
+    return () => {
+      listens = false
+      this.#present?.worlds.unlisten(world, listener)
+    }
+  }
+
+  onNavigation(listener: (navigation: Navigation) => void): Unsubscribe {
+    return this.#onNavigation.add(listener)
+  }
+
+  beforeNavigation(allow: (url: string) => boolean): void {
+    const first = this.#allow === undefined
+    this.#allow = allow
+    if (first && this.#present !== undefined) {
+      this.#askBeforeNavigation(this.#present.session).catch(() => {})
+    }
+  }
+
+  onWindowOpen(decide: (url: string) => 'deny' | { show: boolean }): void {
+    this.#decide = decide
+  }
+
+  onPopup(listener: (window: WebWindow) => void): Unsubscribe {
+    return this.#onPopup.add(listener)
+  }
+
+  onUnloadBlocked(leave: () => boolean | Promise<boolean>): void {
+    this.#leave = leave
+  }
+
+  onDestroyed(listener: () => void): Unsubscribe {
+    return this.#onDestroyed.add(listener)
+  }
+
+  async #prepare(opened: OpenedPage): Promise<ReadyPage> {
+    const { target, targets, held } = opened
+    const { session } = target
+    if (this.#destroyed) {
+      held?.release()
+      targets.refuse(target)
+      throw pageGone()
+    }
+    this.#onDestroyed.add(() => held?.release())
+    target.onEnd(() => this.#end())
+    const navigation = new PageNavigation(session, target.id, (event) => this.#onNavigation.call(event))
+    const worlds = new IsolatedWorlds(session, navigation)
+    const guard = new UnloadGuard(session, {
+      loading: () => this.#loads > 0,
+      go: (url) => this.load(url),
+      end: () => this.destroy(),
+    })
+    guard.leave = () => this.#leave()
+    session.on('Page.windowOpen', ({ url }) => this.#openedAddresses.push(url))
+    session.on('Inspector.targetCrashed', () => {
+      this.#crashed = true
+      this.#interrupt(pageCrashed())
+    })
+    session.on('Inspector.targetReloadedAfterCrash', () => {
+      this.#crashed = false
+    })
+    targets.onPopup(target.id, (popup) => this.#meetPopup(popup, targets))
+    this.#present = { ...opened, session, navigation, worlds, guard }
+    held?.watch(session)
+    const prepared: Promise<unknown>[] = [
+      session.send('Page.enable'),
+      session.send('Network.enable', keepNoBodies),
+    ]
+    if (this.#allow !== undefined) prepared.push(this.#askBeforeNavigation(session))
+    if (target.hidden) prepared.push(...prepareHidden(session))
+    target.begin()
+    await this.#limited(Promise.all(prepared), commandLimit, 'The new page did not answer.')
+    return this.#present
+  }
+
+  #meetPopup(popup: PageTarget, targets: PageTargets): void {
+    const url = this.#openedAddresses.shift() ?? ''
+    const decision = this.#destroyed ? 'deny' : this.#decideOn(url)
+    if (decision === 'deny') {
+      targets.refuse(popup)
+      return
+    }
+    const window = this.parts.adopt(popup, decision.show)
+    this.#onPopup.call(window)
+  }
+
+  #decideOn(url: string): 'deny' | { show: boolean } {
+    try {
+      return this.#decide(url)
+    } catch {
+      return 'deny'
+    }
+  }
+
+  /** Holds back what would bring another document until it has been allowed. */
+  async #askBeforeNavigation(session: CDPSession): Promise<void> {
+    session.on('Fetch.requestPaused', ({ requestId, frameId, request, redirectedRequestId }) => {
+      const ownPage = frameId !== this.#present?.navigation.mainFrame
+      const asked = !ownPage && this.#loads === 0 && redirectedRequestId === undefined
+      const refused = asked && this.#allow?.(request.url) === false
+      const answer = refused
+        ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+        : session.send('Fetch.continueRequest', { requestId })
+      answer.catch(() => {})
+    })
+    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  }
+
+  async #evaluate<T>(
+    session: CDPSession,
+    script: Pick<Protocol.Runtime.EvaluateRequest, 'expression' | 'contextId'>,
+    { userGesture = false, timeoutMs = runLimit }: RunOptions,
+  ): Promise<T> {
+    this.#assertAlive()
+    const request = { ...script, awaitPromise: true, returnByValue: true, userGesture }
+    const running = session.send('Runtime.evaluate', request, { timeout: timeoutMs + 1_000 })
+    try {
+      const { result, exceptionDetails } = await this.#limited(
+        running,
+        timeoutMs,
+        'The script did not end in time.',
+      )
+      if (exceptionDetails !== undefined) throw scriptError(exceptionDetails)
+      const value: T = result.value
+      return value
+    } catch (error) {
+      if (error instanceof PageError && error.code === 'PAGE_TIMEOUT') this.#freeStuckPage(session)
+      throw error
+    }
+  }
+
+  /** A script that never gives way would keep all later ones waiting. */
+  #freeStuckPage(session: CDPSession): void {
+    session
+      .send('Runtime.evaluate', { expression: '0' }, { timeout: 500 })
+      .catch(() => session.send('Runtime.terminateExecution'))
+      .catch(() => {})
+  }
+
+  /** Ends a wait that takes too long, or whose page crashes or goes away. */
+  async #limited<T>(work: Promise<T>, milliseconds: number, message: string): Promise<T> {
+    let interrupt = (_reason: Error) => {}
+    const interrupted = new Promise<never>((_, reject) => {
+      interrupt = reject
+    })
+    const timer = setTimeout(() => interrupt(new PageError('PAGE_TIMEOUT', message)), milliseconds)
+    this.#interrupts.add(interrupt)
+    try {
+      return await Promise.race([work, interrupted])
+    } catch (error) {
+      throw unanswered(error)
+    } finally {
+      clearTimeout(timer)
+      this.#interrupts.delete(interrupt)
+    }
+  }
+
+  #assertAlive(): void {
+    if (this.#destroyed) throw pageGone()
+    if (this.#crashed) throw pageCrashed()
+  }
+
+  #interrupt(reason: Error): void {
+    for (const interrupt of this.#interrupts) interrupt(reason)
+  }
+
+  #end(): void {
+    if (this.#destroyed) return
+    this.#address = this.url()
+    this.#destroyed = true
+    this.#interrupt(pageGone())
+    this.#onDestroyed.call()
+  }
+}
+
+function prepareHidden(session: CDPSession): Promise<unknown>[] {
+  session.on('Page.javascriptDialogOpening', ({ type }) => {
+    // Nobody sees the question, and the page would wait for ever.
+    if (type === 'beforeunload') return
+    session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
+  })
+  return [
+    session.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source: refuseWindows, runImmediately: true }),
+  ]
+}

@@ -1,0 +1,129 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { WebWindow } from '../../shell'
+import { testGround, until } from '../test-ground'
+
+let ground: Awaited<ReturnType<typeof testGround>>
+beforeAll(async () => {
+  ground = await testGround({
+    '/': { body: '<title>center</title><a id="link" href="/other" target="_blank">new</a>' },
+    '/login': { body: '<title>login</title>' },
+    '/unsaved': {
+      body: `<title>unsaved</title><script>
+        addEventListener('beforeunload', (event) => event.preventDefault())
+      </script>`,
+    },
+  })
+})
+afterAll(() => ground.close())
+
+const closings = (window: WebWindow) => {
+  const list: string[] = []
+  window.on('closed', () => list.push('closed'))
+  return list
+}
+
+test('a popup of a hidden window has its opener, starts hidden, and is shown later', async () => {
+  const window = ground.openWindow(false)
+  const popups: WebWindow[] = []
+  const told: string[] = []
+  window.page.onWindowOpen(() => ({ show: window.isVisible() }))
+  window.page.onPopup((popup) => {
+    popups.push(popup)
+    popup.page.onNavigation(({ kind, url }) => told.push(`${kind} ${url.replace(ground.site, '')}`))
+  })
+  await window.page.load(ground.site)
+  await window.page.run("open('/login', 'login', 'width=500,height=400'), 0", { userGesture: true })
+  await until(() => told.includes('finish /login'))
+  const [popup] = popups
+  if (popup === undefined) throw new Error('No popup was told.')
+
+  // Whoever listens hears of its first page from the start.
+  expect(told[0]).toBe('start /login')
+  expect([window.isVisible(), popup.isVisible()]).toEqual([false, false])
+  expect(await popup.page.run("opener.document.title = 'logged in'; innerWidth")).toBe(500)
+  expect(await window.page.run('document.title')).toBe('logged in')
+
+  popup.show()
+  popup.focus()
+  expect(popup.isVisible()).toBe(true)
+  await until(() => popup.page.run('document.hasFocus()'))
+  const closed = closings(popup)
+  await popup.page.run('setTimeout(close), 0')
+  await until(() => closed.length > 0)
+  window.destroy()
+})
+
+test('refused windows send no request, and their page goes on', async () => {
+  const window = ground.openWindow()
+  const asked: string[] = []
+  await window.page.load(ground.site)
+  window.page.onWindowOpen((url) => {
+    asked.push(url.replace(ground.site, ''))
+    return 'deny'
+  })
+  const opened = ['/other', '/other', '/other', '/other', '/other', 'about:blank']
+  for (const url of opened) {
+    await window.page.run(`open('${url}'), 0`, { userGesture: true })
+  }
+  await window.page.run("document.getElementById('link').click()", { userGesture: true })
+  await until(() => asked.length === 7)
+  expect(asked).toEqual([...opened, '/other'])
+  expect(await window.page.run('document.title')).toBe('center')
+  const root = await ground.browser.root()
+  await until(async () => {
+    const { targetInfos } = await root.send('Target.getTargets')
+    return targetInfos.filter(({ type }) => type === 'page').length === 1
+  }, 'only their page is left')
+  expect(ground.requests).not.toContain('/other')
+  window.destroy()
+})
+
+test('a page that blocks leaving is asked about, and stays or goes as answered', async () => {
+  const window = ground.openWindow()
+  const answers: (boolean | Promise<boolean>)[] = [false, Promise.resolve(false), Promise.resolve(true)]
+  let asked = 0
+  window.page.onUnloadBlocked(() => answers[asked++] ?? true)
+  const closed = closings(window)
+  await window.page.load(`${ground.site}/unsaved`)
+  // Browsers ask only where a person has done something.
+  await window.page.run('0', { userGesture: true })
+
+  window.close()
+  await until(() => asked === 1)
+  await window.page.run("location.href = '/'; 0")
+  await until(() => asked === 2)
+  expect(await window.page.run('document.title')).toBe('unsaved')
+  await window.page.run("location.href = '/'; 0")
+  await until(() => window.page.url() === `${ground.site}/`)
+  expect([asked, closed]).toEqual([3, []])
+
+  await window.page.load(`${ground.site}/unsaved`)
+  await window.page.run('0', { userGesture: true })
+  window.close()
+  await until(() => window.isDestroyed())
+  expect([asked, closed]).toEqual([4, ['closed']])
+})
+
+test('closed comes once, and the end of the last window is told', async () => {
+  const windows = [ground.openWindow(), ground.openWindow(), ground.openWindow()] as const
+  const closed = windows.map(closings)
+  await Promise.all(windows.map(({ page }) => page.load(ground.site)))
+  const before = ground.allClosed()
+  const [asked, ended, stuck] = windows
+  asked.close()
+  ended.destroy()
+  ended.destroy()
+  expect(closed[1]).toEqual(['closed'])
+  await until(() => asked.isDestroyed())
+  expect(ground.allClosed()).toBe(before)
+  // A page that hangs cannot hold its window.
+  stuck.page.run('for (;;);').catch(() => {})
+  stuck.destroy()
+  expect(ground.allClosed()).toBe(before + 1)
+  const root = await ground.browser.root()
+  await until(async () => {
+    const { targetInfos } = await root.send('Target.getTargets')
+    return targetInfos.every(({ type }) => type !== 'page')
+  }, 'the browser has no page left')
+  expect(closed).toEqual([['closed'], ['closed'], ['closed']])
+})

@@ -1,0 +1,83 @@
+import type { WebWindow, WindowOptions } from '../../shell'
+import type { ChromiumProcess } from '../browser/browser-process'
+import { type OpenedPage, ChromiumPage } from './page'
+import type { PageTarget, PageTargets } from './page-targets'
+import type { HeldContext } from '../parts'
+import { ChromiumWindow } from './window'
+
+export interface WindowsParts {
+  process: ChromiumProcess
+  /** Opens the browser session of this name, and keeps it open until released. */
+  hold(partition: string): Promise<HeldContext>
+  onAllClosed(): void
+}
+
+const noBounds = { x: 0, y: 0, width: 0, height: 0 }
+
+/** All windows and hidden pages of the browser sessions. */
+export class Windows {
+  readonly #open = new Set<WebWindow>()
+
+  constructor(private readonly parts: WindowsParts) {}
+
+  open({ partition, width, height, show }: WindowOptions): WebWindow {
+    const opening = this.#openPage(partition, (targets, contextId) =>
+      targets.openWindow({ contextId, width, height, minimized: !show }),
+    )
+    return this.#add(
+      new ChromiumWindow({
+        page: this.#page(partition, opening),
+        shown: show,
+        bounds: { x: 0, y: 0, width, height },
+      }),
+    )
+  }
+
+  async openHidden(partition: string): Promise<ChromiumPage> {
+    const opening = this.#openPage(partition, (targets, contextId) => targets.openHidden(contextId))
+    const page = this.#page(partition, opening)
+    await page.ready
+    return page
+  }
+
+  /** Counts a window of whatever kind, so that the end of the last one is told. */
+  add(window: WebWindow): void {
+    this.#open.add(window)
+    window.on('closed', () => {
+      this.#open.delete(window)
+      if (this.#open.size === 0) this.parts.onAllClosed()
+    })
+  }
+
+  async #openPage(
+    partition: string,
+    open: (targets: PageTargets, contextId: string) => Promise<PageTarget>,
+  ): Promise<OpenedPage> {
+    const held = await this.parts.hold(partition)
+    try {
+      const targets = await this.parts.process.targets()
+      return { target: await open(targets, held.contextId), targets, held }
+    } catch (error) {
+      held.release()
+      throw error
+    }
+  }
+
+  #page(partition: string, opening: Promise<OpenedPage>): ChromiumPage {
+    return new ChromiumPage({ opening, adopt: (popup, show) => this.#adopt(partition, popup, show) })
+  }
+
+  /** Until it has its window and its rules, the popup waits with its first request. */
+  #adopt(partition: string, popup: PageTarget, show: boolean): WebWindow {
+    const opening = this.#openPage(partition, async () => popup)
+    opening.catch(async () => (await this.parts.process.targets()).refuse(popup)).catch(() => {})
+    return this.#add(
+      new ChromiumWindow({ page: this.#page(partition, opening), shown: show, bounds: noBounds, popup }),
+    )
+  }
+
+  #add(window: ChromiumWindow): ChromiumWindow {
+    this.add(window)
+    return window
+  }
+}

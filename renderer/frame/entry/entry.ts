@@ -1,0 +1,93 @@
+import { migrateAppSettings } from '../../../shared/account/app-settings'
+import type { KovelaUser } from '../../../shared/account/user'
+import { ask } from '../../ui/bridge'
+import { closeAllDialogs } from '../../ui/dialogs/dialogs'
+import { button, element } from '../../ui/elements'
+import { applyTheme } from '../../ui/theme'
+import { renderHome } from '../home'
+import { signInForm } from './sign-in'
+import { signUpForm } from './sign-up'
+import { noticeLine, panel } from './entry-panel'
+
+const RESTORE_RETRIES = 24
+const RETRY_MS = 5000
+
+/** Shows the one screen that fits: the check of the session, the sign-in or sign-up form, or the home. */
+export function startPage(root: HTMLElement): void {
+  /** Raised with every screen: an answer that arrives for an older one is dropped. */
+  let screen = 0
+  let leaveHome: (() => void) | undefined
+  const settings = migrateAppSettings()
+
+  /** Answers whether the new screen is still the one that shows. */
+  function nextScreen() {
+    leaveHome?.()
+    leaveHome = undefined
+    closeAllDialogs()
+    const own = ++screen
+    return () => own === screen
+  }
+
+  async function boot(attempt = 0) {
+    const isCurrent = nextScreen()
+    const waiting = attempt > 0 ? '서버에 다시 연결하는 중…' : '세션 확인 중…'
+    root.replaceChildren(panel('코벨라', waiting))
+    const stored = await ask(kovela.app.getSettings())
+    if (!isCurrent()) return
+    if (stored.ok) Object.assign(settings, stored.data)
+    applyTheme(settings.theme)
+    const restored = await ask(kovela.auth.restore())
+    if (!isCurrent()) return
+    if (restored.ok) {
+      if (restored.data) showHome(restored.data)
+      else showSignIn()
+      return
+    }
+    const unreachable = restored.error.code === 'NETWORK'
+    const retries = unreachable && attempt < RESTORE_RETRIES
+    const failure = panel('코벨라')
+    failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : restored.error.message))
+    if (retries) failure.append(element('p', '네트워크가 연결되면 자동으로 다시 시도합니다', 'muted'))
+    const retry = button('다시 시도', () => boot())
+    retry.className = 'filled'
+    failure.append(retry)
+    root.replaceChildren(failure)
+    if (retries) onlineOrLater(() => isCurrent() && void boot(attempt + 1))
+  }
+
+  function showSignIn(message = '', initialEmail = '') {
+    const isCurrent = nextScreen()
+    signInForm(root, { message, initialEmail, isCurrent, onSignedIn: showHome, onSignUp: showSignUp })
+  }
+
+  function showSignUp() {
+    const isCurrent = nextScreen()
+    signUpForm(root, { isCurrent, onSignedUp: showHome, onSignIn: showSignIn })
+  }
+
+  function showHome(user: KovelaUser, warning = '') {
+    const isCurrent = nextScreen()
+    leaveHome = renderHome(root, user, settings, isCurrent, signOut, warning)
+  }
+
+  async function signOut() {
+    // The home stays on screen until the answer, but takes none itself any more.
+    const isCurrent = nextScreen()
+    const answer = await ask(kovela.auth.signOut())
+    if (isCurrent()) showSignIn(answer.ok ? '' : answer.error.message)
+  }
+
+  kovela.auth.onExpired(() => showSignIn('세션이 만료되었습니다. 다시 로그인해 주세요.'))
+  void boot()
+}
+
+/** Once: when the network is back, but after a while in any case. */
+function onlineOrLater(work: () => void) {
+  const run = () => {
+    removeEventListener('online', run)
+    clearTimeout(timer)
+    work()
+  }
+  const timer = setTimeout(run, RETRY_MS)
+  addEventListener('online', run)
+}

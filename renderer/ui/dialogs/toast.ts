@@ -1,0 +1,32 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import { element } from '../elements'
+import { topDialog } from './top-dialog'
+
+const LIFETIME_MS = 5000
+
+let shown: HTMLElement | undefined
+
+/** The page's one short notice. A newer one takes its place. */
+export function toast(result: IpcResult, success = '작업이 완료되었습니다.'): void {
+  shown?.remove()
+  const made = element('div', undefined, 'toast')
+  made.popover = 'manual'
+  made.role = 'status'
+  made.dataset.tone = result.ok ? 'success' : result.error.code === 'NOT_IMPLEMENTED' ? 'warning' : 'error'
+  shown = made
+  placeToast()
+  // Only what changes in a status that stands already is read out for certain.
+  made.textContent = result.ok ? success : result.error.message
+  setTimeout(() => {
+    made.remove()
+    if (shown === made) shown = undefined
+  }, LIFETIME_MS)
+}
+
+/** All outside the topmost dialog is inert, so the notice stands inside it. */
+export function placeToast(): void {
+  const place = topDialog() ?? document.body
+  if (shown === undefined || (shown.parentElement === place && shown.matches(':popover-open'))) return
+  place.append(shown)
+  shown.showPopover()
+}

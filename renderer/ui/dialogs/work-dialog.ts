@@ -1,0 +1,197 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import { ask } from '../bridge'
+import { onVeilClick, openDialog } from './dialogs'
+import { button, element } from '../elements'
+import { toast } from './toast'
+import { topDialog } from './top-dialog'
+
+export interface DialogOptions {
+  wide?: boolean
+  /** A muted line under the title: the store, the order number. */
+  meta?: string
+  /** One line, cut when it is too long. */
+  summary?: string
+  /** The tooltip of the summary, when it is not the summary itself. */
+  summaryTitle?: string
+  /** Stays visible behind a summary that is cut. */
+  summaryExtra?: string
+  /** Neither Escape nor a click outside closes the dialog. */
+  persistent?: boolean
+}
+
+/** Most bridge calls are actions as they stand. */
+export type Action = () => Promise<IpcResult>
+
+export interface WorkDialog {
+  dialog: HTMLDialogElement
+  /** While an action runs, every control in it is locked, also those that come meanwhile. */
+  body: HTMLFieldSetElement
+  /** The left of the footer: links and secondary buttons. */
+  auxiliary: HTMLElement
+  /** Adds a main button. Enter presses the first one. */
+  submit: (label: string, action: () => unknown, danger?: boolean) => HTMLButtonElement
+  /** Does nothing while an action runs. */
+  close: () => void
+  /**
+   * Runs one action with the dialog locked and tells its outcome in a toast. The dialog then closes, unless it is to
+   * stay open after a failure (`keepOnError`) or always (`keepOpen`).
+   */
+  execute: (
+    action: Action,
+    onSuccess?: () => void,
+    success?: string,
+    keepOnError?: boolean,
+    keepOpen?: boolean,
+  ) => Promise<void>
+}
+
+let dialogs = 0
+
+export function modal(title: string, options: DialogOptions = {}): WorkDialog {
+  const dialog = element('dialog', undefined, options.wide ? 'work-dialog wide' : 'work-dialog')
+  const heading = element('header')
+  const name = element('h2', title)
+  name.id = `dialog-${++dialogs}`
+  dialog.setAttribute('aria-labelledby', name.id)
+  const dismiss = button('×', close)
+  dismiss.className = 'quiet dismiss'
+  dismiss.ariaLabel = '닫기'
+  heading.append(name, dismiss, ...headingLines(options))
+
+  const scroll = element('div', undefined, 'dialog-scroll scroll')
+  const body = element('fieldset', undefined, 'dialog-body')
+  scroll.append(body)
+  const footer = element('fieldset', undefined, 'dialog-footer')
+  const auxiliary = element('div', undefined, 'auxiliary')
+  const buttons = element('div', undefined, 'main-buttons')
+  buttons.append(button('취소', close))
+  footer.append(auxiliary, buttons)
+  dialog.append(heading, scroll, footer)
+
+  let busy = false
+  const lock = (locked: boolean) => {
+    busy = locked
+    dismiss.disabled = body.disabled = footer.disabled = locked
+  }
+
+  function close() {
+    if (busy) return
+    dialog.close()
+    dialog.remove()
+  }
+  const leave = () => {
+    if (!options.persistent) close()
+  }
+
+  const onKey = (event: KeyboardEvent) => {
+    // Keys of the input method end or take over a syllable, nothing else.
+    if (topDialog() !== dialog || event.isComposing) return
+    if (event.key === 'Escape') {
+      // The browser itself would close the dialog, at the third press whatever it was told before.
+      consume(event)
+      if (!event.repeat) leave()
+    } else if (event.key === 'Enter' && !writesLines(event.target)) {
+      const first = buttons.querySelector<HTMLButtonElement>('.main')
+      // The press that opened the dialog may still be held down: it decides nothing here.
+      if (event.repeat) consume(event)
+      else if (first !== null && !answersEnter(event.target)) {
+        consume(event)
+        first.click()
+      }
+    }
+  }
+  addEventListener('keydown', onKey, true)
+  dialog.addEventListener('close', () => {
+    removeEventListener('keydown', onKey, true)
+    dialog.remove()
+  })
+  dialog.addEventListener('cancel', (event) => {
+    if (event.target !== dialog) return
+    event.preventDefault()
+    leave()
+  })
+  onVeilClick(dialog, leave)
+
+  document.body.append(dialog)
+  openDialog(dialog)
+  // The browser would focus "×": Enter then would not mean the main button.
+  dialog.tabIndex = -1
+  dialog.focus()
+
+  return {
+    dialog,
+    body,
+    auxiliary,
+    submit(label, action, danger = false) {
+      const made = button(label, action)
+      made.className = danger ? 'main danger' : 'main filled'
+      buttons.append(made)
+      return made
+    },
+    close,
+    async execute(action, onSuccess, success, keepOnError = false, keepOpen = false) {
+      if (busy) return
+      const focused = document.activeElement
+      lock(true)
+      let leaves = true
+      try {
+        const result = await ask(action())
+        // The session ended meanwhile: nobody is there to read the outcome.
+        if (!dialog.open) return
+        leaves = result.ok || !keepOnError
+        toast(result, success)
+        if (result.ok) onSuccess?.()
+      } finally {
+        lock(false)
+        if (leaves && !keepOpen) close()
+        else if (focused instanceof HTMLElement && dialog.contains(focused)) focused.focus()
+      }
+    },
+  }
+}
+
+function headingLines({ meta, summary, summaryTitle, summaryExtra }: DialogOptions) {
+  const lines: HTMLElement[] = []
+  if (meta !== undefined) lines.push(element('p', meta, 'meta'))
+  if (summary !== undefined) {
+    const line = element('p', undefined, 'summary')
+    const text = element('span', summary, 'cut')
+    text.title = summaryTitle ?? summary
+    line.append(text)
+    if (summaryExtra !== undefined) line.append(element('span', summaryExtra, 'muted'))
+    lines.push(line)
+  }
+  return lines
+}
+
+function consume(event: Event) {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+const writesLines = (target: EventTarget | null) =>
+  target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
+
+/** Enter on a focused button or link means that one: 취소 never places an order. */
+const answersEnter = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('button, a[href], summary') !== null
+
+export interface ConfirmOptions extends DialogOptions {
+  danger?: boolean
+  warning?: string
+  submitLabel?: string
+  onSuccess?: () => void
+  success?: string
+}
+
+/** Asks before it acts. The dialog closes after the action, whatever its outcome. */
+export function confirmAction(title: string, message: string, action: Action, options: ConfirmOptions = {}) {
+  const view = modal(title, options)
+  view.body.append(element('p', message, options.danger ? 'alert danger' : undefined))
+  if (options.warning !== undefined) view.body.append(element('p', options.warning, 'alert warning'))
+  view.submit(
+    options.submitLabel ?? '확인',
+    () => view.execute(action, options.onSuccess, options.success),
+    options.danger,
+  )
+}
