@@ -253,7 +253,10 @@ export interface AppWindowOptions {
 }
 
 export interface AppWindow extends WebWindow {
-  /** Resolves when the page works (its fonts may still come); rejects when the window ended before. */
+  /**
+   * Resolves when the page works (its fonts may still come); rejects when it could not be loaded, with the code
+   * `PAGE_GONE` when the window ended before.
+   */
   readonly loaded: Promise<void>
   emit(channel: string, payload?: unknown): void
   /** A picture of the page as it stands (PNG). */
@@ -331,6 +334,8 @@ export interface Dialogs {
     buttons: readonly string[]
     cancelIndex: number
   }): Promise<number>
+  /** Tells why the application cannot start. Uses neither the browser nor a file; resolves when the person has read it. */
+  startFailure(title: string, message: string): Promise<void>
   openFile(options: {
     parent?: WebWindow
     title: string

@@ -53,6 +53,37 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test.runIf(process.platform === 'linux')(
+  'without a folder for its data it says so in one sentence, and ends',
+  async () => {
+    const file = join(folder, 'no-folder')
+    const shown = join(folder, 'shown')
+    const log = join(folder, 'start-log')
+    writeFileSync(file, '')
+    const dialog = join(folder, 'zenity')
+    writeFileSync(dialog, `#!/bin/sh\nsleep 0.2\necho "$@" >'${shown}'\n`)
+    chmodSync(dialog, 0o700)
+    const application = journey.launch({
+      dataFolder: join(file, 'data'),
+      standIns: undefined,
+      environment: { PATH: `${folder}:${process.env.PATH}` },
+      output: openSync(log, 'w'),
+    })
+    expect(await application.ended).toBe(1)
+    const sentence = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${join(file, 'data')}\n`
+    expect(readFileSync(log, 'utf8')).toBe(sentence)
+    expect(readFileSync(shown, 'utf8')).toContain(sentence)
+  },
+)
+
+test('quitting while the page still loads is an ordinary end', async () => {
+  const log = join(folder, 'early-log')
+  const application = journey.launch({ output: openSync(log, 'w') })
+  await application.told('services-ready')
+  expect(await application.quit()).toBe(0)
+  expect(readFileSync(log, 'utf8')).toBe('')
+})
+
 test.runIf(process.platform === 'linux')('one forgotten failure does not end it', async () => {
   const fail = `process.on('SIGUSR2',()=>{throw(Error('forgotten'))})`
   const environment = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fail)}` }

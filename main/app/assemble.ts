@@ -102,11 +102,14 @@ export function assemble(
   // It can go on without its window, from the tray.
   tray.create()
   ends.add(() => tray.destroy())
-  app.onAllWindowsClosed(() => {
+  const windowsClosed = () => {
     if (settings.getSettings().closeToTray && tray.staysOpen()) return
     // On macOS an application stays in the menu bar without a window.
     if (app.info.platform !== 'darwin') app.quit()
-  })
+  }
+  app.onAllWindowsClosed(windowsClosed)
+  // It was closed before anybody listened.
+  if (mainWindow.current() === undefined) windowsClosed()
   shell.onWindowsLost(mainWindow.show)
   app.onActivate(mainWindow.show)
 

@@ -4,7 +4,7 @@ import { createShell } from '../../platform/chromium'
 import { reportStray } from '../base/errors'
 import { APP_INTERNAL_NAME, ordinaryDataFolder } from './app-paths'
 import { type CommandLine, developmentLine, installedLine } from './command-line'
-import { start } from './start'
+import { start, StartError } from './start'
 
 const line = commandLine()
 const dataFolder = line.dataFolder ?? ordinaryDataFolder()
@@ -23,9 +23,12 @@ const shell = createShell({
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
-  (error) => {
-    reportStray(error)
+  async (error) => {
     process.exitCode = 1
+    if (error instanceof StartError) {
+      console.error(error.message)
+      await shell.dialogs.startFailure('코벨라', error.message)
+    } else reportStray(error)
     shell.app.quit()
   },
 )

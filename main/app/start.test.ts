@@ -10,6 +10,7 @@ import type { AppWindow, AppWindowOptions, Shell, TrayMenuItem } from '../../pla
 import type { KovelaBridge } from '../../shared/bridge-contract'
 import { FakeKeyStore } from '../account/fake-key-store'
 import { systemClock } from '../base/clock'
+import { CodedError } from '../base/errors'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
 import { serveHand } from './development-hand'
@@ -19,7 +20,7 @@ import { MainWindow } from './window/main-window'
 import { WindowPlace } from './window/window-place'
 
 /** A window that runs the real bridge; all that crosses it travels as plain data. */
-function fakeWindow(options: AppWindowOptions) {
+function fakeWindow(options: AppWindowOptions, loads: boolean) {
   const closed = new Emitter()
   const events = new Emitter<{ channel: string; payload: unknown }>()
   const plain = (value: unknown) => (value === undefined ? undefined : JSON.parse(JSON.stringify(value)))
@@ -31,8 +32,12 @@ function fakeWindow(options: AppWindowOptions) {
   const scope: { transport: unknown; kovela?: KovelaBridge } = { transport }
   runInNewContext(`${options.bridge}.expose(transport, 'linux')`, scope)
   let destroyed = false
+  const gone = new Promise<void>((_, reject) => {
+    closed.on(() => reject(new CodedError('PAGE_GONE', 'The page has gone.')))
+  })
+  gone.catch(() => {})
   const window = {
-    loaded: Promise.resolve(),
+    loaded: loads ? Promise.resolve() : gone,
     normalBounds: () => ({ x: 0, y: 0, width: 1, height: 1 }),
     page: { run: async (script: string) => plain(await runInNewContext(script, scope)) },
     isDestroyed: () => destroyed,
@@ -50,7 +55,13 @@ function fakeWindow(options: AppWindowOptions) {
   return { window, kovela: scope.kovela, shown: options.show }
 }
 
-function fakeShell({ platform = 'linux', alone = true, withTray = false, impatient = false } = {}) {
+function fakeShell({
+  platform = 'linux',
+  alone = true,
+  withTray = false,
+  impatient = false,
+  loads = true,
+} = {}) {
   const windows: ReturnType<typeof fakeWindow>[] = []
   const allClosed = new Emitter()
   const laterLaunch = new Emitter()
@@ -88,7 +99,7 @@ function fakeShell({ platform = 'linux', alone = true, withTray = false, impatie
     userAgent() {},
     onWindowsLost: nothing,
     openAppWindow(options: AppWindowOptions): AppWindow {
-      const opened = fakeWindow(options)
+      const opened = fakeWindow(options, loads)
       windows.push(opened)
       opened.window.on('closed', () => allClosed.emit())
       // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- as much of it as is used here
@@ -156,6 +167,18 @@ test.each([
   expect(quit.mock.calls.length).toBe(2 * times)
   // Where it lives on unseen, it says so once.
   expect(showNotice).toHaveBeenCalledTimes('withTray' in options ? 1 : 0)
+})
+
+test.each([
+  [1, false],
+  [0, true],
+])('closed before its page has loaded it quits %i times, without a failure', async (times, withTray) => {
+  const { shell, windows, quit } = fakeShell({ loads: false, withTray })
+  const started = start(shell, line, places())
+  await vi.waitFor(() => expect(windows).toHaveLength(1))
+  windows[0]?.window.close()
+  await started
+  expect(quit).toHaveBeenCalledTimes(times)
 })
 
 test('a launch during the start opens no second window, but shows the one that comes', async () => {

@@ -17,6 +17,9 @@ export interface Places {
   dataFolder: string
 }
 
+/** What keeps the application from starting, in words for the seller. */
+export class StartError extends Error {}
+
 /** From the start of the process to the main window. Resolves when the window shows its page. */
 export async function start(shell: Shell, line: CommandLine, places: Places) {
   const { app } = shell
@@ -32,7 +35,11 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
   shell.userAgent(chromeUserAgent(app.info.platform))
 
   const showWhenReady = () => void app.ready.then(mainWindow.show)
-  const alone = await app.lockInstance(showWhenReady)
+  const alone = await app.lockInstance(showWhenReady).catch((cause: unknown) => {
+    // Its first file, without which there would be no other.
+    const message = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${places.dataFolder}`
+    throw new StartError(message, { cause })
+  })
   if (!alone) {
     app.quit()
     return

@@ -1,6 +1,7 @@
 import { chmod, writeFile } from 'node:fs/promises'
 import type { AppWindow, AppWindowOptions, Dialogs, WebWindow } from '../shell'
 import { chooseSavePath } from './save-path'
+import { showStartFailure } from './start-failure'
 import type { SystemPrograms } from './system-programs'
 
 export interface DialogOptions {
@@ -39,6 +40,8 @@ export function createDialogs(options: DialogOptions): Dialogs {
         window.destroy()
       }
     },
+
+    startFailure: (title, message) => showStartFailure(options.programs, title, message),
 
     async openFile({ parent, filters }) {
       const window = parent ?? options.appWindow()

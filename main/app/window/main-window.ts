@@ -1,7 +1,7 @@
 import type { AppWindow, Shell } from '../../../platform/shell'
 import bridge from '../../../page-bridge/bridge?text'
 import { Emitter } from '../../base/events'
-import { reportStray } from '../../base/errors'
+import { codeOf, reportStray } from '../../base/errors'
 import type { WindowPlace } from './window-place'
 
 interface MainWindowDeps {
@@ -27,10 +27,15 @@ export class MainWindow {
 
   readonly onPageShown = this.#pageShown.on
 
-  /** Opens the window where there is none, and resolves when its page has loaded. */
+  /** Opens the window where there is none, and resolves when its page has loaded or nobody waits for it any more. */
   async open({ hidden = false }: { hidden?: boolean } = {}): Promise<void> {
     this.#window ??= this.#create(hidden)
-    await this.#window.loaded
+    try {
+      await this.#window.loaded
+    } catch (error) {
+      // The person closed it or quit: no failure.
+      if (codeOf(error) !== 'PAGE_GONE') throw error
+    }
   }
 
   /** Brings the window to the front, or opens it. */

@@ -88,6 +88,7 @@ function start() {
         ask: async () => onLeaving(),
         openFile: async () => undefined,
         saveFile: async () => false,
+        startFailure: async () => {},
       },
       clipboard: { writeText: async (text) => void copied.push(text) },
     },

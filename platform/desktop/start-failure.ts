@@ -1,0 +1,41 @@
+import type { SystemPrograms } from './system-programs'
+
+/** Nobody may sit there, and the process is to end. */
+const PATIENCE_MS = 10 * 60_000
+
+/** Shows a message in the system's own dialog; nothing where there is none. */
+export async function showStartFailure(programs: SystemPrograms, title: string, message: string) {
+  // Nothing else keeps the process so early, and the dialog would end with it.
+  const stay = setTimeout(() => {}, PATIENCE_MS)
+  await show(programs, title, message)
+  clearTimeout(stay)
+}
+
+async function show(programs: SystemPrograms, title: string, message: string): Promise<unknown> {
+  const deadlineMs = PATIENCE_MS
+  if (process.platform === 'win32') {
+    const environment = { FAILURE_TITLE: title, FAILURE_TEXT: message }
+    return programs.powerShell(WINDOWS_MESSAGE, { environment, deadlineMs })
+  }
+  if (process.platform === 'darwin') {
+    return programs.run('/usr/bin/osascript', ['-e', MAC_MESSAGE, '--', title, message], { deadlineMs })
+  }
+  const zenity = programs.find('zenity')
+  if (zenity) {
+    const texts = ['--error', '--no-markup', `--title=${title}`, `--text=${message}`]
+    return programs.run(zenity, texts, { deadlineMs })
+  }
+  const kdialog = programs.find('kdialog')
+  return kdialog && programs.run(kdialog, ['--title', title, '--error', message], { deadlineMs })
+}
+
+const MAC_MESSAGE = `on run texts
+  activate
+  display alert (item 1 of texts) message (item 2 of texts) as critical
+end run`
+
+const WINDOWS_MESSAGE = `
+Add-Type -AssemblyName System.Windows.Forms
+$owner = New-Object System.Windows.Forms.Form -Property @{ TopMost = $true }
+[void][System.Windows.Forms.MessageBox]::Show($owner, $env:FAILURE_TEXT, $env:FAILURE_TITLE, 'OK', 'Error')
+`
