@@ -40,6 +40,21 @@ test('a button keeps the focus while other accounts come and go', async () => {
   await expect.poll(() => screen.calls('login.stop')).toHaveLength(1)
 })
 
+test('an alert that comes under a press leaves the click where it was', async () => {
+  const screen = await stage.open()
+  await screen.sees('절전 방지')
+  const { page } = screen
+  const below = await page.$('.order-row .info button')
+  const box = await below?.boundingBox()
+  if (!box) throw new Error('The row has no button.')
+  await page.mouse.move(box.x + 5, box.y + 5)
+  await page.mouse.down()
+  await screen.tell('loginAlerts', 'onUpdated', { cards: [account('store-1', '달토끼상점')] })
+  await page.mouse.up()
+  await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
+  await screen.sees('로그인 필요')
+})
+
 test('each kind of trouble says what it stops', async () => {
   const until = new Date(2026, 2, 11, 9, 5).getTime()
   const screen = await stage.open()

@@ -6,6 +6,7 @@ import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { clockTime } from '../ui/formats'
 import { keyedList } from '../ui/keyed-list'
+import { afterPress } from '../ui/repaint'
 import { toast } from '../ui/dialogs/toast'
 
 interface AlertRow {
@@ -20,6 +21,7 @@ const markets: Readonly<Record<MarketplaceType, string>> = { naver: '네이버',
 
 /** One line for each account that keeps automatic work from running. It goes when its cause does. */
 export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings) => {
+  let snapshot: LoginAlertsSnapshot = { cards: [] }
   const strip = element('div', undefined, 'login-alerts scroll')
   strip.role = 'alert'
   strip.hidden = true
@@ -80,8 +82,9 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
         }
   }
 
-  function take({ cards, progress }: LoginAlertsSnapshot) {
+  function redraw() {
     if (!isCurrent()) return
+    const { cards, progress } = snapshot
     const running: AlertRow[] = progress
       ? [
           {
@@ -98,7 +101,15 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
     show(rows)
   }
 
-  const stop = follow({ listen: kovela.loginAlerts.onUpdated, read: kovela.loginAlerts.get, take })
+  const stop = follow({
+    listen: kovela.loginAlerts.onUpdated,
+    read: kovela.loginAlerts.get,
+    take(next) {
+      snapshot = next
+      // Each line shifts all that stands below.
+      afterPress(redraw)
+    },
+  })
   return { element: strip, stop }
 }
 
