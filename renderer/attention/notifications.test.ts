@@ -35,17 +35,18 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   shop.setup[7]?.ownerclanSources.unshift({ storeId: 'store-4', title: '솔방울캠핑', userName: 'pinecone' })
   await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
   await screen.sees('솔방울캠핑 (pinecone)')
-  const source = `document.querySelector('[aria-label="가져올 스토어"]').value`
+  const source = `document.querySelector('[aria-label^="가져올 스토어"]').value`
   expect(await screen.page.evaluate(source)).toBe('store-1')
-  await screen.page.select('[aria-label="가져올 스토어"]', 'store-2')
-  await screen.press('상품 삭제')
+  await screen.page.select('[aria-label^="가져올 스토어"]', 'store-2')
+  const remove = '상품 삭제 — 내열유리 밀폐용기 5종 세트 · W5H2N81, 옵션 품절, 별빛주방'
+  await screen.press(remove)
   expect(screen.questions[0]).toContain('내열유리 밀폐용기 5종 세트 · W5H2N81\n\n이 상품을')
   await screen.sees('삭제 중…')
   await screen.tell('notifications', 'onUpdated', { ...shop.inbox, count: 9 })
   await screen.holds(`${cardOf('W5H2N81')}.querySelector('button:disabled').innerText === '삭제 중…'`)
   removed()
   await screen.misses('삭제 중…')
-  expect(await screen.focused()).toBe('button 상품 삭제')
+  expect(await screen.focused()).toBe(`button ${remove}`)
 
   await screen.press('같은 계정 쓰기')
   await screen.sees('오너클랜에 접속하지 못했습니다.')
@@ -72,6 +73,21 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   expect(screen.calls('notifications.retry')).toEqual([[['task-2', 'task-3']]])
 })
 
+test('no two buttons sound alike', async () => {
+  const shop = someShop()
+  shop.inbox = someInbox()
+  for (const storeId of ['store-1', 'store-8']) leaveOpen(shop, storeId, { hasOwnerclanPassword: false })
+  const screen = await stage.open({ shop })
+  await screen.sees('그다음:')
+  const names = await screen.page.evaluate(() =>
+    [...document.querySelectorAll('.notification-centre :is(button, select)')].map(
+      (one) => one.ariaLabel ?? one.textContent,
+    ),
+  )
+  expect(names.length).toBeGreaterThan(15)
+  expect(names.filter((name, place) => names.indexOf(name) !== place)).toEqual([])
+})
+
 test('each to-do offers what can be done about it', async () => {
   const shop = someShop()
   shop.inbox = someInbox()
@@ -87,7 +103,7 @@ test('each to-do offers what can be done about it', async () => {
   expect(await buttonsOf(screen, 'W2C4P11')).toEqual(['상품 삭제', '다시 시도', '지우기'])
   // A store that no longer has the product is left out.
   expect(await screen.page.evaluate(`${cardOf('W7K1M02')}.innerText`)).not.toContain('토끼굴문구')
-  await screen.press('센터에서 처리')
+  await screen.press('센터에서 처리 —')
   await expect.poll(() => screen.calls('notifications.open')).toEqual([['task-1', 'store-3']])
 
   const restart = `${cardOf('코벨라 업데이트')}.innerText.includes('지금 재시작')`

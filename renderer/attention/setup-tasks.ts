@@ -76,10 +76,10 @@ function drawStep(view: StoreSetupView, { id, label, detail, state }: StoreSetup
 
 /** Offers the supplier account of another store, which is known to work. */
 function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: SetupActions) {
-  const { storeId, ownerclanSources } = view
+  const { storeId, title, ownerclanSources } = view
   const line = element('div', undefined, 'copy-account in-row')
   const choice = element('select')
-  choice.ariaLabel = '가져올 스토어'
+  choice.ariaLabel = `가져올 스토어 — ${title}`
   for (const source of ownerclanSources) {
     const option = element('option', `${source.title} (${source.userName})`)
     option.value = source.storeId
@@ -92,6 +92,7 @@ function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: S
   keep()
   const busy = isCopying(storeId)
   const copy = button(busy ? '접속 확인 중…' : '같은 계정 쓰기', () => copyOwnerclan(view, choice.value))
+  copy.ariaLabel = `${copy.textContent} — ${title}`
   copy.disabled = choice.disabled = busy
   line.append(
     element('span', '또는', 'muted'),

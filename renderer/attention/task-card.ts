@@ -47,7 +47,12 @@ export function taskCard(
   const text = perStore.length === 0 ? attentionText(task) : failed ? task.result : ''
   if (text) card.append(element('p', text, failed ? 'text error' : 'text'))
   const buttons = element('div', undefined, 'button-row in-row')
-  buttons.append(...taskButtons(task, product, actions, labelOf))
+  const subject = [product.line, label, storeId && labelOf(storeId)].filter(Boolean).join(', ')
+  for (const made of taskButtons(task, product, actions, labelOf)) {
+    // Other cards have buttons of the same words.
+    made.ariaLabel = `${made.textContent} — ${subject}`
+    buttons.append(made)
+  }
   card.append(buttons)
   return card
 }
