@@ -55,13 +55,13 @@ export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) 
  *     const options = await centerCall(page, storeId, productForm.call('readOptions', productNo))
  *
  * Rejects with a `ContractChangedError` when an answer is no longer what we rely on, whatever the script made of it.
- * After the time limit the script still runs on, until the page ends.
+ * After the time limit the script still runs on, until the page ends. `failed` stands for a failure that has no text.
  */
 export async function centerCall<Answer>(
   page: WebPage,
   storeId: string,
   script: Script<Answer>,
-  { limitMs = 60_000, tooLong = '센터 응답 시간 초과' } = {},
+  { limitMs = 60_000, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' } = {},
 ): Promise<Answer> {
   count(page, 1)
   const { answer, failure } = await governedScript('smartstore', page, () =>
@@ -72,7 +72,7 @@ export async function centerCall<Answer>(
   await finishCenter(page, storeId)
   if (failure === undefined) return answer
   const { status = 0, response = {}, message } = failure
-  throw new CenterRequestError(status, response, message || '센터 요청 실패')
+  throw new CenterRequestError(status, response, message || failed)
 }
 
 /** One request of a center page that exchanges JSON. */

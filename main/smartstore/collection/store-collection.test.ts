@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { WebPage } from '../../../platform/shell'
 import type { CollectorStore } from '../../../shared/account/store-record'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { StoreCollectResult } from '../../../shared/orders/snapshot'
@@ -22,7 +23,7 @@ const SWITCH = 'POST /api/login/change-channel'
 let ground: Awaited<ReturnType<typeof centerGround>>
 let smartstore: SmartstoreOrders
 let entries: DiagLogInput[]
-let selfCheck: () => Promise<void>
+let selfCheck: (page: WebPage) => Promise<unknown>
 let numbersDue: boolean
 let numbers: (ProductNumbers | undefined)[]
 
@@ -32,7 +33,9 @@ beforeAll(async () => {
     clock: systemClock,
     session: ground.session,
     center: ground.access,
-    selfCheck: () => selfCheck(),
+    async selfCheck(page) {
+      await selfCheck(page)
+    },
     productNumbers: {
       due: () => numbersDue,
       carry(_storeId, read) {
@@ -174,6 +177,12 @@ test('a self-check that fails costs no order', async () => {
     ['ok', undefined, true],
   ])
   expect(logged('self-check')).toHaveLength(2)
+})
+
+test('a failure of the page that says nothing is told as one of the orders', async () => {
+  selfCheck = (page) => page.run('void (globalThis.fetch = () => Promise.reject(new Error()))')
+  const [, second] = await collect([living, camping])
+  expect(second?.store).toMatchObject({ state: 'error', message: '주문 조회 실패' })
 })
 
 test('nothing is asked while somebody logs in, nor for a store without an account', async () => {

@@ -98,6 +98,7 @@ export class SmartstoreOrders implements MarketOrders {
     const reading = await centerCall(page, storeId, orderScript(clock.now(), accountId, numbersDue), {
       limitMs: 45_000,
       tooLong: '주문 수집 시간 초과 (45초)',
+      failed: '주문 조회 실패',
     })
     if ('refusal' in reading) {
       const { code, message } = reading.refusal
