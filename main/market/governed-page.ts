@@ -29,6 +29,11 @@ export async function governedLoad(market: MarketArea, page: WebPage, load: () =
     // Says more than the failure of a load that a block has ended.
     if (status === 403 || status === 429) await refuseBlock(market, page, status)
   }
+  await queueRequests(market, page)
+}
+
+/** Lets the page send its own requests at the marketplace's pace, until it loads another document. */
+export async function queueRequests(market: MarketArea, page: WebPage) {
   await page.run(requestQueue.call('queueRequests', governor.inPageGapMs(market)), LOOK).catch(() => {})
 }
 

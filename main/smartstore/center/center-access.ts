@@ -3,7 +3,7 @@ import { CodedError } from '../../base/errors'
 import { prepareCenter } from '../../diagnostics/contracts'
 import { deadline } from '../../market/center-deadline'
 import { centerSlotLock } from '../../market/center-slot-lock'
-import { governedLoad } from '../../market/governed-page'
+import { governedLoad, queueRequests } from '../../market/governed-page'
 import { governor, type LanePriority, LoggedOutError } from '../../market/market-governor'
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
 
@@ -99,6 +99,16 @@ export class CenterAccess {
     await governedLoad('smartstore', page, () =>
       deadline(() => page.load(pageUrl, { timeoutMs: 31_000 }), 30_000, '페이지 로드 시간 초과 (30초)'),
     )
+    await this.#watch(page, pageUrl)
+  }
+
+  /** For a page that has been entered before: the center may have loaded it anew since, or asked for a login. */
+  async enterAgain(page: WebPage, pageUrl: string) {
+    await queueRequests('smartstore', page)
+    await this.#watch(page, pageUrl)
+  }
+
+  async #watch(page: WebPage, pageUrl: string) {
     const arrived = new URL(page.url())
     if (arrived.origin !== new URL(pageUrl).origin || !arrived.pathname.startsWith('/o/v3/')) {
       throw new LoggedOutError('smartstore')

@@ -179,6 +179,20 @@ test('a self-check that fails costs no order', async () => {
   expect(logged('self-check')).toHaveLength(2)
 })
 
+test('a page that the center loads anew between two stores is watched as before', async () => {
+  selfCheck = async (page) => {
+    await page.load(page.url())
+    ground.center.fail(DELIVERIES, {
+      change({ data }) {
+        delete data.deliveryList.elements[0].receiverName
+      },
+    })
+  }
+  const [first, second] = await collect([living, camping])
+  expect([first?.store.state, second?.store.state]).toEqual(['ok', 'error'])
+  expect(logged('orders')).toEqual([['CONTRACT_CHANGED', undefined]])
+})
+
 test('a failure of the page that says nothing is told as one of the orders', async () => {
   selfCheck = (page) => page.run('void (globalThis.fetch = () => Promise.reject(new Error()))')
   const [, second] = await collect([living, camping])

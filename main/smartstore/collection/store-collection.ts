@@ -15,10 +15,12 @@ import { collectionPage } from './collector-context'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
 import { normalize } from './orders'
 
+type CenterPages = Pick<CenterAccess, 'openPage' | 'enter' | 'enterAgain'>
+
 interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
   session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'>
-  center: Pick<CenterAccess, 'openPage' | 'enter'>
+  center: CenterPages
   /** Looks once a day whether the center still holds what we rely on. */
   selfCheck: (page: WebPage) => Promise<void>
   productNumbers: ProductNumbersCache
@@ -148,13 +150,16 @@ class CenterVisit {
   #page: WebPage | undefined
 
   constructor(
-    private readonly center: Pick<CenterAccess, 'openPage' | 'enter'>,
+    private readonly center: CenterPages,
     private readonly signal: AbortSignal,
     readonly slot: AccountSlot | undefined,
   ) {}
 
   async page(slot: AccountSlot): Promise<WebPage> {
-    if (this.#page && !this.#page.isDestroyed()) return this.#page
+    if (this.#page && !this.#page.isDestroyed()) {
+      await this.center.enterAgain(this.#page, collectionPage())
+      return this.#page
+    }
     const page = await this.center.openPage(slot)
     this.#page = page
     const { signal } = this
