@@ -62,13 +62,12 @@ test('what an early version left gets its times once', async () => {
 })
 
 test.each(['{"theme":"dark"', '', '[]', '7', '\u0000\u0001PK'])(
-  'a damaged file (%j) gives the defaults, an entry in the log, and stays until the next change',
+  'a damaged file (%j) gives the defaults and stays until the next change',
   (content) => {
     writeFileSync(file, content)
     const settings = open()
     expect(settings.getSettings().theme).toBe('system')
     expect(settings.lost).toBe(true)
-    expect(logged).toMatchObject([{ code: 'SETTINGS_UNREADABLE' }])
     expect(readFileSync(file, 'utf8')).toBe(content)
     settings.setSettings({ closeToTray: false })
     expect(saved()).toMatchObject({ theme: 'system', closeToTray: false })

@@ -41,15 +41,6 @@ export class SettingsStore {
     const stored = reading.state === 'read' ? reading.content : undefined
     this.lost = stored === undefined
     this.#current = this.#whole(stored)
-    if (reading.state === 'unreadable' || reading.state === 'damaged') {
-      diag.log({
-        level: 'warn',
-        area: 'app-settings',
-        operation: 'load',
-        code: 'SETTINGS_UNREADABLE',
-        message: '설정 파일을 읽지 못해 기본 설정으로 시작합니다.',
-      })
-    }
     if (settingsNeedMigration(stored)) this.#migrate()
   }
 

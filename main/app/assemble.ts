@@ -6,6 +6,7 @@ import { HttpClient } from '../base/http-client'
 import { classifyError } from '../diagnostics/classify'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { Diagnostics } from '../diagnostics/diagnostics'
+import { logFileTroubles } from '../diagnostics/file-troubles'
 import { governor } from '../market/market-governor'
 import { PLAYED_PACE } from '../market/market-limits'
 import type { CommandLine } from './command-line'
@@ -42,7 +43,7 @@ export function assemble(
   // First what all others write to, and what holds them back since the last run.
   const diagnostics = new Diagnostics({ directory: dataFolder, version: app.info.version, clock })
   configureDiagnostics(diagnostics)
-  ends.add(() => diagnostics.persist())
+  ends.add(() => diagnostics.persist(), logFileTroubles(clock))
   governor.configure({ file: file('market-governor.json') })
 
   const emit = emitToPage(mainWindow.current)

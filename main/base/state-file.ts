@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { dirname } from 'node:path'
 import { codeOf } from './errors'
+import type { Unsubscribe } from './events'
 
 /*
  * Files that hold what the application knows between two runs. They are replaced whole: whoever reads one finds the
@@ -35,6 +36,26 @@ export interface WriteOptions {
   mode?: number
 }
 
+export interface FileTrouble {
+  file: string
+  kind: 'unreadable' | 'damaged' | 'unwritten'
+  /** Its text may hold a piece of the file. */
+  error: unknown
+}
+
+const untold: FileTrouble[] = []
+const keepForLater = (trouble: FileTrouble): void => void untold.push(trouble)
+let tell = keepForLater
+
+/** For the log: hears of every file that fails, those before this call included. What follows is for its owner to say. */
+export function onFileTrouble(listener: (trouble: FileTrouble) => void): Unsubscribe {
+  tell = listener
+  untold.splice(0).forEach(listener)
+  return () => {
+    tell = keepForLater
+  }
+}
+
 /** Reads a JSON file. `parse` makes the content of it, and throws where it does not fit. */
 export function readState<Content>(file: string, parse: (json: unknown) => Content): Reading<Content> {
   return readStateBytes(file, (bytes) => parse(JSON.parse(bytes.toString('utf8'))))
@@ -45,11 +66,14 @@ export function readStateBytes<Content>(file: string, parse: (bytes: Buffer) => 
   try {
     bytes = whenUnlocked(() => readFileSync(file))
   } catch (error) {
-    return codeOf(error) === 'ENOENT' ? { state: 'absent' } : { state: 'unreadable', error }
+    if (codeOf(error) === 'ENOENT') return { state: 'absent' }
+    tell({ file, kind: 'unreadable', error })
+    return { state: 'unreadable', error }
   }
   try {
     return { state: 'read', content: parse(bytes) }
   } catch (error) {
+    tell({ file, kind: 'damaged', error })
     return { state: 'damaged', error }
   }
 }
@@ -78,6 +102,7 @@ export function writeStateBytes(
     }
     whenUnlocked(() => renameSync(temporary, file))
   } catch (error) {
+    tell({ file, kind: 'unwritten', error })
     rmSync(temporary, { force: true })
     throw error
   }

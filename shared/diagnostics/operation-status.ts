@@ -26,6 +26,9 @@ const codeDescriptions = new Map([
   ['LOCK_TIMEOUT', '다른 작업이 끝나지 않아 이번 차례를 건너뛰었습니다.'],
   ['TIMEOUT', '응답이 늦어 실패했습니다. 다음 주기에 다시 시도합니다.'],
   ['LOGGED_OUT', '로그인이 필요합니다.'],
+  ['FILE_UNREADABLE', '앱의 파일을 열지 못했습니다. 폴더 권한을 확인하세요.'],
+  ['FILE_DAMAGED', '앱의 파일이 손상되어 그 내용 없이 계속합니다.'],
+  ['FILE_NOT_WRITTEN', '앱의 파일을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'],
 ])
 
 /** Only some items failed, not the operation. */

@@ -1,0 +1,39 @@
+import { basename } from 'node:path'
+import type { Clock } from '../base/clock'
+import { codeOf } from '../base/errors'
+import type { Unsubscribe } from '../base/events'
+import { type FileTrouble, onFileTrouble } from '../base/state-file'
+import { diag } from './diag'
+
+/** Some files are read or written every minute. */
+const AGAIN_MS = 60 * 60 * 1000
+
+const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
+  unreadable: { code: 'FILE_UNREADABLE', message: '파일을 열지 못했습니다' },
+  damaged: { code: 'FILE_DAMAGED', message: '파일이 손상되어 내용을 읽지 못했습니다' },
+  unwritten: { code: 'FILE_NOT_WRITTEN', message: '파일을 저장하지 못했습니다' },
+}
+
+/** Logs which of our files fail, and how. The error's own text stays out of the log: it may quote the file. */
+export function logFileTroubles(clock: Pick<Clock, 'now'>): Unsubscribe {
+  const logged = new Map<string, number>()
+  return onFileTrouble(({ file, kind, error }) => {
+    const name = basename(file)
+    const now = clock.now()
+    const age = now - (logged.get(`${kind} ${name}`) ?? Number.NEGATIVE_INFINITY)
+    if (age >= 0 && age < AGAIN_MS) return
+    // Noted first: the entry makes the log save itself, which may fail in the same way.
+    logged.set(`${kind} ${name}`, now)
+    const errorCode = codeOf(error)
+    const { code, message } = SAID[kind]
+    const reason = errorCode === undefined ? '' : ` (${errorCode})`
+    diag.log({
+      level: 'warn',
+      area: 'app',
+      operation: 'files',
+      code,
+      message: `${name} ${message}${reason}`,
+      errorCode,
+    })
+  })
+}
