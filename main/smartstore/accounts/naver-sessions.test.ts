@@ -92,3 +92,15 @@ test.each(['{', '{}', '{"slots":[{}],"mapping":{}}', '{"slots":[],"mapping":{"s1
     expect(readFileSync(join(dataFolder, aside!), 'utf8')).toBe(content)
   },
 )
+
+test('a full disk keeps no store from its login, and the next change is saved with the last', () => {
+  const sessions = open()
+  const slot = create(sessions, 10)
+  const blocked = join(dataFolder, 'naver-sessions.json.tmp')
+  mkdirSync(join(blocked, 'in the way'), { recursive: true })
+  sessions.update(slot, ['a1'], stores)
+  expect(sessions.get('s1')).toBe(slot)
+  rmSync(blocked, { recursive: true })
+  sessions.prefer('s2', slot)
+  expect(open().stores(slot)).toEqual(['s1', 's2'])
+})

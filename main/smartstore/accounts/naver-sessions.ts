@@ -232,14 +232,18 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
 
   #save() {
     const { slots, mapping, migrated, preferredSlot, lastSlot, removed } = this.#state
-    writeState(this.#file, {
-      slots,
-      mapping: Object.fromEntries(mapping),
-      migrated: [...migrated],
-      preferredSlot: Object.fromEntries(preferredSlot),
-      lastSlot: Object.fromEntries(lastSlot),
-      removed,
-    })
+    try {
+      writeState(this.#file, {
+        slots,
+        mapping: Object.fromEntries(mapping),
+        migrated: [...migrated],
+        preferredSlot: Object.fromEntries(preferredSlot),
+        lastSlot: Object.fromEntries(lastSlot),
+        removed,
+      })
+    } catch {
+      // The next change writes it all again. Until then the logins stand: their orders are still to be read.
+    }
   }
 }
 
