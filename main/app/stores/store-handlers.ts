@@ -14,7 +14,6 @@ import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../.
 import type { KovelaApi } from '../../account/kovela-api'
 import type { SettingsStore } from '../../account/settings'
 import type { Clock } from '../../base/clock'
-import { reportStray } from '../../base/errors'
 import type { AccountSlot } from '../../market/market-session'
 import { marketOf, type StoreList } from './store-list'
 import { accountIdOf, type StoreMarkets } from './store-markets'
@@ -53,15 +52,15 @@ type StoreWorks = Pick<
 
 const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설정은 앱에 추가한 스토어만 바꿀 수 있습니다.'
 
-/** What the page may do with the seller's stores. No answer holds a supplier's password. */
+/**
+ * What the page may do with the seller's stores. No answer holds a supplier's password. Each change ends with a look at
+ * the backend's list: where that fails the person is told, and what was done stays done.
+ */
 export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
   const { api, list, setup, settings, markets } = deps
 
   const isSetUp = (storeId: string, market: MarketplaceType) =>
     centerSetupSaved(settings.getSettings(), storeId, market)
-
-  /** After a change that the backend has made: a list that cannot be read now is read by whoever asks next. */
-  const readChangedList = () => list.refresh().catch(reportStray)
 
   async function mustBeOurs(storeId: string) {
     const store = (await api.listStores()).find((store) => store.storeId === storeId)
@@ -141,7 +140,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
       await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
-      await readChangedList()
+      await list.refresh()
       deps.refreshOrders(storeId)
     },
 
@@ -157,7 +156,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         })
         takeOver(storeId, marketplaceType, picked)
       }
-      await readChangedList()
+      await list.refresh()
       return view
     },
 
@@ -172,7 +171,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         const convertedAt = store.convertedAt ?? deps.clock.now()
         settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
       })
-      await readChangedList()
+      await list.refresh()
       deps.refreshOrders(target)
       return { store: settingsView(store), previous }
     },
@@ -187,7 +186,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
       }
       deps.forgetCollected(storeId)
-      await readChangedList()
+      await list.refresh()
     },
   }
 }
@@ -195,7 +194,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
 const marketIn = ({ toss, st11 }: StoreCredentials): MarketplaceType =>
   toss ? 'toss' : st11 ? 'st11' : 'naver'
 
-/** The backend has done it already: reporting a failure now would make the person do it twice. */
+/** The backend has done it already: a failure on this computer must not make the person do it twice. */
 function locally(failure: string, work: () => void) {
   try {
     work()

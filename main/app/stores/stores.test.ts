@@ -301,14 +301,12 @@ test('a full disk does not make a created or imported store look like a failure'
   expect(markets.toss.setStores).toHaveBeenCalledTimes(2)
 })
 
-test('a list that cannot be read afterwards does not make a change look like a failure', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { works, refreshed, list } = shop()
+test('a list that cannot be read after a change is told, and what was done stays done', async () => {
+  const { works, settings, list } = shop()
   backend.site.fail('GET /stores', { status: 503 })
-  await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
-  const credentials = { naver: { accountId: webStore.naverAccountId } }
-  await works.convert(webStore.storeId, { title: webStore.title, credentials })
-  expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
+  await expect(works.create(request)).rejects.toMatchObject({ status: 503 })
+  const created = backend.account.stores.find(({ title }) => title === request.title)
+  expect(settings.getSettings().autoOrderStores).toHaveProperty([created?.storeId ?? ''])
 
   backend.site.heal()
   await list.refresh()
@@ -317,7 +315,7 @@ test('a list that cannot be read afterwards does not make a change look like a f
   const deleting = works.delete(living.storeId)
   await deleted
   backend.site.fail('GET /stores', { status: 503 })
-  await deleting
+  await expect(deleting).rejects.toMatchObject({ status: 503 })
   expect(list.get(living.storeId)).toBeUndefined()
 })
 
