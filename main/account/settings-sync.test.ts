@@ -184,6 +184,30 @@ test('an answer for the last account never reaches the next one', async () => {
   expect(shop.sync.snapshot()).toMatchObject({ userId: 'other', version: 1 })
 })
 
+test('a full disk at the change of accounts mixes nothing, and the next turn makes up for it', async () => {
+  const other = { ...structuredClone(backend.account), user: { ...backend.account.user, userId: 'other' } }
+  backend.accounts.push(other)
+  const shop = computer('shop', 'owner')
+  await shop.signIn()
+  shop.settings.setSettings({ autoInvoiceDefault: false })
+  await shop.sync.triggerSync()
+  shop.sync.stop()
+
+  const blocked = join(folder, 'shop/settings.json.tmp')
+  mkdirSync(join(blocked, 'in-the-way'), { recursive: true })
+  await shop.signIn(other)
+  rmSync(blocked, { recursive: true })
+  shop.settings.setSettings({ autoCancelDefault: false })
+  await shop.sync.triggerSync()
+  expect(shop.settings.getSettings().autoInvoiceDefault).toBe(true)
+  expect(other.appSettings.settings).toMatchObject({ autoInvoiceDefault: true })
+  await shop.signIn()
+  expect(backend.account.appSettings.settings).toMatchObject({
+    autoInvoiceDefault: false,
+    autoCancelDefault: true,
+  })
+})
+
 test.each([undefined, '{"autoInvoiceDe'])(
   'lost settings (%j) come back from the backend',
   async (content) => {

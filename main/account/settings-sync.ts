@@ -63,14 +63,14 @@ export class SettingsSyncEngine {
    * session must not wait for that: the exchange itself may be waiting for the session.
    */
   async start(userId: string): Promise<void> {
-    if (this.#state.userId !== undefined && this.#state.userId !== userId) {
-      this.deps.settings.resetShared()
-      this.#state = { version: 0 }
-    }
-    this.#remember({ userId })
     this.#account = userId
     this.#stopTimer()
     this.#stopTimer = this.deps.clock.every(PERIOD, () => void this.triggerSync(), { background: true })
+    try {
+      this.#leaveLastAccount(userId)
+    } catch {
+      // The settings cannot be saved now. Each exchange tries again first, and tells.
+    }
     await this.triggerSync()
   }
 
@@ -81,7 +81,11 @@ export class SettingsSyncEngine {
 
   /** For every change of a shared setting on this computer. */
   readonly onLocalChange = (change: SharedSettingsPatch) => {
-    this.#remember({ pending: mergePatches(this.#state.pending, change) })
+    const { userId, pending } = this.#state
+    // While the last account's settings are still here, a change must not reach that account.
+    if (this.#account === undefined || this.#account === userId) {
+      this.#remember({ pending: mergePatches(pending, change) })
+    }
     void this.triggerSync()
   }
 
@@ -105,6 +109,7 @@ export class SettingsSyncEngine {
 
   async #exchange(): Promise<void> {
     if (this.#account === undefined) return
+    this.#leaveLastAccount(this.#account)
     const { pending, version } = this.#state
     if (pending !== undefined && version > 0) {
       await this.#push(pending)
@@ -113,6 +118,16 @@ export class SettingsSyncEngine {
     const document = await this.#answer(this.deps.api.getAppSettings())
     if (document.version > 0 && isRecord(document.settings)) await this.#follow(document)
     else await this.#seed()
+  }
+
+  /** Throws when the settings cannot be saved; they are then still those of the last account. */
+  #leaveLastAccount(userId: string) {
+    if (this.#state.userId === userId) return
+    if (this.#state.userId !== undefined) {
+      this.deps.settings.resetShared()
+      this.#state = { version: 0 }
+    }
+    this.#remember({ userId })
   }
 
   async #follow(document: SharedSettingsDocument) {
