@@ -83,7 +83,7 @@ test('a refused change and a full disk leave everything as it was', () => {
   expect(() => settings.setSettings({ closeToTray: false, theme: 'pink' })).toThrow('테마 형식이')
   // Nothing can be written there.
   mkdirSync(`${file}.tmp/in-the-way`, { recursive: true })
-  expect(() => settings.setSettings({ autoInvoiceDefault: false })).toThrow()
+  expect(() => settings.setSettings({ autoInvoiceDefault: false })).toThrow('저장하지 못했습니다')
   expect(settings.getSettings()).toMatchObject({ theme: 'dark', closeToTray: true, autoInvoiceDefault: true })
   expect(heard).not.toHaveBeenCalled()
 })

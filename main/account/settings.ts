@@ -46,7 +46,7 @@ export class SettingsStore {
 
   readonly getSettings = (): AppSettings => structuredClone(this.#current)
 
-  /** Throws with a text for the seller when the change is not valid, and whatever the disk says; nothing changes then. */
+  /** Throws with a text for the seller when the change is not valid or cannot be saved; nothing changes then. */
   readonly setSettings = (patch: unknown): AppSettings => {
     const before = this.#current
     this.#commit(this.#whole(applyAppSettingsPatch(before, patch)), '이 PC에서 바꿈')
@@ -106,10 +106,16 @@ export class SettingsStore {
   }
 
   #write(settings: AppSettings) {
-    // Like any file of the user's: it holds no secret.
-    writeState(this.deps.file, settings, { mode: 0o666 })
+    try {
+      // Like any file of the user's: it holds no secret.
+      writeState(this.deps.file, settings, { mode: 0o666 })
+    } catch (error) {
+      throw new Error(UNSAVED, { cause: error })
+    }
   }
 }
+
+const UNSAVED = '설정을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'
 
 /** Always present, so that nobody has to tell an empty choice from a missing one. */
 const NO_CHOICES = {
