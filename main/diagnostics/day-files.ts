@@ -11,6 +11,8 @@ const dateOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 /** The log on the disk: a file a day (UTC), a line an entry. */
 export class DayFiles {
   #cleanedOn = ''
+  /** The disk was full in the middle of a line. The next one must not become a part of it. */
+  #cut = false
 
   constructor(readonly folder: string) {}
 
@@ -21,9 +23,11 @@ export class DayFiles {
   append(entry: DiagLogEntry) {
     // People open this folder, and may delete it.
     this.create()
-    appendFileSync(join(this.folder, `diag-${dateOf(entry.ts)}.jsonl`), `${JSON.stringify(entry)}\n`, {
-      mode: 0o600,
-    })
+    const file = join(this.folder, `diag-${dateOf(entry.ts)}.jsonl`)
+    const start = this.#cut ? '\n' : ''
+    this.#cut = true
+    appendFileSync(file, `${start}${JSON.stringify(entry)}\n`, { mode: 0o600 })
+    this.#cut = false
   }
 
   /** Deletes the files that are too old; looks once a day. */

@@ -1,4 +1,4 @@
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -215,6 +215,30 @@ test('the log has a file for each UTC day and keeps fourteen', async () => {
   diagnostics.log(entry({ message: 'early' }))
   expect(lines('2024-05-21').map(({ message }) => message)).toEqual(['early'])
   expect(readdirSync(join(directory, 'logs'))).not.toContain('diag-2024-05-07.jsonl')
+})
+
+test('after the clock was set back by a day the last that happened still counts', () => {
+  diagnostics.log(success())
+  diagnostics.log(entry({ operation: 'login' }))
+  clock.setTime(start - 24 * 60 * MINUTE)
+  diagnostics.log(entry())
+  diagnostics.log(success({ operation: 'login' }))
+  const [orders, login] = diagnostics.snapshot().health
+  expect(orders!.lastFailureAt).toBeGreaterThan(orders!.lastSuccessAt!)
+  expect(login!.lastSuccessAt).toBeGreaterThan(login!.lastFailureAt!)
+  diagnostics.log(success())
+  expect(lines('2024-05-19').map(({ code }) => code)).toEqual(['READ_FAILED', 'SUCCESS', 'SUCCESS'])
+})
+
+test('a line that the full disk has cut takes no later one with it', () => {
+  const day = join(directory, 'logs/diag-2024-05-20.jsonl')
+  vi.spyOn(console, 'error').mockReturnValue()
+  mkdirSync(day)
+  diagnostics.log(entry())
+  rmSync(day, { recursive: true })
+  writeFileSync(day, '{"ts":17')
+  diagnostics.log(entry({ message: 'whole' }))
+  expect(readFileSync(day, 'utf8').split('\n')[1]).toContain('whole')
 })
 
 test.each([

@@ -21,7 +21,7 @@ import type { DiagnosticsLog } from './diag'
 import { entryOf } from './entry'
 import * as pauses from './pauses'
 import { sanitize } from './sanitize'
-import { type DiagnosticsState, documentOf, failedLast, keyOf, parseState } from './state'
+import { type DiagnosticsState, documentOf, dropFuture, failedLast, keyOf, parseState } from './state'
 
 const DAY = 24 * 60 * 60 * 1000
 const RING_SIZE = 1000
@@ -97,6 +97,7 @@ export class Diagnostics implements DiagnosticsLog {
     const witnessed = failure && this.#hasWitness(key, ts)
 
     const row = this.#rowOf(key, entry)
+    dropFuture(row, ts)
     if (code !== 'SUCCESS' || this.#isNews(key, row, ts)) this.#write(key, entry)
     if (failure) this.#countFailure(key, row, entry)
     if (code === 'SUCCESS') {
@@ -129,6 +130,7 @@ export class Diagnostics implements DiagnosticsLog {
       this.log({ level: 'info', area, operation, code: 'SUCCESS', message: '정상 확인' })
       return
     }
+    dropFuture(row, now)
     row.lastSuccessAt = now
     row.lastCode = 'SUCCESS'
     if (this.#state.notFoundStreaks.delete(key) || now - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
@@ -294,7 +296,7 @@ export class Diagnostics implements DiagnosticsLog {
   #isNews(key: string, row: HealthRow, now: number): boolean {
     const writtenAt = this.#state.successLogs.get(key)
     const recovers = row.lastCode !== 'SUCCESS' && failedLast(row)
-    return recovers || writtenAt === undefined || writtenAt <= now - SUCCESS_LINE_MS
+    return recovers || writtenAt === undefined || writtenAt <= now - SUCCESS_LINE_MS || writtenAt > now
   }
 
   #write(key: string, entry: DiagLogEntry) {
@@ -317,7 +319,8 @@ export class Diagnostics implements DiagnosticsLog {
   }
 }
 
-const recent = (times: readonly number[] = [], now: number) => times.filter((time) => time > now - DAY)
+const recent = (times: readonly number[] = [], now: number) =>
+  times.filter((time) => time > now - DAY && time <= now)
 
 function quietly(work: () => void) {
   try {

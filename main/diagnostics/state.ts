@@ -35,6 +35,13 @@ export const keyOf = ({ area, operation }: { area: string; operation: string }) 
 export const failedLast = ({ lastFailureAt, lastSuccessAt }: HealthRow) =>
   lastFailureAt !== undefined && (lastSuccessAt === undefined || lastFailureAt >= lastSuccessAt)
 
+/** After the clock was set back, what happened before would outshine all that comes: it counts as just past. */
+export function dropFuture(row: HealthRow, now: number) {
+  for (const name of ['lastSuccessAt', 'lastFailureAt'] as const) {
+    if ((row[name] ?? now) > now) row[name] = now - 1
+  }
+}
+
 /** Takes what fits from a saved document and leaves out the rest. */
 export function parseState(json: unknown, version: string): DiagnosticsState {
   const saved = isRecord(json) ? json : {}
