@@ -84,6 +84,19 @@ test('quitting while the page still loads is an ordinary end', async () => {
   expect(readFileSync(log, 'utf8')).toBe('')
 })
 
+test.runIf(process.platform === 'linux').each([
+  ['C.UTF-8', 'ko'],
+  ['en_US.UTF-8', ''],
+])('where the system speaks %j the browser is told %j', async (LANG, told) => {
+  const browser = join(folder, 'listening-browser')
+  const heard = join(folder, 'heard')
+  writeFileSync(browser, `#!/bin/sh\nprintf "$LANGUAGE" >'${heard}'\n`)
+  chmodSync(browser, 0o700)
+  const environment = { KOVELA_BROWSER: browser, LANG, LANGUAGE: '', LC_ALL: '', LC_MESSAGES: '' }
+  await journey.launch({ environment, output: openSync(join(folder, 'no-browser-log'), 'w') }).ended
+  expect(readFileSync(heard, 'utf8')).toBe(told)
+})
+
 test.runIf(process.platform === 'linux')('one forgotten failure does not end it', async () => {
   const fail = `process.on('SIGUSR2',()=>{throw(Error('forgotten'))})`
   const environment = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fail)}` }

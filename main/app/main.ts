@@ -15,6 +15,7 @@ const shell = createShell({
   name: '코벨라',
   internalName: APP_INTERNAL_NAME,
   version,
+  language: 'ko',
   packaged: RELEASE,
   standIns: line.standIns,
   storeKey: line.storeKey,

@@ -12,9 +12,9 @@ import { Windows } from './windows/windows'
 
 /** The desktop on an installed Chromium: one browser process for the application's window and all sessions. */
 export function createShell(options: ShellOptions): Shell {
-  const { dataFolder, internalName, standIns } = options
+  const { dataFolder, internalName, language, standIns } = options
   const folder = join(dataFolder, 'browser')
-  const browser = new ChromiumProcess({ folder, windowClass: internalName, standIns })
+  const browser = new ChromiumProcess({ folder, windowClass: internalName, language, standIns })
   const keyStore = new DesktopKeyStore(options)
   const sessions = new Map<string, ChromiumSession>()
   const session = (partition: string) => {

@@ -11,6 +11,8 @@ export interface ShellOptions {
   /** Names the window class, the key-store entry and the login item; never changes between versions. */
   internalName: string
   version: string
+  /** What the browser speaks where the system names no language. */
+  language: string
   packaged: boolean
   icon?: string
   /** Development runs only: these hosts are served on this machine, and no other host can be reached. */

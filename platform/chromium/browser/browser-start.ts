@@ -10,6 +10,8 @@ export interface StartOptions {
   /** The browser's own profile. */
   folder: string
   windowClass: string
+  /** What it speaks where the system names no language; else English. */
+  language?: string
   standIns?: StandInHosts
   /** What all pages say they are; the browser's own text unless given. */
   userAgent?: () => Promise<string | undefined>
@@ -84,6 +86,11 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
   return list
 }
 
+/** Windows and macOS tell the browser in their own ways, and it looks at no variable there. */
+function namesLanguage({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): boolean {
+  return !/^(C|POSIX)?(\.|$)/.test(LANGUAGE || LC_ALL || LC_MESSAGES || LANG || '')
+}
+
 /** Starts the browser; `app` is the address of a first window without tabs, else it starts without any. */
 export async function startBrowser(options: StartOptions, app?: string): Promise<StartedBrowser> {
   const program = findBrowser()
@@ -100,7 +107,9 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     endDisplay()
     throw error
   })
-  const env = display === undefined ? process.env : { ...process.env, DISPLAY: display.name }
+  const env = { ...process.env }
+  if (display !== undefined) env.DISPLAY = display.name
+  if (options.language !== undefined && !namesLanguage(env)) env.LANGUAGE = options.language
   const child = spawn(
     program,
     [...firstArguments(options, userAgent), app === undefined ? '--no-startup-window' : `--app=${app}`],
