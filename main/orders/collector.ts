@@ -304,7 +304,7 @@ export class OrderCollector {
     const at = this.deps.clock.now() + delayMs
     this.#schedule.planFull(at)
     if (!this.#running) this.#arm(delayMs)
-    this.#board.publish({ manualOnly: false, nextRunAt: this.#running ? undefined : at })
+    this.#board.publish({ nextRunAt: this.#running ? undefined : at })
   }
 
   #arm(delayMs: number) {
