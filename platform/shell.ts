@@ -255,7 +255,7 @@ export interface AppWindowOptions {
 export interface AppWindow extends WebWindow {
   /**
    * Resolves when the page works (its fonts may still come); rejects when it could not be loaded, with the code
-   * `PAGE_GONE` when the window ended before.
+   * `PAGE_GONE` when the window ended before, and `NO_BROWSER` when this computer has nothing to show it with.
    */
   readonly loaded: Promise<void>
   emit(channel: string, payload?: unknown): void

@@ -76,6 +76,16 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test('without a browser it says in one sentence what is missing, and ends', async () => {
+  const log = join(folder, 'browser-log')
+  const environment = { KOVELA_BROWSER: join(folder, 'no-browser'), PATH: folder }
+  const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
+  expect(await application.ended).toBe(1)
+  expect(readFileSync(log, 'utf8')).toBe(
+    'Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.\n',
+  )
+})
+
 test('quitting while the page still loads is an ordinary end', async () => {
   const log = join(folder, 'early-log')
   const application = journey.launch({ output: openSync(log, 'w') })

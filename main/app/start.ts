@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
 import { systemClock as clock } from '../base/clock'
+import { codeOf } from '../base/errors'
 import type { CommandLine } from './command-line'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
@@ -55,7 +56,10 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
   const hidden = launchedAtLogin(shell, line) || relaunch.consume()
 
   // The browser takes the longest. All else is loaded and built beside it; the page's first requests wait for that.
-  const opened = mainWindow.open({ hidden })
+  const opened = mainWindow.open({ hidden }).catch((cause: unknown) => {
+    if (codeOf(cause) !== 'NO_BROWSER') throw cause
+    throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
+  })
   const answering = import('./assemble').then(({ assemble }) => assemble(shell, line, places, mainWindow))
   await Promise.all([opened, answering])
 }

@@ -95,7 +95,8 @@ function namesLanguage({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEn
 export async function startBrowser(options: StartOptions, app?: string): Promise<StartedBrowser> {
   const program = findBrowser()
   if (program === undefined) {
-    throw new Error('No Chromium, Chrome or Edge was found on this computer.')
+    const missing = new Error('No Chromium, Chrome or Edge was found on this computer.')
+    throw Object.assign(missing, { code: 'NO_BROWSER' })
   }
   const starting = needsVirtualDisplay() ? startVirtualDisplay() : undefined
   const endDisplay = () => void starting?.then((display) => display.end()).catch(() => {})
