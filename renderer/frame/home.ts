@@ -103,8 +103,10 @@ export function renderHome(
 
   const sheet = element('div', undefined, 'sheet')
   sheet.append(...(alerts ? [alerts.element] : []), menu.tabs, ...Object.values(panels))
+  const desk = element('div', undefined, 'desk')
+  desk.append(sheet, detail)
   const workspace = element('div', undefined, 'workspace')
-  workspace.append(menu.element, sheet, detail)
+  workspace.append(menu.element, desk)
   root.replaceChildren(bar.element, banner, workspace, status.element, notice)
 
   const diagnostics = screens.diagnosticsController?.(

@@ -51,8 +51,9 @@ function productCell({ key, representative, lines }: WorkGroup, expanded: boolea
     heading.append(element('span', ` 외 ${lines.length - 1}`, 'name'))
   }
   const pieces = lines.reduce((sum, { quantity }) => sum + quantity, 0)
-  const note = `${representative.category} · ${first?.option || '옵션 없음'} · ${pieces}개`
-  return cell('product', heading, element('div', note, 'second cut'))
+  const note = cutText(`${representative.category} · ${first?.option || '옵션 없음'} · ${pieces}개`)
+  note.classList.add('second')
+  return cell('product', heading, note)
 }
 
 function amountCell({ amount, margin }: WorkGroup) {
