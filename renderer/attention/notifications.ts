@@ -104,6 +104,8 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     const cards = setupTaskCards(views, {
       go(view, step) {
         show(false)
+        // Where nothing else takes the focus: a login window opens beside the page.
+        todo.focus()
         setup.go(view, step)
       },
       copyOwnerclan: (view, source) => void copyOwnerclan(view.storeId, source),

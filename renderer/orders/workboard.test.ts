@@ -134,8 +134,10 @@ test('is worked by keyboard', async () => {
   await screen.holds(`${current} === '${second}' && ${detail}?.includes('${second}')`)
   await keyboard.press('k')
   await screen.holds(`${detail}?.includes('${first}')`)
+  await screen.page.focus('.order-detail .copy')
   await keyboard.press('Escape')
-  await screen.holds(`${detail} === undefined && ${current} === '${first}'`)
+  await screen.holds(`${detail} === undefined && document.activeElement.ariaCurrent === 'true'`)
+  expect(await screen.page.evaluate(current)).toBe(first)
   await keyboard.press('7')
   await screen.holds(
     `document.querySelector('.work-chips [aria-pressed=true]').innerText.startsWith('클레임')`,

@@ -198,7 +198,7 @@ export function renderWorkboard(
     if (content !== shown?.content) {
       repaint(detail, () => {
         const clearNotice = renderDetail(detail, group, {
-          close: closeDetail,
+          close: leaveDetail,
           marketOf: (id) => stores.find((store) => store.storeId === id)?.marketplaceType,
         })
         shown = { key: group.key, content, clearNotice }
@@ -217,6 +217,13 @@ export function renderWorkboard(
     table.refresh()
   }
 
+  /** The keyboard goes back to the order's row. */
+  function leaveDetail() {
+    const hadFocus = detail.contains(document.activeElement)
+    closeDetail()
+    if (hadFocus) focusRow(focusedGroup())
+  }
+
   function focusRow(group: WorkGroup | undefined) {
     if (group === undefined) return
     focused = group.key
@@ -231,7 +238,7 @@ export function renderWorkboard(
     const place = visible.findIndex((group) => group.key === focused)
     const current = visible[place]
     if (key === 'Escape') {
-      closeDetail()
+      leaveDetail()
       return
     }
     if (key === '/') toolbar.searchField.focus()

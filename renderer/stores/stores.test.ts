@@ -65,6 +65,7 @@ test('a store is deleted only by its exact name; a refusal keeps the dialog', as
   screen.answer({ stores: { delete: () => void (screen.shop.stores = []) } })
   await screen.page.keyboard.press('Enter')
   await screen.sees('스토어를 연결하세요')
+  expect(await screen.focused()).toBe('button + 스토어 추가')
   expect(screen.calls('stores.delete')).toEqual([['store-1'], ['store-1']])
   expect(await screen.page.evaluate(remembered)).toBe(undefined)
 })

@@ -187,6 +187,7 @@ export const storeManagement: Screens['storeManagement'] = (
     showAdding(false)
     localStorage.removeItem(SELECTED_STORE)
     reload()
+    addButton.focus()
   }
 
   function add(market?: MarketplaceType) {

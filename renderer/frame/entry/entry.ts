@@ -52,6 +52,7 @@ export function startPage(root: HTMLElement): void {
     retry.className = 'filled'
     failure.append(retry)
     root.replaceChildren(failure)
+    retry.focus()
     if (retries) onlineOrLater(() => isCurrent() && void boot(attempt + 1))
   }
 
