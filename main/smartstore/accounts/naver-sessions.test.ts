@@ -27,6 +27,7 @@ test('a store keeps its slot until a check of this run says otherwise', () => {
   const first = open()
   const [old, other] = [create(first, 10), create(first, 20)]
   first.update(old, ['a1', 'a2'], stores)
+  first.update(other, ['a9'], stores)
   expect(first.stores(old)).toEqual(['s1', 's2'])
 
   const later = open()
@@ -63,12 +64,24 @@ test('the slot that a person chose holds a store as long as its login had it', (
   const first = open()
   const [chosen, other] = [create(first, 10), create(first, 20)]
   first.update(chosen, ['a1'], stores)
+  first.update(other, ['a9'], stores)
   first.prefer('s1', chosen)
   const later = open()
   later.update(later.slots[1]!, ['a1', 'a2'], stores)
   expect(later.get('s1')?.slotId).toBe(chosen.slotId)
   later.update(later.slots[0]!, ['a7'], stores)
   expect(later.get('s1')?.slotId).toBe(other.slotId)
+})
+
+test('a slot that never held a login is no account of the next run, which clears it', () => {
+  const first = open()
+  const [used, unused] = [create(first, 10), create(first, 20)]
+  first.update(used, ['a1'], stores)
+  expect(first.slots).toEqual([used, unused])
+  const later = open()
+  expect([later.slots, later.removed]).toEqual([[used], [unused]])
+  later.cleared(unused)
+  expect(open().removed).toEqual([])
 })
 
 test('takes over the sessions of earlier versions once, and no path that a store id spells', () => {
@@ -86,7 +99,7 @@ test.each(['{', '{}', '{"slots":[{}],"mapping":{}}', '{"slots":[],"mapping":{"s1
   (content) => {
     writeFileSync(join(dataFolder, 'naver-sessions.json'), content)
     const sessions = open()
-    sessions.create()
+    sessions.update(sessions.create(), ['a1'], stores)
     expect(open().slots).toHaveLength(1)
     const aside = readdirSync(dataFolder).find((name) => name.includes('.corrupt-'))
     expect(readFileSync(join(dataFolder, aside!), 'utf8')).toBe(content)

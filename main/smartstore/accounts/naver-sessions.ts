@@ -47,6 +47,8 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   readonly #state: NaverSessionsState
   /** Slots whose stores were confirmed in this run. */
   readonly #verified = new Set<string>()
+  /** Slots whose first login is still to come. When we end before it, the next run clears what it left. */
+  readonly #unused = new Set<string>()
 
   constructor(private readonly deps: NaverSessionsDeps) {
     this.#file = join(deps.dataFolder, 'naver-sessions.json')
@@ -92,6 +94,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     const createdAt = this.deps.clock.now()
     const slot = { slotId, partition: `persist:naver-${slotId}`, createdAt, channelHashes: [] }
     this.#state.slots.push(slot)
+    this.#unused.add(slotId)
     this.#save()
     return slot
   }
@@ -162,6 +165,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   ): NaverSessionSlot[] {
     slot.channelHashes = [...new Set(channels.map(channelHash))].toSorted()
     this.#verified.add(slot.slotId)
+    this.#unused.delete(slot.slotId)
     for (const [storeId, accountId] of accounts) this.#remap(storeId, accountId, slot)
     const removed = this.#merge(slot)
     this.#save()
@@ -232,14 +236,15 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
 
   #save() {
     const { slots, mapping, migrated, preferredSlot, lastSlot, removed } = this.#state
+    const isUnused = ({ slotId }: AccountSlot) => this.#unused.has(slotId)
     try {
       writeState(this.#file, {
-        slots,
+        slots: slots.filter((slot) => !isUnused(slot)),
         mapping: Object.fromEntries(mapping),
         migrated: [...migrated],
         preferredSlot: Object.fromEntries(preferredSlot),
         lastSlot: Object.fromEntries(lastSlot),
-        removed,
+        removed: [...removed, ...slots.filter(isUnused)],
       })
     } catch {
       // The next change writes it all again. Until then the logins stand: their orders are still to be read.
