@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { CodedError } from '../base/errors'
 import { deadline } from './center-deadline'
 
 const never = () => new Promise<never>(() => {})
@@ -12,6 +13,11 @@ test('ends work that takes too long or is stopped, and passes on every other end
   await expect(deadline(never, 5, '센터 시간 초과')).rejects.toMatchObject({
     message: '센터 시간 초과',
     cls: 'upstream',
+  })
+  const lost = new CodedError('PAGE_LOAD_FAILED', 'The page could not be loaded: net::ERR_CONNECTION_REFUSED')
+  await expect(deadline(() => Promise.reject(lost), 1000, 'late')).rejects.toMatchObject({
+    message: '센터에 연결할 수 없습니다.',
+    cls: 'network',
   })
   const stop = new AbortController()
   const running = deadline(never, 1000, 'late', stop.signal)

@@ -1,5 +1,13 @@
 import { DeadlineError, deadline as limit, systemClock } from '../base/clock'
-import { CodedError } from '../base/errors'
+import { codeOf, CodedError, type FailureClass } from '../base/errors'
+import { classifyError } from '../diagnostics/classify'
+
+/** The center, or the way to it, is gone. What the browser says of it is for developers. */
+export class CenterUnreachableError extends CodedError {
+  constructor(cause?: unknown, cls: FailureClass = classifyError(cause)) {
+    super('CENTER_UNREACHABLE', '센터에 연결할 수 없습니다.', { cls, cause })
+  }
+}
 
 /**
  * Gives work on a center page a limited time, and lets a stopped collection leave it at once. `message` tells the person
@@ -21,6 +29,7 @@ export async function deadline<Result>(
     if (error instanceof DeadlineError) {
       throw new CodedError('TIMEOUT', message, { cls: 'upstream', cause: error })
     }
+    if (codeOf(error)?.startsWith('PAGE_')) throw new CenterUnreachableError(error)
     throw error
   }
 }

@@ -4,7 +4,7 @@ import { CodedError, type FailureClass } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'
-import { deadline } from '../../market/center-deadline'
+import { CenterUnreachableError, deadline } from '../../market/center-deadline'
 import { governedScript } from '../../market/governed-page'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
@@ -72,6 +72,8 @@ export async function centerCall<Answer>(
   await finishCenter(page, storeId)
   if (failure === undefined) return answer
   const { status = 0, response = {}, message } = failure
+  // The browser's own words for a request that got no answer.
+  if (message === 'Failed to fetch') throw new CenterUnreachableError(undefined, 'network')
   throw new CenterRequestError(status, response, message || failed)
 }
 

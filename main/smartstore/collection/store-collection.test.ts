@@ -155,7 +155,7 @@ test.each<{
 test('a page that did not load is not used for the next store', async () => {
   ground.center.fail(PAGE, { status: 204, times: 1 })
   expect(outcomes(await collect([living, camping]))).toEqual([
-    ['error', expect.stringContaining('could not be loaded'), false],
+    ['error', '센터에 연결할 수 없습니다.', false],
     ['ok', undefined, true],
   ])
 })
@@ -217,6 +217,31 @@ test('a stopped run ends in the middle of a store and leaves the others alone', 
   await ground.center.arrived(LIST)
   run.abort()
   expect(outcomes(await reading)).toEqual([['skipped', '수집이 중지되었습니다.', false]])
+})
+
+test('a connection that breaks is told in the words of the seller', async () => {
+  selfCheck = (page) =>
+    page.run("void (globalThis.fetch = () => Promise.reject(new TypeError('Failed to fetch')))")
+  const [, second] = await collect([living, camping])
+  expect(second?.store).toMatchObject({ state: 'error', message: '센터에 연결할 수 없습니다.' })
+  expect(logged('order-collect')[1]).toEqual(['COLLECT_ERROR', 'network'])
+})
+
+test('an account that somebody adds again meanwhile takes its other stores along', async () => {
+  const { accounts } = ground
+  const again = accounts.sessions.create()
+  const { session } = accounts.ensurePartition(again)
+  const cookie = { hostOnly: false, path: '/', secure: true, httpOnly: true }
+  await session.cookies.set({ ...ground.logIn(hanaNaver.naverId), ...cookie })
+  selfCheck = async () => {
+    selfCheck = async () => {}
+    expect(await accounts.checkSlot(again, { force: true })).toMatchObject({ state: 'logged-in' })
+  }
+  expect(outcomes(await collect([living, camping]))).toEqual([
+    ['ok', undefined, true],
+    ['ok', undefined, true],
+  ])
+  expect(accounts.sessions.get(camping.storeId)).toBe(again)
 })
 
 test('a block ends the visit, and nothing more is sent', async () => {

@@ -47,6 +47,15 @@ export class SmartstoreOrders implements MarketOrders {
   }
 
   async collect(stores: readonly CollectorStore[], run: CollectionRun) {
+    // Somebody may log the account in anew meanwhile. Its other stores are then read in that login.
+    for (const store of await this.#visit(stores, run)) {
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      for (const still of await this.#visit([store], run)) run.finished(this.#result(still, MOVED))
+    }
+  }
+
+  /** Answers the stores that were found on another account, whose turn this is not. */
+  async #visit(stores: readonly CollectorStore[], run: CollectionRun): Promise<CollectorStore[]> {
     const slot = stores[0] && this.deps.session.sessions.get(stores[0].storeId)
     // Without an account no request can follow.
     if (slot === undefined) return this.#collectEach(stores, run)
@@ -56,16 +65,20 @@ export class SmartstoreOrders implements MarketOrders {
 
   async #collectEach(stores: readonly CollectorStore[], run: CollectionRun, slot?: AccountSlot) {
     const visit = new CenterVisit(this.deps.center, run.signal, slot)
+    const moved: CollectorStore[] = []
     try {
       for (const store of stores) {
-        if (run.signal.aborted) return
+        if (run.signal.aborted) break
         run.started(store)
         // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
-        run.finished(this.#result(store, await this.#collectStore(store, visit, run.signal)))
+        const outcome = await this.#collectStore(store, visit, run.signal)
+        if (outcome === MOVED) moved.push(store)
+        else run.finished(this.#result(store, outcome))
       }
     } finally {
       visit.end()
     }
+    return moved
   }
 
   async #collectStore(store: CollectorStore, visit: CenterVisit, signal: AbortSignal): Promise<Outcome> {
@@ -75,7 +88,7 @@ export class SmartstoreOrders implements MarketOrders {
     if (signal.aborted) return STOPPED
     if (state !== 'logged-in') return { state, message }
     if (session.isLoginOpen(store.storeId)) return LOGIN_OPEN
-    // The check has found the store on another account, which is not ours to use now: the next run goes there.
+    // The check has found the store on another account, which is not ours to use now.
     const { slot } = visit
     if (slot === undefined || slot.slotId !== this.groupOf(store)) return MOVED
     try {
