@@ -195,6 +195,9 @@ test('the minute check reads the list of stores every ten minutes', async () => 
   await clock.advance(1)
   await login.loginContinue.check('tick')
   expect(asked()).toBe(2)
+  clock.setTime(clock.now() - 86_400_000)
+  await login.loginContinue.check('tick')
+  expect(asked()).toBe(3)
 })
 
 test('the alerts follow every change, and name an account that was logged out', async () => {

@@ -131,7 +131,8 @@ export class MarketLogin {
 
   async #loginStores(): Promise<LoginStoreRow[]> {
     const { clock, stores, accounts, settings } = this.deps
-    if (clock.now() - this.#listedAt > LIST_AGE_MS) await stores.refresh()
+    // In either direction: somebody may have set the clock back.
+    if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.refresh()
     // A Naver logout takes the slot from its stores. One that can log in by itself stays a target of its own.
     return this.#rows((market, storeId) =>
       market === 'naver' &&

@@ -212,6 +212,26 @@ test('a stop leaves the open window alone and puts the others off for an hour', 
   expect(opened.slice(1)).toEqual(['a hidden', 'd hidden'])
 })
 
+test('a clock that was set back by a day delays no login and no message', async () => {
+  const { clock, collected, ready, open, opened, messages, logins, end } = begin()
+  collected.a = 'logged-out'
+  collected.c = 'logged-out'
+  ready.add('a')
+  open.add('a')
+  await logins.check('tick')
+  open.clear()
+  clock.setTime(clock.now() - 24 * HOUR)
+  const ticked = logins.check('tick')
+  await clock.advance(0)
+  expect(opened).toEqual(['a hidden'])
+  await end('logged-in')
+  await ticked
+  collected.a = 'ok'
+  await clock.advance(30 * MINUTE)
+  await logins.check('tick')
+  expect(messages.map(({ storeId }) => storeId)).toEqual(['c'])
+})
+
 test('nobody logs in again a store that the seller logged out, until a person has', async () => {
   const { clock, collected, ready, opened, logins, end } = begin()
   ready.add('a')

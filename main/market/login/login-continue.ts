@@ -323,7 +323,9 @@ export class LoginContinue {
   }
 
   #mayStart(target: LoginTarget, now: number): boolean {
-    return this.#isAutoEligible(target) && (this.#suppressedUntil.get(target.key) ?? now) <= now
+    const left = (this.#suppressedUntil.get(target.key) ?? now) - now
+    // With more than the hour left, the clock was set back since.
+    return this.#isAutoEligible(target) && (left <= 0 || left > SUPPRESSED_MS)
   }
 
   /** The present episode of this target; begins one where none is open. */
@@ -334,6 +336,8 @@ export class LoginContinue {
       messageSent: false,
       autoLoginFailed: false,
     }
+    // The clock was set back since.
+    episode.since = Math.min(episode.since, now)
     this.#episodes.set(key, episode)
     return episode
   }

@@ -33,6 +33,9 @@ let ground: Ground
 let shell: TestShell
 let accounts: NaverAccounts
 let log: DiagLogInput[]
+/** How far the person has set the clock. */
+let shift: number
+const clock = { ...systemClock, now: () => systemClock.now() + shift }
 
 beforeAll(async () => {
   ground = await startGround(sites)
@@ -42,6 +45,7 @@ afterAll(() => ground.stop())
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'naver-accounts-'))
   log = []
+  shift = 0
   configureDiagnostics({
     log: (entry) => log.push(entry),
     touch: () => {},
@@ -60,7 +64,7 @@ afterEach(async () => {
 
 function start() {
   shell = testShell({ dataFolder: folder, standIns: ground.address })
-  accounts = new NaverAccounts({ dataFolder: folder, clock: systemClock, shell, loginEnded: async () => {} })
+  accounts = new NaverAccounts({ dataFolder: folder, clock, shell, loginEnded: async () => {} })
   accounts.setStores(stores)
 }
 
@@ -157,6 +161,9 @@ test('callers share one check, and its answer for half a minute', async () => {
   accounts.invalidateLoginChecks()
   await accounts.checkStatus(home.storeId)
   expect(asked()).toBe(before + 2)
+  shift = -86_400_000
+  await accounts.checkStatus(home.storeId)
+  expect(asked()).toBe(before + 3)
 })
 
 test('an account that has lost a store says so once, and the store is free for another login', async () => {

@@ -127,9 +127,10 @@ export class NaverAccounts {
     if (!login && governor.isLoggedOut('smartstore', slotId)) return Promise.resolve({ state: 'logged-out' })
     const now = this.deps.clock.now()
     const last = this.#checks.get(slotId)
-    if (last && (last.expiresAt === Number.POSITIVE_INFINITY || (!force && last.expiresAt > now))) {
-      return last.status
-    }
+    const left = (last?.expiresAt ?? now) - now
+    // With more time left than it ever gets, the clock was set back since.
+    const isYoung = left > 0 && left <= CHECK_LIFE_MS
+    if (last && (left === Number.POSITIVE_INFINITY || (!force && isYoung))) return last.status
     const status = this.#check(slot, login).finally(() => {
       check.expiresAt = this.deps.clock.now() + CHECK_LIFE_MS
     })
