@@ -102,10 +102,16 @@ export class MarketLogin {
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
       // On another account its stores are logged in now, and this one has to show that it is not among them.
       const storeIds = [...new Set([storeId, ...session.getLoginStores(storeId)])]
-      if (status.state === 'logged-in') this.loginContinue.releaseAuto(storeIds)
-      this.#recollect(market, storeIds)
+      if (status.state === 'logged-in') this.accountLoggedIn(market, storeIds)
+      else this.#recollect(market, storeIds)
     }
     return status
+  }
+
+  /** A person has logged these stores in: their orders are read, and from now on the login may continue by itself. */
+  accountLoggedIn(market: MarketplaceType, storeIds: readonly string[]) {
+    this.loginContinue.releaseAuto(storeIds)
+    this.#recollect(market, storeIds)
   }
 
   async logout(storeId: string): Promise<LoginStatus> {

@@ -1,5 +1,6 @@
 import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
+import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
 import type { CredentialSlot } from '../../market/login/center-accounts'
 import type { SmartstoreSession } from '../../smartstore/session'
 import type { MarketLogin } from '../stores/market-login'
@@ -12,7 +13,7 @@ interface MarketWorksDeps {
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   /** The saved logins. */
   accounts: Record<MarketplaceType, CredentialSlot>
-  logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential'>
+  logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'accountLoggedIn'>
 }
 
 /** The marketplace accounts of the seller. Those named after SmartStore serve the stores of every marketplace. */
@@ -32,6 +33,16 @@ export function marketWorks({
       await list.refresh()
       return login()
     }
+  /** An account that is logged in to add a store may have others that are here already. */
+  const withItsStores = async (login: Promise<NaverAccountLogin>) => {
+    const account = await login
+    const ours = account.channels.filter(({ registeredManagedBy }) => registeredManagedBy === 'app')
+    logins.accountLoggedIn(
+      'naver',
+      ours.flatMap(({ registeredStoreId = [] }) => registeredStoreId),
+    )
+    return account
+  }
   return {
     smartstore: {
       async listAccountChannels() {
@@ -39,8 +50,8 @@ export function marketWorks({
         await list.refresh()
         return smartstore.listAccountChannels()
       },
-      loginNewAccount: () => smartstore.loginNewAccount(),
-      loginAccount: (slotKey) => smartstore.loginAccount(slotKey),
+      loginNewAccount: () => withItsStores(smartstore.loginNewAccount()),
+      loginAccount: (slotKey) => withItsStores(smartstore.loginAccount(slotKey)),
       status: (storeId, { manual } = {}) =>
         marketplaceOf(storeId).checkStatus(storeId, { manual: manual === true }),
       login: (storeId, title) => logins.login(storeId, title),

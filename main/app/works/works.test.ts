@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { errorReportWorks } from './error-report-works'
+import { marketWorks } from './market-works'
 import { placedByHand } from './order-actions'
 
 test('a purchase by hand takes the order from the automatic ones, but never runs beside another', async () => {
@@ -36,4 +37,32 @@ test('reports are only asked for by what can be the name of one', async () => {
   await works.get('report-1')
   expect(api.listErrorReports.mock.calls).toEqual([[undefined]])
   expect(api.getErrorReport.mock.calls).toEqual([['report-1']])
+})
+
+test('the stores of an account that was logged in to add one are collected, those of the web edition are not', async () => {
+  const channel = { channelKey: '', accountId: '', name: '' }
+  const account = {
+    slotKey: 'a',
+    alreadyLoggedIn: false,
+    channels: [
+      { ...channel, registeredStoreId: 'ours', registeredManagedBy: 'app' as const },
+      { ...channel, registeredStoreId: 'web' },
+      channel,
+    ],
+  }
+  const accountLoggedIn = vi.fn()
+  const nothing: any = {}
+  const { smartstore } = marketWorks({
+    list: nothing,
+    marketplaces: nothing,
+    accounts: nothing,
+    smartstore: { ...nothing, loginNewAccount: async () => account, loginAccount: async () => account },
+    logins: { ...nothing, accountLoggedIn },
+  })
+  expect(await smartstore.loginNewAccount()).toBe(account)
+  expect(await smartstore.loginAccount('a')).toBe(account)
+  expect(accountLoggedIn.mock.calls).toEqual([
+    ['naver', ['ours']],
+    ['naver', ['ours']],
+  ])
 })
