@@ -120,6 +120,14 @@ test('draws the rows in view only, and tells how many there are', async () => {
   await screen.page.keyboard.press('k')
   await screen.holds(`document.activeElement.ariaRowIndex === '3001'`)
   expect(await screen.page.evaluate(drawn)).toBeLessThan(40)
+
+  // A row is brought into view by the least amount: it then stands at the edge, below the head or above the end.
+  const bounds = (selector: string) => `document.querySelector('${selector}').getBoundingClientRect()`
+  const row = 'document.activeElement.getBoundingClientRect()'
+  for (let count = 0; count < 20; count += 1) await screen.page.keyboard.press('k')
+  await screen.holds(`${row}.top === ${bounds('thead')}.bottom`)
+  for (let count = 0; count < 19; count += 1) await screen.page.keyboard.press('j')
+  await screen.holds(`${row}.bottom === ${bounds('.order-table')}.bottom`)
 })
 
 test('is worked by keyboard', async () => {
