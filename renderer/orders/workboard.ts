@@ -17,6 +17,7 @@ import { button, element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
 import { guideLink } from '../ui/guide-link'
 import { holdFocus } from '../ui/dialogs/hold-focus'
+import { onNewDay } from '../ui/new-day'
 import { afterPress, repaint } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { statusCounters, workChips } from './board-filters'
@@ -264,6 +265,7 @@ export function renderWorkboard(
 
   redraw()
   const takeNews = () => redraw(true)
+  onNewDay(isCurrent, () => afterPress(takeNews))
 
   return {
     heading,

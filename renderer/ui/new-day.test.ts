@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { someOrders } from '../testing/orders'
+import { someShop } from '../testing/shop'
+import { openStage, type Stage } from '../testing/stage'
+
+let stage: Stage
+beforeAll(async () => {
+  stage = await openStage()
+})
+afterAll(() => stage.close())
+
+/** Lets the page's minutes pass at once, and its calendar be set on. */
+const clock = `
+  const every = setInterval
+  setInterval = (work, time) => every(work, time / 1000)
+  const Real = Date
+  globalThis.daysLater = 0
+  const now = () => Real.now() + daysLater * 86400000
+  Date = class extends Real {
+    constructor(...given) { given.length > 0 ? super(...given) : super(now()) }
+    static now = now
+  }`
+
+test('a board that stands open overnight shows in the morning what is due then', async () => {
+  const shop = someShop()
+  shop.orders = someOrders(shop.stores, 1)
+  const [line] = shop.orders.orders
+  Object.assign(line!, {
+    productOrderStatus: 'PAYED',
+    section: 'action',
+    category: '신규주문',
+    claimStatus: undefined,
+    dispatchDueAt: Date.now() + 2 * 86_400_000,
+  })
+  const screen = await stage.open({ shop, before: clock })
+  const due = `document.querySelector('.order-row .due')?.innerText`
+  await screen.holds(`${due} === 'D-2'`)
+  await screen.page.evaluate('daysLater = 2')
+  await screen.holds(`${due} === 'D-day'`)
+  expect(await screen.page.evaluate(due)).toBe('D-day')
+})
