@@ -36,6 +36,7 @@ for (const { name, options, go } of scenes) {
     await go?.(screen)
     if (folder) await screen.picture(`${folder}/${name}-${theme}-${width}.png`)
     expect(await screen.barriers()).toBe('')
+    expect(await screen.outOfReach()).toBe('')
     // Only its areas scroll: whatever is brought into view would else take the top bar away.
     expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight')).toBe(0)
     expect(screen.faults).toEqual([])

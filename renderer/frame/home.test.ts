@@ -139,28 +139,18 @@ test('unsaved edits are left only after a question, whoever asks for another pag
 })
 
 test('an enlarged page keeps every control within reach', async () => {
-  /** Those that no area brings into view. */
-  const lost = `[...document.querySelectorAll('button, a, input, select')].filter((one) => {
-    if (!one.checkVisibility()) return false
-    const scrolls = (area) => /auto|scroll/.test(getComputedStyle(area).overflow)
-    let area = one.parentElement
-    while (area !== null && !scrolls(area)) area = area.parentElement
-    const { left, right, bottom } = one.getBoundingClientRect()
-    const view = area?.getBoundingClientRect() ?? { left: 0, right: innerWidth }
-    return left < view.left || right > view.right || (area === null && bottom > innerHeight)
-  }).map((one) => one.ariaLabel ?? one.innerText)`
   const screen = await stage.open({ shop: { ...someShop(), user: undefined } })
   // The usual window of 1180 by 760 at 150 %.
   await screen.page.setViewport({ width: 787, height: 507 })
   await screen.press('회원가입')
   await screen.sees('코벨라 회원가입')
-  expect(await screen.page.evaluate(lost)).toEqual([])
+  expect(await screen.outOfReach()).toBe('')
   await screen.press('로그인으로 돌아가기')
   await screen.type('이메일', 'mina@example.com')
   await screen.type('비밀번호', 'moon-rabbit')
   await screen.page.keyboard.press('Enter')
   await screen.sees('충전식 전동드릴')
-  expect(await screen.page.evaluate(lost)).toEqual([])
+  expect(await screen.outOfReach()).toBe('')
   const width = `document.querySelector('.order-table').clientWidth`
   const before = await screen.page.evaluate(width)
   for (const key of ['j', 'Enter'] as const) await screen.page.keyboard.press(key)
@@ -169,7 +159,7 @@ test('an enlarged page keeps every control within reach', async () => {
   await screen.press('스토어')
   await screen.press('+ 스토어 추가')
   await screen.sees('연결할 마켓을 선택하세요.')
-  expect(await screen.page.evaluate(lost)).toEqual([])
+  expect(await screen.outOfReach()).toBe('')
 })
 
 test('light and dark follow the system until the seller chooses', async () => {

@@ -38,8 +38,13 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   const show = keyedList<OrderLine>(orders, {
     key: ({ storeId, productOrderNo }) => JSON.stringify([storeId, productOrderNo]),
     signature: ({ productName, storeTitle }) => JSON.stringify([productName, storeTitle]),
-    draw: (line) =>
-      button(`주문 …${line.orderNo.slice(-6)} · ${line.productName} (${line.storeTitle})`, () => open(line)),
+    draw(line) {
+      const text = `주문 …${line.orderNo.slice(-6)} · ${line.productName} (${line.storeTitle})`
+      const made = button('', () => open(line))
+      made.append(element('span', text, 'cut'))
+      made.title = text
+      return made
+    },
   })
   return {
     element: banner,

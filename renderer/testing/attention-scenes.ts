@@ -1,5 +1,6 @@
 import type { LoginAlertCard } from '../../shared/market/login-alerts'
 import { leaveOpen, someInbox } from './attention'
+import { someOrders } from './orders'
 import type { Scene } from './scenes'
 import { someShop } from './shop'
 
@@ -52,6 +53,23 @@ export const attentionScenes: Scene[] = [
       return { shop }
     },
     go: (screen) => screen.sees('남은 설정'),
+  },
+  {
+    name: 'long-names',
+    options: () => {
+      const shop = someShop()
+      for (const [index, store] of shop.stores.entries()) {
+        store.title = `<b>아주아주길고긴이름을가진우리동네생활용품할인마트</b> ${index + 1}호점`
+        store.convertedAt = Date.now()
+      }
+      shop.orders = someOrders(shop.stores)
+      shop.inbox = someInbox()
+      return { shop }
+    },
+    async go(screen) {
+      await screen.press('할 일 3건')
+      await screen.sees('센터에서 처리 · <b>아주')
+    },
   },
   {
     name: 'login-alerts',

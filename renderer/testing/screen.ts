@@ -191,6 +191,22 @@ export class Screen {
     return String(found)
   }
 
+  /** The controls that no area can bring into view, and those whose words do not fit into them. */
+  async outOfReach(): Promise<string> {
+    return String(
+      await this.page.evaluate(`[...document.querySelectorAll('button, a, input, select')].filter((one) => {
+        if (!one.checkVisibility()) return false
+        const scrolls = (area) => /auto|scroll/.test(getComputedStyle(area).overflow)
+        let area = one.parentElement
+        while (area !== null && !scrolls(area)) area = area.parentElement
+        const { left, right, bottom } = one.getBoundingClientRect()
+        const view = area?.getBoundingClientRect() ?? { left: 0, right: innerWidth }
+        return left < view.left || right > view.right || (area === null && bottom > innerHeight) ||
+          (one.matches('button') && one.scrollWidth > one.clientWidth + 1)
+      }).map((one) => one.ariaLabel ?? one.innerText).join('\\n')`),
+    )
+  }
+
   async close() {
     await this.page.browserContext().close()
   }
