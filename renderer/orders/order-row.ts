@@ -10,9 +10,11 @@ import { finalsOf, progressLines } from './progress-cell'
 
 /** An order in one row of two text lines. */
 export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void): HTMLElement {
-  const { representative, dueAt } = group
+  const { representative, dueAt, lines } = group
   const row = tableRow('order-row')
   row.tabIndex = -1
+  // Heard when the keys come to it.
+  row.ariaLabel = [representative.receiverName, lines[0]?.productName].filter(Boolean).join(', ')
   const finals = finalsOf(group)
   row.classList.toggle('closed', finals.length > 0 && finals.every(({ tone }) => tone === 'closed'))
   const due = dueAt === undefined ? undefined : dueDay(dueAt, Date.now())
@@ -23,6 +25,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
     `info ${group.key}`,
   )
   info.className = 'quiet'
+  info.ariaLabel = `주문정보 ${representative.orderNo}`
   row.append(
     cell('store', cutText(representative.storeTitle)),
     cell('date', element('span', orderDate(group.orderedAt), 'digits')),

@@ -137,6 +137,7 @@ test('is worked by keyboard', async () => {
   const [first, second] = await receivers(screen)
   await keyboard.press('j')
   await screen.holds(`${current} === '${first}'`)
+  expect(await screen.focused()).toMatch(new RegExp(`^row ${first}, 충전식 전동드릴`))
   await keyboard.press('ArrowDown')
   await keyboard.press('Enter')
   await screen.holds(`${current} === '${second}' && ${detail}?.includes('${second}')`)
