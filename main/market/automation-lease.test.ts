@@ -63,6 +63,14 @@ test.each<[string, Answer[], boolean, object]>([
   expect(calls).toEqual([claim ? 'claim' : 'heartbeat'])
 })
 
+test('a heartbeat that fails for an ended session is repeated when the session was renewed', async () => {
+  const { calls, lease } = setUp(OFFICE, offline, OWNER)
+  await lease.start()
+  void lease.heartbeat()
+  expect(await lease.start({ claim: false })).toMatchObject({ owner: true })
+  expect(calls).toEqual(['claim', 'heartbeat', 'heartbeat'])
+})
+
 test('ownership ends by itself when nobody confirms it, or the clock is set back', async () => {
   const { clock, lease } = setUp(OWNER, offline, offline, OWNER)
   await lease.start()

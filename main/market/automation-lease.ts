@@ -81,7 +81,10 @@ export class AutomationLeaseManager {
       const stop = this.deps.clock.every(HEARTBEAT_INTERVAL_MS, beat, { background: true })
       term.signal.addEventListener('abort', stop)
     }
-    return claim ? this.claim() : this.heartbeat()
+    if (claim) return this.claim()
+    // The one that is under way may be the call that met the end of the session, and fails although it was renewed.
+    if (this.#heartbeat) await this.#heartbeat
+    return this.heartbeat()
   }
 
   /** Resolves when the lease is given back, or could not be. */
