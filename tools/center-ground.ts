@@ -66,6 +66,7 @@ export async function centerGround() {
     sessions: accounts.sessions,
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
     isLoginOpen: () => login.open,
+    invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
   }
   const center = new CenterAccess({
     session,

@@ -253,6 +253,15 @@ test('a block ends the visit, and nothing more is sent', async () => {
   expect(ground.center.calls(SWITCH)).toHaveLength(1)
 })
 
+test('a session of the center that has just ended costs no login', async () => {
+  await ground.accounts.listAccountChannels()
+  ground.center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+  expect(outcomes(await collect([living, camping]))).toEqual([
+    ['ok', undefined, true],
+    ['ok', undefined, true],
+  ])
+})
+
 test('an account that the center asks to log in gets no further request until it has', async () => {
   ground.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
   expect(outcomes(await collect([living, camping]))).toEqual([

@@ -19,7 +19,9 @@ type CenterPages = Pick<CenterAccess, 'openPage' | 'enter' | 'enterAgain'>
 
 interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
-  session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'>
+  session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'> & {
+    invalidateLoginChecks: () => void
+  }
   center: CenterPages
   /** Looks once a day whether the center still holds what we rely on. */
   selfCheck: (page: WebPage) => Promise<void>
@@ -81,7 +83,12 @@ export class SmartstoreOrders implements MarketOrders {
     return moved
   }
 
-  async #collectStore(store: CollectorStore, visit: CenterVisit, signal: AbortSignal): Promise<Outcome> {
+  async #collectStore(
+    store: CollectorStore,
+    visit: CenterVisit,
+    signal: AbortSignal,
+    renewed = false,
+  ): Promise<Outcome> {
     const { session } = this.deps
     if (session.isLoginOpen(store.storeId)) return LOGIN_OPEN
     const { state, message } = await session.checkStatus(store.storeId)
@@ -98,6 +105,11 @@ export class SmartstoreOrders implements MarketOrders {
       visit.end()
       if (signal.aborted) return STOPPED
       if (error instanceof LoggedOutError) {
+        // The center's own session may have ended since the last check: a new one renews it, if the login still stands.
+        if (!renewed) {
+          session.invalidateLoginChecks()
+          return this.#collectStore(store, visit, signal, true)
+        }
         governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }
       }
