@@ -66,7 +66,13 @@ export function worksOf(
       ...notBuilt.actions,
       placeOwnerclanOrder: placedByHand(services, notBuilt.actions.placeOwnerclanOrder),
     },
-    app: { ...settings, copyText: (text) => shell.clipboard.writeText(text) },
+    app: {
+      ...settings,
+      copyText: (text) =>
+        shell.clipboard.writeText(text).catch((cause) => {
+          throw new Error('클립보드로 복사하지 못했습니다.', { cause })
+        }),
+    },
     automation: { status: () => lease.snapshot(), claim: () => lease.claim() },
   }
 }
