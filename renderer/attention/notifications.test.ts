@@ -136,9 +136,19 @@ test('the drawer opens by itself for new steps only, and never later for those s
   await judge()
   await screen.holds(isOpen)
 
-  // A press outside closes it; the step then leads to its place.
+  // A press outside closes it, and so does a key that leads to a control beneath it.
   await screen.page.mouse.click(400, 300)
   await screen.holds(`!(${isOpen})`)
+  await screen.page.keyboard.press('Escape')
+  await screen.press('할 일 3건')
+  await screen.page.focus('.board-toolbar select')
+  await screen.page.keyboard.press('Shift')
+  expect(await screen.page.evaluate(isOpen)).toBe(true)
+  await screen.page.focus('.collect')
+  await screen.page.keyboard.press('Tab')
+  await screen.holds(`!(${isOpen})`)
+
+  // A step leads to its place.
   await screen.press('할 일 3건')
   await screen.press('로그인 — 별빛주방, 스마트스토어센터 로그인')
   expect(await screen.focused()).toBe('button 할 일 3건')

@@ -219,9 +219,17 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     if (isOpen && !inside && !isDialogOpen()) show(false)
   }
   document.addEventListener('pointerdown', closeFromOutside)
+  /** Nobody can work with a control that lies under the drawer. */
+  const giveWayToKeys = ({ target }: KeyboardEvent) => {
+    if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
+    const { left, top, width, height } = target.getBoundingClientRect()
+    if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
+  }
+  document.addEventListener('keyup', giveWayToKeys)
   const ends = [
     steps.stop,
     () => document.removeEventListener('pointerdown', closeFromOutside),
+    () => document.removeEventListener('keyup', giveWayToKeys),
     follow({
       listen: kovela.notifications.onUpdated,
       read: kovela.notifications.get,
