@@ -21,7 +21,7 @@ export const press = (application: Application, text: string) =>
   until(async () => (await application.page(clickOn(text))) === true, `a button ${text}`)
 
 /** Acts in the window on top, once that can be done. */
-export const act = ({ application }: Road, script: string) =>
+export const act = ({ application }: Pick<Road, 'application'>, script: string) =>
   until(async () => {
     try {
       return (await application.ask('market.run', { script })) === true

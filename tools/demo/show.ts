@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { doriNaver, hanaNaver, seller } from '../../stand-ins/seed'
+import { doriNaver, hanaNaver, seller, stores } from '../../stand-ins/seed'
 import { Application } from '../application'
+import { logInAtCenter } from './center-login'
 import { sees } from './hands'
 import type { Shop } from './shop'
 
@@ -9,18 +10,22 @@ const PICTURE_EVERY_MS = 5000
 
 /** Opens the application for a person and waits until they close it. */
 export async function show(shop: Shop, folder: string): Promise<boolean> {
-  mkdirSync(join(folder, 'data'))
+  const dataFolder = join(folder, 'data', 'first')
+  mkdirSync(dataFolder, { recursive: true })
+  // The demo is not to start with the computer, so it does not ask either.
+  const settings = { launchAtLogin: false, launchAtLoginAsked: true }
+  writeFileSync(join(dataFolder, 'settings.json'), JSON.stringify(settings))
   const application = new Application({
-    dataFolder: join(folder, 'data', 'first'),
+    dataFolder,
     standIns: shop.ground.address,
     arguments: ['--as-installed'],
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => void application.quit())
   console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
-  for (const { commerceId, password } of [hanaNaver, doriNaver]) {
-    console.log(`Where the seller center asks for an account: ${commerceId}, password ${password}`)
-  }
+  const { commerceId, password } = doriNaver
+  console.log(`One store still waits for its login: ${commerceId}, password ${password}`)
   await signIn(application)
+  await logInAtCenter(application, stores[0], hanaNaver)
   const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
   if (hidden) await takePictures(application, join(folder, 'pictures'))
   return (await application.ended) === 0

@@ -2,6 +2,7 @@ import { hanaNaver, stores } from '../../stand-ins/seed'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
 import { ask, until } from './ask'
+import { logInAtCenter } from './center-login'
 import { act, clickOn } from './hands'
 import type { Road, Step } from './road'
 
@@ -29,18 +30,7 @@ export const smartstoreSteps: readonly Step[] = [
   {
     name: 'smartstore-logged-in',
     async walk(road) {
-      const { storeId, title } = living
-      const account = [storeId, hanaNaver.commerceId, hanaNaver.password].map((text) => JSON.stringify(text))
-      await ask(road.application, `smartstore.saveCredential(${account.join()})`)
-      // The first time a person sends the form that was filled in for them.
-      const login = ask<LoginStatus>(
-        road.application,
-        `smartstore.login(${JSON.stringify(storeId)}, ${JSON.stringify(title)})`,
-      )
-      await act(road, clickOn('로그인'))
-      const { state, message } = await login
-      if (state !== 'logged-in') throw new Error(message ?? state)
-
+      await logInAtCenter(road.application, living, hanaNaver)
       await loseLogin(road)
       const start = performance.now()
       await until(isLoggedIn(road), 'logged in without a person', 60_000)

@@ -1,0 +1,18 @@
+import type { LoginStatus } from '../../shared/market/login'
+import type { Application } from '../application'
+import { ask } from './ask'
+import { act, clickOn } from './hands'
+
+/** Logs a store in at the SmartStore center as its seller does the first time: the form is filled in, a person sends it. */
+export async function logInAtCenter(
+  application: Application,
+  { storeId, title }: { storeId: string; title: string },
+  { commerceId, password }: { commerceId: string; password: string },
+) {
+  const literal = (...texts: string[]) => texts.map((text) => JSON.stringify(text)).join()
+  await ask(application, `smartstore.saveCredential(${literal(storeId, commerceId, password)})`)
+  const login = ask<LoginStatus>(application, `smartstore.login(${literal(storeId, title)})`)
+  await act({ application }, clickOn('로그인'))
+  const { state, message } = await login
+  if (state !== 'logged-in') throw new Error(message ?? state)
+}
