@@ -11,7 +11,7 @@ import { delayIn } from '../market/jitter'
 import { governor } from '../market/market-governor'
 import { STARTUP_DELAY } from '../market/market-limits'
 import type { MarketOrders } from '../market/market-orders'
-import { OrderBoard } from './snapshot'
+import { OrderBoard } from './order-board'
 import type { OrderSupplier } from './supplier'
 
 const INTERVAL = 60 * 60_000

@@ -2,10 +2,10 @@ import type { Shell } from '../../platform/shell'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
 import type { AccountSlot, MarketSessionApi } from '../market/market-session'
-import { NaverLogins, type NaverLoginsDeps } from './login/login'
+import { NaverLogins, type NaverLoginsDeps } from './login/naver-logins'
 import type { NaverSessionSlot } from './accounts/naver-sessions'
-import { CenterWindows } from './center/open-center'
-import { NaverAccounts } from './accounts/status'
+import { CenterWindows } from './center/center-windows'
+import { NaverAccounts } from './accounts/naver-accounts'
 
 interface SmartstoreSessionDeps extends Omit<NaverLoginsDeps, 'accounts' | 'shell'> {
   dataFolder: string

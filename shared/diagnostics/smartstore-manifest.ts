@@ -20,7 +20,7 @@ export const smartstore: CapabilityManifest = {
       label: '스마트스토어 로그인',
       mode: 'enforce',
       endpoints: [],
-      code: ['main/smartstore/login/login.ts', 'main/smartstore/accounts/status.ts'],
+      code: ['main/smartstore/login/naver-logins.ts', 'main/smartstore/accounts/naver-accounts.ts'],
     },
     {
       name: 'account',
@@ -37,7 +37,7 @@ export const smartstore: CapabilityManifest = {
       code: [
         'in-page/center-channel.ts',
         'main/smartstore/center/center-channel.ts',
-        'main/smartstore/accounts/status.ts',
+        'main/smartstore/accounts/naver-accounts.ts',
       ],
     },
     {
@@ -96,7 +96,7 @@ export const smartstore: CapabilityManifest = {
       ],
       code: [
         'in-page/order-page.ts',
-        'main/smartstore/collection/orders.ts',
+        'main/smartstore/collection/order-lines.ts',
         'main/smartstore/collection/queries.ts',
       ],
     },
@@ -134,7 +134,7 @@ export const smartstore: CapabilityManifest = {
           ),
         },
       ],
-      code: ['in-page/order-page.ts', 'main/smartstore/collection/orders.ts'],
+      code: ['in-page/order-page.ts', 'main/smartstore/collection/order-lines.ts'],
     },
     {
       name: 'confirm',

@@ -1,5 +1,5 @@
 import type { HttpClient } from '../../base/http-client'
-import { credentialSlots } from '../../market/login/center-accounts'
+import { credentialSlots } from '../../market/login/credential-slots'
 import { CenterCredentials } from '../../market/login/center-credentials'
 import { governor } from '../../market/market-governor'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'

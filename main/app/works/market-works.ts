@@ -1,7 +1,7 @@
 import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
-import type { CredentialSlot } from '../../market/login/center-accounts'
+import type { CredentialSlot } from '../../market/login/credential-slots'
 import type { SmartstoreSession } from '../../smartstore/session'
 import type { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'

@@ -8,7 +8,7 @@ import type { CredentialStore } from '../../account/credential-store'
 import type { Clock } from '../../base/clock'
 import { codeOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
-import { credentialSlots } from './center-accounts'
+import { credentialSlots } from './credential-slots'
 
 interface CenterCredentialsDeps {
   clock: Pick<Clock, 'now'>

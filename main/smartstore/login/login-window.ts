@@ -20,7 +20,7 @@ import { ACCOUNTS_HOST, addressOf, LOGIN_PAGE } from '../hosts'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
 import { holdSameAccount, type NaverSessionSlot } from '../accounts/naver-sessions'
 import { isNaverAuthCookie, naverLoginScreen } from '../accounts/partition'
-import type { NaverAccounts } from '../accounts/status'
+import type { NaverAccounts } from '../accounts/naver-accounts'
 
 /** What a person typed, and on which form. */
 export interface TypedLogin {

@@ -11,7 +11,7 @@ import { cooldownMessage, governor } from '../../market/market-governor'
 import { isConfirmed, LoginWindow, type TypedLogin } from './login-window'
 import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
-import type { NaverAccounts } from '../accounts/status'
+import type { NaverAccounts } from '../accounts/naver-accounts'
 
 export interface NaverLoginsDeps {
   clock: Clock

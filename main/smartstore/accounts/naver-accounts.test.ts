@@ -15,7 +15,7 @@ import { configureDiagnostics } from '../../diagnostics/diag'
 import { centerSlotLock } from '../../market/center-slot-lock'
 import { governor } from '../../market/market-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
-import { NaverAccounts } from './status'
+import { NaverAccounts } from './naver-accounts'
 
 const { sites, center, logIn, account } = standInSmartstore()
 const stores = [...seeded, webStore].map(

@@ -8,7 +8,7 @@ import { CHANNELS, isGood, jsonOf, parseChannels } from '../accounts/channels'
 import { CENTER, ORDERS_PAGE } from '../hosts'
 import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
-import type { NaverAccounts } from '../accounts/status'
+import type { NaverAccounts } from '../accounts/naver-accounts'
 
 interface CenterWindowsDeps {
   shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
