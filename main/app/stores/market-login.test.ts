@@ -77,7 +77,7 @@ async function begin() {
     return { state, api }
   }
   const markets = { naver: market(['n1', 'n2', 'n3']), toss: market(['t1', 't2']), st11: market(['s1']) }
-  const sessions = { naver: markets.naver.api, toss: markets.toss.api, st11: markets.st11.api }
+  const marketplaces = { naver: markets.naver.api, toss: markets.toss.api, st11: markets.st11.api }
   const saved = {
     read: (storeId: string) => accounts.get(storeId),
     save: () => {},
@@ -91,18 +91,18 @@ async function begin() {
         return backend
       },
     },
-    markets: {
-      naver: { ...sessions.naver, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
-      toss: { ...sessions.toss, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
-      st11: { ...sessions.st11, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+    marketplaces: {
+      naver: { ...marketplaces.naver, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+      toss: { ...marketplaces.toss, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
+      st11: { ...marketplaces.st11, selectedSlot: () => ({ slotId: 'A', partition: 'persist:a' }) },
     },
     reconcileSessions: async () => {},
   })
   const login = new MarketLogin({
     clock,
     stores,
-    sessions,
-    accounts: { naver: saved, toss: saved, st11: saved },
+    marketplaces,
+    credentialSlots: { naver: saved, toss: saved, st11: saved },
     governor: { isLoggedOut: () => true, cooldown: () => undefined, onChange: governorChanged.on },
     settings: () => DEFAULT_APP_SETTINGS,
     orders: {

@@ -7,7 +7,7 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
-import { type CredentialSlot, autoLoginReady } from '../../market/login/credential-slots'
+import { type SavedLogins, autoLoginReady } from '../../market/login/credential-slots'
 import { LoginAlerts } from '../../market/login/login-alerts'
 import { LoginContinue, type LoginContinueDeps } from '../../market/login/login-continue'
 import { onLoginSignal } from '../../market/login/login-signals'
@@ -19,8 +19,8 @@ import { type StoreList, isOurs, marketOf } from './store-list'
 interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | 'kakaoDedupeKey'> {
   clock: Clock
   stores: Pick<StoreList, 'known' | 'get' | 'marketOf' | 'refresh' | 'onChanged'>
-  sessions: Record<MarketplaceType, MarketSessionApi>
-  accounts: Record<MarketplaceType, CredentialSlot>
+  marketplaces: Record<MarketplaceType, MarketSessionApi>
+  credentialSlots: Record<MarketplaceType, SavedLogins>
   governor: Pick<MarketGovernor, 'isLoggedOut' | 'cooldown' | 'onChange'>
   settings: () => AppSettings
   orders: {
@@ -47,17 +47,17 @@ export class MarketLogin {
   #listedAt = Number.NEGATIVE_INFINITY
 
   constructor(private readonly deps: MarketLoginDeps) {
-    const { clock, stores, sessions, accounts, governor, settings, orders, notice, kakao, kakaoDedupeKey } =
+    const { clock, stores, marketplaces, credentialSlots, governor, settings, orders, notice, kakao, kakaoDedupeKey } =
       deps
     this.loginContinue = new LoginContinue({
       clock,
       stores: () => this.#loginStores(),
-      preciseStatus: async (market, storeId) => (await sessions[market].checkStatus(storeId)).state,
+      preciseStatus: async (market, storeId) => (await marketplaces[market].checkStatus(storeId)).state,
       lightStatus: orders.snapshot,
-      openLogin: (market, storeId, title, auto) => sessions[market].openLogin(storeId, title, { auto }),
-      isLoginOpen: (market, storeId) => sessions[market].isLoginOpen(storeId),
-      autoLogin: (market, storeId) => autoLoginReady(accounts, settings(), market, storeId),
-      recollect: async (market, storeId) => this.#recollect(market, sessions[market].getLoginStores(storeId)),
+      openLogin: (market, storeId, title, auto) => marketplaces[market].openLogin(storeId, title, { auto }),
+      isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),
+      autoLogin: (market, storeId) => autoLoginReady(credentialSlots, settings(), market, storeId),
+      recollect: async (market, storeId) => this.#recollect(market, marketplaces[market].getLoginStores(storeId)),
       autoOrderStores: () => settings().autoOrderStores,
       notice,
       kakao,
@@ -66,12 +66,12 @@ export class MarketLogin {
     })
     this.loginAlerts = new LoginAlerts({
       clock,
-      stores: () => this.#rows((market, storeId) => sessions[market].sessions.formerSlot?.(storeId)?.slotId),
+      stores: () => this.#rows((market, storeId) => marketplaces[market].sessions.formerSlot?.(storeId)?.slotId),
       isLoggedOut: (market, slotId) => governor.isLoggedOut(market, slotId),
       cooldown: (market) => governor.cooldown(market),
       twoFactor: (market, slotId, storeIds) =>
-        sessions[market].isTwoFactor?.(slotId) === true ||
-        sessions[market]
+        marketplaces[market].isTwoFactor?.(slotId) === true ||
+        marketplaces[market]
           .loginWindowStates()
           .some(
             ({ twoFactor, storeId = '', ...window }) =>
@@ -97,7 +97,7 @@ export class MarketLogin {
   /** A person opens the login window of a store. Answers when it ends. */
   async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {
     const market = this.deps.stores.marketOf(storeId)
-    const session = this.deps.sessions[market]
+    const session = this.deps.marketplaces[market]
     const status = await session.openLogin(storeId, title)
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
       // On another account its stores are logged in now, and this one has to show that it is not among them.
@@ -115,8 +115,8 @@ export class MarketLogin {
   }
 
   async logout(storeId: string): Promise<LoginStatus> {
-    const { stores, sessions, orders, inquiries } = this.deps
-    const session = sessions[stores.marketOf(storeId)]
+    const { stores, marketplaces, orders, inquiries } = this.deps
+    const session = marketplaces[stores.marketOf(storeId)]
     const storeIds = storesOfAccount(session, storeId)
     // Before the logout, so that no check in between logs the old account in again.
     this.loginContinue.holdAuto(storeIds)
@@ -130,20 +130,20 @@ export class MarketLogin {
 
   /** The password is typed into login windows only: it never reaches the page. */
   getCredential(storeId: string): SavedCenterAccount | undefined {
-    const { stores, accounts } = this.deps
-    const saved = accounts[stores.marketOf(storeId)].read(storeId)
+    const { stores, credentialSlots } = this.deps
+    const saved = credentialSlots[stores.marketOf(storeId)].read(storeId)
     return saved && { username: saved.username, method: saved.method }
   }
 
   async #loginStores(): Promise<LoginStoreRow[]> {
-    const { clock, stores, accounts, settings } = this.deps
+    const { clock, stores, credentialSlots, settings } = this.deps
     // In either direction: somebody may have set the clock back.
     if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.refresh()
     // A Naver logout takes the slot from its stores. One that can log in by itself stays a target of its own.
     return this.#rows((market, storeId) =>
       market === 'naver' &&
       !this.loginContinue.isAutoHeld(storeId) &&
-      autoLoginReady(accounts, settings(), market, storeId)
+      autoLoginReady(credentialSlots, settings(), market, storeId)
         ? `saved:${storeId}`
         : undefined,
     )
@@ -151,14 +151,14 @@ export class MarketLogin {
 
   /** Our stores with their account slots. */
   #rows(withoutSlot: (market: MarketplaceType, storeId: string) => string | undefined): LoginStoreRow[] {
-    const { stores, sessions } = this.deps
+    const { stores, marketplaces } = this.deps
     return stores
       .known()
       .filter((store) => isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) }))
       .map((store) => {
         const { storeId, title } = store
         const marketplaceType = marketOf(store)
-        const slot = sessions[marketplaceType].sessions.get(storeId)
+        const slot = marketplaces[marketplaceType].sessions.get(storeId)
         return {
           storeId,
           title,

@@ -1,8 +1,9 @@
+import type { StoreCredentials } from '../../../shared/account/store-record'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
 import type { St11AccountLogin } from '../../../shared/st11/accounts'
 import type { TossAccountLogin } from '../../../shared/toss/accounts'
-import type { MarketSessionApi } from '../../market/market-session'
-import type { StoreMarket } from './store-markets'
+import type { AccountSlot, AccountSlots, MarketSessionApi } from '../../market/market-session'
 
 /** The logins of one marketplace, for all who need them. */
 export type Marketplace<NewAccount = unknown> = MarketSessionApi<NewAccount> & StoreMarket
@@ -12,3 +13,16 @@ export interface Marketplaces {
   toss: Marketplace<TossAccountLogin>
   st11: Marketplace<St11AccountLogin>
 }
+
+/** As much of it as the seller's list of stores needs. */
+export interface StoreMarket extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
+  readonly sessions: Pick<AccountSlots, 'prefer'>
+  /** The login that a person picked for a store; throws when it does not reach the store's account any more. */
+  selectedSlot(slotKey: string, accountId: string): AccountSlot
+}
+
+export type StoreMarkets = Record<MarketplaceType, StoreMarket>
+
+/** By which each marketplace knows whose store it is. */
+export const accountIdOf = (market: MarketplaceType, { naver, toss, st11 }: StoreCredentials): string =>
+  ({ naver: naver?.accountId, toss: toss?.merchantId, st11: st11?.sellerNo })[market] ?? ''

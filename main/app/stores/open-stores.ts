@@ -1,5 +1,5 @@
 import type { HttpClient } from '../../base/http-client'
-import { credentialSlots } from '../../market/login/credential-slots'
+import { credentialSlotsOf } from '../../market/login/credential-slots'
 import { CenterCredentials } from '../../market/login/center-credentials'
 import { governor } from '../../market/market-governor'
 import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
@@ -26,19 +26,19 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
   const { shell, clock, dataFolder, file, diagnostics, emit, services, ends } = ground
   const { api, credentials, settings } = account
 
-  const accounts = credentialSlots(credentials)
-  const typed = new CenterCredentials({
+  const credentialSlots = credentialSlotsOf(credentials)
+  const centerCredentials = new CenterCredentials({
     clock,
     credentials,
     autoSave: () => settings.getSettings().centerCredentialAutoSave,
   })
-  const smartstore = openSmartstoreSession({ dataFolder, clock, shell, credentials, typed })
+  const smartstore = openSmartstoreSession({ dataFolder, clock, shell, credentials, centerCredentials })
   const marketplaces: Marketplaces = {
     naver: smartstore,
     toss: emptyMarketplace,
     st11: emptyMarketplace,
   }
-  const list = new StoreList({ api, markets: marketplaces, reconcileSessions: smartstore.reconcileSessions })
+  const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
 
   const center = openCenter({ shell, smartstore, diagnostics })
   const naverAddresses = new NaverAddresses({
@@ -59,8 +59,8 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
   const logins = new MarketLogin({
     clock,
     stores: list,
-    sessions: marketplaces,
-    accounts,
+    marketplaces,
+    credentialSlots,
     governor,
     settings: settings.getSettings,
     orders: {
@@ -87,7 +87,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
   const setup = new StoreSetup({
     listStores: () => api.listStores(),
     settings: settings.getSettings,
-    markets: marketplaces,
+    marketplaces,
     collectionOf: (storeId) => orders.getOrdersSnapshot().stores.find((store) => store.storeId === storeId),
     ownerclan,
     clock,
@@ -97,9 +97,9 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     list,
     setup,
     settings,
-    markets: marketplaces,
+    marketplaces,
     verifyLogin: ownerclan.verifyLogin,
-    saveStashedCenterCredential: (...login) => typed.saveStashedCenterCredential(...login),
+    saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
     refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
     forgetCollected(storeId) {
       orders.clearStoreOrders(storeId, true)
@@ -108,7 +108,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     clock,
   })
   return {
-    accounts,
+    credentialSlots,
     smartstore,
     marketplaces,
     list,

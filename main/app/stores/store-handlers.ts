@@ -16,7 +16,7 @@ import type { SettingsStore } from '../../account/settings'
 import type { Clock } from '../../base/clock'
 import type { AccountSlot } from '../../market/market-session'
 import { marketOf, type StoreList } from './store-list'
-import { accountIdOf, type StoreMarkets } from './store-markets'
+import { accountIdOf, type StoreMarkets } from './marketplaces'
 import { accountOf, type StoreSetup } from './store-setup'
 
 interface StoreHandlersDeps {
@@ -27,7 +27,7 @@ interface StoreHandlersDeps {
   list: StoreList
   setup: StoreSetup
   settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>
-  markets: StoreMarkets
+  marketplaces: StoreMarkets
   verifyLogin: (userName: string, password: string) => Promise<unknown>
   /** Gives the login that was typed while the store was added to the new store. */
   saveStashedCenterCredential: (market: MarketplaceType, slotKey: string, storeId: string) => void
@@ -57,7 +57,7 @@ const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설�
  * the backend's list: where that fails the person is told, and what was done stays done.
  */
 export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
-  const { api, list, setup, settings, markets } = deps
+  const { api, list, setup, settings, marketplaces } = deps
 
   const isSetUp = (storeId: string, market: MarketplaceType) =>
     centerSetupSaved(settings.getSettings(), storeId, market)
@@ -71,7 +71,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
   function pickedSlot(market: MarketplaceType, credentials: StoreCredentials, slotKey?: string) {
     if (market === 'st11' && ST11_STORE_CREATE_PAUSED) throw new Error(ST11_STORE_CREATE_PAUSED_MESSAGE)
     if (!slotKey) return undefined
-    return { slotKey, slot: markets[market].selectedSlot(slotKey, accountIdOf(market, credentials)) }
+    return { slotKey, slot: marketplaces[market].selectedSlot(slotKey, accountIdOf(market, credentials)) }
   }
 
   function takeOver(
@@ -81,7 +81,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
   ) {
     if (picked === undefined) return
     locally('고른 로그인 계정을 스토어에 연결하지 못했습니다:', () =>
-      markets[market].sessions.prefer(storeId, picked.slot),
+      marketplaces[market].sessions.prefer(storeId, picked.slot),
     )
     locally('센터 로그인 정보를 스토어에 저장하지 못했습니다:', () =>
       deps.saveStashedCenterCredential(market, picked.slotKey, storeId),
@@ -182,7 +182,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreWorks {
       if (store && !isAppManaged(store)) throw new Error(NOT_OURS)
       await api.deleteStore(storeId)
       list.remove(storeId)
-      for (const market of Object.values(markets)) {
+      for (const market of Object.values(marketplaces)) {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
       }
       deps.forgetCollected(storeId)

@@ -5,11 +5,11 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KovelaApi } from '../../account/kovela-api'
 import { reportStray } from '../../base/errors'
 import { Emitter } from '../../base/events'
-import type { StoreMarkets } from './store-markets'
+import type { StoreMarkets } from './marketplaces'
 
 interface StoreListDeps {
   api: Pick<KovelaApi, 'listStores'>
-  markets: StoreMarkets
+  marketplaces: StoreMarkets
   /** Looks again at the logins to which the new list may have given other stores. */
   reconcileSessions: () => Promise<void>
 }
@@ -53,7 +53,7 @@ export class StoreList {
 
   /** A marketplace that cannot write down its logins keeps nobody from the list: that would stop all collecting. */
   async #tellMarkets(stores: readonly Store[]) {
-    for (const market of Object.values(this.deps.markets)) {
+    for (const market of Object.values(this.deps.marketplaces)) {
       try {
         market.setStores(stores)
       } catch (error) {

@@ -10,12 +10,12 @@ import { type Clock, deadline } from '../../base/clock'
 import { isAccountFailure } from '../../ownerclan/login'
 import type { OwnerclanVerification } from '../../ownerclan/verification'
 import { isOurs, marketOf } from './store-list'
-import type { StoreMarkets } from './store-markets'
+import type { StoreMarkets } from './marketplaces'
 
 interface StoreSetupDeps {
   listStores: () => Promise<Store[]>
   settings: () => AppSettings
-  markets: StoreMarkets
+  marketplaces: StoreMarkets
   /** The store's last collection of orders. */
   collectionOf: (storeId: string) => StoreCollection | undefined
   ownerclan: {
@@ -112,7 +112,7 @@ export class StoreSetup {
 
   async #view(store: Store, all: readonly Store[]): Promise<StoreSetupView> {
     const { storeId, title } = store
-    const { naver, toss, st11 } = this.deps.markets
+    const { naver, toss, st11 } = this.deps.marketplaces
     const marketplaceType = marketOf(store)
     const market = marketplaceType === 'toss' ? toss : marketplaceType === 'st11' ? st11 : naver
     const { state } = await market.checkStatus(storeId)

@@ -18,7 +18,7 @@ import { verifyLogin } from '../../ownerclan/login'
 import { OwnerclanVerification } from '../../ownerclan/verification'
 import { storeHandlers } from './store-handlers'
 import { StoreList } from './store-list'
-import type { StoreMarket } from './store-markets'
+import type { StoreMarket } from './marketplaces'
 import { StoreSetup } from './store-setup'
 
 const http = new HttpClient({ clock: systemClock })
@@ -67,15 +67,15 @@ function shop(clock = fakeClock()) {
   const api = new KovelaApi({ http, clock: systemClock, token, expired: () => {} })
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   const verification = new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock })
-  const markets = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
+  const marketplaces = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
   const collections = new Map<string, StoreCollection>()
-  const list = new StoreList({ api, markets, reconcileSessions: async () => {} })
+  const list = new StoreList({ api, marketplaces, reconcileSessions: async () => {} })
   const login = (userName: string, password: string) => verifyLogin(http, userName, password)
   const registerPartner = vi.fn<(storeId: string, userName: string) => void>()
   const setup = new StoreSetup({
     listStores: () => api.listStores(),
     settings: settings.getSettings,
-    markets,
+    marketplaces,
     collectionOf: (storeId) => collections.get(storeId),
     ownerclan: { verification, verifyLogin: login, registerPartner },
     clock,
@@ -86,7 +86,7 @@ function shop(clock = fakeClock()) {
     list,
     setup,
     settings,
-    markets,
+    marketplaces,
     verifyLogin: login,
     saveStashedCenterCredential: stash,
     refreshOrders: refreshed,
@@ -103,7 +103,7 @@ function shop(clock = fakeClock()) {
     settings,
     setup,
     verification,
-    markets,
+    marketplaces,
     collections,
     registerPartner,
     stash,
@@ -116,7 +116,7 @@ function shop(clock = fakeClock()) {
 const logins = () => supplier.auth.calls('POST /auth')
 
 test('the list tells what our stores lack, and nothing of the others or of passwords', async () => {
-  const { works, list, markets } = shop()
+  const { works, list, marketplaces } = shop()
   const rows = await works.list()
   expect(rows).toHaveLength(backend.account.stores.length)
   expect(rows[0]).toMatchObject({
@@ -136,7 +136,7 @@ test('the list tells what our stores lack, and nothing of the others or of passw
   const answers = [rows, await works.setupAll(), await works.getSettings(living.storeId)]
   expect(JSON.stringify(answers)).not.toContain(hanaOwnerclan.password)
   expect(list.marketOf(tossStore.storeId)).toBe('toss')
-  expect(markets.toss.setStores).toHaveBeenCalledTimes(1)
+  expect(marketplaces.toss.setStores).toHaveBeenCalledTimes(1)
   const collected = await list.collectorStores()
   expect(collected).toHaveLength(backend.account.stores.length - 1)
   expect(collected[0]).toMatchObject({
@@ -269,7 +269,7 @@ const request = {
 
 test('a store is created with its login and automatic ordering, or not at all', async () => {
   const clock = fakeClock()
-  const { works, settings, markets, stash, list } = shop(clock)
+  const { works, settings, marketplaces, stash, list } = shop(clock)
   const lost = { ...request, credentials: { toss: { merchantId: '78' } } }
   await expect(works.create(lost, 'slot')).rejects.toThrow('다시 불러와 주세요.')
   expect(backend.site.calls('POST /stores')).toEqual([])
@@ -280,7 +280,7 @@ test('a store is created with its login and automatic ordering, or not at all', 
     minMarginRate: 10,
     enabledAt: clock.now(),
   })
-  expect(markets.toss.preferred).toEqual([`${storeId} slot`])
+  expect(marketplaces.toss.preferred).toEqual([`${storeId} slot`])
   expect(stash).toHaveBeenCalledWith('toss', 'slot', storeId)
   expect(list.marketOf(storeId)).toBe('toss')
 })
@@ -288,9 +288,9 @@ test('a store is created with its login and automatic ordering, or not at all', 
 test('a full disk does not make a created or imported store look like a failure', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { works, refreshed, markets } = shop()
+  const { works, refreshed, marketplaces } = shop()
   mkdirSync(join(folder, 'settings.json.tmp/in-the-way'), { recursive: true })
-  vi.mocked(markets.naver.setStores).mockImplementation(() => {
+  vi.mocked(marketplaces.naver.setStores).mockImplementation(() => {
     throw new Error('ENOSPC')
   })
   await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
@@ -298,7 +298,7 @@ test('a full disk does not make a created or imported store look like a failure'
   await works.convert(webStore.storeId, { title: webStore.title, credentials })
   expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
   expect(warned).toHaveBeenCalledTimes(2)
-  expect(markets.toss.setStores).toHaveBeenCalledTimes(2)
+  expect(marketplaces.toss.setStores).toHaveBeenCalledTimes(2)
 })
 
 test('a list that cannot be read after a change is told, and what was done stays done', async () => {
@@ -334,12 +334,12 @@ test('an imported store goes on as in the web edition, and orders from now on', 
 })
 
 test('a deleted store is gone everywhere but in the settings', async () => {
-  const { works, list, markets, forgotten, settings } = shop()
+  const { works, list, marketplaces, forgotten, settings } = shop()
   settings.setSettings({ autoCancelStores: { [living.storeId]: false } })
   await works.list()
   await works.delete(living.storeId)
   expect(list.get(living.storeId)).toBeUndefined()
-  expect(markets.naver.removeStore).toHaveBeenCalledWith(living.storeId)
+  expect(marketplaces.naver.removeStore).toHaveBeenCalledWith(living.storeId)
   expect(forgotten).toHaveBeenCalledWith(living.storeId)
   expect(settings.getSettings().autoCancelStores).toEqual({ [living.storeId]: false })
 })

@@ -1,7 +1,7 @@
 import type { Works } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
-import type { CredentialSlot } from '../../market/login/credential-slots'
+import type { SavedLogins } from '../../market/login/credential-slots'
 import type { SmartstoreSession } from '../../smartstore/session'
 import type { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'
@@ -12,7 +12,7 @@ interface MarketWorksDeps {
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   /** The saved logins. */
-  accounts: Record<MarketplaceType, CredentialSlot>
+  credentialSlots: Record<MarketplaceType, SavedLogins>
   logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'accountLoggedIn'>
 }
 
@@ -21,11 +21,11 @@ export function marketWorks({
   list,
   marketplaces,
   smartstore,
-  accounts,
+  credentialSlots,
   logins,
 }: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
   const marketplaceOf = (storeId: string) => marketplaces[list.marketOf(storeId)]
-  const accountsOf = (storeId: string) => accounts[list.marketOf(storeId)]
+  const credentialsOf = (storeId: string) => credentialSlots[list.marketOf(storeId)]
   const afterListing =
     <Answer>(login: () => Promise<Answer>) =>
     async () => {
@@ -60,8 +60,8 @@ export function marketWorks({
         marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
       getCredential: (storeId) => logins.getCredential(storeId),
       saveCredential: (storeId, username, password) =>
-        accountsOf(storeId).save(storeId, { username, password }),
-      clearCredential: (storeId) => accountsOf(storeId).clear(storeId),
+        credentialsOf(storeId).save(storeId, { username, password }),
+      clearCredential: (storeId) => credentialsOf(storeId).clear(storeId),
     },
     toss: { loginNewAccount: afterListing(() => marketplaces.toss.loginNewAccount()) },
     st11: { loginNewAccount: afterListing(() => marketplaces.st11.loginNewAccount()) },

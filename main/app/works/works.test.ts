@@ -55,7 +55,7 @@ test('the stores of an account that was logged in to add one are collected, thos
   const { smartstore } = marketWorks({
     list: nothing,
     marketplaces: nothing,
-    accounts: nothing,
+    credentialSlots: nothing,
     smartstore: { ...nothing, loginNewAccount: async () => account, loginAccount: async () => account },
     logins: { ...nothing, accountLoggedIn },
   })

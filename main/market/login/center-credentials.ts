@@ -8,7 +8,7 @@ import type { CredentialStore } from '../../account/credential-store'
 import type { Clock } from '../../base/clock'
 import { codeOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
-import { credentialSlots } from './credential-slots'
+import { credentialSlotsOf } from './credential-slots'
 
 interface CenterCredentialsDeps {
   clock: Pick<Clock, 'now'>
@@ -45,7 +45,7 @@ export class CenterCredentials {
     const { credentials, autoSave } = this.deps
     const log = logOf(market, storeId)
     try {
-      const slot = credentialSlots(credentials)[market]
+      const slot = credentialSlotsOf(credentials)[market]
       const saved = slot.read(storeId)
       const credential = credentialToSave(autoSave(), captured, saved)
       if (credential !== undefined) {

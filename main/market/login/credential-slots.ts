@@ -9,14 +9,14 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { CredentialStore } from '../../account/credential-store'
 
 /** The saved seller-center logins of one marketplace, by store. */
-export interface CredentialSlot {
+export interface SavedLogins {
   read(storeId: string): SmartstoreCredential | undefined
   /** The method counts for Naver only. */
   save(storeId: string, login: CenterCredential, method?: NaverLoginMethod): void
   clear(storeId: string): void
 }
 
-export const credentialSlots = (store: CredentialStore): Record<MarketplaceType, CredentialSlot> => ({
+export const credentialSlotsOf = (store: CredentialStore): Record<MarketplaceType, SavedLogins> => ({
   naver: {
     read: (storeId) => store.getSmartstoreCredential(storeId),
     save: (storeId, { username, password }, method) =>
@@ -37,7 +37,7 @@ export const credentialSlots = (store: CredentialStore): Record<MarketplaceType,
 
 /** Whether the store can be logged in without a person. A Naver login needs to know on which form. */
 export function autoLoginReady(
-  slots: Record<MarketplaceType, CredentialSlot>,
+  slots: Record<MarketplaceType, SavedLogins>,
   settings: AppSettings,
   market: MarketplaceType,
   storeId: string,

@@ -75,7 +75,7 @@ function start() {
     dataFolder: folder,
     clock,
     credentials,
-    typed: new CenterCredentials({ clock, credentials, autoSave: () => true }),
+    centerCredentials: new CenterCredentials({ clock, credentials, autoSave: () => true }),
     shell: {
       session: shell.session,
       openWindow(options) {

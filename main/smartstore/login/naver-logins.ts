@@ -19,7 +19,7 @@ export interface NaverLoginsDeps {
   accounts: NaverAccounts
   credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
   /** Keeps what a person typed, for the next login. */
-  typed: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
+  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
 }
 
 interface LoginRequest {
@@ -153,7 +153,7 @@ export class NaverLogins {
   }
 
   #ended(slot: NaverSessionSlot, status: LoginStatus, { credential, method }: TypedLogin, storeId?: string) {
-    const { accounts, typed } = this.deps
+    const { accounts, centerCredentials } = this.deps
     this.#windows.delete(slot.slotId)
     if (!isConfirmed(status)) return
     const present = accounts.sessions.successor(slot)
@@ -162,8 +162,8 @@ export class NaverLogins {
       if (status.state === 'wrong-account') accounts.wrongStores.add(storeId)
     }
     if (status.state !== 'logged-in') return
-    if (storeId !== undefined) typed.saveCenterCredential('naver', storeId, credential, method)
-    else if (present) typed.stashCenterCredential('naver', slotLogId(present), credential, method)
+    if (storeId !== undefined) centerCredentials.saveCenterCredential('naver', storeId, credential, method)
+    else if (present) centerCredentials.stashCenterCredential('naver', slotLogId(present), credential, method)
   }
 
   async #logInAccount(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
