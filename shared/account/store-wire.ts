@@ -1,4 +1,5 @@
 import type { Store, StoreCreateRequest, StoreCredentials, StoreSettingsView } from './store-record'
+import { marketOf, naverAccountIdOf } from './stores'
 
 /*
  * What of a store may leave the main process, and what may be sent to the backend. Both are lists of what passes, so
@@ -6,7 +7,7 @@ import type { Store, StoreCreateRequest, StoreCredentials, StoreSettingsView } f
  */
 
 export function settingsView(store: Store): StoreSettingsView {
-  const marketplaceType = store.marketplaceType ?? 'naver'
+  const marketplaceType = marketOf(store)
   return {
     storeId: store.storeId,
     title: store.title,
@@ -19,7 +20,7 @@ export function settingsView(store: Store): StoreSettingsView {
     serviceCenterPhone: store.serviceCenterPhone,
     credentials: ownCredentials(marketplaceType, {
       ...store.credentials,
-      naver: { accountId: store.credentials?.naver?.accountId ?? store.accountId },
+      naver: { accountId: naverAccountIdOf(store) },
     }),
     ownerclanUserName: store.ownerclanUserName,
     priceRates: store.priceRates,

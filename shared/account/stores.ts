@@ -1,10 +1,19 @@
+import type { MarketplaceType } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
 import { entryOf } from './per-store'
 import type { AppSettings } from './settings-record'
-import type { ConvertedStoreSettings } from './store-record'
+import type { ConvertedStoreSettings, Store } from './store-record'
 
 /** Only these stores are ours to change; the others are run from the web edition and are only shown. */
 export const isAppManaged = (store: { managedBy?: string } | undefined): boolean => store?.managedBy === 'app'
+
+/** Naver for a store that is not known, and for old ones, which do not say it. */
+export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
+  store?.marketplaceType ?? 'naver'
+
+/** The name by which the SmartStore center knows the store. */
+export const naverAccountIdOf = (store: Pick<Store, 'credentials' | 'accountId'>): string | undefined =>
+  store.credentials?.naver?.accountId ?? store.accountId
 
 const CENTER_SETUP_LABELS = new Map([
   ['toss', '토스 배송·반품 양식'],

@@ -1,5 +1,5 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { supportsOrderProcessing } from '../../../shared/account/store-switches'
+import { marketOf } from '../../../shared/account/stores'
 import type { SavedCenterAccount } from '../../../shared/bridge-contract/markets'
 import type { LoginStatus } from '../../../shared/market/login'
 import type { LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
@@ -14,7 +14,7 @@ import { onLoginSignal } from '../../market/login/login-signals'
 import type { LoginStoreRow } from '../../market/login/login-targets'
 import type { MarketGovernor } from '../../market/market-governor'
 import { type MarketSessionApi, storesOfAccount } from '../../market/market-session'
-import { type StoreList, isOurs, marketOf } from './store-list'
+import { type StoreList, isCollected } from './store-list'
 
 interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | 'kakaoDedupeKey'> {
   clock: Clock
@@ -47,8 +47,18 @@ export class MarketLogin {
   #listedAt = Number.NEGATIVE_INFINITY
 
   constructor(private readonly deps: MarketLoginDeps) {
-    const { clock, stores, marketplaces, credentialSlots, governor, settings, orders, notice, kakao, kakaoDedupeKey } =
-      deps
+    const {
+      clock,
+      stores,
+      marketplaces,
+      credentialSlots,
+      governor,
+      settings,
+      orders,
+      notice,
+      kakao,
+      kakaoDedupeKey,
+    } = deps
     this.loginContinue = new LoginContinue({
       clock,
       stores: () => this.#loginStores(),
@@ -57,7 +67,8 @@ export class MarketLogin {
       openLogin: (market, storeId, title, auto) => marketplaces[market].openLogin(storeId, title, { auto }),
       isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),
       autoLogin: (market, storeId) => autoLoginReady(credentialSlots, settings(), market, storeId),
-      recollect: async (market, storeId) => this.#recollect(market, marketplaces[market].getLoginStores(storeId)),
+      recollect: async (market, storeId) =>
+        this.#recollect(market, marketplaces[market].getLoginStores(storeId)),
       autoOrderStores: () => settings().autoOrderStores,
       notice,
       kakao,
@@ -66,7 +77,8 @@ export class MarketLogin {
     })
     this.loginAlerts = new LoginAlerts({
       clock,
-      stores: () => this.#rows((market, storeId) => marketplaces[market].sessions.formerSlot?.(storeId)?.slotId),
+      stores: () =>
+        this.#rows((market, storeId) => marketplaces[market].sessions.formerSlot?.(storeId)?.slotId),
       isLoggedOut: (market, slotId) => governor.isLoggedOut(market, slotId),
       cooldown: (market) => governor.cooldown(market),
       twoFactor: (market, slotId, storeIds) =>
@@ -154,7 +166,7 @@ export class MarketLogin {
     const { stores, marketplaces } = this.deps
     return stores
       .known()
-      .filter((store) => isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) }))
+      .filter(isCollected)
       .map((store) => {
         const { storeId, title } = store
         const marketplaceType = marketOf(store)

@@ -4,6 +4,7 @@ import { creationBody, settingsView } from '../../../shared/account/store-wire'
 import {
   centerSetupSaved,
   isAppManaged,
+  marketOf,
   mergeConvertedSettings,
   missingOperatingInfo,
 } from '../../../shared/account/stores'
@@ -15,7 +16,7 @@ import type { KovelaApi } from '../../account/kovela-api'
 import type { SettingsStore } from '../../account/settings'
 import type { Clock } from '../../base/clock'
 import type { AccountSlot } from '../../market/market-session'
-import { marketOf, type StoreList } from './store-list'
+import type { StoreList } from './store-list'
 import { accountIdOf, type StoreMarkets } from './marketplaces'
 import { accountOf, type StoreSetup } from './store-setup'
 

@@ -1,6 +1,6 @@
 import type { CollectorStore, Store } from '../../../shared/account/store-record'
 import { supportsOrderProcessing } from '../../../shared/account/store-switches'
-import { isAppManaged } from '../../../shared/account/stores'
+import { isAppManaged, marketOf, naverAccountIdOf } from '../../../shared/account/stores'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KovelaApi } from '../../account/kovela-api'
 import { reportStray } from '../../base/errors'
@@ -35,7 +35,6 @@ export class StoreList {
   /** Answers after a sign-out too: what still runs then must know whose store it works on. */
   readonly get = (storeId: string): Store | undefined => this.#byId.get(storeId)
 
-  /** Naver for a store that is not known. */
   readonly marketOf = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
   /** Asks the backend. An answer that a later one has overtaken changes nothing here. */
@@ -66,9 +65,7 @@ export class StoreList {
   /** Our stores as the collectors read them, fresh from the backend. */
   readonly collectorStores = async (): Promise<CollectorStore[]> => {
     const stores = await this.refresh()
-    return stores
-      .filter((store) => isOurs(store) && supportsOrderProcessing(collectorStore(store)))
-      .map(collectorStore)
+    return stores.filter(isCollected).map(collectorStore)
   }
 
   /** The store was deleted. */
@@ -91,15 +88,16 @@ export class StoreList {
 
 export const isOurs = (store: Store): boolean => isAppManaged(store) && Boolean(store.storeId)
 
-export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
-  store?.marketplaceType ?? 'naver'
+/** The application reads its orders, and looks after its login. */
+export const isCollected = (store: Store): boolean =>
+  isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) })
 
 const collectorStore = (store: Store): CollectorStore => ({
   storeId: store.storeId,
   title: store.title,
   status: store.status,
   marketplaceType: marketOf(store),
-  accountId: store.credentials?.naver?.accountId ?? store.accountId,
+  accountId: naverAccountIdOf(store),
   ownerclanUserName: store.ownerclanUserName,
   ownerclanPassword: store.ownerclanPassword,
 })

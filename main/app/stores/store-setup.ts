@@ -2,14 +2,14 @@ import type { AppSettings } from '../../../shared/account/settings-record'
 import type { Store } from '../../../shared/account/store-record'
 import { type StoreSetupInput, storeSetupSteps } from '../../../shared/account/store-setup'
 import type { StoreSetupView } from '../../../shared/account/store-setup-record'
-import { centerSetupSaved } from '../../../shared/account/stores'
+import { centerSetupSaved, marketOf } from '../../../shared/account/stores'
 import type { LoginState } from '../../../shared/market/login'
 import type { StoreCollection } from '../../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
 import { type Clock, deadline } from '../../base/clock'
 import { isAccountFailure } from '../../ownerclan/login'
 import type { OwnerclanVerification } from '../../ownerclan/verification'
-import { isOurs, marketOf } from './store-list'
+import { isOurs } from './store-list'
 import type { StoreMarkets } from './marketplaces'
 
 interface StoreSetupDeps {
@@ -114,6 +114,7 @@ export class StoreSetup {
     const { storeId, title } = store
     const { naver, toss, st11 } = this.deps.marketplaces
     const marketplaceType = marketOf(store)
+    // The backend may name a marketplace that this version does not know.
     const market = marketplaceType === 'toss' ? toss : marketplaceType === 'st11' ? st11 : naver
     const { state } = await market.checkStatus(storeId)
     const steps = storeSetupSteps(this.#input(store, state))

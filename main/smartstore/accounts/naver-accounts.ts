@@ -1,5 +1,6 @@
 import type { SessionRequest, SessionResponse, Shell } from '../../../platform/shell'
 import type { Store } from '../../../shared/account/store-record'
+import { marketOf, naverAccountIdOf } from '../../../shared/account/stores'
 import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
 import type { LoginStatus } from '../../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../../shared/smartstore/accounts'
@@ -81,9 +82,7 @@ export class NaverAccounts {
 
   /** Takes the seller's stores, and gives each its account as far as the accounts' own stores are known. */
   setStores(stores: readonly Store[]) {
-    const naver = stores.filter(
-      ({ marketplaceType = 'naver', storeId }) => marketplaceType === 'naver' && storeId,
-    )
+    const naver = stores.filter((store) => marketOf(store) === 'naver' && store.storeId)
     this.#stores = new Map(naver.map((store) => [store.storeId, store]))
     for (const slot of this.sessions.slots) {
       const channels = this.#channels.get(slot.slotId)
@@ -103,7 +102,7 @@ export class NaverAccounts {
 
   accountIdOf(storeId: string): string | undefined {
     const store = this.#stores.get(storeId)
-    return store?.credentials?.naver?.accountId ?? store?.accountId
+    return store && naverAccountIdOf(store)
   }
 
   /** Whether the store can be worked on: its account is logged in, and has it. Never rejects. */
