@@ -7,13 +7,13 @@ import { logRecurring } from './owner-work'
 interface AfterCollectionDeps {
   automationOwner: () => boolean
   services: Services
-  logins: Pick<LoginContinue, 'check'>
+  loginContinue: Pick<LoginContinue, 'check'>
 }
 
 /** What follows each collection of orders. The logins are looked at beside the automations, which may take long. */
 export const afterCollection = (deps: AfterCollectionDeps) => () => {
   void runAutomations(deps)
-  deps.logins.check('collector').catch(() => {})
+  deps.loginContinue.check('collector').catch(() => {})
 }
 
 /** First what must not be bought, then what must, then what has been sent. Each guards itself against a second run. */

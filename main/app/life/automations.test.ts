@@ -31,7 +31,7 @@ test('after a collection the owner cancels, buys and registers, whatever fails; 
   }
   const check = vi.fn(async () => {})
   const collected = (owner: boolean) =>
-    afterCollection({ automationOwner: () => owner, services, logins: { check } })()
+    afterCollection({ automationOwner: () => owner, services, loginContinue: { check } })()
   collected(false)
   collected(true)
   expect(check.mock.calls).toEqual([['collector'], ['collector']])

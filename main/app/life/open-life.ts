@@ -26,7 +26,7 @@ export function openLife(
     services,
     sync,
     stores: list,
-    logins: loginContinue,
+    loginContinue,
     visit: () => api.visit(),
     showManualTasks,
   })
@@ -45,7 +45,7 @@ export function openLife(
     inquiries,
     services,
     sync,
-    logins: loginContinue,
+    loginContinue,
     forgetLoginChecks: smartstore.invalidateLoginChecks,
   })
   diagnostics.setConnectivity(wake)
@@ -64,7 +64,7 @@ export function openLife(
       for (const automation of [autoCancel, autoOrder, autoInvoice]) automation?.stop()
     },
     () => publisher.stop(),
-    orders.onCollected(afterCollection({ automationOwner, services, logins: loginContinue })),
+    orders.onCollected(afterCollection({ automationOwner, services, loginContinue })),
     startTimers(clock, {
       logins: () => signedIn() && loginContinue.check('tick').catch(() => {}),
       maintenance: () =>

@@ -55,7 +55,8 @@ function computer({
       },
     },
     stores: { refresh: async () => (await listed, [store]), signedOut: tell('forget stores') },
-    logins: { check: async (trigger) => void told.push(`${trigger} check`) },
+    sync: { start: async () => {}, stop() {} },
+    loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
     visit: tell('visit'),
     showManualTasks() {},
   })

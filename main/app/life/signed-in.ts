@@ -13,9 +13,9 @@ interface SignedInDeps {
   lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
   collectors: readonly Pick<InquiryCollecting, 'start' | 'stop' | 'setAuto'>[]
   services: Services
-  sync?: Pick<SettingsSyncEngine, 'start' | 'stop'>
+  sync: Pick<SettingsSyncEngine, 'start' | 'stop'>
   stores: { refresh: () => Promise<Store[]>; signedOut: () => void }
-  logins: Pick<LoginContinue, 'check'>
+  loginContinue: Pick<LoginContinue, 'check'>
   visit: () => void
   showManualTasks: (count: number) => void
 }
@@ -46,7 +46,7 @@ export class SignedInLife {
     for (const collector of collectors) collector.stop()
     services.inbox?.stop()
     services.kakao?.stop()
-    sync?.stop()
+    sync.stop()
     showManualTasks(0)
     stores.signedOut()
     return released
@@ -61,20 +61,20 @@ export class SignedInLife {
     visit()
     services.inbox?.start()
     services.kakao?.start()
-    if (userId !== undefined) void sync?.start(userId)
+    if (userId !== undefined) void sync.start(userId)
     // Each of these tells its own failures; the next start or tick tries again.
     this.#lookAround(claimed, checkLogins).catch(() => {})
   }
 
   async #lookAround(claimed: Promise<unknown>, checkLogins: boolean) {
-    const { lease, stores, services, logins } = this.deps
+    const { lease, stores, services, loginContinue } = this.deps
     const term = this.#term
     const own = (await stores.refresh()).filter(isOurs)
     await claimed
     // These are not the stores of whoever has signed in since.
     if (term !== this.#term) return
     if (lease.automationOwner()) await services.resumeProducts?.(own)
-    if (checkLogins && term === this.#term) await logins.check('startup')
+    if (checkLogins && term === this.#term) await loginContinue.check('startup')
   }
 
   #followLease() {

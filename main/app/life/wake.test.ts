@@ -25,7 +25,8 @@ function computer({ signedIn = true, isOwner = true } = {}) {
     orders: { refreshOrdersAfterWake: () => void told.push('orders') },
     inquiries: { refreshInquiriesAfterWake: () => void told.push('inquiries') },
     services: {},
-    logins: { check: async (trigger) => void told.push(`${trigger} check`) },
+    sync: { triggerSync: async () => {} },
+    loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
     forgetLoginChecks: () => void told.push('forget checks'),
   })
   return { clock, told, events, network, wake }

@@ -21,8 +21,8 @@ interface WakeDeps {
   orders: Pick<OrderCollector, 'refreshOrdersAfterWake'>
   inquiries: Pick<InquiryCollecting, 'refreshInquiriesAfterWake'>
   services: Services
-  sync?: Pick<SettingsSyncEngine, 'triggerSync'>
-  logins: Pick<LoginContinue, 'check'>
+  sync: Pick<SettingsSyncEngine, 'triggerSync'>
+  loginContinue: Pick<LoginContinue, 'check'>
   /** What was found out about logins while the network was coming back. */
   forgetLoginChecks: () => void
 }
@@ -75,7 +75,7 @@ export class Wake implements DiagConnectivity {
   }
 
   #reconnect() {
-    const { clock, signedIn, lease, services, sync, logins, forgetLoginChecks } = this.deps
+    const { clock, signedIn, lease, services, sync, loginContinue, forgetLoginChecks } = this.deps
     void lease.heartbeat()
     if (!signedIn()) return
     forgetLoginChecks()
@@ -83,9 +83,9 @@ export class Wake implements DiagConnectivity {
     log('wake', 'SUCCESS', '깨어난 뒤 다시 연결')
     this.#cancelCheck()
     this.#cancelCheck = clock.after(spreadStart(), () => {
-      if (signedIn()) logins.check('wake').catch(() => {})
+      if (signedIn()) loginContinue.check('wake').catch(() => {})
     })
-    void sync?.triggerSync()
+    void sync.triggerSync()
   }
 }
 
