@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deadline, DeadlineError, systemClock } from './clock'
+import { DeadlineError, systemClock, withDeadline } from './clock'
 import { fakeClock } from './fake-clock'
 
 test('timers run in their order as time passes, and not after they were cancelled', async () => {
@@ -45,7 +45,7 @@ test('a wait ends with its signal and leaves no timer behind', async () => {
 test('work ends at its deadline, whether it heeds the signal or not', async () => {
   const clock = fakeClock()
   let told: unknown
-  const deaf = deadline(clock, 100, (signal) => {
+  const deaf = withDeadline(clock, 100, (signal) => {
     signal.addEventListener('abort', () => (told = signal.reason))
     return new Promise(() => {})
   })
@@ -54,9 +54,9 @@ test('work ends at its deadline, whether it heeds the signal or not', async () =
   await outcome
   expect(told).toBeInstanceOf(DeadlineError)
 
-  expect(await deadline(clock, 100, async () => 'in time')).toBe('in time')
+  expect(await withDeadline(clock, 100, async () => 'in time')).toBe('in time')
   const caller = new AbortController()
-  const left = deadline(clock, 100, () => new Promise(() => {}), caller.signal)
+  const left = withDeadline(clock, 100, () => new Promise(() => {}), caller.signal)
   caller.abort(new Error('left'))
   await expect(left).rejects.toThrow('left')
   expect(clock.pending()).toBe(0)

@@ -84,7 +84,7 @@ export class DeadlineError extends CodedError {
  * Gives work a limited time. Its signal is aborted at the deadline, or with the given one; the answer rejects at that
  * moment, also when the work heeds no signal.
  */
-export async function deadline<Result>(
+export async function withDeadline<Result>(
   clock: Clock,
   milliseconds: number,
   work: (signal: AbortSignal) => Promise<Result>,

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { Agent, request } from 'node:https'
-import { type Clock, DeadlineError, deadline } from './clock'
+import { type Clock, DeadlineError, withDeadline } from './clock'
 import { CodedError, codeOf } from './errors'
 
 export interface HttpRequest {
@@ -78,7 +78,7 @@ export class HttpClient {
     const target = this.#target(new URL(url))
     const agent = call.newConnection ? false : this.#agent
     try {
-      return await deadline(
+      return await withDeadline(
         this.#clock,
         call.timeoutMs,
         (signal) => exchange(target, call, agent, signal),

@@ -1,4 +1,4 @@
-import { DeadlineError, deadline as limit, systemClock } from '../base/clock'
+import { DeadlineError, systemClock, withDeadline } from '../base/clock'
 import { codeOf, CodedError, type FailureClass } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 
@@ -21,7 +21,7 @@ export async function deadline<Result>(
   signal?: AbortSignal,
 ): Promise<Result> {
   try {
-    return await limit(systemClock, milliseconds, work, signal)
+    return await withDeadline(systemClock, milliseconds, work, signal)
   } catch (error) {
     if (signal?.aborted && error === signal.reason) {
       throw new CodedError('STOPPED', '수집이 중지되었습니다.', { cause: error })

@@ -1,5 +1,5 @@
 import type { QuitEvent } from '../../../platform/shell'
-import { type Clock, deadline } from '../../base/clock'
+import { type Clock, withDeadline } from '../../base/clock'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 
 const PATIENCE_MS = 3000
@@ -15,5 +15,5 @@ export const returnLease =
   (event: QuitEvent) => {
     // Whoever holds the quit still works, and needs the lease for that.
     if (event.cancelled || !lease.snapshot().isOwner) return
-    event.waitFor(deadline(clock, PATIENCE_MS, () => lease.stop()))
+    event.waitFor(withDeadline(clock, PATIENCE_MS, () => lease.stop()))
   }

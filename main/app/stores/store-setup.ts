@@ -6,7 +6,7 @@ import { centerSetupSaved, marketOf } from '../../../shared/account/stores'
 import type { LoginState } from '../../../shared/market/login'
 import type { StoreCollection } from '../../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
-import { type Clock, deadline } from '../../base/clock'
+import { type Clock, withDeadline } from '../../base/clock'
 import { isAccountFailure } from '../../ownerclan/login'
 import type { OwnerclanVerification } from '../../ownerclan/verification'
 import { isOurs } from './store-list'
@@ -94,7 +94,7 @@ export class StoreSetup {
         this.#checked.add(account)
       }
     }
-    if (checks.length > 0) await deadline(clock, PATIENCE, () => Promise.all(checks)).catch(() => {})
+    if (checks.length > 0) await withDeadline(clock, PATIENCE, () => Promise.all(checks)).catch(() => {})
   }
 
   async #verify(store: Store, isLatest: () => boolean): Promise<void> {
