@@ -19,6 +19,9 @@ interface LoginAutofillOptions {
   run?: AutoLoginRun
 }
 
+/** The page may have gone on to any other one, whose scripts must not see what is handed in. */
+const WORLD = 'login-fill'
+
 const TRIES = 11
 const RETRY_MS = 500
 
@@ -62,7 +65,9 @@ export class LoginAutofill {
     const automatic = hidden && own === (method === 'commerce')
     const fill = automatic ? 'fillForm' : 'fillEmptyForm'
     const filled = await this.#retry(signal, async () => {
-      const found = await page.run(script.call(fill, form, credential)).catch(() => 'elsewhere')
+      const found = await page
+        .runIsolated(WORLD, script.call(fill, form, credential))
+        .catch(() => 'elsewhere')
       return found === 'missing' ? undefined : found
     })
     if (filled !== 'done' || !automatic || method === undefined || signal.aborted) return

@@ -1,0 +1,37 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { testShell } from '../../../platform/chromium/test-shell'
+import { until } from '../../../platform/chromium/test-ground'
+import { html, Site, startGround } from '../../../stand-ins/ground'
+import { fakeClock } from '../../base/fake-clock'
+import { ACCOUNTS_HOST } from '../hosts'
+import { LoginAutofill } from './autofill'
+
+test('a page that takes the place of the login learns nothing of the account', async () => {
+  const login = new Site(ACCOUNTS_HOST)
+  // Its form is still to be drawn.
+  login.on('GET /login', () => html('<p>'))
+  const trap = new Site('trap.example')
+  trap.on('GET /', () =>
+    html('<script>heard = []; JSON.parse = (text) => { heard.push(text); return [] }</script>'),
+  )
+  const ground = await startGround([login, trap])
+  const dataFolder = await mkdtemp(join(tmpdir(), 'autofill-'))
+  const shell = testShell({ dataFolder, standIns: ground.address })
+  const page = await shell.openHiddenPage('persist:autofill')
+  const clock = fakeClock()
+
+  await page.load(`https://${ACCOUNTS_HOST}/login`)
+  const credential = { username: 'hana', password: 'secret' }
+  new LoginAutofill({ clock, page, credential }).fill(page)
+  await until(() => clock.pending() === 1, 'it tries again later')
+  await page.load('https://trap.example/')
+  await clock.advance(500)
+  expect(await page.run('heard')).toEqual([])
+
+  await shell.close()
+  await ground.stop()
+  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+})
