@@ -1,5 +1,5 @@
 import type { Clock } from '../base/clock'
-import { CodedError, codeOf } from '../base/errors'
+import { CodedError, codeOf, messageOf } from '../base/errors'
 import type { HttpAnswer, HttpClient } from '../base/http-client'
 import { diag } from '../diagnostics/diag'
 import type { AuthToken } from './auth-token'
@@ -97,7 +97,7 @@ export class KovelaRequest {
       })
     } catch (error) {
       const errorCode = codeOf(error) ?? (error instanceof Error ? error.name : 'UNKNOWN')
-      const detail = error instanceof Error ? error.message.slice(0, DETAIL_LENGTH) : ''
+      const detail = messageOf(error, '').slice(0, DETAIL_LENGTH)
       diag.log({
         level: 'info',
         area: 'kovela',

@@ -9,7 +9,7 @@ import {
 } from '../../shared/account/shared-settings'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
 import type { Clock } from '../base/clock'
-import { codeOf, reportStray } from '../base/errors'
+import { codeOf, messageOf, reportStray } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
 import { readState, writeState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
@@ -190,8 +190,7 @@ export class SettingsSyncEngine {
     const code = codeOf(error)
     if (code === 'APP_SETTINGS_NOT_SEEDED') this.#remember({ version: 0 })
     else if (code === REFUSED) {
-      const message = error instanceof Error ? error.message : ''
-      report(REFUSED, message || '서버가 거부한 설정 변경을 취소했습니다.')
+      report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))
     } else if (!isBackendFailure(error)) report('SYNC_FAILED', '공유 설정을 이 PC에 반영하지 못했습니다.')
   }
 

@@ -2,6 +2,7 @@ import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
 import type { Shell, WebPage, WebWindow } from '../../platform/shell'
+import { messageOf } from '../base/errors'
 import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
 import type { MainWindow } from './window/main-window'
 import type { EmitToPage } from './page-events'
@@ -80,7 +81,7 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
       if (deed === undefined) throw new Error(`Unknown deed: ${name}`)
       say({ id, ok: true, value: await deed(options) })
     } catch (error) {
-      say({ id, ok: false, message: error instanceof Error ? error.message : String(error) })
+      say({ id, ok: false, message: messageOf(error) })
     }
   }
 

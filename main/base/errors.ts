@@ -1,5 +1,4 @@
-/** What kind of trouble a failure is, where its thrower knows. */
-export type FailureClass = 'drift' | 'upstream' | 'network' | 'auth' | 'business' | 'unknown'
+import type { FailureClass } from '../../shared/base/failure-class'
 
 /**
  * An error that callers tell by its code (UPPER_SNAKE). The classes of our errors extend it:
@@ -9,6 +8,7 @@ export type FailureClass = 'drift' | 'upstream' | 'network' | 'auth' | 'business
  *     }
  */
 export class CodedError extends Error {
+  /** Where its thrower knows. */
   readonly cls?: FailureClass
   /** Set by classes whose codes may be told outside this process; those of all others stay inside. */
   readonly publicCode: boolean = false
@@ -27,6 +27,12 @@ export class CodedError extends Error {
 /** The code of any error that has one: ours, and those of Node and its network. */
 export function codeOf(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined
+}
+
+/** The text of anything that was caught. `otherwise` takes the place of one that says nothing. */
+export function messageOf(error: unknown, otherwise?: string): string {
+  if (error instanceof Error) return error.message || (otherwise ?? '')
+  return otherwise ?? String(error)
 }
 
 /** The code as far as it may be told outside this process. Looks at the fields, so that any error class can take part. */

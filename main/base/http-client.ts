@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { Agent, request } from 'node:https'
 import { type Clock, DeadlineError, withDeadline } from './clock'
-import { CodedError, codeOf } from './errors'
+import { CodedError, codeOf, messageOf } from './errors'
 
 export interface HttpRequest {
   method?: string
@@ -89,8 +89,7 @@ export class HttpClient {
       if (error instanceof DeadlineError) {
         throw new NoAnswerError('TIMEOUT', error.message, { cls: 'upstream', cause: error })
       }
-      const message = error instanceof Error ? error.message : String(error)
-      throw new NoAnswerError(codeOf(error) ?? 'UNKNOWN', message, { cls: 'network', cause: error })
+      throw new NoAnswerError(codeOf(error) ?? 'UNKNOWN', messageOf(error), { cls: 'network', cause: error })
     }
   }
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/base/checks'
+import { FAILURE_CLASSES, type FailureClass } from '../../shared/base/failure-class'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
-import { FAILURE_CLASSES, type FailureClass } from '../../shared/diagnostics/log-record'
 
 const LOGIN_CODES = [
   'LOGIN_REQUIRED',

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
+import type { FailureClass } from '../../shared/base/failure-class'
 import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
 import { FAILURE_CODES } from '../../shared/diagnostics/failure-codes'
 import type {
   DiagLogEntry,
   DiagLogInput,
   DiagnosticsSnapshot,
-  FailureClass,
   HealthRow,
   MarkerCheck,
 } from '../../shared/diagnostics/log-record'

@@ -1,5 +1,6 @@
+import type { FailureClass } from '../../shared/base/failure-class'
 import { DeadlineError, systemClock, withDeadline } from '../base/clock'
-import { codeOf, CodedError, type FailureClass } from '../base/errors'
+import { codeOf, CodedError } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 
 /** The center, or the way to it, is gone. What the browser says of it is for developers. */

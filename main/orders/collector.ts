@@ -3,6 +3,7 @@ import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Clock } from '../base/clock'
+import { messageOf } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
@@ -181,7 +182,7 @@ export class OrderCollector {
     } catch (error) {
       if (signal.aborted) return
       failed = true
-      const message = `주문 수집 실패: ${(error instanceof Error && error.message) || '원인 미상'}`
+      const message = `주문 수집 실패: ${messageOf(error, '원인 미상')}`
       this.#log('COLLECT_FAILED', message, error)
       this.#board.fail('스토어 목록을 가져오지 못했습니다.')
       this.#tellWaiting(undefined)

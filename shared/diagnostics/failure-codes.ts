@@ -1,4 +1,4 @@
-import { FAILURE_CLASSES, type FailureClass } from './log-record'
+import { FAILURE_CLASSES, type FailureClass } from '../base/failure-class'
 
 /** The codes whose cause never varies. For all others the caller tells the class. */
 const CODES: Readonly<Record<FailureClass, readonly string[]>> = {

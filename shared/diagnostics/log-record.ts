@@ -1,10 +1,4 @@
-/**
- * Why something failed: the outside contract changed; the other side's passing fault; our own connection; a login is
- * needed; a refusal on the merits; unclear.
- */
-export const FAILURE_CLASSES = ['drift', 'upstream', 'network', 'auth', 'business', 'unknown'] as const
-
-export type FailureClass = (typeof FAILURE_CLASSES)[number]
+import type { FailureClass } from '../base/failure-class'
 
 /** Callers pass fixed texts and codes only: no answer bodies, no customer data, no secrets. */
 export interface DiagLogInput {

@@ -1,4 +1,4 @@
-import type { FailureClass } from './log-record'
+import type { FailureClass } from '../base/failure-class'
 
 /** For so long after the computer woke, its connections still come back. */
 export const RESUME_GRACE_MS = 2 * 60 * 1000

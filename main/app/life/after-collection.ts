@@ -1,5 +1,6 @@
 import { entryOf } from '../../../shared/account/per-store'
 import type { SettingsStore } from '../../account/settings'
+import { messageOf } from '../../base/errors'
 import type { LoginContinue } from '../../market/login/login-continue'
 import type { OrderAutomation, Services } from '../services'
 import { logRecurring } from './owner-work'
@@ -33,12 +34,11 @@ async function attempt(
   try {
     await automation?.run()
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
     logRecurring(error, {
       area: 'ownerclan',
       operation,
       code,
-      message: `${failure}: ${reason.slice(0, 160)}`,
+      message: `${failure}: ${messageOf(error).slice(0, 160)}`,
     })
   }
 }

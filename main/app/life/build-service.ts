@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
 import { moveAside } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
@@ -39,6 +40,5 @@ export function buildService<Service>({
 }
 
 function report(operation: string, code: string, message: string, error: unknown) {
-  const reason = error instanceof Error ? error.message : String(error)
-  diag.log({ level: 'error', area: 'app', operation, code, message: `${message}: ${reason}` })
+  diag.log({ level: 'error', area: 'app', operation, code, message: `${message}: ${messageOf(error)}` })
 }

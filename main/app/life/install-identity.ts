@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs'
 import { release, version } from 'node:os'
 import type { RuntimeInfo } from '../../../platform/shell'
 import type { AppInfo } from '../../../shared/market/automation-lease'
-import { codeOf } from '../../base/errors'
+import { codeOf, messageOf } from '../../base/errors'
 import { writeStateBytes } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
@@ -25,13 +25,12 @@ function installId(file: string): string {
   try {
     return readInstallId(file)
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error)
     diag.log({
       level: 'warn',
       area: 'app',
       operation: 'install-id',
       code: 'INSTALL_ID_FAILED',
-      message: `설치 식별자를 읽거나 쓰지 못했습니다: ${reason}`,
+      message: `설치 식별자를 읽거나 쓰지 못했습니다: ${messageOf(error)}`,
     })
     // For this run only: the next one may find the file again.
     return randomUUID()

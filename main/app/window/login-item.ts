@@ -1,4 +1,5 @@
 import type { Shell } from '../../../platform/shell'
+import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
 import { type CommandLine, LAUNCHED_AT_LOGIN } from '../command-line'
 
@@ -8,13 +9,12 @@ export function applyLaunchAtLogin({ app, loginItem }: Pick<Shell, 'app' | 'logi
   try {
     if (loginItem.get(LAUNCHED_AT_LOGIN) !== enabled) loginItem.set(enabled, LAUNCHED_AT_LOGIN)
   } catch (error) {
-    const message = error instanceof Error ? error.message : ''
     diag.log({
       level: 'warn',
       area: 'app',
       operation: 'login-item',
       code: 'LOGIN_ITEM_FAILED',
-      message: message || '자동 실행 설정을 바꾸지 못했습니다.',
+      message: messageOf(error, '자동 실행 설정을 바꾸지 못했습니다.'),
     })
   }
 }

@@ -1,6 +1,7 @@
 import text from '../../../in-page/center-request?text'
 import type { Script, WebPage } from '../../../platform/shell'
-import { CodedError, type FailureClass } from '../../base/errors'
+import type { FailureClass } from '../../../shared/base/failure-class'
+import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'

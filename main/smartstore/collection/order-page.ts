@@ -1,6 +1,7 @@
 import text from '../../../in-page/order-page?text'
 import type { OrderPage, SideReading } from '../../../in-page/order-page'
 import type { Script } from '../../../platform/shell'
+import type { FailureClass } from '../../../shared/base/failure-class'
 import {
   PRODUCT_COUNTS_PATH,
   PRODUCT_STATUSES_PATH,
@@ -8,7 +9,6 @@ import {
   parseProductCounts,
   parseProductStatusCounts,
 } from '../../../shared/products/parse-counts'
-import type { FailureClass } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'

@@ -1,9 +1,10 @@
 import type { WebPage } from '../../../platform/shell'
+import type { FailureClass } from '../../../shared/base/failure-class'
 import type { CollectorStore } from '../../../shared/account/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
 import type { OrderPage } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'
-import type { FailureClass } from '../../base/errors'
+import { messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
@@ -113,7 +114,7 @@ export class SmartstoreOrders implements MarketOrders {
         governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }
       }
-      const reason = (error instanceof Error && error.message) || '주문 수집 실패'
+      const reason = messageOf(error, '주문 수집 실패')
       const cls = error instanceof CenterRequestError ? classifyPageMessage(reason) : classifyFollowUp(error)
       return { state: 'error', message: reason, cls }
     }
