@@ -1,7 +1,7 @@
 // Builds everything that runs: `node tools/build.mjs [--release] [--to=<folder of this project>]`, to out/ unless told.
 import { cp, rm } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { build } from 'esbuild'
 import { buildPage } from './build-page.mjs'
 import { constants } from './constants.mjs'
@@ -9,7 +9,9 @@ import { textModulesForEsbuild } from './text-modules.mjs'
 
 const root = join(import.meta.dirname, '..')
 const to = process.argv.find((argument) => argument.startsWith('--to='))?.slice(5)
-const out = join(root, to ?? 'out')
+const out = join(root, to || 'out')
+// It is emptied first.
+if (!relative(out, root).startsWith('..')) throw new Error(`The project itself stands in ${out}`)
 const release = process.argv.includes('--release')
 
 const shared = {
@@ -37,7 +39,9 @@ await Promise.all([
     target: 'node20.19',
     format: 'esm',
     packages: 'external',
-    sourcemap: true,
+    // The maps would bring along the source of all that is left out of a release.
+    sourcemap: !release,
+    minifySyntax: release,
     // What is imported later lies in a file of its own, and costs the start nothing.
     splitting: true,
   }),

@@ -73,7 +73,7 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
   ]
   const { standIns } = options
   if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
-  if (standIns !== undefined) {
+  if (!RELEASE && standIns !== undefined) {
     const rules = standIns.hosts.map((host) => `MAP ${host}:443 127.0.0.1:${standIns.port}`)
     list.push(
       `--host-resolver-rules=${[...rules, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1'].join(', ')}`,
