@@ -2,11 +2,11 @@
 import { isRecord } from '../shared/base/checks'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
 import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
+import { DAY } from '../shared/base/time'
 import { type ChannelRefusal, switchChannel } from './center-channel'
 import { request } from './center-request'
 import { page } from './page-globals'
 
-const DAY = 86_400_000
 const MOST_PAGES = 10
 
 const counters = {

@@ -1,4 +1,4 @@
-const HOUR = 3_600_000
+import { HOUR } from '../shared/base/time'
 
 /** `2026-11-12T10:20:30.000`, as clocks in Korea show it. */
 const clockText = (time: number) => new Date(time + 9 * HOUR).toISOString().slice(0, -1)

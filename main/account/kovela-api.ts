@@ -15,6 +15,7 @@ import { creationBody, settingsPatch, settingsView } from '../../shared/account/
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
 import type { ServerNotification } from '../../shared/notices/server-notification'
+import { MINUTE, SECOND } from '../../shared/base/time'
 import {
   KovelaApiError,
   KovelaRequest,
@@ -25,9 +26,9 @@ import {
 } from './kovela-request'
 
 /** For what a person waits for who is leaving. */
-const FAREWELL_TIMEOUT_MS = 3_000
-const REPORT_TIMEOUT_MS = 30_000
-const LLM_TIMEOUT_MS = 120_000
+const FAREWELL_TIMEOUT_MS = 3 * SECOND
+const REPORT_TIMEOUT_MS = 30 * SECOND
+const LLM_TIMEOUT_MS = 2 * MINUTE
 
 export interface Page<Item> {
   items: Item[]

@@ -1,3 +1,4 @@
+import { SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { CodedError, codeOf, messageOf } from '../base/errors'
 import type { HttpAnswer, HttpClient } from '../base/http-client'
@@ -5,7 +6,7 @@ import { diag } from '../diagnostics/diag'
 import type { AuthToken } from './auth-token'
 import { KOVELA_API_BASE } from './config'
 
-const REQUEST_TIMEOUT_MS = 15_000
+const REQUEST_TIMEOUT_MS = 15 * SECOND
 const DETAIL_LENGTH = 120
 
 /** An id that is empty, `.` or `..` would lead to another route, such as from one store to all. */

@@ -8,6 +8,7 @@ import {
   type SharedSettingsPatch,
 } from '../../shared/account/shared-settings'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
+import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
@@ -34,7 +35,7 @@ export interface SettingsSyncState {
   pending?: SharedSettingsPatch
 }
 
-const PERIOD = 60_000
+const PERIOD_MS = MINUTE
 
 /**
  * Keeps the shared settings in step with the account's other computers. The backend's document is the base, and what
@@ -65,7 +66,7 @@ export class SettingsSyncEngine {
   async start(userId: string): Promise<void> {
     this.#account = userId
     this.#stopTimer()
-    this.#stopTimer = this.deps.clock.every(PERIOD, () => void this.triggerSync(), { background: true })
+    this.#stopTimer = this.deps.clock.every(PERIOD_MS, () => void this.triggerSync(), { background: true })
     try {
       this.#leaveLastAccount(userId)
     } catch {

@@ -1,13 +1,14 @@
 import text from '../../in-page/center-sources?text'
 import type { WebPage } from '../../platform/shell'
 import { manifests } from '../../shared/diagnostics/capabilities'
+import { MINUTE } from '../../shared/base/time'
 import { pageScript } from '../base/page-script'
 import type { Diagnostics } from './diagnostics'
 
 const sources = pageScript<typeof import('../../in-page/center-sources')>(text)
 
 /** Both checks read a few of the center's files, one after another at the market's pace. */
-const CHECK = { timeoutMs: 60_000 }
+const CHECK = { timeoutMs: MINUTE }
 
 const area = 'smartstore'
 

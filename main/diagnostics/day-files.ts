@@ -1,10 +1,11 @@
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { DiagLogEntry } from '../../shared/diagnostics/log-record'
+import { DAY } from '../../shared/base/time'
 
 const DAY_FILE = /^diag-([0-9]{4}-[0-9]{2}-[0-9]{2})\.jsonl$/
 /** Today and the 13 days before it. */
-const KEPT_MS = 13 * 24 * 60 * 60 * 1000
+const KEPT_MS = 13 * DAY
 
 const dateOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 

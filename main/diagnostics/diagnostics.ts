@@ -11,6 +11,7 @@ import type {
 } from '../../shared/diagnostics/log-record'
 import { adjustForConnectivity, WITNESS_WINDOW_MS } from '../../shared/diagnostics/report-policy'
 import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
 import { Emitter, type Unsubscribe } from '../base/events'
@@ -23,14 +24,13 @@ import * as pauses from './pauses'
 import { sanitize } from './sanitize'
 import { type DiagnosticsState, documentOf, dropFuture, failedLast, keyOf, parseState } from './state'
 
-const DAY = 24 * 60 * 60 * 1000
 const RING_SIZE = 1000
 /** A fault that comes without end must not make the state file grow without end. */
 const COUNTED_FAILURES = 1000
-const SUCCESS_LINE_MS = 60 * 60 * 1000
-const TOUCH_SAVE_MS = 60 * 1000
+const SUCCESS_LINE_MS = HOUR
+const TOUCH_SAVE_MS = MINUTE
 const NOT_FOUND_DRIFT_COUNT = 3
-const NOT_FOUND_DRIFT_MS = 10 * 60 * 1000
+const NOT_FOUND_DRIFT_MS = 10 * MINUTE
 
 export interface DiagConnectivity {
   isOnline(): boolean
@@ -256,7 +256,7 @@ export class Diagnostics implements DiagnosticsLog {
     const { first, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
     this.#state.notFoundStreaks.set(key, { first, count: count + 1 })
     if (count + 1 >= NOT_FOUND_DRIFT_COUNT && ts - first >= NOT_FOUND_DRIFT_MS) return false
-    const limit = `${NOT_FOUND_DRIFT_COUNT}번·${NOT_FOUND_DRIFT_MS / 60_000}분`
+    const limit = `${NOT_FOUND_DRIFT_COUNT}번·${NOT_FOUND_DRIFT_MS / MINUTE}분`
     entry.message = sanitize(
       `${entry.message} — 성공 없이 이어진 경로 없음 응답 ${count + 1}번째라 일시 오류로 보고 자동 처리는 멈추지 않음(${limit} 이상 이어지면 멈춤)`,
     )

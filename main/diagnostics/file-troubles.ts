@@ -1,3 +1,4 @@
+import { HOUR } from '../../shared/base/time'
 import { basename } from 'node:path'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
@@ -6,7 +7,7 @@ import { type FileTrouble, onFileTrouble } from '../base/state-file'
 import { diag } from './diag'
 
 /** Some files are read or written every minute. */
-const AGAIN_MS = 60 * 60 * 1000
+const AGAIN_MS = HOUR
 
 const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
   unreadable: { code: 'FILE_UNREADABLE', message: '파일을 열지 못했습니다' },

@@ -1,6 +1,7 @@
 import { findCapability, isMarket, manifests } from '../../shared/diagnostics/capabilities'
 import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
 import type { MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
+import { DAY, MINUTE } from '../../shared/base/time'
 import { sanitize } from './sanitize'
 import { type DiagnosticsState, failedLast, keyOf } from './state'
 
@@ -11,8 +12,8 @@ import { type DiagnosticsState, failedLast, keyOf } from './state'
 
 export type CheckKind = 'assets' | 'markers'
 
-const CENTER_CHECK_MS = 24 * 60 * 60 * 1000
-const CENTER_DRIFT_RECHECK_MS = 30 * 60 * 1000
+const CENTER_CHECK_MS = DAY
+const CENTER_DRIFT_RECHECK_MS = 30 * MINUTE
 
 export const isDriftCode = (code: string | undefined): code is PauseReason =>
   code === 'CONTRACT_CHANGED' || code === 'SELF_CHECK_FAILED'

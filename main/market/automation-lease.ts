@@ -4,14 +4,15 @@ import type {
   AutomationLeaseSnapshot,
   AutomationStanding,
 } from '../../shared/market/automation-lease'
+import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
 
 /** How long one confirmation by the backend lets this computer do automatic work. */
-const LEASE_LOCAL_VALID_MS = 90_000
-const HEARTBEAT_INTERVAL_MS = 60_000
+const LEASE_LOCAL_VALID_MS = 90 * SECOND
+const HEARTBEAT_INTERVAL_MS = MINUTE
 /** Between two questions while somebody waits for the answer. */
-const LEASE_RETRY_MS = 15_000
+const LEASE_RETRY_MS = 15 * SECOND
 
 export interface AutomationLeaseDeps {
   clock: Clock

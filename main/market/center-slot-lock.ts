@@ -1,3 +1,4 @@
+import { MINUTE } from '../../shared/base/time'
 import { type Clock, systemClock } from '../base/clock'
 import { CodedError } from '../base/errors'
 
@@ -10,7 +11,7 @@ export class CenterLockError extends CodedError {
 
 export const CENTER_LOCK_MESSAGE = '주문 수집 중입니다. 잠시 후 다시 시도하세요.'
 
-const WAIT_LIMIT_MS = 180_000
+const WAIT_LIMIT_MS = 3 * MINUTE
 
 /**
  * All stores of one account share its browser session, which works for one store at a time. The lock gives the session

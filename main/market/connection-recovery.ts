@@ -1,9 +1,7 @@
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
-
-const SECOND = 1000
-const MINUTE = 60 * SECOND
 
 /** Failures in a row that are tried again before the regular time. */
 const RETRIES = 5

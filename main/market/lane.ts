@@ -1,5 +1,6 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { MarketArea } from '../../shared/market/marketplace'
+import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
 import { LANE_WAIT_REPORT_MS, MARKET_NAMES } from './market-limits'
@@ -43,7 +44,7 @@ export class MarketLaneTimeoutError extends CodedError {
     waitedMs: number,
   ) {
     const running = holder === undefined ? '' : `, 진행 중: ${holder}`
-    const minutes = Math.round(waitedMs / 60_000)
+    const minutes = Math.round(waitedMs / MINUTE)
     super(
       'MARKET_LANE_WAIT',
       `${MARKET_NAMES[market]} 작업 차례를 ${minutes}분 기다리다 포기했습니다(${label}${running}). 다음 주기에 다시 합니다.`,
@@ -131,7 +132,7 @@ export class MarketLane {
     this.#end(next)
     const waited = this.deps.clock.now() - next.since
     if (waited >= LANE_WAIT_REPORT_MS) {
-      const seconds = Math.round(waited / 1000)
+      const seconds = Math.round(waited / SECOND)
       this.#log('info', `${this.#name} 작업 차례를 ${seconds}초 기다린 뒤 시작: ${next.lease.label}`)
     }
   }

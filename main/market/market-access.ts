@@ -1,5 +1,6 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { MarketArea } from '../../shared/market/marketplace'
+import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
 import { readState, writeState } from '../base/state-file'
@@ -124,7 +125,7 @@ export class MarketAccess {
     this.#save()
     const signal = block.code === '429' ? 'HTTP 429' : `Cloudflare ${block.code}`
     const ray = block.rayId === undefined ? '' : ` (Ray ID ${block.rayId})`
-    const pause = `${duration / 60_000}분 동안 ${MARKET_NAMES[market]} 요청을 멈춤(${level + 1}회째)`
+    const pause = `${duration / MINUTE}분 동안 ${MARKET_NAMES[market]} 요청을 멈춤(${level + 1}회째)`
     const message = `차단 신호(${signal})${ray} — ${pause}`
     this.#log(market, { level: 'warn', code: 'MARKET_COOLDOWN', message, cls: 'upstream' })
     this.#awaitEnd(market)

@@ -1,5 +1,6 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { MarketArea } from '../../shared/market/marketplace'
+import { MINUTE } from '../../shared/base/time'
 import { CallContext } from '../base/call-context'
 import { type Clock, systemClock } from '../base/clock'
 import { diag } from '../diagnostics/diag'
@@ -175,7 +176,7 @@ export class MarketGovernor extends MarketAccess {
   /** The distance between the requests of one page, which keeps it within the limit of a minute by itself. */
   inPageGapMs(market: MarketArea): number {
     const { gapMs, perMinute } = this.#limits[market]
-    const floor = Math.max(gapMs[0], Math.ceil(60_000 / perMinute))
+    const floor = Math.max(gapMs[0], Math.ceil(MINUTE / perMinute))
     return Math.round(between([floor, floor + gapMs[1] - gapMs[0]], this.deps.random))
   }
 

@@ -1,8 +1,5 @@
 import type { MarketArea } from '../../shared/market/marketplace'
-
-const SECOND = 1000
-const MINUTE = 60 * SECOND
-const HOUR = 60 * MINUTE
+import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 
 /** From the one to the other, in milliseconds. */
 export type Span = readonly [min: number, max: number]

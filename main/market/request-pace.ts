@@ -1,9 +1,8 @@
+import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
 import { between } from './jitter'
 import type { PaceLimit } from './market-limits'
-
-const MINUTE = 60_000
 
 /** Waits between the requests to one marketplace, so that it never sees a burst. */
 export class RequestPace {

@@ -2,6 +2,7 @@ import type { CollectorStore } from '../../shared/account/store-record'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
@@ -15,8 +16,8 @@ import type { MarketOrders } from '../market/market-orders'
 import { OrderBoard } from './order-board'
 import type { OrderSupplier } from './supplier'
 
-const INTERVAL = 60 * 60_000
-const REFRESH_WAIT_MS = 60_000
+const INTERVAL_MS = HOUR
+const REFRESH_WAIT_MS = MINUTE
 
 interface OrderCollectorDeps {
   clock: Clock
@@ -39,7 +40,7 @@ export type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot:
 export class OrderCollector {
   readonly #board: OrderBoard
   readonly #progress = new CollectProgressTracker()
-  readonly #schedule = new CollectionSchedule(INTERVAL)
+  readonly #schedule = new CollectionSchedule(INTERVAL_MS)
   readonly #listeners = new Set<{ listener: CollectedListener }>()
   /** Those who wait for a store's next row. */
   readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
@@ -191,7 +192,7 @@ export class OrderCollector {
     if (this.#progress.running) this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
     if (this.#askedForAll || this.#askedStores.size > 0) {
       // The run that follows makes the plan, and would find all stores still due.
-      if (full && !failed) this.#schedule.planFull(this.deps.clock.now() + INTERVAL)
+      if (full && !failed) this.#schedule.planFull(this.deps.clock.now() + INTERVAL_MS)
       this.#run()
     } else this.#plan(full, failed)
   }

@@ -2,13 +2,14 @@ import { isRecord } from '../../shared/base/checks'
 import type { FailureClass } from '../../shared/base/failure-class'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+import { MINUTE } from '../../shared/base/time'
 import { CodedError, codeOf } from '../base/errors'
 import type { HttpAnswer, HttpClient } from '../base/http-client'
 import { classifyError, classifyHttpStatus } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 
 const AUTH_URL = 'https://auth.ownerclan.com/auth'
-const TIMEOUT_MS = 60_000
+const TIMEOUT_MS = MINUTE
 
 const LOGIN_MESSAGE =
   '오너클랜 로그인 실패 — 스토어 메뉴의 주문 관련 설정에서 오너클랜 아이디·비밀번호를 확인하세요.'

@@ -1,12 +1,13 @@
 import { hasLoginCheckFailure } from '../../shared/account/store-setup'
 import type { StoreSetupView } from '../../shared/account/store-setup-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { MINUTE } from '../../shared/base/time'
 import { ask } from '../ui/bridge'
 import { SETUP_CHANGED } from '../ui/hooks'
 
 /** A burst of saves and collections is judged once. */
 const SETTLE_MS = 300
-const SETUP_RECHECK_MS = 60_000
+const SETUP_RECHECK_MS = MINUTE
 
 /** Asks which set-up steps remain whenever that may have changed. */
 export function watchSetup(isCurrent: () => boolean, judged: (views: readonly StoreSetupView[]) => void) {

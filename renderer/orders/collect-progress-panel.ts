@@ -10,6 +10,7 @@ import {
   progressTitle,
   remainingLabel,
 } from '../../shared/orders/collect-progress-texts'
+import { MINUTE } from '../../shared/base/time'
 import { element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
 import { afterPress } from '../ui/repaint'
@@ -134,6 +135,6 @@ function setText(node: HTMLElement, text: string) {
 
 /** Says when a failed collection is tried again. `failure` is a short noun phrase. */
 export function retryNotice(failure: string, retryAt: number, now = Date.now()): string {
-  const minutes = Math.max(1, Math.ceil((retryAt - now) / 60_000))
+  const minutes = Math.max(1, Math.ceil((retryAt - now) / MINUTE))
   return `${failure}에 실패했습니다. ${minutes}분 후(${clockTime(retryAt)})에 다시 시도합니다.`
 }

@@ -2,6 +2,7 @@ import { type StoreSetupInput, storeSetupSteps } from '../../shared/account/stor
 import type { InboxNotice, InboxSnapshot } from '../../shared/notices/notice-record'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'
+import { DAY, MINUTE } from '../../shared/base/time'
 import type { Shop } from './shop'
 
 const saved: Omit<StoreSetupInput, 'marketplaceType'> = {
@@ -30,7 +31,6 @@ export function leaveOpen(shop: Shop, storeId: string, input: Partial<StoreSetup
   }
 }
 
-const day = 86_400_000
 const morning = new Date(2026, 2, 11, 9, 5).getTime()
 
 const task = (id: number, more: Partial<LocalTask>, notice: Partial<LocalTask['notification']> = {}) => ({
@@ -39,7 +39,7 @@ const task = (id: number, more: Partial<LocalTask>, notice: Partial<LocalTask['n
   result: '',
   notification: {
     notificationId: `notice-${id}`,
-    createdAt: morning + id * 600_000,
+    createdAt: morning + id * 10 * MINUTE,
     handler: 'system' as const,
     type: 'option.soldout',
     title: '',
@@ -52,7 +52,7 @@ const task = (id: number, more: Partial<LocalTask>, notice: Partial<LocalTask['n
 
 const notice = (id: number, more: Partial<InboxNotice>): InboxNotice => ({
   notificationId: `inbox-${id}`,
-  createdAt: morning + day - id * 1_200_000,
+  createdAt: morning + DAY - id * 1_200_000,
   handler: 'human',
   type: 'order',
   title: '자동 발주 보류: 마진 3.2% (기준 10%)',

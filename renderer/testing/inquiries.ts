@@ -1,5 +1,6 @@
 import type { StoreListRow } from '../../shared/account/store-record'
 import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
+import { HOUR } from '../../shared/base/time'
 
 const questions: [category: Inquiry['category'], product: string, writer: string, question: string][] = [
   [
@@ -12,8 +13,6 @@ const questions: [category: Inquiry['category'], product: string, writer: string
   ['교환', '논슬립 옷걸이 30개', 'byun****', '색상이 다르게 왔어요. 아이보리로 바꿔 주세요.'],
   ['상품', 'LED 무드등 충전식 미니', 'ong*****', '충전 단자가 C타입인가요?'],
 ]
-
-const HOUR = 3_600_000
 
 export function someInquiries(stores: readonly StoreListRow[]): InquiriesSnapshot {
   const now = Date.now()

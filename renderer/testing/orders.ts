@@ -3,9 +3,9 @@ import { classifyOrderLine } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { CenterOrderCounts, OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
+import { HOUR } from '../../shared/base/time'
 import { campingGoods, homeGoods, livingGoods } from '../../stand-ins/goods'
 
-const HOUR = 3_600_000
 const DAY = 24 * HOUR
 const now = Date.now()
 

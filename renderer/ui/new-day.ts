@@ -1,4 +1,4 @@
-const MINUTE = 60_000
+import { MINUTE } from '../../shared/base/time'
 
 /** For what is told in days: calls this once a new one has begun, as long as somebody needs it. */
 export function onNewDay(isNeeded: () => boolean, redraw: () => void) {

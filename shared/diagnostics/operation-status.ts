@@ -1,3 +1,4 @@
+import { DAY } from '../base/time'
 import type { HealthRow } from './log-record'
 import { relativeTime } from './relative-time'
 import type { StoreProblems } from './store-diagnostics'
@@ -8,8 +9,6 @@ export interface DiagnosticStatus {
   description: string
   needsAttention: boolean
 }
-
-const DAY = 86_400_000
 
 /** For operations that log warnings but no successes. */
 const codeDescriptions = new Map([

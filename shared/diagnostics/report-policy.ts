@@ -1,10 +1,11 @@
+import { MINUTE } from '../base/time'
 import type { FailureClass } from '../base/failure-class'
 
 /** For so long after the computer woke, its connections still come back. */
-export const RESUME_GRACE_MS = 2 * 60 * 1000
+export const RESUME_GRACE_MS = 2 * MINUTE
 
 /** A failure counts as seen by others when something else has worked within this time before it. */
-export const WITNESS_WINDOW_MS = 10 * 60 * 1000
+export const WITNESS_WINDOW_MS = 10 * MINUTE
 
 export interface Connectivity {
   online: boolean

@@ -1,11 +1,9 @@
+import { MINUTE, SECOND } from '../base/time'
 import type { MarketplaceType } from '../market/marketplace'
 import type { CollectProgress, CollectStoreRow } from './collect-progress-record'
 
 /** How long the summary of a finished run stays on screen. */
-export const DONE_VISIBLE_MS = 8000
-
-const SECOND = 1000
-const MINUTE = 60 * SECOND
+export const DONE_VISIBLE_MS = 8 * SECOND
 
 /** `kind` is the noun of what is collected. */
 type Kind = '주문' | '문의'

@@ -1,3 +1,4 @@
+import { DAY } from '../base/time'
 import type { OrderMargin } from '../ownerclan/match-record'
 import { isActiveOrder } from './order-category'
 import type { OrderLine, OrderSection } from './order-line'
@@ -59,8 +60,6 @@ function midnight(time: number, daysLater = 0): number {
   const date = new Date(time)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater).getTime()
 }
-
-const DAY = 24 * 60 * 60 * 1000
 
 export interface DueLabel {
   label: string

@@ -1,9 +1,8 @@
 import type { Store } from '../../shared/account/store-record'
+import { DAY } from '../../shared/base/time'
 import { type SeededStore, seller, st11Store, stores, tossStore, webStore } from '../seed'
 import { type Account, newAccount } from './account'
 import type { PoolProduct } from './products'
-
-const DAY = 86_400_000
 
 type Seeded = Pick<SeededStore, 'storeId' | 'title' | 'ownerclan'>
 

@@ -1,8 +1,9 @@
+import { DAY } from '../../shared/base/time'
 import { randomUUID } from 'node:crypto'
 import { type Call, json, noContent } from '../ground'
 import { type Account, type BackendSite, accountOf, newAccount, refusal } from './account'
 
-const MONTH = 30 * 86_400_000
+const MONTH = 30 * DAY
 
 /** Who has an account, and which tokens still hold. */
 export class Sessions {

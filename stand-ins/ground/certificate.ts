@@ -1,7 +1,6 @@
+import { DAY } from '../../shared/base/time'
 import { X509Certificate, createHash } from 'node:crypto'
 import { generate } from 'selfsigned'
-
-const DAY = 86_400_000
 
 export interface Certificate {
   key: string

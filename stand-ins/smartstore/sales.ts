@@ -1,3 +1,4 @@
+import { DAY } from '../../shared/base/time'
 import { type Site, json } from '../ground'
 import { koreanDay } from '../korean-time'
 import { channelOf } from './center-login'
@@ -6,7 +7,6 @@ import type { OrderBook } from './orders/order-book'
 import { paidAmount } from './orders/rows'
 import type { Visitor } from './sessions'
 
-const DAY = 86_400_000
 const LONGEST_DAYS = 60
 
 const sum = (orders: readonly Order[]) => orders.reduce((total, order) => total + paidAmount(order), 0)

@@ -1,8 +1,9 @@
+import { SECOND } from '../../../shared/base/time'
 import type { QuitEvent } from '../../../platform/shell'
 import { type Clock, withDeadline } from '../../base/clock'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 
-const PATIENCE_MS = 3000
+const PATIENCE_MS = 3 * SECOND
 
 interface LeaseReturnDeps {
   clock: Clock

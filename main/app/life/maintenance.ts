@@ -1,3 +1,4 @@
+import { MINUTE } from '../../../shared/base/time'
 import type { WebPage } from '../../../platform/shell'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -21,7 +22,7 @@ interface MaintenanceDeps {
 }
 
 const area = 'smartstore'
-const LIMIT_MS = 120_000
+const LIMIT_MS = 2 * MINUTE
 
 /**
  * What is due once a day: reports that could not be sent, and a look at the SmartStore center, unless a collection of

@@ -1,9 +1,8 @@
+import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
 import { delayIn, jitteredInterval, spreadStart } from '../../market/jitter'
 import { STARTUP_DELAY } from '../../market/market-limits'
-
-const MINUTE = 60_000
 
 type Timer = 'fill' | 'tossFill' | 'inspect' | 'rotate' | 'catalog' | 'catchUp' | 'logins' | 'maintenance'
 
@@ -19,7 +18,7 @@ interface Timetable {
 function timetables(): Map<Timer, Timetable> {
   const fillFirst = delayIn(STARTUP_DELAY.autoFill)
   return new Map<Timer, Timetable>([
-    ['fill', { first: fillFirst, every: 60 * MINUTE }],
+    ['fill', { first: fillFirst, every: HOUR }],
     // A round there may outlast the hour, so the next one begins soon after it.
     ['tossFill', { first: fillFirst, firstWaits: true, every: 15 * MINUTE }],
     ['inspect', { every: 30 * MINUTE }],
@@ -27,7 +26,7 @@ function timetables(): Map<Timer, Timetable> {
     ['catalog', { first: delayIn(STARTUP_DELAY.catalog), every: 30 * MINUTE }],
     ['catchUp', { first: spreadStart(3 * MINUTE), every: 3 * MINUTE }],
     ['logins', { every: MINUTE }],
-    ['maintenance', { every: 24 * 60 * MINUTE }],
+    ['maintenance', { every: DAY }],
   ])
 }
 

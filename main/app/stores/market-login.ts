@@ -5,6 +5,7 @@ import type { LoginStatus } from '../../../shared/market/login'
 import type { LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { MINUTE } from '../../../shared/base/time'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
 import { type SavedLogins, autoLoginReady } from '../../market/login/credential-slots'
@@ -37,7 +38,7 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
 }
 
 /** The login check runs every minute; the backend is not asked for the stores each time. */
-const LIST_AGE_MS = 600_000
+const LIST_AGE_MS = 10 * MINUTE
 
 /** Logins of all marketplaces, by store: those that a person asks for, those that continue by themselves, and the alerts. */
 export class MarketLogin {

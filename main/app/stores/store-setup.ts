@@ -6,6 +6,7 @@ import { centerSetupSaved, marketOf } from '../../../shared/account/stores'
 import type { LoginState } from '../../../shared/market/login'
 import type { StoreCollection } from '../../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
+import { SECOND } from '../../../shared/base/time'
 import { type Clock, withDeadline } from '../../base/clock'
 import { isAccountFailure } from '../../ownerclan/login'
 import type { OwnerclanVerification } from '../../ownerclan/verification'
@@ -29,7 +30,7 @@ interface StoreSetupDeps {
 }
 
 /** How long a list waits for the supplier. What it learns later stands in the next one. */
-const PATIENCE = 5000
+const PATIENCE_MS = 5 * SECOND
 
 /** Tells what each store still needs, and finds out whether its supplier account works. */
 export class StoreSetup {
@@ -94,7 +95,7 @@ export class StoreSetup {
         this.#checked.add(account)
       }
     }
-    if (checks.length > 0) await withDeadline(clock, PATIENCE, () => Promise.all(checks)).catch(() => {})
+    if (checks.length > 0) await withDeadline(clock, PATIENCE_MS, () => Promise.all(checks)).catch(() => {})
   }
 
   async #verify(store: Store, isLatest: () => boolean): Promise<void> {

@@ -1,9 +1,10 @@
+import { MINUTE } from '../../../shared/base/time'
 import { rmSync } from 'node:fs'
 import type { Clock } from '../../base/clock'
 import { readState, writeState } from '../../base/state-file'
 
 /** An update that takes longer is no restart that nobody noticed. */
-const VALID_MS = 15 * 60_000
+const VALID_MS = 15 * MINUTE
 
 /** An update restarts the application while nobody looks: its window then stays hidden, as it was. */
 export class HiddenRelaunch {

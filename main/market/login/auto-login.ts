@@ -1,5 +1,6 @@
 import type { Unsubscribe, WebPage, WebWindow } from '../../../platform/shell'
 import type { MarketArea } from '../../../shared/market/marketplace'
+import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
 import { loginSignalChanged } from './login-signals'
@@ -14,8 +15,8 @@ export interface AutoLoginRunOptions {
   popups: ReadonlySet<WebWindow>
 }
 
-const AUTO_LOGIN_FORM_TIMEOUT_MS = 15_000
-const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20_000
+const AUTO_LOGIN_FORM_TIMEOUT_MS = 15 * SECOND
+const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20 * SECOND
 /** The page needs a moment to take what was filled in. */
 const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
 

@@ -4,6 +4,7 @@ import {
   credentialToSave,
 } from '../../../shared/account/center-credential'
 import { type MarketplaceType, marketAreas } from '../../../shared/market/marketplace'
+import { MINUTE } from '../../../shared/base/time'
 import type { CredentialStore } from '../../account/credential-store'
 import type { Clock } from '../../base/clock'
 import { codeOf } from '../../base/errors'
@@ -23,7 +24,7 @@ interface Stashed {
   expiresAt: number
 }
 
-const STASH_TTL_MS = 30 * 60_000
+const STASH_TTL_MS = 30 * MINUTE
 
 /**
  * Keeps the accounts that persons logged in with, for the next login of the same store. No failure here changes how a

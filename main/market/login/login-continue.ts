@@ -4,6 +4,7 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { HOUR, MINUTE } from '../../../shared/base/time'
 import { assertNever } from '../../base/assert-never'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
@@ -71,8 +72,8 @@ interface Episode {
   autoLoginFailed: boolean
 }
 
-const SUPPRESSED_MS = 3_600_000
-const MESSAGE_AFTER_MS = 1_800_000
+const SUPPRESSED_MS = HOUR
+const MESSAGE_AFTER_MS = 30 * MINUTE
 
 /**
  * Keeps the marketplace logins alive: logs in again what can do without a person, one account after the other and once a

@@ -8,6 +8,7 @@ import type {
 } from '../../../platform/shell'
 import type { LoginScreen, LoginState } from '../../../shared/market/login'
 import type { MarketArea } from '../../../shared/market/marketplace'
+import { SECOND } from '../../../shared/base/time'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
@@ -29,10 +30,10 @@ export interface LoginWatchOptions {
   check: (reasons: string) => Promise<void>
 }
 
-const LOGIN_WATCH_DEBOUNCE_MS = 1_000
-const LOGIN_WATCH_MIN_GAP_MS = 3_000
-const LOGIN_WATCH_COOKIE_GAP_MS = 30_000
-const LOGIN_WATCH_LOCAL_PROBE_MS = 20_000
+const LOGIN_WATCH_DEBOUNCE_MS = SECOND
+const LOGIN_WATCH_MIN_GAP_MS = 3 * SECOND
+const LOGIN_WATCH_COOKIE_GAP_MS = 30 * SECOND
+const LOGIN_WATCH_LOCAL_PROBE_MS = 20 * SECOND
 
 const navigationReasons = {
   navigate: 'did-navigate',
@@ -105,7 +106,7 @@ export class LoginWatch {
     const triggers = [...this.#triggers].map(([reason, count]) => `${reason}:${count}`).join(',') || '-'
     this.#log(
       'LOGIN_WINDOW_CLOSED',
-      `로그인 창 닫힘 result=${result} duration=${Math.round(durationMs / 1_000)}s` +
+      `로그인 창 닫힘 result=${result} duration=${Math.round(durationMs / SECOND)}s` +
         ` checks=${this.#checks} triggers=${triggers} skipped=${this.#skipped}`,
       durationMs,
     )

@@ -5,6 +5,7 @@ import { ContractChangedError } from '../../../shared/diagnostics/contract-shape
 import type { LoginStatus } from '../../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../../shared/smartstore/accounts'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import { classifyHttpStatus } from '../../diagnostics/classify'
@@ -40,8 +41,8 @@ interface Check {
   expiresAt: number
 }
 
-const CHECK_LIFE_MS = 30_000
-const REQUEST_LIMIT_MS = 10_000
+const CHECK_LIFE_MS = 30 * SECOND
+const REQUEST_LIMIT_MS = 10 * SECOND
 
 const INIT = '/api/login/init'
 const INIT_QUERY = 'needLoginInfoForAngular=true&stateName=home'

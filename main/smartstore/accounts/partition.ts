@@ -1,5 +1,6 @@
 import type { BrowserSession, Cookie } from '../../../platform/shell'
 import type { LoginScreen } from '../../../shared/market/login'
+import { DAY, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
 import {
@@ -14,7 +15,7 @@ import {
 } from '../hosts'
 
 /** How long a Naver login outlives the application; Naver itself lets it end with the browser. */
-const LOGIN_LIFE_SECONDS = 30 * 24 * 60 * 60
+const LOGIN_LIFE_MS = 30 * DAY
 
 /** What a page of the login shows, by its address alone. */
 export function naverLoginScreen(url: string): LoginScreen {
@@ -73,7 +74,7 @@ export class NaverPartition {
   }
 
   #keep(cookie: Cookie) {
-    const expires = Math.floor(this.clock.now() / 1000) + LOGIN_LIFE_SECONDS
+    const expires = Math.floor((this.clock.now() + LOGIN_LIFE_MS) / SECOND)
     const write = this.session.cookies
       .set({ ...cookie, expires })
       .catch(() =>

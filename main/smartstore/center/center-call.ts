@@ -1,6 +1,7 @@
 import text from '../../../in-page/center-request?text'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
+import { MINUTE } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
@@ -62,7 +63,7 @@ export async function centerCall<Answer>(
   page: WebPage,
   storeId: string,
   script: Script<Answer>,
-  { limitMs = 60_000, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' } = {},
+  { limitMs = MINUTE, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' } = {},
 ): Promise<Answer> {
   count(page, 1)
   const { answer, failure } = await governedScript('smartstore', page, () =>

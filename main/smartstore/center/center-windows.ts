@@ -1,3 +1,4 @@
+import { MINUTE } from '../../../shared/base/time'
 import type { Shell, WebWindow } from '../../../platform/shell'
 import { reportStray } from '../../base/errors'
 import { checkContract } from '../../diagnostics/contracts'
@@ -16,7 +17,7 @@ interface CenterWindowsDeps {
 }
 
 /** As long as a person may think about leaving a page. */
-const LEAVE_LIMIT_MS = 10 * 60_000
+const LEAVE_LIMIT_MS = 10 * MINUTE
 
 /** Stands in the window until its store can be shown: other work of the account may take minutes. */
 const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(

@@ -1,3 +1,4 @@
+import { HOUR } from '../../../shared/base/time'
 import { Dice } from '../../dice'
 import type { Order } from '../orders/order'
 import type { OrderBook } from '../orders/order-book'
@@ -16,8 +17,6 @@ export interface Question {
   secret: boolean
   answer?: { id: number; content: string }
 }
-
-const HOUR = 3_600_000
 
 type Wording = readonly [category: string, title: string, content: string]
 

@@ -1,3 +1,4 @@
+import { DAY } from '../../../shared/base/time'
 import { type Site, json } from '../../ground'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
@@ -7,7 +8,7 @@ import type { OrderBook } from './order-book'
 
 type Counters = Record<string, (order: Order, now: number) => boolean>
 
-const CLAIM_LIMIT = 3 * 86_400_000
+const CLAIM_LIMIT = 3 * DAY
 
 const claims = (kind: string) => (order: Order) => isClaimed(order) && !!order.claim?.startsWith(kind)
 const returns = ({ claim }: Order) => claim === 'RETURN_REQUEST' || claim === 'COLLECTING'

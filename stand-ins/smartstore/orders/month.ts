@@ -1,7 +1,6 @@
+import { DAY } from '../../../shared/base/time'
 import type { Dice } from '../../dice'
 import { type ClaimStatus, type Order, type OrderStatus, dispatch, pay } from './order'
-
-const DAY = 86_400_000
 
 /** Where an order can stand by now. Of every hundred orders `share` do, and they are so many `days` old. */
 interface Fate {

@@ -1,3 +1,4 @@
+import { DAY } from '../../../shared/base/time'
 import type { Goods } from '../../goods'
 import type { places } from '../places'
 
@@ -69,8 +70,6 @@ export interface Order {
   /** Only its logistics company may confirm it. */
   directContract?: boolean
 }
-
-const DAY = 86_400_000
 
 export const isClaimed = ({ claim }: Order) => claim !== undefined && !/(DONE|REJECT)$/.test(claim)
 
