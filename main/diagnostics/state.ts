@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/base/checks'
+import { isRecord, recordOf } from '../../shared/base/checks'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 
 /** How often in a row a known path was not found, without a success between. */
@@ -44,7 +44,7 @@ export function dropFuture(row: HealthRow, now: number) {
 
 /** Takes what fits from a saved document and leaves out the rest. */
 export function parseState(json: unknown, version: string): DiagnosticsState {
-  const saved = isRecord(json) ? json : {}
+  const saved = recordOf(json)
   return {
     version: isText(saved.version) ? saved.version : version,
     health: new Map(listOf(saved.health, isHealthRow).map((row) => [keyOf(row), row])),
@@ -99,7 +99,7 @@ const listOf = <Value>(value: unknown, fits: Check<Value>): Value[] =>
 
 const mapOf = <Value>(value: unknown, fits: Check<Value>): Map<string, Value> =>
   new Map(
-    Object.entries(isRecord(value) ? value : {}).flatMap(([key, entry]): [string, Value][] =>
+    Object.entries(recordOf(value)).flatMap(([key, entry]): [string, Value][] =>
       fits(entry) ? [[key, entry]] : [],
     ),
   )

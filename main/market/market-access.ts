@@ -1,4 +1,5 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { recordOf } from '../../shared/base/checks'
 import type { MarketArea } from '../../shared/market/marketplace'
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
@@ -178,22 +179,22 @@ function nextStep(block: MarketBlock, now: number, previous?: MarketCooldown) {
 }
 
 function parseState(json: unknown): AccessState {
-  const { cooldowns, loggedOut } = record(json)
+  const { cooldowns, loggedOut } = recordOf(json)
   return {
     cooldowns: new Map(
       GOVERNED_MARKETS.flatMap((market) => {
-        const cooldown = parseCooldown(record(cooldowns)[market])
+        const cooldown = parseCooldown(recordOf(cooldowns)[market])
         return cooldown ? [[market, cooldown]] : []
       }),
     ),
     loggedOut: new Map(
-      Object.entries(record(loggedOut)).filter((entry): entry is [string, number] => isNumber(entry[1])),
+      Object.entries(recordOf(loggedOut)).filter((entry): entry is [string, number] => isNumber(entry[1])),
     ),
   }
 }
 
 function parseCooldown(json: unknown): MarketCooldown | undefined {
-  const { code, rayId, ip, startedAt, until, level, ended } = record(json)
+  const { code, rayId, ip, startedAt, until, level, ended } = recordOf(json)
   if (typeof code !== 'string' || !isNumber(until) || !isNumber(level)) return undefined
   return {
     code,
@@ -207,6 +208,3 @@ function parseCooldown(json: unknown): MarketCooldown | undefined {
 }
 
 const isNumber = (value: unknown) => typeof value === 'number'
-
-const record = (json: unknown): Record<string, unknown> =>
-  typeof json === 'object' && json !== null ? Object.fromEntries(Object.entries(json)) : {}

@@ -1,5 +1,5 @@
 import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { accountNames } from '../../shared/market/marketplace'
 import type { Screens } from '../frame/screens'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
@@ -16,8 +16,6 @@ interface AlertRow {
   rest: string
   action?: { label: string; run: () => unknown }
 }
-
-const markets: Readonly<Record<MarketplaceType, string>> = { naver: '네이버', toss: '토스', st11: '11번가' }
 
 /** One line for each account that keeps automatic work from running. It goes when its cause does. */
 export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings) => {
@@ -55,7 +53,7 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
             rest: ` · ${who} — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다`,
           }
     }
-    const account = ` · ${markets[card.market]} · ${who}`
+    const account = ` · ${accountNames[card.market]} · ${who}`
     if (card.kind === 'blocked') {
       return {
         key,

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/base/checks'
+import { recordOf } from '../../shared/base/checks'
 import { attentionText, hasManual, manualStores, NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { element } from '../ui/elements'
@@ -99,7 +99,7 @@ interface Product {
 
 /** What the backend's notice says of its product; it may say anything. */
 function productOf({ notification: { payload } }: LocalTask): Product {
-  const { productName, itemKey } = isRecord(payload) ? payload : {}
+  const { productName, itemKey } = recordOf(payload)
   const texts = [productName, itemKey].filter((text) => typeof text === 'string' && text !== '')
   return { line: texts.join(' · '), itemKey: typeof itemKey === 'string' ? itemKey : undefined }
 }

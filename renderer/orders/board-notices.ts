@@ -1,6 +1,7 @@
 import type { StoreListRow } from '../../shared/account/store-record'
 import { filterPreConvertedOrders, preAddNoticeDismissed } from '../../shared/account/stores'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { lineKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'
 import { button, element, mark } from '../ui/elements'
 import { keyedList } from '../ui/keyed-list'
@@ -36,7 +37,7 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   close.title = '닫기 (새 주문이 생기면 다시 보입니다)'
   banner.append(heading, close, element('p', text), orders)
   const show = keyedList<OrderLine>(orders, {
-    key: ({ storeId, productOrderNo }) => JSON.stringify([storeId, productOrderNo]),
+    key: lineKey,
     signature: ({ productName, storeTitle }) => JSON.stringify([productName, storeTitle]),
     draw(line) {
       const text = `주문 …${line.orderNo.slice(-6)} · ${line.productName} (${line.storeTitle})`

@@ -1,8 +1,5 @@
-import { orderKey } from '../../shared/orders/order-view'
+import { lineKey, orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-
-const lineKeys = ({ orders }: OrdersSnapshot) =>
-  new Set(orders.map(({ storeId, productOrderNo }) => JSON.stringify([storeId, productOrderNo])))
 
 /** Knows the orders that the latest finished collection brought. */
 export function freshOrders() {
@@ -14,12 +11,10 @@ export function freshOrders() {
       if (snapshot === undefined || snapshot.running || snapshot.collectedAt === last?.collectedAt) return
       const known = last?.lines
       if (!initial) {
-        const fresh = snapshot.orders.filter(
-          ({ storeId, productOrderNo }) => !known?.has(JSON.stringify([storeId, productOrderNo])),
-        )
+        const fresh = snapshot.orders.filter((line) => !known?.has(lineKey(line)))
         keys = new Set(fresh.map(({ storeId, orderNo }) => orderKey(storeId, orderNo)))
       }
-      last = { collectedAt: snapshot.collectedAt, lines: lineKeys(snapshot) }
+      last = { collectedAt: snapshot.collectedAt, lines: new Set(snapshot.orders.map(lineKey)) }
     },
   }
 }

@@ -2,7 +2,7 @@ import { DEFAULT_INQUIRY_REPLIES } from '../inquiries/quick-replies'
 import { normalizeFillStores } from '../products/fill'
 import { normalizeRotateStores } from '../products/rotate'
 import { normalizeNaverAddresses, normalizeSt11Delivery, normalizeTossTemplates } from './center-setup'
-import { isIntegerBetween, isRecord } from '../base/checks'
+import { isIntegerBetween, isRecord, recordOf } from '../base/checks'
 import { readPerStore } from './per-store'
 import type { AppSettings, AutoOrderSetting, NotifyLevel, PerStore } from './settings-record'
 
@@ -34,7 +34,7 @@ export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {
  * were paid long before must not be bought all at once.
  */
 export function migrateAppSettings(value?: unknown, now = Date.now()): AppSettings {
-  const stored = isRecord(value) ? value : {}
+  const stored = recordOf(value)
   const settings = { ...DEFAULT_APP_SETTINGS }
   for (const key of KEYS) {
     take(settings, key, DEFAULT_APP_SETTINGS[key], now)

@@ -11,6 +11,13 @@ export const centerNames: Readonly<Record<MarketplaceType, string>> = {
   st11: '11번가 셀러오피스',
 }
 
+/** Whose account opens it, in as few letters as possible. */
+export const accountNames: Readonly<Record<MarketplaceType, string>> = {
+  naver: '네이버',
+  toss: '토스',
+  st11: '11번가',
+}
+
 export const marketAreas: Readonly<Record<MarketplaceType, MarketArea>> = {
   naver: 'smartstore',
   toss: 'toss',

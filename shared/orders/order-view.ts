@@ -20,6 +20,10 @@ export interface OrderGroup {
 /** Names an order wherever orders are kept by key. */
 export const orderKey = (storeId: string, orderNo: string): string => JSON.stringify([storeId, orderNo])
 
+/** The same for one of its products. */
+export const lineKey = ({ storeId, productOrderNo }: Pick<OrderLine, 'storeId' | 'productOrderNo'>): string =>
+  JSON.stringify([storeId, productOrderNo])
+
 const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, done: 2 }
 
 export function groupOrders(lines: readonly OrderLine[]): OrderGroup[] {

@@ -1,5 +1,5 @@
 import { normalizeNaverAddressesSetting } from '../account/center-setup'
-import { isIntegerBetween, isRecord } from '../base/checks'
+import { isIntegerBetween, isRecord, recordOf } from '../base/checks'
 import type { NaverAddressesSetting } from '../account/settings-record'
 import type {
   NaverAddress,
@@ -8,7 +8,7 @@ import type {
   NaverAddressSearchResult,
   NaverAddressType,
 } from './address-book'
-import { firstText, recordOf, recordsIn } from './center-values'
+import { firstText, recordsIn } from './center-values'
 
 export interface NaverAddressEntry extends NaverAddress {
   accountNo: unknown

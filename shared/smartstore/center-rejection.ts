@@ -1,7 +1,7 @@
-import { isRecord } from '../base/checks'
+import { isRecord, recordOf } from '../base/checks'
 import { fingerprint } from '../diagnostics/contract-shape'
 import type { CenterRejection } from './center-rejection-record'
-import { recordOf, recordsIn } from './center-values'
+import { recordsIn } from './center-values'
 
 const MOST = 20
 

@@ -4,8 +4,6 @@ import { isRecord } from '../base/checks'
  * For answers of the center that no contract vouches for: what is not there, or is something else, counts as empty.
  */
 
-export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
-
 export const recordsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isRecord) : []
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../shared/base/checks'
+import { isRecord, recordOf } from '../../shared/base/checks'
 import { json } from '../ground'
 import { type BackendSite, accountOf, refusal } from './account'
 
@@ -35,7 +35,7 @@ function checked(values: unknown): Record<string, unknown> {
 
 function merged(old: unknown, change: unknown): unknown {
   if (!isRecord(change)) return change
-  const stores = new Map(Object.entries(isRecord(old) ? old : {}))
+  const stores = new Map(Object.entries(recordOf(old)))
   for (const [storeId, entry] of Object.entries(change)) {
     if (entry === null) stores.delete(storeId)
     else stores.set(storeId, entry)

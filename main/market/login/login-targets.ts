@@ -1,6 +1,6 @@
 import { entryOf } from '../../../shared/account/per-store'
 import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
+import { accountNames, type MarketplaceType } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
 
@@ -30,7 +30,6 @@ export interface OwnerclanAccountError {
   message: string
 }
 
-const MARKET_WORDS = { naver: '네이버', toss: '토스', st11: '11번가' } as const
 /** As the seller sees them listed. */
 export const MARKETS = ['naver', 'toss', 'st11'] as const
 
@@ -49,7 +48,7 @@ export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[]
       market,
       slotId,
       storeIds: stores.map(({ storeId }) => storeId),
-      label: `${MARKET_WORDS[market]} · ${stores.map(titleOf).join('·')}`,
+      label: `${accountNames[market]} · ${stores.map(titleOf).join('·')}`,
     }))
   })
 }

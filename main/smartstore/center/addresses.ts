@@ -3,7 +3,7 @@ import type {
   AppSettingsPatch,
   NaverAddressesSetting,
 } from '../../../shared/account/settings-record'
-import { isRecord } from '../../../shared/base/checks'
+import { isRecord, recordOf } from '../../../shared/base/checks'
 import { entryOf } from '../../../shared/account/per-store'
 import type {
   CreatedNaverAddress,
@@ -23,7 +23,7 @@ import {
   toEntry,
   validateNaverAddressInput,
 } from '../../../shared/smartstore/address-rules'
-import { firstText, recordOf, recordsIn } from '../../../shared/smartstore/center-values'
+import { firstText, recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
