@@ -69,14 +69,14 @@ export class SettingsStore {
   }
 
   readonly onSettingsChanged = (listener: (settings: AppSettings) => void): Unsubscribe =>
-    this.#changed.on(() => named('설정 변경 알림 실패:', () => listener(this.getSettings())))
+    this.#changed.on(() => failingAs('설정 변경 알림 실패:', () => listener(this.getSettings())))
 
   /** Tells what the seller changed here and the account's other computers must learn. */
   readonly onSharedChange = (listener: (change: SharedSettingsPatch) => void): Unsubscribe =>
-    this.#sharedChanged.on((change) => named('공유 설정 변경 훅 알림 실패:', () => listener(change)))
+    this.#sharedChanged.on((change) => failingAs('공유 설정 변경 훅 알림 실패:', () => listener(change)))
 
   #whole(stored: unknown): AppSettings {
-    return { ...NO_CHOICES, ...migrateAppSettings(stored, this.deps.clock.now()) }
+    return { ...FIRST_CHOICES, ...migrateAppSettings(stored, this.deps.clock.now()) }
   }
 
   #commit(next: AppSettings, source: string) {
@@ -117,8 +117,8 @@ export class SettingsStore {
 
 const UNSAVED = '설정을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'
 
-/** Always present, so that nobody has to tell an empty choice from a missing one. */
-const NO_CHOICES = {
+/** Present in the file and on the page from the start, unlike the other settings that nobody has made. */
+const FIRST_CHOICES = {
   autoFillStores: {},
   autoRotateStores: {},
   tossTemplates: {},
@@ -131,8 +131,8 @@ function settingsIn(json: unknown): Record<string, unknown> {
   throw new Error('These are no settings')
 }
 
-/** The change is saved already: a listener that fails is only reported. */
-function named(what: string, work: () => void) {
+/** The change is saved already: a listener that fails is only reported, and this says which one it was. */
+function failingAs(what: string, work: () => void) {
   try {
     work()
   } catch (error) {

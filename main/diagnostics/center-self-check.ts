@@ -3,6 +3,8 @@ import type { WebPage } from '../../platform/shell'
 import { manifests } from '../../shared/diagnostics/capabilities'
 import { MINUTE } from '../../shared/base/time'
 import { pageScript } from '../base/page-script'
+import { classifyError } from './classify'
+import { diag } from './diag'
 import type { Diagnostics } from './diagnostics'
 
 const sources = pageScript<typeof import('../../in-page/center-sources')>(text)
@@ -72,3 +74,14 @@ export class CenterSelfCheck {
     }
   }
 }
+
+/** For whoever asked for a check that could not be made. It stays due. */
+export const logCheckUnavailable = (error: unknown) =>
+  diag.log({
+    level: 'warn',
+    area,
+    operation: 'self-check',
+    code: 'CHECK_UNAVAILABLE',
+    message: '센터 자체 점검에 연결하지 못했습니다.',
+    cls: classifyError(error),
+  })

@@ -5,7 +5,7 @@ import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../
 import { HOUR, MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
-import type { Unsubscribe } from '../base/events'
+import { Emitter, type Unsubscribe } from '../base/events'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { CollectionSchedule, storeCollectionFailed } from '../market/connection-recovery'
@@ -41,7 +41,7 @@ export class OrderCollector {
   readonly #board: OrderBoard
   readonly #progress = new CollectProgressTracker()
   readonly #schedule = new CollectionSchedule(INTERVAL_MS)
-  readonly #listeners = new Set<{ listener: CollectedListener }>()
+  readonly #collected = new Emitter<{ previous: OrdersSnapshot | undefined; snapshot: OrdersSnapshot }>()
   /** Those who wait for a store's next row. */
   readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
   readonly #removedStores = new Set<string>()
@@ -155,11 +155,14 @@ export class OrderCollector {
 
   readonly getOrderSheet = (storeId: string, orderNo: string) => this.#board.sheet(storeId, orderNo)
 
-  readonly onCollected = (listener: CollectedListener): Unsubscribe => {
-    const entry = { listener }
-    this.#listeners.add(entry)
-    return () => void this.#listeners.delete(entry)
-  }
+  readonly onCollected = (listener: CollectedListener): Unsubscribe =>
+    this.#collected.on(({ previous, snapshot }) => {
+      try {
+        listener(previous, snapshot)
+      } catch (error) {
+        this.#log('LISTENER_FAILED', '수집 알림 처리 실패', error)
+      }
+    })
 
   #run() {
     if (!this.#life || this.#running) return
@@ -270,15 +273,8 @@ export class OrderCollector {
   }
 
   #tellCollected() {
-    const previous = this.#previous
     const snapshot = this.#board.current
-    for (const { listener } of this.#listeners) {
-      try {
-        listener(previous, snapshot)
-      } catch (error) {
-        this.#log('LISTENER_FAILED', '수집 알림 처리 실패', error)
-      }
-    }
+    this.#collected.emit({ previous: this.#previous, snapshot })
     this.#previous = snapshot
   }
 

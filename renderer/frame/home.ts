@@ -38,7 +38,6 @@ export function renderHome(
   const data = new HomeData()
   let storesPage: StoresHandle | undefined
   let updateProducts: ((snapshot: OrdersSnapshot) => void) | undefined
-  const ends: (() => void)[] = []
 
   const pages = new Pages({
     isCurrent,
@@ -327,7 +326,7 @@ export function renderHome(
   void takeFirstList(firstList)
   void showWhenFilled(root, [firstList, firstOrders])
 
-  ends.push(
+  const ends = [
     () => root.classList.remove('filling'),
     () => removeEventListener(STORE_AUTOMATION_EVENT, followStoreAutomation),
     listenForShortcuts({
@@ -358,7 +357,7 @@ export function renderHome(
     () => stopChat?.(),
     () => orderSettings?.destroy(),
     () => inquiriesPage?.destroy(),
-  )
+  ]
 
   async function takeFirstList(list: ReturnType<typeof kovela.stores.list>) {
     const answer = await ask(list)

@@ -66,7 +66,7 @@ export interface SharedSettingsDocument {
 
 /** Copies of the shared settings, all of them. */
 export function pickShared(settings: AppSettings): SharedSettings {
-  const valid = { ...NO_CHOICES, ...migrateAppSettings(settings) }
+  const valid = { ...EMPTY_MAPS, ...migrateAppSettings(settings) }
   return pick(valid, SHARED_KEYS)
 }
 
@@ -124,7 +124,8 @@ export function readSharedPatch(value: unknown): SharedSettingsPatch | undefined
   return Object.keys(patch).length > 0 ? patch : undefined
 }
 
-const NO_CHOICES = {
+/** Stand in for the maps that nobody has set: other computers get all of them. */
+const EMPTY_MAPS = {
   autoFillStores: {},
   autoFillPaused: {},
   autoRotateStores: {},

@@ -1,7 +1,6 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { WebPage } from '../../../platform/shell'
-import { classifyError } from '../../diagnostics/classify'
-import { diag } from '../../diagnostics/diag'
+import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import type { Diagnostics } from '../../diagnostics/diagnostics'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
@@ -62,13 +61,6 @@ async function checkCenter({
       { needs: { kind: 'naver-center', slot: slot.slotId } },
     )
   } catch (error) {
-    diag.log({
-      level: 'warn',
-      area,
-      operation: 'self-check',
-      code: 'CHECK_UNAVAILABLE',
-      message: '센터 자체 점검에 연결하지 못했습니다.',
-      cls: classifyError(error),
-    })
+    logCheckUnavailable(error)
   }
 }

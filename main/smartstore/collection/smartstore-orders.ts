@@ -5,7 +5,8 @@ import type { StoreCollectionState, StoreCollectResult } from '../../../shared/o
 import type { OrderPage } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
-import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { logCheckUnavailable } from '../../diagnostics/center-self-check'
+import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
 import { governor, LoggedOutError } from '../../market/market-governor'
@@ -138,14 +139,7 @@ export class SmartstoreOrders implements MarketOrders {
     } catch (error) {
       // The orders are read; the check stays due. A page that it hangs in ends.
       page.destroy()
-      diag.log({
-        level: 'warn',
-        area: 'smartstore',
-        operation: 'self-check',
-        code: 'CHECK_UNAVAILABLE',
-        message: '센터 자체 점검에 연결하지 못했습니다.',
-        cls: classifyError(error),
-      })
+      logCheckUnavailable(error)
     }
     return { state: 'ok', read: { page: reading, numbersDue } }
   }
