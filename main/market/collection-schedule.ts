@@ -1,7 +1,6 @@
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
 import { MINUTE, SECOND } from '../../shared/base/time'
-import type { Clock } from '../base/clock'
 
 /** Failures in a row that are tried again before the regular time. */
 const RETRIES = 5
@@ -93,35 +92,5 @@ export class CollectionSchedule {
     this.#automatic = false
     this.#failures = 0
     this.#nextFullAt = undefined
-  }
-}
-
-const NETWORK_LIMIT_MS = 2 * MINUTE
-const NETWORK_LOOK_MS = 2 * SECOND
-const NETWORK_SETTLES_MS = 3 * SECOND
-
-/** Connects again after the computer woke up, as soon as the network is there: overdue timers run before it. */
-export class WakeRecovery {
-  #running: Promise<void> | undefined
-
-  constructor(private readonly deps: { clock: Clock; online: () => boolean; reconnect: () => void }) {}
-
-  /** Waking and unlocking tell of one and the same return: while a recovery runs, this joins it. */
-  trigger(): Promise<void> {
-    this.#running ??= this.#recover().finally(() => {
-      this.#running = undefined
-    })
-    return this.#running
-  }
-
-  async #recover() {
-    const { clock, online, reconnect } = this.deps
-    for (let waited = 0; !online(); waited += NETWORK_LOOK_MS) {
-      if (waited >= NETWORK_LIMIT_MS) return
-      // oxlint-disable-next-line no-await-in-loop
-      await clock.sleep(NETWORK_LOOK_MS)
-    }
-    await clock.sleep(NETWORK_SETTLES_MS)
-    reconnect()
   }
 }

@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest'
-import { fakeClock } from '../base/fake-clock'
-import {
-  type CollectionOutcome,
-  CollectionSchedule,
-  WakeRecovery,
-  storeCollectionFailed,
-} from './connection-recovery'
+import { type CollectionOutcome, CollectionSchedule, storeCollectionFailed } from './collection-schedule'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -73,23 +67,3 @@ test.each<[Parameters<typeof storeCollectionFailed>[0], boolean]>([
   [{ state: 'ok', ownerclan: { state: 'error', message: '401 UNAUTHENTICATED' } }, false],
   [{ state: 'ok', ownerclan: { state: 'ok' } }, false],
 ])('%j is worth another try: %s', (store, worthIt) => expect(storeCollectionFailed(store)).toBe(worthIt))
-
-test.each([
-  [0, 3],
-  [10, 13],
-  [600, undefined],
-])('with the network back after %i s it connects once, after %s s', async (back, expected) => {
-  const clock = fakeClock()
-  const start = clock.now()
-  const connected: number[] = []
-  const recovery = new WakeRecovery({
-    clock,
-    online: () => clock.now() - start >= back * 1000,
-    reconnect: () => connected.push((clock.now() - start) / 1000),
-  })
-  const both = Promise.all([recovery.trigger(), recovery.trigger()])
-  await clock.advance(130_000)
-  await both
-  expect(connected).toEqual(expected === undefined ? [] : [expected])
-  expect(clock.pending()).toBe(0)
-})
