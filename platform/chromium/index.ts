@@ -26,7 +26,7 @@ export function createShell(options: ShellOptions): Shell {
   }
   const lost = new Listeners()
   const windows = new Windows({
-    process: browser,
+    browser,
     hold: (partition) =>
       partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
     onAllClosed() {
@@ -37,7 +37,7 @@ export function createShell(options: ShellOptions): Shell {
   })
   const openLikeApp = (window: AppWindowOptions) =>
     new ChromiumAppWindow(window, {
-      process: browser,
+      browser,
       openOutside: (url) => {
         desktop.openExternal(url).catch((error) => console.error('An address could not be opened.', error))
       },

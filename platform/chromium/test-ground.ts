@@ -30,7 +30,7 @@ export async function testGround(pages: Record<string, TestPage> = {}) {
   const browser = new ChromiumProcess({ folder: join(folder, 'browser'), windowClass: 'browser-test' })
   let allClosed = 0
   const windows = new Windows({
-    process: browser,
+    browser,
     hold: () => holdTemporary(browser),
     onAllClosed: () => allClosed++,
   })

@@ -36,7 +36,7 @@ export function testShell({ dataFolder, standIns, idleMs }: TestShellOptions): T
     return known
   }
   const windows = new Windows({
-    process: browser,
+    browser,
     hold: (partition) => session(partition).hold(),
     onAllClosed() {},
   })

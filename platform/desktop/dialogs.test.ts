@@ -28,7 +28,7 @@ async function ask(answer: (window: ChromiumAppWindow) => unknown) {
     programs: new SystemPrograms(),
     blankPage: () => blankPage(ground.folder),
     openDialog(options) {
-      const window = new ChromiumAppWindow(options, { process: ground.browser, openOutside() {} })
+      const window = new ChromiumAppWindow(options, { browser: ground.browser, openOutside() {} })
       windows.push(window)
       return window
     },

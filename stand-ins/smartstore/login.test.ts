@@ -23,7 +23,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'seller-center-test-'))
   ground = await startGround(sites)
   browser = new ChromiumProcess({ folder, windowClass: 'seller-center-test', standIns: ground.address })
-  windows = new Windows({ process: browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
+  windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
 })
 afterAll(async () => {
   await browser.close()

@@ -22,7 +22,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'credential-capture-'))
   ground = await startGround(standInSmartstore().sites)
   browser = new ChromiumProcess({ folder, windowClass: 'credential-capture', standIns: ground.address })
-  windows = new Windows({ process: browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
+  windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
 })
 afterAll(async () => {
   await browser.close()

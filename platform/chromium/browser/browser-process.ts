@@ -19,8 +19,8 @@ interface Running {
   driver?: Promise<Browser>
 }
 
-const startLimit = 30_000
-const commandLimit = 30_000
+const START_LIMIT_MS = 30_000
+const COMMAND_LIMIT_MS = 30_000
 /**
  * The browser outlives the work that needs it first. Started inside that work, it would pass all later events off as a
  * part of it.
@@ -139,7 +139,7 @@ export class ChromiumProcess implements BrowserProcess {
       child.once('exit', () => reject(new Error(`The browser ended at its start. ${started.lastWords()}`)))
     })
     const connected = async (): Promise<Running> => {
-      const connection = await connect(transport, commandLimit)
+      const connection = await connect(transport, COMMAND_LIMIT_MS)
       const { sessionId } = await connection.send('Target.attachToBrowserTarget')
       const root = connection.session(sessionId)
       if (root === null) throw new Error('The browser gave no connection.')
@@ -148,7 +148,7 @@ export class ChromiumProcess implements BrowserProcess {
     try {
       return await withDeadline(
         Promise.race([connected(), failed]),
-        startLimit,
+        START_LIMIT_MS,
         'The browser did not answer after its start.',
       )
     } catch (error) {

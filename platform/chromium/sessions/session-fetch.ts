@@ -3,10 +3,10 @@ import type { BrowserProcess, HeldContext } from '../parts'
 import { OriginPage, type PageAnswer } from './session-page'
 import { unlessAborted } from './session-wait'
 
-const defaultTimeoutMs = 30_000
+const TIMEOUT_MS = 30_000
 /** A page takes 15 MB, so it stays only as long as the next step of the same work may need it. */
-const idlePageMs = 5_000
-const pageLimit = 6
+const IDLE_PAGE_MS = 5_000
+const MOST_PAGES = 6
 
 interface Parts {
   browser: BrowserProcess
@@ -26,7 +26,7 @@ export class SessionFetcher {
   async fetch(url: string, request: SessionRequest = {}): Promise<SessionResponse> {
     const { origin, protocol } = new URL(url)
     if (protocol !== 'https:' && protocol !== 'http:') throw new Error(`Not a web address: ${protocol}`)
-    const { signal, timeoutMs = defaultTimeoutMs } = request
+    const { signal, timeoutMs = TIMEOUT_MS } = request
     const end = new AbortController()
     const cancel = () => end.abort(signal?.reason)
     const timer = setTimeout(() => {
@@ -56,7 +56,7 @@ export class SessionFetcher {
     request: SessionRequest,
     signal: AbortSignal,
   ): Promise<PageAnswer> {
-    while (this.#busyPages >= pageLimit) {
+    while (this.#busyPages >= MOST_PAGES) {
       await unlessAborted(new Promise<void>((resolve) => this.#waiting.push(resolve)), signal)
     }
     signal.throwIfAborted()
@@ -105,7 +105,7 @@ export class SessionFetcher {
   }
 
   #rest(page: OriginPage): void {
-    this.#idle.set(page, setTimeout(() => this.#close(page), idlePageMs).unref())
+    this.#idle.set(page, setTimeout(() => this.#close(page), IDLE_PAGE_MS).unref())
   }
 
   #close(page: OriginPage): void {

@@ -9,7 +9,7 @@ import { partitionFolder, SessionFile } from './session-file'
 import { KeptStorage } from './session-storage'
 import { oneAtATime, unlessAborted } from './session-wait'
 
-const pollMs = 2_000
+const POLL_MS = 2_000
 
 export interface SessionParts {
   dataFolder: string
@@ -201,7 +201,7 @@ export class ChromiumSession implements SessionContext {
     // Only the headers are wanted: without limits it keeps a copy of each answer's body.
     page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {})
     // Scripts set cookies without a word to anyone.
-    this.#pollTimer ??= setInterval(() => this.#poll(), pollMs).unref()
+    this.#pollTimer ??= setInterval(() => this.#poll(), POLL_MS).unref()
   }
 
   #poll(): void {

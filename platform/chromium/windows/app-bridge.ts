@@ -21,7 +21,7 @@ interface Message {
 }
 
 /** In letters. The browser ends the connection over a message of 100 MB, and a letter takes up to three bytes. */
-const largestMessage = 30_000_000
+const LARGEST_MESSAGE = 30_000_000
 
 /** Requests and events between the application's own page and the main process. */
 export class AppBridge {
@@ -54,7 +54,7 @@ export class AppBridge {
   /** Before the page is loaded. */
   async install(): Promise<void> {
     const { session, bridge } = this.parts
-    const source = appPageScript(this.#door, bridge, largestMessage)
+    const source = appPageScript(this.#door, bridge, LARGEST_MESSAGE)
     await Promise.all([
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: this.#door }),
@@ -64,7 +64,7 @@ export class AppBridge {
 
   emit(channel: string, payload: unknown): void {
     const text = JSON.stringify({ channel, data: payload })
-    if (text.length > largestMessage) throw new RangeError(`The event is too large: ${channel}`)
+    if (text.length > LARGEST_MESSAGE) throw new RangeError(`The event is too large: ${channel}`)
     this.#say(text)
   }
 
@@ -118,7 +118,7 @@ export class AppBridge {
   }
 
   async #answer(text: string, channel: unknown, args: unknown): Promise<Message> {
-    if (text.length > largestMessage) return { error: 'The request is too large.' }
+    if (text.length > LARGEST_MESSAGE) return { error: 'The request is too large.' }
     if (typeof channel !== 'string' || !Array.isArray(args))
       return { error: 'The request is not understood.' }
     try {
@@ -157,7 +157,7 @@ function sendable(message: Message): string {
   const { id } = message
   try {
     const text = JSON.stringify(message)
-    return text.length > largestMessage ? JSON.stringify({ id, error: 'The answer is too large.' }) : text
+    return text.length > LARGEST_MESSAGE ? JSON.stringify({ id, error: 'The answer is too large.' }) : text
   } catch {
     return JSON.stringify({ id, error: 'The answer is no plain data.' })
   }

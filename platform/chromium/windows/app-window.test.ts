@@ -44,7 +44,7 @@ const openAt = (place: Partial<Bounds>) =>
         return wish === 'loop' ? globalThis : args
       },
     },
-    { process: ground.browser, openOutside: (url) => opened.push(url) },
+    { browser: ground.browser, openOutside: (url) => opened.push(url) },
   )
 
 beforeAll(async () => {

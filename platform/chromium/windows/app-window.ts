@@ -9,7 +9,7 @@ import { pageGone } from './page-error'
 import { ChromiumWindow } from './window'
 
 export interface AppWindowParts {
-  process: ChromiumProcess
+  browser: ChromiumProcess
   openOutside(url: string): void
 }
 
@@ -194,12 +194,12 @@ export class ChromiumAppWindow implements AppWindow {
   }
 
   async #openWindow(): Promise<OpenedPage> {
-    const target = await this.parts.process.openApp(placeholder)
-    return { target, targets: await this.parts.process.targets() }
+    const target = await this.parts.browser.openApp(placeholder)
+    return { target, targets: await this.parts.browser.targets() }
   }
 
   async #openHidden(): Promise<OpenedPage> {
-    const targets = await this.parts.process.targets()
+    const targets = await this.parts.browser.targets()
     return { target: await targets.openHidden(), targets }
   }
 

@@ -24,11 +24,11 @@ export interface NewWindow {
 }
 
 /** Nobody in the application asked for such a page: a tab that a person opened beside ours. */
-const strayAfter = 3_000
-const arrivalLimit = 10_000
-const stuckAfter = 3_000
+const STRAY_AFTER_MS = 3_000
+const ARRIVAL_LIMIT_MS = 10_000
+const STUCK_AFTER_MS = 3_000
 /** An empty window asks for nothing. */
-const asksWithin = 1_000
+const ASKS_WITHIN_MS = 1_000
 
 /** Meets every new page of the browser before it sends its first request, and gives it to whoever asked for it. */
 export class PageTargets {
@@ -81,7 +81,7 @@ export class PageTargets {
     if (arrived !== undefined) return arrived
     const awaited = new Promise<PageTarget>((resolve) => this.#awaitedApps.push(resolve))
     await open()
-    return withDeadline(awaited, arrivalLimit, 'The application window did not open.')
+    return withDeadline(awaited, ARRIVAL_LIMIT_MS, 'The application window did not open.')
   }
 
   /** A page without a window; without a context it belongs to the application itself. */
@@ -121,7 +121,7 @@ export class PageTargets {
       if (session.detached) return
       session.send('Page.crash').catch(() => {})
       close().catch(() => {})
-    }, stuckAfter).unref()
+    }, STUCK_AFTER_MS).unref()
   }
 
   /** Ends a page that has not begun, without a request of it. */
@@ -134,7 +134,7 @@ export class PageTargets {
     })
     session.send('Fetch.enable', {}).catch(() => {})
     target.begin()
-    setTimeout(end, asksWithin).unref()
+    setTimeout(end, ASKS_WITHIN_MS).unref()
   }
 
   /** Pages that this one opens are told here; without a listener they are closed. */
@@ -173,7 +173,7 @@ export class PageTargets {
       if (!this.#arrived.delete(target.id)) return
       if (url.startsWith('devtools:')) target.begin()
       else this.refuse(target)
-    }, strayAfter)
+    }, STRAY_AFTER_MS)
     timer.unref()
   }
 
@@ -185,7 +185,7 @@ export class PageTargets {
     }
     const awaited = new Promise<PageTarget>((resolve) => this.#awaited.set(targetId, resolve))
     try {
-      return await withDeadline(awaited, arrivalLimit, 'The new page did not answer.')
+      return await withDeadline(awaited, ARRIVAL_LIMIT_MS, 'The new page did not answer.')
     } finally {
       this.#awaited.delete(targetId)
     }

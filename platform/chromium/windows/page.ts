@@ -29,9 +29,9 @@ export interface ReadyPage extends OpenedPage {
   guard: UnloadGuard
 }
 
-const loadLimit = 30_000
-const runLimit = 60_000
-const commandLimit = 15_000
+const LOAD_LIMIT_MS = 30_000
+const RUN_LIMIT_MS = 60_000
+const COMMAND_LIMIT_MS = 15_000
 
 /** For pages that no window shows: what they would open could not be seen either. */
 export const refuseWindows = 'window.open = () => null'
@@ -64,12 +64,12 @@ export class ChromiumPage implements WebPage {
     this.ready.catch(() => this.#end())
   }
 
-  load(url: string, { timeoutMs = loadLimit } = {}): Promise<void> {
+  load(url: string, { timeoutMs = LOAD_LIMIT_MS } = {}): Promise<void> {
     return this.loadUntil('finished', url, timeoutMs)
   }
 
   /** `parsed`: its scripts have run, pictures and fonts may still be on their way. */
-  async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = loadLimit): Promise<void> {
+  async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = LOAD_LIMIT_MS): Promise<void> {
     const { session, navigation, guard } = await this.ready
     // The browser leaves a request to an ended page unanswered.
     if (this.#destroyed) throw pageGone()
@@ -130,7 +130,7 @@ export class ChromiumPage implements WebPage {
     this.#assertAlive()
     const contextId = await this.#limited(
       worlds.enter(world),
-      Math.min(options.timeoutMs ?? runLimit, commandLimit),
+      Math.min(options.timeoutMs ?? RUN_LIMIT_MS, COMMAND_LIMIT_MS),
       'The page did not answer in time.',
     )
     return this.#evaluate<T>(session, { expression: script, contextId }, options)
@@ -209,7 +209,7 @@ export class ChromiumPage implements WebPage {
     if (this.#allow !== undefined) prepared.push(this.#askBeforeNavigation(session))
     if (target.hidden) prepared.push(...prepareHidden(session))
     target.begin()
-    await this.#limited(Promise.all(prepared), commandLimit, 'The new page did not answer.')
+    await this.#limited(Promise.all(prepared), COMMAND_LIMIT_MS, 'The new page did not answer.')
     return this.#present
   }
 
@@ -249,7 +249,7 @@ export class ChromiumPage implements WebPage {
   async #evaluate<T>(
     session: CDPSession,
     script: Pick<Protocol.Runtime.EvaluateRequest, 'expression' | 'contextId'>,
-    { userGesture = false, timeoutMs = runLimit }: RunOptions,
+    { userGesture = false, timeoutMs = RUN_LIMIT_MS }: RunOptions,
   ): Promise<T> {
     this.#assertAlive()
     const request = { ...script, awaitPromise: true, returnByValue: true, userGesture }

@@ -16,9 +16,9 @@ export interface WindowParts {
 }
 
 /** Nobody tells us that a window was moved: it is looked at while someone wants to know. */
-const lookEvery = 1_000
-const commandLimit = 10_000
-const stuckAfter = 5_000
+const LOOK_EVERY_MS = 1_000
+const COMMAND_LIMIT_MS = 10_000
+const STUCK_AFTER_MS = 5_000
 const world = 'window-events'
 
 export class ChromiumWindow implements WebWindow {
@@ -140,7 +140,7 @@ export class ChromiumWindow implements WebWindow {
     // A page that is stuck in a script can neither answer nor be asked.
     setTimeout(() => {
       if (!asked) this.destroy()
-    }, stuckAfter).unref()
+    }, STUCK_AFTER_MS).unref()
     await session.send('Page.close')
   }
 
@@ -181,7 +181,7 @@ export class ChromiumWindow implements WebWindow {
 
   #queue(work: () => Promise<void>): void {
     this.#last = this.#last
-      .then(() => withDeadline(work(), commandLimit, 'The window did not answer.'))
+      .then(() => withDeadline(work(), COMMAND_LIMIT_MS, 'The window did not answer.'))
       .catch(() => {})
   }
 
@@ -207,7 +207,7 @@ export class ChromiumWindow implements WebWindow {
     if (this.isDestroyed()) return
     this.#lookTimer ??= setInterval(
       () => this.#shown && this.#do((...window) => this.#look(...window)),
-      lookEvery,
+      LOOK_EVERY_MS,
     ).unref()
   }
 

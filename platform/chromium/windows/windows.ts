@@ -6,7 +6,7 @@ import type { HeldContext } from '../parts'
 import { ChromiumWindow } from './window'
 
 export interface WindowsParts {
-  process: ChromiumProcess
+  browser: ChromiumProcess
   /** Opens the browser session of this name, and keeps it open until released. */
   hold(partition: string): Promise<HeldContext>
   onAllClosed(): void
@@ -55,7 +55,7 @@ export class Windows {
   ): Promise<OpenedPage> {
     const held = await this.parts.hold(partition)
     try {
-      const targets = await this.parts.process.targets()
+      const targets = await this.parts.browser.targets()
       return { target: await open(targets, held.contextId), targets, held }
     } catch (error) {
       held.release()
@@ -70,7 +70,7 @@ export class Windows {
   /** Until it has its window and its rules, the popup waits with its first request. */
   #adopt(partition: string, popup: PageTarget, show: boolean): WebWindow {
     const opening = this.#openPage(partition, async () => popup)
-    opening.catch(async () => (await this.parts.process.targets()).refuse(popup)).catch(() => {})
+    opening.catch(async () => (await this.parts.browser.targets()).refuse(popup)).catch(() => {})
     return this.#add(
       new ChromiumWindow({ page: this.#page(partition, opening), shown: show, bounds: noBounds, popup }),
     )
