@@ -21,7 +21,7 @@ import { openStores } from './stores/open-stores'
 import { applyLaunchAtLogin } from './window/login-item'
 import type { MainWindow } from './window/main-window'
 import { TrayIcon } from './window/tray-icon'
-import { settingsHandlers } from './works/settings-handlers'
+import { settingsWorks } from './works/settings-works'
 import { worksOf } from './works/works'
 
 /**
@@ -90,7 +90,7 @@ export function assemble(
     ground,
     account,
     stores,
-    settingsHandlers({
+    settingsWorks({
       settings,
       applyPreventSleep,
       applyLaunchAtLogin: (on) => applyLaunchAtLogin(shell, on),

@@ -15,7 +15,7 @@ import type { Account } from '../open-account'
 import { MarketLogin } from './market-login'
 import type { Marketplaces } from './marketplaces'
 import { openCenter, openOrders } from './open-orders'
-import { storeHandlers } from './store-handlers'
+import { storeWorks } from '../works/store-works'
 import { StoreList } from './store-list'
 import { StoreSetup } from './store-setup'
 
@@ -92,7 +92,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     ownerclan,
     clock,
   })
-  const handlers = storeHandlers({
+  const works = storeWorks({
     api,
     list,
     setup,
@@ -117,6 +117,6 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     orders,
     inquiries,
     logins,
-    handlers,
+    works,
   }
 }

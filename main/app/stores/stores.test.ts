@@ -16,7 +16,7 @@ import { fakeClock } from '../../base/fake-clock'
 import { HttpClient } from '../../base/http-client'
 import { verifyLogin } from '../../ownerclan/login'
 import { OwnerclanVerification } from '../../ownerclan/verification'
-import { storeHandlers } from './store-handlers'
+import { storeWorks } from '../works/store-works'
 import { StoreList } from './store-list'
 import type { StoreMarket } from './marketplaces'
 import { StoreSetup } from './store-setup'
@@ -81,7 +81,7 @@ function shop(clock = fakeClock()) {
     clock,
   })
   const [stash, refreshed, forgotten] = [vi.fn<() => void>(), vi.fn<() => void>(), vi.fn<() => void>()]
-  const works = storeHandlers({
+  const works = storeWorks({
     api,
     list,
     setup,

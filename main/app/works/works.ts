@@ -7,14 +7,14 @@ import { inquiryWorks, orderWorks } from './collector-works'
 import { errorReportWorks } from './error-report-works'
 import { marketWorks } from './market-works'
 import { placedByHand } from './order-actions'
-import type { settingsHandlers } from './settings-handlers'
+import type { settingsWorks } from './settings-works'
 
 /** What the main process does for each request of the page. */
 export function worksOf(
   { shell, diagnostics, services }: Ground,
   { api, session, lease }: Account,
   stores: Stores,
-  settings: ReturnType<typeof settingsHandlers>,
+  settings: ReturnType<typeof settingsWorks>,
 ): Works {
   const { naverAddresses } = stores
   const { loginContinue, loginAlerts } = stores.logins
@@ -50,7 +50,7 @@ export function worksOf(
     },
     stores: {
       ...notBuilt.stores,
-      ...stores.handlers,
+      ...stores.works,
       naverAddresses: naverAddresses.naverAddressBookView,
       saveNaverAddresses: naverAddresses.saveNaverAddressSelection,
       searchNaverAddress: naverAddresses.searchNaverAddress,

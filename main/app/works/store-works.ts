@@ -1,0 +1,205 @@
+import type { StoreCredentials, StoreListRow } from '../../../shared/account/store-record'
+import { newStoreAutoOrderPatch } from '../../../shared/account/store-switches'
+import { creationBody, settingsView } from '../../../shared/account/store-wire'
+import {
+  centerSetupSaved,
+  isAppManaged,
+  marketOf,
+  mergeConvertedSettings,
+  missingOperatingInfo,
+} from '../../../shared/account/stores'
+import type { Works } from '../../../shared/bridge-contract'
+import type { MarketplaceType } from '../../../shared/market/marketplace'
+import { missingRegisterSettings } from '../../../shared/products/register-settings'
+import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../../shared/st11/store-create'
+import type { KovelaApi } from '../../account/kovela-api'
+import type { SettingsStore } from '../../account/settings'
+import type { Clock } from '../../base/clock'
+import type { AccountSlot } from '../../market/market-session'
+import type { StoreList } from '../stores/store-list'
+import { accountIdOf, type StoreMarkets } from '../stores/marketplaces'
+import { accountOf, type StoreSetup } from '../stores/store-setup'
+
+interface StoreWorksDeps {
+  api: Pick<
+    KovelaApi,
+    'listStores' | 'getStoreSettings' | 'saveStoreSettings' | 'createStore' | 'convertStore' | 'deleteStore'
+  >
+  list: StoreList
+  setup: StoreSetup
+  settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>
+  marketplaces: StoreMarkets
+  verifyLogin: (userName: string, password: string) => Promise<unknown>
+  /** Gives the login that was typed while the store was added to the new store. */
+  saveStashedCenterCredential: (market: MarketplaceType, slotKey: string, storeId: string) => void
+  /** Collects the orders of this store anew. */
+  refreshOrders: (storeId: string) => void
+  /** Takes the store's orders and inquiries away. */
+  forgetCollected: (storeId: string) => void
+  clock: Pick<Clock, 'now'>
+}
+
+type StoreWorks = Pick<
+  Works['stores'],
+  | 'list'
+  | 'getSettings'
+  | 'saveSettings'
+  | 'setupAll'
+  | 'copyOwnerclanAccount'
+  | 'create'
+  | 'convert'
+  | 'delete'
+>
+
+const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설정은 앱에 추가한 스토어만 바꿀 수 있습니다.'
+
+/**
+ * What the page may do with the seller's stores. No answer holds a supplier's password. Each change ends with a look at
+ * the backend's list: where that fails the person is told, and what was done stays done.
+ */
+export function storeWorks(deps: StoreWorksDeps): StoreWorks {
+  const { api, list, setup, settings, marketplaces } = deps
+
+  const isSetUp = (storeId: string, market: MarketplaceType) =>
+    centerSetupSaved(settings.getSettings(), storeId, market)
+
+  async function mustBeOurs(storeId: string) {
+    const store = (await api.listStores()).find((store) => store.storeId === storeId)
+    if (!isAppManaged(store)) throw new Error(NOT_OURS)
+  }
+
+  /** The login that the person picked for a store; found before anything is created. */
+  function pickedSlot(market: MarketplaceType, credentials: StoreCredentials, slotKey?: string) {
+    if (market === 'st11' && ST11_STORE_CREATE_PAUSED) throw new Error(ST11_STORE_CREATE_PAUSED_MESSAGE)
+    if (!slotKey) return undefined
+    return { slotKey, slot: marketplaces[market].selectedSlot(slotKey, accountIdOf(market, credentials)) }
+  }
+
+  function takeOver(
+    storeId: string,
+    market: MarketplaceType,
+    picked?: { slotKey: string; slot: AccountSlot },
+  ) {
+    if (picked === undefined) return
+    locally('고른 로그인 계정을 스토어에 연결하지 못했습니다:', () =>
+      marketplaces[market].sessions.prefer(storeId, picked.slot),
+    )
+    locally('센터 로그인 정보를 스토어에 저장하지 못했습니다:', () =>
+      deps.saveStashedCenterCredential(market, picked.slotKey, storeId),
+    )
+  }
+
+  return {
+    async list() {
+      const stores = await list.refresh()
+      await setup.ensureChecked(stores)
+      return stores.map((store): StoreListRow => {
+        const { storeId, title, status, managedBy, convertedAt } = store
+        const marketplaceType = marketOf(store)
+        const row = { storeId, title, status, managedBy, convertedAt, marketplaceType }
+        if (!isAppManaged(store)) return row
+        const centerSetup = { marketplaceType, saved: isSetUp(storeId, marketplaceType) }
+        return {
+          ...row,
+          missingInfo: missingOperatingInfo(
+            store.ownerclanUserName,
+            Boolean(store.ownerclanPassword),
+            centerSetup,
+          ),
+          registerSetupMissing: missingRegisterSettings(store),
+          setupIncomplete: setup.isIncomplete(store),
+        }
+      })
+    },
+
+    async getSettings(storeId) {
+      const view = await api.getStoreSettings(storeId)
+      return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
+    },
+
+    async saveSettings(storeId, patch) {
+      await mustBeOurs(storeId)
+      const view = await api.saveStoreSettings(storeId, patch)
+      const saved = (await list.refresh()).find((store) => store.storeId === storeId)
+      // The checklist is to show an account that works, not one that was typed.
+      if (saved && ('ownerclanUserName' in patch || 'ownerclanPassword' in patch)) await setup.verify(saved)
+      return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
+    },
+
+    setupAll: setup.views,
+
+    async copyOwnerclanAccount(storeId, sourceStoreId) {
+      const stores = await api.listStores()
+      const [target, source] = [storeId, sourceStoreId].map((id) =>
+        stores.find((store) => store.storeId === id && isAppManaged(store)),
+      )
+      if (!target || !source || accountOf(source) === undefined) {
+        throw new Error('가져올 오너클랜 계정을 찾지 못했습니다.')
+      }
+      const { ownerclanUserName = '', ownerclanPassword = '' } = source
+      // A wrong account must not spread.
+      await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
+      await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
+      setup.confirm(storeId, ownerclanUserName)
+      await list.refresh()
+      deps.refreshOrders(storeId)
+    },
+
+    async create(request, slotKey) {
+      const { marketplaceType, credentials } = request
+      const picked = pickedSlot(marketplaceType, credentials, slotKey)
+      const view = await api.createStore(request)
+      const { storeId } = view
+      if (storeId) {
+        locally('스토어 추가 후 자동 발주를 켜지 못했습니다. 자동화 설정을 확인하세요:', () => {
+          const patch = newStoreAutoOrderPatch(settings.getSettings(), view, deps.clock.now())
+          if (patch) settings.setSettings(patch)
+        })
+        takeOver(storeId, marketplaceType, picked)
+      }
+      await list.refresh()
+      return view
+    },
+
+    async convert(storeId, { title, credentials }, slotKey) {
+      const market = marketIn(credentials)
+      const picked = pickedSlot(market, credentials, slotKey)
+      const { credentials: own } = creationBody({ title, marketplaceType: market, credentials })
+      const { store, previous } = await api.convertStore(storeId, { title, credentials: own })
+      const target = store.storeId || storeId
+      takeOver(target, market, picked)
+      locally('전환 성공 후 로컬 설정 병합 실패, 자동화 설정을 다시 확인하세요:', () => {
+        const convertedAt = store.convertedAt ?? deps.clock.now()
+        settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
+      })
+      await list.refresh()
+      deps.refreshOrders(target)
+      return { store: settingsView(store), previous }
+    },
+
+    async delete(storeId) {
+      const store = (await api.listStores()).find((store) => store.storeId === storeId)
+      // It would be gone from the web edition too.
+      if (store && !isAppManaged(store)) throw new Error(NOT_OURS)
+      await api.deleteStore(storeId)
+      list.remove(storeId)
+      for (const market of Object.values(marketplaces)) {
+        locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
+      }
+      deps.forgetCollected(storeId)
+      await list.refresh()
+    },
+  }
+}
+
+const marketIn = ({ toss, st11 }: StoreCredentials): MarketplaceType =>
+  toss ? 'toss' : st11 ? 'st11' : 'naver'
+
+/** The backend has done it already: a failure on this computer must not make the person do it twice. */
+function locally(failure: string, work: () => void) {
+  try {
+    work()
+  } catch (error) {
+    console.warn(failure, error)
+  }
+}
