@@ -7,7 +7,7 @@ import { appendSmartstoreConnection } from './connection'
 import { revealSetupTarget } from './reveal-setup'
 import { storeTitle } from './store-title'
 
-/** What the settings of one store tell the page around them. */
+/** What the settings of one store tell the page around them. The sections that are still to come bring the edits. */
 export interface StoreSettingsPage {
   isCurrent: () => boolean
   onStatus: (status: LoginStatus) => void

@@ -4,6 +4,7 @@ export type AutomationStanding = 'inactive' | 'owner' | 'other' | 'unconfirmed'
 export interface AutomationLeaseSnapshot {
   /** Confirmed a moment ago: only then does automatic work start. */
   owner: boolean
+  /** As the backend said last, however long ago. */
   isOwner: boolean
   ownerDeviceId: string
   ownerLabel: string

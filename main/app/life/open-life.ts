@@ -57,6 +57,7 @@ export function openLife(
   })
   const automationOwner = () => lease.automationOwner()
   const storeIds = () => list.known().map(({ storeId }) => storeId)
+  const { access, selfCheck } = center
   ends.add(
     () => wake.stop(),
     () => {
@@ -68,7 +69,7 @@ export function openLife(
     startTimers(clock, {
       logins: () => signedIn() && loginContinue.check('tick').catch(() => {}),
       maintenance: () =>
-        maintain({ signedIn, services, diagnostics, governor, storeIds, smartstore, ...center }),
+        maintain({ signedIn, services, diagnostics, governor, storeIds, smartstore, access, selfCheck }),
     }),
   )
   return life

@@ -21,7 +21,7 @@ interface CenterOptions {
 }
 
 /** The way into the SmartStore seller center, for all work there. */
-export function openCenter({ shell, smartstore, diagnostics }: CenterOptions) {
+export function openCenterAccess({ shell, smartstore, diagnostics }: CenterOptions) {
   const { observeAssets, selfCheck } = new CenterSelfCheck({
     diagnostics,
     governed: (page, run) => governedScript('smartstore', page, run),
@@ -40,7 +40,7 @@ export function openCenter({ shell, smartstore, diagnostics }: CenterOptions) {
 interface OrdersOptions {
   clock: Clock
   smartstore: SmartstoreSession
-  center: ReturnType<typeof openCenter>
+  center: ReturnType<typeof openCenterAccess>
   /** The seller's stores that the application runs, fresh from the backend. */
   listStores: () => Promise<readonly CollectorStore[]>
   publish: (snapshot: OrdersSnapshot) => void

@@ -14,7 +14,7 @@ import { emptyMarketplace } from '../not-built/marketplace'
 import type { Account } from '../open-account'
 import { MarketLogin } from './market-login'
 import type { Marketplaces } from './marketplaces'
-import { openCenter, openOrders } from './open-orders'
+import { openCenterAccess, openOrders } from './open-orders'
 import { storeWorks } from '../works/store-works'
 import { StoreList } from './store-list'
 import { StoreSetup } from './store-setup'
@@ -40,7 +40,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
   }
   const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
 
-  const center = openCenter({ shell, smartstore, diagnostics })
+  const center = openCenterAccess({ shell, smartstore, diagnostics })
   const naverAddresses = new NaverAddresses({
     clock,
     withCenterSession: centerSessions(center.access),
