@@ -19,7 +19,7 @@ import { readState, writeState } from '../base/state-file'
 import { isFailureClass } from './classify'
 import { DayFiles } from './day-files'
 import type { DiagnosticsLog } from './diag'
-import { entryOf } from './entry'
+import { logEntryOf } from './entry'
 import * as pauses from './pauses'
 import { sanitize } from './sanitize'
 import { type DiagnosticsState, documentOf, dropFuture, failedLast, keyOf, parseState } from './state'
@@ -88,7 +88,7 @@ export class Diagnostics implements DiagnosticsLog {
 
   log(input: DiagLogInput): DiagLogEntry {
     const state = this.#state
-    const entry = entryOf(input, this.#clock.now(), state.centerAssets)
+    const entry = logEntryOf(input, this.#clock.now(), state.centerAssets)
     const { ts, code } = entry
     const key = keyOf(entry)
     const failure = entry.level !== 'info'

@@ -2,7 +2,7 @@ import type { DiagLogEntry, DiagLogInput } from '../../shared/diagnostics/log-re
 import { sanitize } from './sanitize'
 
 /** The line that is kept of a call: masked, cut, and without a field that says nothing. */
-export function entryOf(
+export function logEntryOf(
   input: DiagLogInput,
   ts: number,
   centerAssets: ReadonlyMap<string, string>,

@@ -16,14 +16,25 @@ const drawings = {
 
 export type IconId = keyof typeof drawings
 
-const SVG = 'http://www.w3.org/2000/svg'
+export const icon = (id: IconId): SVGSVGElement => drawing('icon', 24, shape('path', { d: drawings[id] }))
 
-export function icon(id: IconId): SVGSVGElement {
-  const drawing = document.createElementNS(SVG, 'svg')
-  const attributes = { viewBox: '0 0 24 24', class: 'icon', 'aria-hidden': 'true', focusable: 'false' }
-  for (const [name, value] of Object.entries(attributes)) drawing.setAttribute(name, value)
-  const path = document.createElementNS(SVG, 'path')
-  path.setAttribute('d', drawings[id])
-  drawing.append(path)
-  return drawing
+/** A drawing on a square grid. It says nothing that the words beside it do not. */
+export function drawing(className: string, grid: number, ...shapes: SVGElement[]): SVGSVGElement {
+  const made = shape('svg', {
+    viewBox: `0 0 ${grid} ${grid}`,
+    class: className,
+    'aria-hidden': 'true',
+    focusable: 'false',
+  })
+  made.append(...shapes)
+  return made
+}
+
+export function shape<Tag extends keyof SVGElementTagNameMap>(
+  tag: Tag,
+  attributes: Readonly<Record<string, string>>,
+): SVGElementTagNameMap[Tag] {
+  const made = document.createElementNS('http://www.w3.org/2000/svg', tag)
+  for (const [name, value] of Object.entries(attributes)) made.setAttribute(name, value)
+  return made
 }
