@@ -1,7 +1,7 @@
 import { systemClock } from '../../main/base/clock'
 import { noProductNumbers } from '../../main/market/market-orders'
 import { governor } from '../../main/market/market-governor'
-import { SmartstoreOrders } from '../../main/smartstore/collection/smartstore-orders'
+import { SmartstoreOrders } from '../../main/smartstore/collection/store-collection'
 import { stores } from '../../stand-ins/seed'
 import { centerGround, collectorStore } from '../center-ground'
 import type { FigureGroup } from './figure'

@@ -12,7 +12,7 @@ import { unreadMarket } from '../../orders/unread-market'
 import { CenterAccess } from '../../smartstore/center/center-access'
 import { configureOrderCollector } from '../../smartstore/collection/collector-context'
 import type { SmartstoreSession } from '../../smartstore/session'
-import { SmartstoreOrders } from '../../smartstore/collection/smartstore-orders'
+import { SmartstoreOrders } from '../../smartstore/collection/store-collection'
 
 interface CenterOptions {
   shell: Pick<Shell, 'openHiddenPage'>

@@ -11,7 +11,7 @@ import { recordedLog } from '../../diagnostics/recorded-log'
 import { centerSlotLock } from '../../market/center-slot-lock'
 import type { ProductNumbers } from '../../market/market-orders'
 import { governor } from '../../market/market-governor'
-import { SmartstoreOrders } from './smartstore-orders'
+import { SmartstoreOrders } from './store-collection'
 
 const living = collectorStore(stores[0])
 const camping = collectorStore(stores[1])

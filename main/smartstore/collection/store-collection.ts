@@ -15,7 +15,7 @@ import { type CenterAccess, holdSlot } from '../center/center-access'
 import { CenterRequestError, centerCall } from '../center/center-call'
 import { collectionPage } from './collector-context'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
-import { normalize } from './order-lines'
+import { normalize } from './orders'
 
 type CenterPages = Pick<CenterAccess, 'openPage' | 'enter' | 'enterAgain'>
 

@@ -2,7 +2,7 @@ import type { DeliveryRow, OrderPage, OrderRow } from '../../../in-page/order-pa
 import type { CollectorStore } from '../../../shared/account/store-record'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
-import { naverSettlementWithDelivery } from '../../../shared/smartstore/settlement'
+import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-settlement'
 
 /** The order lines of a store as the center told them, and the receivers of those that still need something done. */
 export function normalize(

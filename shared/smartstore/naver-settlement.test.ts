@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type LineSettlement, naverSettlementWithDelivery } from './settlement'
+import { type LineSettlement, naverSettlementWithDelivery } from './naver-settlement'
 
 const line: LineSettlement = { settlement: 9000, payAmount: 10_000, payCommission: -374, deliveryFee: 3000 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fakeClock } from '../base/fake-clock'
-import { WakeRecovery } from './wake-recovery'
+import { WakeRecovery } from './connection-recovery'
 
 test.each([
   [0, 3],
