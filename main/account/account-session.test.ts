@@ -52,8 +52,8 @@ function start(servicesEnd = Promise.resolve()) {
     api,
     credentials,
     keyStoreReady: keyStore.ready,
-    startServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
-    stopServices() {
+    startKovelaServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
+    stopKovelaServices() {
       told.push('stop')
       return servicesEnd
     },

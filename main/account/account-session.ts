@@ -5,9 +5,9 @@ import { KovelaApiError } from './kovela-request'
 
 export interface SignedInServices {
   /** `checkLogins`: a person is there, so this computer may claim the automatic work and look after its logins. */
-  startServices: (userId: string | undefined, checkLogins: boolean) => void
+  startKovelaServices: (userId: string | undefined, checkLogins: boolean) => void
   /** Resolves within seconds, when the backend needs the session no more. */
-  stopServices: () => Promise<void>
+  stopKovelaServices: () => Promise<void>
 }
 
 interface AccountSessionDeps extends SignedInServices {
@@ -34,7 +34,7 @@ export class AccountSession {
   async restore(): Promise<KovelaUser | undefined> {
     if (this.#signedOut) return undefined
     const wanted = this.#untilNextDecision()
-    const user = await this.#restoredUser(wanted)
+    const user = await this.#restoreKovelaSession(wanted)
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
     if (user === undefined) void this.#stop()
     else if (!this.#started) this.#start(user)
@@ -94,7 +94,7 @@ export class AccountSession {
     return credentialWarning === undefined ? {} : { credentialWarning }
   }
 
-  async #restoredUser(wanted: () => boolean): Promise<KovelaUser | undefined> {
+  async #restoreKovelaSession(wanted: () => boolean): Promise<KovelaUser | undefined> {
     const { api } = this.deps
     const user = await api.restore()
     if (user !== undefined) return user
@@ -137,11 +137,11 @@ export class AccountSession {
   }
 
   async #signInQuietly({ email, password }: SavedAccount): Promise<boolean> {
-    const { api, startServices } = this.deps
+    const { api, startKovelaServices } = this.deps
     const wanted = this.#untilNextDecision()
     try {
       const user = await api.signIn(email, password, wanted)
-      if (wanted()) startServices(user.userId || undefined, false)
+      if (wanted()) startKovelaServices(user.userId || undefined, false)
       return true
     } catch {
       if (!wanted()) return true
@@ -157,12 +157,12 @@ export class AccountSession {
 
   #start({ userId }: KovelaUser) {
     this.#started = true
-    this.deps.startServices(userId || undefined, true)
+    this.deps.startKovelaServices(userId || undefined, true)
   }
 
   #stop(): Promise<void> {
     this.#started = false
-    return this.deps.stopServices()
+    return this.deps.stopKovelaServices()
   }
 }
 

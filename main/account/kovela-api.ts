@@ -3,7 +3,7 @@ import type {
   SharedSettings,
   SharedSettingsDocument,
   SharedSettingsPatch,
-} from '../../shared/account/shared-settings'
+} from '../../shared/account/app-settings-sync'
 import type {
   Store,
   StoreConvertRequest,

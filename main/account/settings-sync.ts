@@ -6,7 +6,7 @@ import {
   readSharedPatch,
   type SharedSettingsDocument,
   type SharedSettingsPatch,
-} from '../../shared/account/shared-settings'
+} from '../../shared/account/app-settings-sync'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'

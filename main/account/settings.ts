@@ -11,7 +11,7 @@ import {
   type SharedSettings,
   type SharedSettingsPatch,
   withShared,
-} from '../../shared/account/shared-settings'
+} from '../../shared/account/app-settings-sync'
 import { describeAutoFillChanges } from '../../shared/products/fill'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
@@ -40,7 +40,7 @@ export class SettingsStore {
     const reading = readState(deps.file, settingsIn)
     const stored = reading.state === 'read' ? reading.content : undefined
     this.lost = stored === undefined
-    this.#current = this.#whole(stored)
+    this.#current = this.#normalizeStoredSettings(stored)
     if (settingsNeedMigration(stored)) this.#migrate()
   }
 
@@ -49,7 +49,7 @@ export class SettingsStore {
   /** Throws with a text for the seller when the change is not valid or cannot be saved; nothing changes then. */
   readonly setSettings = (patch: unknown): AppSettings => {
     const before = this.#current
-    this.#commit(this.#whole(applyAppSettingsPatch(before, patch)), '이 PC에서 바꿈')
+    this.#commit(this.#normalizeStoredSettings(applyAppSettingsPatch(before, patch)), '이 PC에서 바꿈')
     const change = sharedDiff(before, this.#current)
     if (change !== undefined) this.#sharedChanged.emit(change)
     return this.getSettings()
@@ -57,14 +57,14 @@ export class SettingsStore {
 
   /** Takes what the backend holds over the shared settings. It is not sent back. */
   readonly applyRemoteShared = (shared: SharedSettings): AppSettings => {
-    const next = this.#whole(withShared(this.#current, shared))
+    const next = this.#normalizeStoredSettings(withShared(this.#current, shared))
     this.#commit(next, '서버 동기화(다른 PC 또는 서버 값)로 바뀜')
     return this.getSettings()
   }
 
   /** Another account signs in: what the last one shared leaves this computer. */
   readonly resetShared = (): AppSettings => {
-    this.#commit(this.#whole(pickLocalOnly(this.#current)), '다른 계정 로그인으로 초기화')
+    this.#commit(this.#normalizeStoredSettings(pickLocalOnly(this.#current)), '다른 계정 로그인으로 초기화')
     return this.getSettings()
   }
 
@@ -75,7 +75,7 @@ export class SettingsStore {
   readonly onSharedChange = (listener: (change: SharedSettingsPatch) => void): Unsubscribe =>
     this.#sharedChanged.on((change) => failingAs('공유 설정 변경 훅 알림 실패:', () => listener(change)))
 
-  #whole(stored: unknown): AppSettings {
+  #normalizeStoredSettings(stored: unknown): AppSettings {
     return { ...FIRST_CHOICES, ...migrateAppSettings(stored, this.deps.clock.now()) }
   }
 

@@ -5,7 +5,7 @@ import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
 import { classifyError } from '../diagnostics/classify'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
-import { Diagnostics } from '../diagnostics/diagnostics'
+import { Diagnostics } from '../diagnostics/logger'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { governor } from '../market/market-governor'
 import { PLAYED_PACE } from '../market/market-limits'
@@ -20,7 +20,7 @@ import type { Places } from './start'
 import { openStores } from './stores/open-stores'
 import { applyLaunchAtLogin } from './window/login-item'
 import type { MainWindow } from './window/main-window'
-import { TrayIcon } from './window/tray-icon'
+import { TrayIcon } from './window/tray'
 import { settingsWorks } from './works/settings-works'
 import { worksOf } from './works/works'
 
@@ -61,19 +61,19 @@ export function assemble(
   }
 
   const account = openAccount(ground, http, {
-    startServices: (...user) => life.start(...user),
-    stopServices: () => life.stop(),
+    startKovelaServices: (...user) => life.start(...user),
+    stopKovelaServices: () => life.stop(),
   })
   const stores = openStores(ground, http, account)
   const tray = new TrayIcon({
     shell,
     icon: join(assets, app.info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
-    showWindow: mainWindow.show,
+    showWindow: mainWindow.showAppWindow,
     quit: () => app.quit(),
     collect() {
       stores.orders.refreshOrders()
       stores.inquiries.refreshInquiries().catch(() => {})
-      if (life.signedIn()) ground.services.inbox?.poll().catch(pollFailed)
+      if (life.signedIn()) ground.services.notificationInbox?.poll().catch(pollFailed)
     },
   })
   const life = openLife(ground, account, stores, tray.updateManualTaskBadge)
@@ -111,8 +111,8 @@ export function assemble(
   app.onAllWindowsClosed(windowsClosed)
   // It was closed before anybody listened.
   if (mainWindow.current() === undefined) windowsClosed()
-  shell.onWindowsLost(mainWindow.show)
-  app.onActivate(mainWindow.show)
+  shell.onWindowsLost(mainWindow.showAppWindow)
+  app.onActivate(mainWindow.showAppWindow)
 
   if (!RELEASE && line.handFd !== undefined) {
     const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow, emit })

@@ -28,12 +28,12 @@ export interface CommandLine {
   handFd?: number
 }
 
-export const LAUNCHED_AT_LOGIN = '--launched-at-login'
+export const LOGIN_ARG = '--launched-at-login'
 const KEY_BYTES = 32
 
 /** The system may start an installed copy with arguments of its own: they are no reason not to start. */
 export function installedLine(args: readonly string[]): CommandLine {
-  return { launchedAtLogin: args.includes(LAUNCHED_AT_LOGIN), asInstalled: true }
+  return { launchedAtLogin: args.includes(LOGIN_ARG), asInstalled: true }
 }
 
 /** Throws with a message for the developer when the arguments make no sense. */
@@ -42,7 +42,7 @@ export function developmentLine(args: readonly string[]): CommandLine {
   for (const argument of args) {
     const [name, ...rest] = argument.split('=')
     const value = rest.join('=')
-    if (argument === LAUNCHED_AT_LOGIN) continue
+    if (argument === LOGIN_ARG) continue
     if (argument === '--as-installed') line.asInstalled = true
     else if (name === '--data-folder' && value !== '') line.dataFolder = resolve(value)
     else if (name === '--stand-ins' && value !== '') line.standIns = readStandIns(value)

@@ -59,7 +59,7 @@ type Deed = (options: any) => Promise<unknown>
 interface Hands {
   shell: Shell
   http: HttpClient
-  mainWindow: Pick<MainWindow, 'current' | 'show'>
+  mainWindow: Pick<MainWindow, 'current' | 'showAppWindow'>
   emit: EmitToPage
 }
 
@@ -127,7 +127,7 @@ function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
       await loadedWindow()
       Reflect.apply(emit, undefined, [space, name, payload])
     },
-    'window.show': async () => mainWindow.show(),
+    'window.show': async () => mainWindow.showAppWindow(),
     'window.hide': async () => shownWindow().hide(),
     'window.close': async () => shownWindow().close(),
     'hidden.open': async ({ partition, url }) => {

@@ -1,7 +1,7 @@
 import type { Shell } from '../../platform/shell'
 import type { Cleanup } from '../base/cleanup'
 import type { Clock } from '../base/clock'
-import type { Diagnostics } from '../diagnostics/diagnostics'
+import type { Diagnostics } from '../diagnostics/logger'
 import type { CommandLine } from './command-line'
 import type { EmitToPage } from './page-events'
 import type { Services } from './services'

@@ -8,7 +8,7 @@ import { SettingsSyncEngine } from '../account/settings-sync'
 import type { HttpClient } from '../base/http-client'
 import { configureAutomationLease } from '../market/automation-lease'
 import type { Ground } from './ground'
-import { appInfo } from './life/install-identity'
+import { appInfo } from './life/app-install'
 
 export type Account = ReturnType<typeof openAccount>
 
@@ -31,26 +31,32 @@ export function openAccount(ground: Ground, http: HttpClient, signedInServices: 
   })
 
   const copy = appInfo(shell.app.info, file('install-id'), clock.now())
-  const identity = () => ({ ...copy, commands: services.commands !== undefined })
+  const identity = () => ({ ...copy, commands: services.appCommands !== undefined })
   const lease = configureAutomationLease({
     clock,
     label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
     claim: (...computer) => api.claimAutomationLease(...computer, identity()),
     async heartbeat(...computer) {
       const reply = await api.heartbeatAutomationLease(...computer, line.asInstalled, identity())
-      if (reply.commands?.length) services.commands?.run(reply.commands)
+      if (reply.commands?.length) services.appCommands?.run(reply.commands)
       return reply
     },
     release: (deviceId) => api.releaseAutomationLease(deviceId),
   })
 
   const standing = () => lease.standing()
-  const sync = new SettingsSyncEngine({ api, settings, standing, file: file('settings-sync.json'), clock })
-  settings.onSharedChange(sync.onLocalChange)
+  const settingsSync = new SettingsSyncEngine({
+    api,
+    settings,
+    standing,
+    file: file('settings-sync.json'),
+    clock,
+  })
+  settings.onSharedChange(settingsSync.onLocalChange)
   lease.onChanged((status) => {
     emit('automation', 'onChanged', status)
     // Only the computer with the automatic work hands in the account's first settings.
-    if (sync.snapshot().version === 0) void sync.triggerSync()
+    if (settingsSync.snapshot().version === 0) void settingsSync.triggerSync()
   })
-  return { api, credentials, session, settings, lease, sync }
+  return { api, credentials, session, settings, lease, settingsSync }
 }

@@ -27,7 +27,7 @@ export interface OrderAutomation {
  * or its file is damaged: all who use it ask at each call, and go on without it.
  */
 export interface Services {
-  inbox?: {
+  notificationInbox?: {
     start(): void
     stop(): void
     poll(): Promise<void>
@@ -39,9 +39,9 @@ export interface Services {
     enqueue(events: KakaoEvent[]): void
   }
   /** Sends what the log found broken. */
-  reporter?: { retry(): Promise<void> }
+  diagnosticReporter?: { retry(): Promise<void> }
   /** Carries out what the maker asks of this copy. */
-  commands?: { run(commands: readonly AppCommand[]): void }
+  appCommands?: { run(commands: readonly AppCommand[]): void }
   /** Buys from the supplier. */
   ordering?: { isBusy(): boolean }
   autoCancel?: OrderAutomation

@@ -17,7 +17,7 @@ import { serveHand } from './development-hand'
 import { emitToPage } from './page-events'
 import { start } from './start'
 import { MainWindow } from './window/main-window'
-import { WindowPlace } from './window/window-place'
+import { WindowPlace } from './window/window-state'
 
 /** A window that runs the real bridge; all that crosses it travels as plain data. */
 function fakeWindow(options: AppWindowOptions, loads: boolean) {

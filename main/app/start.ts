@@ -6,8 +6,8 @@ import type { CommandLine } from './command-line'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
 import { MainWindow } from './window/main-window'
-import { chromeUserAgent } from './window/user-agent'
-import { WindowPlace } from './window/window-place'
+import { buildRealChromeUA } from './window/ua'
+import { WindowPlace } from './window/window-state'
 
 export interface Places {
   /** The application's page. */
@@ -33,9 +33,9 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
     answer: async (...request) => (await answering)(...request),
   })
   // Before the first session is opened: each keeps what it was told.
-  shell.userAgent(chromeUserAgent(app.info.platform))
+  shell.userAgent(buildRealChromeUA(app.info.platform))
 
-  const showWhenReady = () => void app.ready.then(mainWindow.show)
+  const showWhenReady = () => void app.ready.then(mainWindow.showAppWindow)
   const alone = await app.lockInstance(showWhenReady).catch((cause: unknown) => {
     // Its first file, without which there would be no other.
     const message = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${places.dataFolder}`
@@ -53,7 +53,7 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
     windowVisible: mainWindow.isVisible,
   })
   // Nobody looks: the system started it with the others, or an update restarted it.
-  const hidden = launchedAtLogin(shell, line) || relaunch.consume()
+  const hidden = launchedAtLogin(shell, line) || relaunch.consumeHiddenRelaunch()
 
   // The browser takes the longest. All else is loaded and built beside it; the page's first requests wait for that.
   const opened = mainWindow.open({ hidden }).catch((cause: unknown) => {

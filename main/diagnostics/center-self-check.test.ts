@@ -6,7 +6,7 @@ import { type TestPage, testGround } from '../../platform/chromium/test-ground'
 import type { WebPage } from '../../platform/shell'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { CenterSelfCheck } from './center-self-check'
-import { Diagnostics } from './diagnostics'
+import { Diagnostics } from './logger'
 
 const DAY = 24 * 60 * 60_000
 const script = (src: string) => `<script src="${src}"></script>`

@@ -5,7 +5,7 @@ import { MINUTE } from '../../shared/base/time'
 import { pageScript } from '../base/page-script'
 import { classifyError } from './classify'
 import { diag } from './diag'
-import type { Diagnostics } from './diagnostics'
+import type { Diagnostics } from './logger'
 
 const sources = pageScript<typeof import('../../in-page/center-sources')>(text)
 

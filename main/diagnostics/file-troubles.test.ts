@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeClock } from '../base/fake-clock'
 import { readState, writeState } from '../base/state-file'
 import { configureDiagnostics } from './diag'
-import { Diagnostics } from './diagnostics'
+import { Diagnostics } from './logger'
 import { logFileTroubles } from './file-troubles'
 
 let folder: string

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
-import { Diagnostics } from './diagnostics'
+import { Diagnostics } from './logger'
 
 const MINUTE = 60_000
 let directory: string

@@ -1,7 +1,7 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { fakeClock } from '../../main/base/fake-clock'
-import { Diagnostics } from '../../main/diagnostics/diagnostics'
+import { Diagnostics } from '../../main/diagnostics/logger'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { FigureGroup } from './figure'
 import { inFolder } from './measure'

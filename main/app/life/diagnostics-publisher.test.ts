@@ -28,7 +28,7 @@ test('each capability that is paused is news once, also when the inbox fails', a
   const publisher = new DiagnosticsPublisher({
     clock,
     diagnostics: { subscribe: changed.on, snapshot: () => ({ ...NOTHING, health }) },
-    services: { inbox },
+    services: { notificationInbox: inbox },
     show,
   })
   const paused = (operation: string, lastFailureAt: number): HealthRow => ({

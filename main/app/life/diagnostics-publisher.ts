@@ -2,7 +2,7 @@ import type { DiagnosticsSnapshot, HealthRow } from '../../../shared/diagnostics
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
-import type { Diagnostics } from '../../diagnostics/diagnostics'
+import type { Diagnostics } from '../../diagnostics/logger'
 import type { Services } from '../services'
 
 /** Entries often come in groups, and each snapshot carries a thousand of them. */
@@ -11,7 +11,7 @@ const TOGETHER_MS = 100
 interface PublisherDeps {
   clock: Clock
   diagnostics: Pick<Diagnostics, 'snapshot' | 'subscribe'>
-  services: Pick<Services, 'inbox'>
+  services: Pick<Services, 'notificationInbox'>
   show: (snapshot: DiagnosticsSnapshot) => void
 }
 
@@ -25,12 +25,13 @@ export class DiagnosticsPublisher {
   readonly #unsubscribe: () => void
 
   constructor(private readonly deps: PublisherDeps) {
-    this.#unsubscribe = deps.diagnostics.subscribe(this.publishSoon)
+    this.#unsubscribe = deps.diagnostics.subscribe(this.publishDiagnostics)
     // What an earlier run has paused.
-    this.publishSoon()
+    this.publishDiagnostics()
   }
 
-  readonly publishSoon = () => {
+  /** Within a moment, together with what changes until then. */
+  readonly publishDiagnostics = () => {
     this.#cancel ??= this.deps.clock.after(TOGETHER_MS, () => {
       this.#cancel = undefined
       try {
@@ -50,7 +51,7 @@ export class DiagnosticsPublisher {
     const { clock, diagnostics, services, show } = this.deps
     const snapshot = diagnostics.snapshot()
     show(snapshot)
-    if (services.inbox === undefined) return
+    if (services.notificationInbox === undefined) return
     const rows = new Map(
       snapshot.health.filter(({ paused }) => paused).map((row) => [`${row.area}.${row.operation}`, row]),
     )
@@ -60,7 +61,7 @@ export class DiagnosticsPublisher {
     const notices = [...rows]
       .filter(([key]) => !before.has(key))
       .map(([key, row]) => noticeOf(key, row, clock.now()))
-    if (notices.length > 0) services.inbox.addLocalBatch(notices)
+    if (notices.length > 0) services.notificationInbox.addLocalBatch(notices)
   }
 }
 

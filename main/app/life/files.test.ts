@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { buildService } from './build-service'
-import { readInstallId } from './install-identity'
+import { readInstallId } from './app-install'
 
 let folder: string
 let file: string

@@ -25,7 +25,7 @@ function seller({ signedIn = true, due = true, loginOpen = false, failure }: Opt
   const run = () =>
     maintain({
       signedIn: () => signedIn,
-      services: { reporter: { retry } },
+      services: { diagnosticReporter: { retry } },
       diagnostics: { centerCheckDue: (_area, kind) => due && kind === 'markers' },
       governor,
       storeIds: () => ['none', 'out', 'in'],

@@ -1,7 +1,7 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { WebPage } from '../../../platform/shell'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
-import type { Diagnostics } from '../../diagnostics/diagnostics'
+import type { Diagnostics } from '../../diagnostics/logger'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
 import type { CenterAccess } from '../../smartstore/center/center-access'
@@ -10,7 +10,7 @@ import type { Services } from '../services'
 
 interface MaintenanceDeps {
   signedIn: () => boolean
-  services: Pick<Services, 'reporter'>
+  services: Pick<Services, 'diagnosticReporter'>
   diagnostics: Pick<Diagnostics, 'centerCheckDue'>
   governor: Pick<MarketGovernor, 'run' | 'isLoggedOut'>
   /** The seller's stores in their order. */
@@ -28,7 +28,7 @@ const LIMIT_MS = 2 * MINUTE
  * orders has had one.
  */
 export async function maintain({ signedIn, services, diagnostics, ...deps }: MaintenanceDeps) {
-  services.reporter?.retry().catch(() => {})
+  services.diagnosticReporter?.retry().catch(() => {})
   if (!signedIn()) return
   const due = diagnostics.centerCheckDue(area, 'assets') || diagnostics.centerCheckDue(area, 'markers')
   if (due) await checkCenter(deps)

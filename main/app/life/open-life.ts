@@ -13,7 +13,7 @@ import { Wake } from './wake'
 /** What the application does by itself, from a sign-in to a sign-out, after sleep, and at the end. */
 export function openLife(
   { shell, line, clock, diagnostics, emit, services, ends }: Ground,
-  { api, lease, sync }: Account,
+  { api, lease, settingsSync }: Account,
   { list, smartstore, center, orders, inquiries, logins }: Stores,
   showManualTasks: (count: number) => void,
 ): SignedInLife {
@@ -24,7 +24,7 @@ export function openLife(
     lease,
     collectors: [orders, inquiries],
     services,
-    sync,
+    settingsSync,
     stores: list,
     loginContinue,
     visit: () => api.visit(),
@@ -44,7 +44,7 @@ export function openLife(
     orders,
     inquiries,
     services,
-    sync,
+    settingsSync,
     loginContinue,
     forgetLoginChecks: smartstore.invalidateLoginChecks,
   })
@@ -56,7 +56,7 @@ export function openLife(
     show: (snapshot) => emit('diagnostics', 'onUpdated', snapshot),
   })
   const automationOwner = () => lease.automationOwner()
-  const storeIds = () => list.known().map(({ storeId }) => storeId)
+  const storeIds = () => list.knownStores().map(({ storeId }) => storeId)
   const { access, selfCheck } = center
   ends.add(
     () => wake.stop(),

@@ -47,15 +47,15 @@ function computer({
     ],
     services: {
       resumeProducts: async () => tell('resume')(),
-      inbox: {
+      notificationInbox: {
         start: () => void urgency.push(governor.currentPriority()),
         stop() {},
         poll: async () => {},
         addLocalBatch() {},
       },
     },
-    stores: { refresh: async () => (await listed, [store]), signedOut: tell('forget stores') },
-    sync: { start: async () => {}, stop() {} },
+    stores: { listStoresWithAccounts: async () => (await listed, [store]), signedOut: tell('forget stores') },
+    settingsSync: { start: async () => {}, stop() {} },
     loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
     visit: tell('visit'),
     showManualTasks() {},

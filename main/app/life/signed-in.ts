@@ -13,8 +13,8 @@ interface SignedInDeps {
   lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
   collectors: readonly Pick<InquiryCollecting, 'start' | 'stop' | 'setAuto'>[]
   services: Services
-  sync: Pick<SettingsSyncEngine, 'start' | 'stop'>
-  stores: { refresh: () => Promise<Store[]>; signedOut: () => void }
+  settingsSync: Pick<SettingsSyncEngine, 'start' | 'stop'>
+  stores: { listStoresWithAccounts: () => Promise<Store[]>; signedOut: () => void }
   loginContinue: Pick<LoginContinue, 'check'>
   visit: () => void
   showManualTasks: (count: number) => void
@@ -26,7 +26,7 @@ export class SignedInLife {
   #term: object | undefined
 
   constructor(private readonly deps: SignedInDeps) {
-    deps.lease.onChanged(() => this.#followLease())
+    deps.lease.onChanged(() => this.#syncCollectorMode())
   }
 
   readonly signedIn = (): boolean => this.#term !== undefined
@@ -40,28 +40,28 @@ export class SignedInLife {
 
   /** Resolves when the automatic work is given back, or could not be. */
   readonly stop = (): Promise<void> => {
-    const { lease, collectors, services, sync, stores, showManualTasks } = this.deps
+    const { lease, collectors, services, settingsSync, stores, showManualTasks } = this.deps
     const released = lease.stop()
     this.#term = undefined
     for (const collector of collectors) collector.stop()
-    services.inbox?.stop()
+    services.notificationInbox?.stop()
     services.kakao?.stop()
-    sync.stop()
+    settingsSync.stop()
     showManualTasks(0)
     stores.signedOut()
     return released
   }
 
   #start(userId: string | undefined, checkLogins: boolean) {
-    const { installed, lease, collectors, services, sync, visit } = this.deps
+    const { installed, lease, collectors, services, settingsSync, visit } = this.deps
     this.#term ??= {}
     const claimed = lease.start({ claim: checkLogins && installed })
-    this.#followLease()
+    this.#syncCollectorMode()
     for (const collector of collectors) collector.start()
     visit()
-    services.inbox?.start()
+    services.notificationInbox?.start()
     services.kakao?.start()
-    if (userId !== undefined) void sync.start(userId)
+    if (userId !== undefined) void settingsSync.start(userId)
     // Each of these tells its own failures; the next start or tick tries again.
     this.#lookAround(claimed, checkLogins).catch(() => {})
   }
@@ -69,7 +69,7 @@ export class SignedInLife {
   async #lookAround(claimed: Promise<unknown>, checkLogins: boolean) {
     const { lease, stores, services, loginContinue } = this.deps
     const term = this.#term
-    const own = (await stores.refresh()).filter(isOurs)
+    const own = (await stores.listStoresWithAccounts()).filter(isOurs)
     await claimed
     // These are not the stores of whoever has signed in since.
     if (term !== this.#term) return
@@ -77,7 +77,7 @@ export class SignedInLife {
     if (checkLogins && term === this.#term) await loginContinue.check('startup')
   }
 
-  #followLease() {
+  #syncCollectorMode() {
     if (!this.signedIn()) return
     const automatic = this.deps.lease.automationOwner()
     for (const collector of this.deps.collectors) collector.setAuto(automatic)

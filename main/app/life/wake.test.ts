@@ -25,7 +25,7 @@ function computer({ signedIn = true, isOwner = true } = {}) {
     orders: { refreshOrdersAfterWake: () => void told.push('orders') },
     inquiries: { refreshInquiriesAfterWake: () => void told.push('inquiries') },
     services: {},
-    sync: { triggerSync: async () => {} },
+    settingsSync: { triggerSync: async () => {} },
     loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
     forgetLoginChecks: () => void told.push('forget checks'),
   })

@@ -3,7 +3,7 @@ import type { SettingsSyncEngine } from '../../account/settings-sync'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
-import type { DiagConnectivity } from '../../diagnostics/diagnostics'
+import type { DiagConnectivity } from '../../diagnostics/logger'
 import { diag } from '../../diagnostics/diag'
 import { WakeRecovery } from '../../market/connection-recovery'
 import { delayIn, rearmIntervalsAfterWake, spreadStart } from '../../market/jitter'
@@ -21,7 +21,7 @@ interface WakeDeps {
   orders: Pick<OrderCollector, 'refreshOrdersAfterWake'>
   inquiries: Pick<InquiryCollecting, 'refreshInquiriesAfterWake'>
   services: Services
-  sync: Pick<SettingsSyncEngine, 'triggerSync'>
+  settingsSync: Pick<SettingsSyncEngine, 'triggerSync'>
   loginContinue: Pick<LoginContinue, 'check'>
   /** What was found out about logins while the network was coming back. */
   forgetLoginChecks: () => void
@@ -75,17 +75,17 @@ export class Wake implements DiagConnectivity {
   }
 
   #reconnect() {
-    const { clock, signedIn, lease, services, sync, loginContinue, forgetLoginChecks } = this.deps
+    const { clock, signedIn, lease, services, settingsSync, loginContinue, forgetLoginChecks } = this.deps
     void lease.heartbeat()
     if (!signedIn()) return
     forgetLoginChecks()
-    services.inbox?.poll().catch(() => {})
+    services.notificationInbox?.poll().catch(() => {})
     log('wake', 'SUCCESS', '깨어난 뒤 다시 연결')
     this.#cancelCheck()
     this.#cancelCheck = clock.after(spreadStart(), () => {
       if (signedIn()) loginContinue.check('wake').catch(() => {})
     })
-    void sync.triggerSync()
+    void settingsSync.triggerSync()
   }
 }
 

@@ -19,7 +19,7 @@ import { type StoreList, isCollected } from './store-list'
 
 interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | 'kakaoDedupeKey'> {
   clock: Clock
-  stores: Pick<StoreList, 'known' | 'get' | 'marketOf' | 'refresh' | 'onChanged'>
+  stores: Pick<StoreList, 'knownStores' | 'get' | 'storeMarkets' | 'listStoresWithAccounts' | 'onChanged'>
   marketplaces: Record<MarketplaceType, MarketSessionApi>
   credentialSlots: Record<MarketplaceType, SavedLogins>
   governor: Pick<MarketGovernor, 'isLoggedOut' | 'cooldown' | 'onChange'>
@@ -109,7 +109,7 @@ export class MarketLogin {
 
   /** A person opens the login window of a store. Answers when it ends. */
   async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {
-    const market = this.deps.stores.marketOf(storeId)
+    const market = this.deps.stores.storeMarkets(storeId)
     const session = this.deps.marketplaces[market]
     const status = await session.openLogin(storeId, title)
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
@@ -129,7 +129,7 @@ export class MarketLogin {
 
   async logout(storeId: string): Promise<LoginStatus> {
     const { stores, marketplaces, orders, inquiries } = this.deps
-    const session = marketplaces[stores.marketOf(storeId)]
+    const session = marketplaces[stores.storeMarkets(storeId)]
     const storeIds = storesOfAccount(session, storeId)
     // Before the logout, so that no check in between logs the old account in again.
     this.loginContinue.holdAuto(storeIds)
@@ -144,14 +144,14 @@ export class MarketLogin {
   /** The password is typed into login windows only: it never reaches the page. */
   getCredential(storeId: string): SavedCenterAccount | undefined {
     const { stores, credentialSlots } = this.deps
-    const saved = credentialSlots[stores.marketOf(storeId)].read(storeId)
+    const saved = credentialSlots[stores.storeMarkets(storeId)].read(storeId)
     return saved && { username: saved.username, method: saved.method }
   }
 
   async #loginStores(): Promise<LoginStoreRow[]> {
     const { clock, stores, credentialSlots, settings } = this.deps
     // In either direction: somebody may have set the clock back.
-    if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.refresh()
+    if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.listStoresWithAccounts()
     // A Naver logout takes the slot from its stores. One that can log in by itself stays a target of its own.
     return this.#rows((market, storeId) =>
       market === 'naver' &&
@@ -166,7 +166,7 @@ export class MarketLogin {
   #rows(withoutSlot: (market: MarketplaceType, storeId: string) => string | undefined): LoginStoreRow[] {
     const { stores, marketplaces } = this.deps
     return stores
-      .known()
+      .knownStores()
       .filter(isCollected)
       .map((store) => {
         const { storeId, title } = store

@@ -6,7 +6,7 @@ import type { TossAccountLogin } from '../../../shared/toss/accounts'
 import type { AccountSlot, AccountSlots, MarketSessionApi } from '../../market/market-session'
 
 /** The logins of one marketplace, for all who need them. */
-export type Marketplace<NewAccount = unknown> = MarketSessionApi<NewAccount> & StoreMarket
+export type Marketplace<NewAccount = unknown> = MarketSessionApi<NewAccount> & StoreMarketplace
 
 export interface Marketplaces {
   naver: Marketplace<NaverAccountLogin>
@@ -15,13 +15,14 @@ export interface Marketplaces {
 }
 
 /** As much of it as the seller's list of stores needs. */
-export interface StoreMarket extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
+export interface StoreMarketplace
+  extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
   readonly sessions: Pick<AccountSlots, 'prefer'>
   /** The login that a person picked for a store; throws when it does not reach the store's account any more. */
   selectedSlot(slotKey: string, accountId: string): AccountSlot
 }
 
-export type StoreMarkets = Record<MarketplaceType, StoreMarket>
+export type StoreMarketplaces = Record<MarketplaceType, StoreMarketplace>
 
 /** By which each marketplace knows whose store it is. */
 export const accountIdOf = (market: MarketplaceType, { naver, toss, st11 }: StoreCredentials): string =>

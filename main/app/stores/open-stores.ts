@@ -72,7 +72,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
       refresh: (storeId) => inquiries.refreshInquiries(storeId),
       clear: (storeId) => inquiries.clearStoreInquiries(storeId),
     },
-    notice: (notices) => services.inbox?.addLocalBatch(notices),
+    notice: (notices) => services.notificationInbox?.addLocalBatch(notices),
     kakao: (events) => services.kakao?.enqueue(events),
     kakaoDedupeKey,
     showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),

@@ -5,11 +5,11 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KovelaApi } from '../../account/kovela-api'
 import { reportStray } from '../../base/errors'
 import { Emitter } from '../../base/events'
-import type { StoreMarkets } from './marketplaces'
+import type { StoreMarketplaces } from './marketplaces'
 
 interface StoreListDeps {
   api: Pick<KovelaApi, 'listStores'>
-  marketplaces: StoreMarkets
+  marketplaces: StoreMarketplaces
   /** Looks again at the logins to which the new list may have given other stores. */
   reconcileSessions: () => Promise<void>
 }
@@ -20,7 +20,7 @@ interface StoreListDeps {
  */
 export class StoreList {
   readonly #changed = new Emitter()
-  #known: readonly Store[] = []
+  #knownStores: readonly Store[] = []
   #byId: ReadonlyMap<string, Store> = new Map()
   #asked = 0
   #answered = 0
@@ -30,20 +30,21 @@ export class StoreList {
   readonly onChanged = this.#changed.on
 
   /** Empty before the first answer and after a sign-out. */
-  readonly known = (): readonly Store[] => this.#known
+  readonly knownStores = (): readonly Store[] => this.#knownStores
 
   /** Answers after a sign-out too: what still runs then must know whose store it works on. */
   readonly get = (storeId: string): Store | undefined => this.#byId.get(storeId)
 
-  readonly marketOf = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
+  /** By store id. One that was never listed counts as a SmartStore. */
+  readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
   /** Asks the backend. An answer that a later one has overtaken changes nothing here. */
-  readonly refresh = async (): Promise<Store[]> => {
+  readonly listStoresWithAccounts = async (): Promise<Store[]> => {
     const turn = ++this.#asked
     const stores = await this.deps.api.listStores()
     if (turn < this.#answered) return stores
     this.#answered = turn
-    this.#known = stores
+    this.#knownStores = stores
     this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
     await this.#tellMarkets(stores)
     this.#changed.emit()
@@ -64,14 +65,14 @@ export class StoreList {
 
   /** Our stores as the collectors read them, fresh from the backend. */
   readonly collectorStores = async (): Promise<CollectorStore[]> => {
-    const stores = await this.refresh()
+    const stores = await this.listStoresWithAccounts()
     return stores.filter(isCollected).map(collectorStore)
   }
 
   /** The store was deleted. */
   remove(storeId: string) {
     this.#byId = new Map([...this.#byId].filter(([id]) => id !== storeId))
-    this.#show(this.#known.filter((store) => store.storeId !== storeId))
+    this.#show(this.#knownStores.filter((store) => store.storeId !== storeId))
   }
 
   signedOut() {
@@ -81,7 +82,7 @@ export class StoreList {
   #show(stores: readonly Store[]) {
     // What is still being asked was asked before.
     this.#answered = ++this.#asked
-    this.#known = stores
+    this.#knownStores = stores
     this.#changed.emit()
   }
 }

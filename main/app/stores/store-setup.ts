@@ -11,12 +11,12 @@ import { type Clock, withDeadline } from '../../base/clock'
 import { isAccountFailure } from '../../ownerclan/login'
 import type { OwnerclanVerification } from '../../ownerclan/verification'
 import { isOurs } from './store-list'
-import type { StoreMarkets } from './marketplaces'
+import type { StoreMarketplaces } from './marketplaces'
 
 interface StoreSetupDeps {
   listStores: () => Promise<Store[]>
   settings: () => AppSettings
-  marketplaces: StoreMarkets
+  marketplaces: StoreMarketplaces
   /** The store's last collection of orders. */
   collectionOf: (storeId: string) => StoreCollection | undefined
   ownerclan: {
@@ -42,19 +42,19 @@ export class StoreSetup {
   constructor(private readonly deps: StoreSetupDeps) {}
 
   /** The checklists of all our stores. */
-  readonly views = async (): Promise<StoreSetupView[]> => {
+  readonly storeSetupViews = async (): Promise<StoreSetupView[]> => {
     const stores = (await this.deps.listStores()).filter(isOurs)
-    await this.ensureChecked(stores)
-    return Promise.all(stores.map((store) => this.#view(store, stores)))
+    await this.ensureOwnerclanChecked(stores)
+    return Promise.all(stores.map((store) => this.#storeSetupView(store, stores)))
   }
 
   /** Judged without asking the center about the login. */
   isIncomplete(store: Store): boolean {
-    return storeSetupSteps(this.#input(store)).some(({ state }) => state !== 'done')
+    return storeSetupSteps(this.#storeSetupInput(store)).some(({ state }) => state !== 'done')
   }
 
   /** Checks the store's saved supplier account with a login. Never rejects. */
-  verify(store: Store): Promise<void> {
+  verifyStoredOwnerclan(store: Store): Promise<void> {
     const { storeId } = store
     const check: Promise<void> = this.#verify(store, () => this.#checks.get(storeId) === check).finally(
       () => {
@@ -75,7 +75,7 @@ export class StoreSetup {
   }
 
   /** Checks saved accounts of which nothing is known, once each, and waits a few seconds for the answers. */
-  async ensureChecked(stores: readonly Store[]): Promise<void> {
+  async ensureOwnerclanChecked(stores: readonly Store[]): Promise<void> {
     const { clock, ownerclan } = this.deps
     const checks: Promise<void>[] = []
     for (const store of stores.filter(isOurs)) {
@@ -91,7 +91,7 @@ export class StoreSetup {
       } else if (record?.error === undefined) {
         const running = this.#checks.get(storeId)
         if (running !== undefined) checks.push(running)
-        else if (!this.#checked.has(account)) checks.push(this.verify(store))
+        else if (!this.#checked.has(account)) checks.push(this.verifyStoredOwnerclan(store))
         this.#checked.add(account)
       }
     }
@@ -111,14 +111,14 @@ export class StoreSetup {
     }
   }
 
-  async #view(store: Store, all: readonly Store[]): Promise<StoreSetupView> {
+  async #storeSetupView(store: Store, all: readonly Store[]): Promise<StoreSetupView> {
     const { storeId, title } = store
     const { naver, toss, st11 } = this.deps.marketplaces
     const marketplaceType = marketOf(store)
     // The backend may name a marketplace that this version does not know.
     const market = marketplaceType === 'toss' ? toss : marketplaceType === 'st11' ? st11 : naver
     const { state } = await market.checkStatus(storeId)
-    const steps = storeSetupSteps(this.#input(store, state))
+    const steps = storeSetupSteps(this.#storeSetupInput(store, state))
     return {
       storeId,
       title,
@@ -134,7 +134,7 @@ export class StoreSetup {
     }
   }
 
-  #input(store: Store, login?: LoginState): StoreSetupInput {
+  #storeSetupInput(store: Store, login?: LoginState): StoreSetupInput {
     const settings = this.deps.settings()
     const { storeId, ownerclanUserName, ownerclanPassword, phoneNumber, serviceCenterPhone } = store
     const marketplaceType = marketOf(store)

@@ -18,7 +18,7 @@ import { verifyLogin } from '../../ownerclan/login'
 import { OwnerclanVerification } from '../../ownerclan/verification'
 import { storeWorks } from '../works/store-works'
 import { StoreList } from './store-list'
-import type { StoreMarket } from './marketplaces'
+import type { StoreMarketplace } from './marketplaces'
 import { StoreSetup } from './store-setup'
 
 const http = new HttpClient({ clock: systemClock })
@@ -45,9 +45,9 @@ afterAll(() => http.stop())
 /** A marketplace on which one account is logged in, under the slot key `slot`. */
 function fakeMarket(accountId: string) {
   const preferred: string[] = []
-  const market: StoreMarket = {
-    setStores: vi.fn<StoreMarket['setStores']>(),
-    removeStore: vi.fn<StoreMarket['removeStore']>(),
+  const market: StoreMarketplace = {
+    setStores: vi.fn<StoreMarketplace['setStores']>(),
+    removeStore: vi.fn<StoreMarketplace['removeStore']>(),
     checkStatus: async () => ({ state: 'logged-in' }),
     sessions: { prefer: (storeId, { slotId }) => void preferred.push(`${storeId} ${slotId}`) },
     selectedSlot(slotKey, wanted) {
@@ -135,7 +135,7 @@ test('the list tells what our stores lack, and nothing of the others or of passw
   })
   const answers = [rows, await works.setupAll(), await works.getSettings(living.storeId)]
   expect(JSON.stringify(answers)).not.toContain(hanaOwnerclan.password)
-  expect(list.marketOf(tossStore.storeId)).toBe('toss')
+  expect(list.storeMarkets(tossStore.storeId)).toBe('toss')
   expect(marketplaces.toss.setStores).toHaveBeenCalledTimes(1)
   const collected = await list.collectorStores()
   expect(collected).toHaveLength(backend.account.stores.length - 1)
@@ -254,7 +254,12 @@ test('only a supplier account that works is copied to another store', async () =
 test('a late refusal of the account before says nothing of the copied one', async () => {
   const { works, setup, verification } = shop()
   supplier.auth.fail('POST /auth', { status: 401, delayMs: 200, times: 1 })
-  const late = setup.verify({ ...dori, managedBy: 'app', ownerclanUserName: 'old', ownerclanPassword: 'old' })
+  const late = setup.verifyStoredOwnerclan({
+    ...dori,
+    managedBy: 'app',
+    ownerclanUserName: 'old',
+    ownerclanPassword: 'old',
+  })
   await supplier.auth.arrived('POST /auth')
   await works.copyOwnerclanAccount(dori.storeId, living.storeId)
   await late
@@ -282,7 +287,7 @@ test('a store is created with its login and automatic ordering, or not at all', 
   })
   expect(marketplaces.toss.preferred).toEqual([`${storeId} slot`])
   expect(stash).toHaveBeenCalledWith('toss', 'slot', storeId)
-  expect(list.marketOf(storeId)).toBe('toss')
+  expect(list.storeMarkets(storeId)).toBe('toss')
 })
 
 test('a full disk does not make a created or imported store look like a failure', async () => {
@@ -309,7 +314,7 @@ test('a list that cannot be read after a change is told, and what was done stays
   expect(settings.getSettings().autoOrderStores).toHaveProperty([created?.storeId ?? ''])
 
   backend.site.heal()
-  await list.refresh()
+  await list.listStoresWithAccounts()
   // Read before the change, but not after it.
   const deleted = backend.site.arrived('DELETE /stores/:id')
   const deleting = works.delete(living.storeId)
@@ -347,17 +352,17 @@ test('a deleted store is gone everywhere but in the settings', async () => {
 test('a late answer never brings back an older list, nor one after a sign-out', async () => {
   const { list } = shop()
   backend.site.fail('GET /stores', { delayMs: 60, times: 1 })
-  const late = list.refresh()
+  const late = list.listStoresWithAccounts()
   await backend.site.arrived('GET /stores')
   backend.account.stores.pop()
-  await list.refresh()
-  const newest = list.known().length
+  await list.listStoresWithAccounts()
+  const newest = list.knownStores().length
   expect((await late).length).toBe(newest + 1)
-  expect(list.known()).toHaveLength(newest)
+  expect(list.knownStores()).toHaveLength(newest)
 
-  const pending = list.refresh()
+  const pending = list.listStoresWithAccounts()
   list.signedOut()
   await pending
-  expect(list.known()).toEqual([])
-  expect(list.marketOf(tossStore.storeId)).toBe('toss')
+  expect(list.knownStores()).toEqual([])
+  expect(list.storeMarkets(tossStore.storeId)).toBe('toss')
 })

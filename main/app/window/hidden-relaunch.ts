@@ -14,7 +14,7 @@ export class HiddenRelaunch {
   ) {}
 
   /** Right before such a restart. */
-  readonly mark = () => {
+  readonly markHiddenRelaunch = () => {
     if (this.deps.windowVisible()) return
     try {
       writeState(this.deps.file, this.deps.clock.now())
@@ -24,7 +24,7 @@ export class HiddenRelaunch {
   }
 
   /** Whether this start is one; asked once. */
-  readonly consume = (): boolean => {
+  readonly consumeHiddenRelaunch = (): boolean => {
     const { file, clock } = this.deps
     const reading = readState(file, Number)
     try {

@@ -1,13 +1,13 @@
 import type { Shell } from '../../../platform/shell'
 import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
-import { type CommandLine, LAUNCHED_AT_LOGIN } from '../command-line'
+import { type CommandLine, LOGIN_ARG } from '../command-line'
 
 /** Starts an installed copy when the person logs in, or no more. A development run leaves the system alone. */
 export function applyLaunchAtLogin({ app, loginItem }: Pick<Shell, 'app' | 'loginItem'>, enabled: boolean) {
   if (!app.info.packaged || !loginItem.available()) return
   try {
-    if (loginItem.get(LAUNCHED_AT_LOGIN) !== enabled) loginItem.set(enabled, LAUNCHED_AT_LOGIN)
+    if (loginItem.get(LOGIN_ARG) !== enabled) loginItem.set(enabled, LOGIN_ARG)
   } catch (error) {
     diag.log({
       level: 'warn',

@@ -2,7 +2,7 @@ import type { AppWindow, Shell } from '../../../platform/shell'
 import bridge from '../../../page-bridge/bridge?text'
 import { Emitter } from '../../base/events'
 import { codeOf, reportStray } from '../../base/errors'
-import type { WindowPlace } from './window-place'
+import type { WindowPlace } from './window-state'
 
 interface MainWindowDeps {
   shell: Pick<Shell, 'openAppWindow'>
@@ -39,7 +39,7 @@ export class MainWindow {
   }
 
   /** Brings the window to the front, or opens it. */
-  readonly show = () => {
+  readonly showAppWindow = () => {
     this.open()
       .then(() => {
         if (this.#window?.isMinimized()) this.#window.restore()
@@ -52,7 +52,7 @@ export class MainWindow {
 
   #create(hidden: boolean): AppWindow {
     const { shell, page, icon, place, answer } = this.deps
-    const { maximized, ...bounds } = place.read()
+    const { maximized, ...bounds } = place.loadWindowState()
     const window = shell.openAppWindow({
       file: page,
       bridge,
@@ -63,7 +63,7 @@ export class MainWindow {
       onCall: answer,
     })
     if (maximized) maximizeWhenShown(window, hidden)
-    place.follow(window)
+    place.rememberWindowState(window)
     window.on('closed', () => {
       if (this.#window === window) this.#window = undefined
     })

@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppWindow, WindowEvent } from '../../../platform/shell'
 import { fakeClock } from '../../base/fake-clock'
 import { HiddenRelaunch } from './hidden-relaunch'
-import { TrayIcon } from './tray-icon'
-import { chromeUserAgent } from './user-agent'
-import { WindowPlace } from './window-place'
+import { TrayIcon } from './tray'
+import { buildRealChromeUA } from './ua'
+import { WindowPlace } from './window-state'
 
 let folder: string
 let file: string
@@ -39,9 +39,9 @@ function movedWindow() {
 test('the place of the window is kept once it stands still, and when it closes', async () => {
   const clock = fakeClock()
   const place = new WindowPlace({ file, clock })
-  const saved = () => place.read().x
+  const saved = () => place.loadWindowState().x
   const { window, tell } = movedWindow()
-  place.follow(window)
+  place.rememberWindowState(window)
   for (let x = 1; x <= 10; x++) {
     tell('move', { x })
     // oxlint-disable-next-line no-await-in-loop -- a drag
@@ -49,7 +49,7 @@ test('the place of the window is kept once it stands still, and when it closes',
   }
   expect(saved()).toBeUndefined()
   await clock.advance(250)
-  expect(place.read()).toMatchObject({ x: 10, y: -5, width: 1000, height: 700, maximized: true })
+  expect(place.loadWindowState()).toMatchObject({ x: 10, y: -5, width: 1000, height: 700, maximized: true })
   tell('move', { x: 20 })
   tell('closed')
   expect(saved()).toBe(20)
@@ -63,7 +63,7 @@ test.each(['{', '{"x":1}', '{"x":"1","y":1,"width":1000,"height":700}', 'null'])
   'a window state of %s gives a usable window',
   (content) => {
     writeFileSync(file, content)
-    const { x, width, height, maximized } = new WindowPlace({ file, clock: fakeClock() }).read()
+    const { x, width, height, maximized } = new WindowPlace({ file, clock: fakeClock() }).loadWindowState()
     expect([x, width, height, maximized]).toEqual([undefined, 1280, 800, false])
   },
 )
@@ -72,16 +72,16 @@ test('a window stays hidden over a restart that nobody saw, for a quarter of an 
   const clock = fakeClock()
   let visible = true
   const relaunch = new HiddenRelaunch({ file, clock, windowVisible: () => visible })
-  relaunch.mark()
-  expect(relaunch.consume()).toBe(false)
+  relaunch.markHiddenRelaunch()
+  expect(relaunch.consumeHiddenRelaunch()).toBe(false)
   visible = false
-  relaunch.mark()
+  relaunch.markHiddenRelaunch()
   expect(readFileSync(file, 'utf8')).toBe(String(clock.now()))
   await clock.advance(14 * 60_000)
-  expect([relaunch.consume(), relaunch.consume()]).toEqual([true, false])
-  relaunch.mark()
+  expect([relaunch.consumeHiddenRelaunch(), relaunch.consumeHiddenRelaunch()]).toEqual([true, false])
+  relaunch.markHiddenRelaunch()
   await clock.advance(16 * 60_000)
-  expect(relaunch.consume()).toBe(false)
+  expect(relaunch.consumeHiddenRelaunch()).toBe(false)
 })
 
 test('the tray tells what waits for the seller', () => {
@@ -110,7 +110,7 @@ test.each([
   ['darwin', 'Macintosh; Intel Mac OS X 10_15_7'],
   ['linux', 'X11; Linux x86_64'],
 ] as const)('on %s the browser is an ordinary one', (platform, system) => {
-  expect(chromeUserAgent(platform)('139.0.7258.66')).toBe(
+  expect(buildRealChromeUA(platform)('139.0.7258.66')).toBe(
     `Mozilla/5.0 (${system}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/139.0.7258.66 Safari/537.36`,
   )
 })

@@ -8,7 +8,7 @@ import type { Marketplaces } from '../stores/marketplaces'
 import type { StoreList } from '../stores/store-list'
 
 interface MarketWorksDeps {
-  list: Pick<StoreList, 'refresh' | 'marketOf'>
+  list: Pick<StoreList, 'listStoresWithAccounts' | 'storeMarkets'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   /** The saved logins. */
@@ -24,13 +24,13 @@ export function marketWorks({
   credentialSlots,
   logins,
 }: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
-  const marketplaceOf = (storeId: string) => marketplaces[list.marketOf(storeId)]
-  const credentialsOf = (storeId: string) => credentialSlots[list.marketOf(storeId)]
+  const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
+  const credentialSlot = (storeId: string) => credentialSlots[list.storeMarkets(storeId)]
   const afterListing =
     <Answer>(login: () => Promise<Answer>) =>
     async () => {
       // The new account is compared with the stores that the seller has by now.
-      await list.refresh()
+      await list.listStoresWithAccounts()
       return login()
     }
   /** An account that is logged in to add a store may have others that are here already. */
@@ -47,7 +47,7 @@ export function marketWorks({
     smartstore: {
       async listAccountChannels() {
         // It tells which of the account's stores the seller has by now.
-        await list.refresh()
+        await list.listStoresWithAccounts()
         return smartstore.listAccountChannels()
       },
       loginNewAccount: () => withItsStores(smartstore.loginNewAccount()),
@@ -60,8 +60,8 @@ export function marketWorks({
         marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
       getCredential: (storeId) => logins.getCredential(storeId),
       saveCredential: (storeId, username, password) =>
-        credentialsOf(storeId).save(storeId, { username, password }),
-      clearCredential: (storeId) => credentialsOf(storeId).clear(storeId),
+        credentialSlot(storeId).save(storeId, { username, password }),
+      clearCredential: (storeId) => credentialSlot(storeId).clear(storeId),
     },
     toss: { loginNewAccount: afterListing(() => marketplaces.toss.loginNewAccount()) },
     st11: { loginNewAccount: afterListing(() => marketplaces.st11.loginNewAccount()) },

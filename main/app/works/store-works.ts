@@ -17,7 +17,7 @@ import type { SettingsStore } from '../../account/settings'
 import type { Clock } from '../../base/clock'
 import type { AccountSlot } from '../../market/market-session'
 import type { StoreList } from '../stores/store-list'
-import { accountIdOf, type StoreMarkets } from '../stores/marketplaces'
+import { accountIdOf, type StoreMarketplaces } from '../stores/marketplaces'
 import { accountOf, type StoreSetup } from '../stores/store-setup'
 
 interface StoreWorksDeps {
@@ -28,7 +28,7 @@ interface StoreWorksDeps {
   list: StoreList
   setup: StoreSetup
   settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>
-  marketplaces: StoreMarkets
+  marketplaces: StoreMarketplaces
   verifyLogin: (userName: string, password: string) => Promise<unknown>
   /** Gives the login that was typed while the store was added to the new store. */
   saveStashedCenterCredential: (market: MarketplaceType, slotKey: string, storeId: string) => void
@@ -91,8 +91,8 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
 
   return {
     async list() {
-      const stores = await list.refresh()
-      await setup.ensureChecked(stores)
+      const stores = await list.listStoresWithAccounts()
+      await setup.ensureOwnerclanChecked(stores)
       return stores.map((store): StoreListRow => {
         const { storeId, title, status, managedBy, convertedAt } = store
         const marketplaceType = marketOf(store)
@@ -120,13 +120,14 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
     async saveSettings(storeId, patch) {
       await mustBeOurs(storeId)
       const view = await api.saveStoreSettings(storeId, patch)
-      const saved = (await list.refresh()).find((store) => store.storeId === storeId)
+      const saved = (await list.listStoresWithAccounts()).find((store) => store.storeId === storeId)
       // The checklist is to show an account that works, not one that was typed.
-      if (saved && ('ownerclanUserName' in patch || 'ownerclanPassword' in patch)) await setup.verify(saved)
+      if (saved && ('ownerclanUserName' in patch || 'ownerclanPassword' in patch))
+        await setup.verifyStoredOwnerclan(saved)
       return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
     },
 
-    setupAll: setup.views,
+    setupAll: setup.storeSetupViews,
 
     async copyOwnerclanAccount(storeId, sourceStoreId) {
       const stores = await api.listStores()
@@ -141,7 +142,7 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
       await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
-      await list.refresh()
+      await list.listStoresWithAccounts()
       deps.refreshOrders(storeId)
     },
 
@@ -157,7 +158,7 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
         })
         takeOver(storeId, marketplaceType, picked)
       }
-      await list.refresh()
+      await list.listStoresWithAccounts()
       return view
     },
 
@@ -172,7 +173,7 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
         const convertedAt = store.convertedAt ?? deps.clock.now()
         settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
       })
-      await list.refresh()
+      await list.listStoresWithAccounts()
       deps.refreshOrders(target)
       return { store: settingsView(store), previous }
     },
@@ -187,7 +188,7 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
       }
       deps.forgetCollected(storeId)
-      await list.refresh()
+      await list.listStoresWithAccounts()
     },
   }
 }

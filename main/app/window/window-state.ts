@@ -21,14 +21,14 @@ export class WindowPlace {
   constructor(private readonly deps: { file: string; clock: Pick<Clock, 'after'> }) {}
 
   /** Without a usable file the system finds a place. */
-  read(): Place & typeof SMALLEST {
+  loadWindowState(): Place & typeof SMALLEST {
     const reading = readState(this.deps.file, placeIn)
     const place = reading.state === 'read' ? reading.content : FIRST
     return { ...place, ...SMALLEST }
   }
 
   /** Saves it once the window stands still, and when it closes. */
-  follow(window: AppWindow) {
+  rememberWindowState(window: AppWindow) {
     let place: Place | undefined
     let cancel = () => {}
     const save = () => {

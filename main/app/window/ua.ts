@@ -4,6 +4,6 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
 }
 
 /** What an ordinary Chrome of the installed version says: some marketplaces turn others away. */
-export const chromeUserAgent = (platform: NodeJS.Platform) => (browserVersion: string) =>
+export const buildRealChromeUA = (platform: NodeJS.Platform) => (browserVersion: string) =>
   `Mozilla/5.0 (${SYSTEMS[platform] ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ` +
   `Chrome/${browserVersion} Safari/537.36`

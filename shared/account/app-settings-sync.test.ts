@@ -10,7 +10,7 @@ import {
   SHARED_STORE_MAP_KEYS,
   sharedDiff,
   withShared,
-} from './shared-settings'
+} from './app-settings-sync'
 
 const order = (enabledAt: number) => ({ enabled: true, minMarginRate: 10, enabledAt })
 
