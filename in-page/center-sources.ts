@@ -23,7 +23,7 @@ export async function readAssetVersions(): Promise<Record<string, string>> {
 }
 
 /** A marker is missing only when every source was read and none holds it; else nothing is proven. */
-export async function checkMarkers(markers: readonly RequiredMarker[]): Promise<MarkerCheck[]> {
+export async function checkMarkerSources(markers: readonly RequiredMarker[]): Promise<MarkerCheck[]> {
   const names = [...new Set(markers.flatMap(({ sources }) => sources))]
   const texts = new Map(await Promise.all(names.map(async (name) => [name, await readSource(name)] as const)))
   return markers.map(({ area, operation, name, marker, sources }) => {

@@ -90,7 +90,7 @@ export type DeliveryRow = Row<(typeof deliveryFields)[number]>
 export type SideReading = { value: unknown; shape: string } | { failure: string }
 
 /** What the center tells of one store's orders: the fields that we use, and no other ones. */
-export interface OrderPage {
+export interface OrderPageResult {
   counts: CenterOrderCounts
   orders: OrderRow[]
   deliveries: DeliveryRow[]
@@ -115,7 +115,9 @@ export interface OrderQuestion {
 }
 
 /** Reads the orders of one store. Changes nothing but the store that this browser session works for. */
-export async function readOrders(question: OrderQuestion): Promise<OrderPage | { refusal: ChannelRefusal }> {
+export async function readOrders(
+  question: OrderQuestion,
+): Promise<OrderPageResult | { refusal: ChannelRefusal }> {
   const { accountId, now } = question
   const refusal = await switchChannel(accountId)
   if (refusal !== undefined) return { refusal }

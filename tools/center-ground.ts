@@ -46,7 +46,7 @@ export async function centerGround() {
     shell,
     loginEnded: async () => {},
   })
-  accounts.setStores(
+  accounts.refreshStoreMappings(
     stores.map(({ storeId, title, naverAccountId }) => ({
       storeId,
       title,

@@ -57,7 +57,7 @@ export class CenterSelfCheck {
   async #check(page: WebPage) {
     const { diagnostics, governed } = this.deps
     const verdicts = await governed(page, () =>
-      page.run(sources.call('checkMarkers', requiredMarkers), CHECK),
+      page.run(sources.call('checkMarkerSources', requiredMarkers), CHECK),
     )
     diagnostics.markCenterChecked(area, 'markers')
     diagnostics.checks(verdicts)

@@ -192,16 +192,19 @@ export function configureAutomationLease(deps: AutomationLeaseDeps): AutomationL
   return configured
 }
 
-export const automationOwner = (): boolean => configured?.automationOwner() ?? false
+/** Undefined until it is configured. */
+export const getAutomationLease = (): AutomationLeaseManager | undefined => configured
 
-export const automationStanding = (): AutomationStanding => configured?.standing() ?? 'inactive'
+export const automationOwner = (): boolean => getAutomationLease()?.automationOwner() ?? false
 
-export const waitForAutomationOwner = async () => (await configured?.waitForOwner()) ?? 'inactive'
+export const automationStanding = (): AutomationStanding => getAutomationLease()?.standing() ?? 'inactive'
+
+export const waitForAutomationOwner = async () => (await getAutomationLease()?.waitForOwner()) ?? 'inactive'
 
 /** Why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
 export function automationStopMessage(standing: AutomationStanding, work: string): string {
   if (standing === 'other') {
-    const label = configured?.snapshot().ownerLabel
+    const label = getAutomationLease()?.snapshot().ownerLabel
     return `다른 PC${label ? `(${label})` : ''}가 자동 처리를 맡아 ${work} 중단했습니다.`
   }
   if (standing === 'unconfirmed') {

@@ -4,7 +4,7 @@ import type { MarketArea } from '../../shared/market/marketplace'
 import { pageScript } from '../base/page-script'
 import { governor } from './market-governor'
 
-const requestQueue = pageScript<typeof import('../../in-page/request-queue')>(text)
+const pagePacingScript = pageScript<typeof import('../../in-page/request-queue')>(text)
 
 /** For short looks into a page: one that hangs must not keep the lane. */
 const LOOK = { timeoutMs: 5000 }
@@ -34,12 +34,12 @@ export async function governedLoad(market: MarketArea, page: WebPage, load: () =
 
 /** Lets the page send its own requests at the marketplace's pace, until it loads another document. */
 export async function queueRequests(market: MarketArea, page: WebPage) {
-  await page.run(requestQueue.call('queueRequests', governor.inPageGapMs(market)), LOOK).catch(() => {})
+  await page.run(pagePacingScript.call('queueRequests', governor.inPageGapMs(market)), LOOK).catch(() => {})
 }
 
 async function refuseBlock(market: MarketArea, page: WebPage, status: number) {
   if (page.isDestroyed()) return
-  const text = await page.run(requestQueue.call('pageText'), LOOK).catch(() => '')
+  const text = await page.run(pagePacingScript.call('pageText'), LOOK).catch(() => '')
   if (governor.observe(market, status, text)) governor.assertOpen(market)
 }
 
@@ -57,7 +57,7 @@ export async function governedScript<Answer>(
     return await run()
   } finally {
     governor.markSent(market)
-    const block = await page.run(requestQueue.call('takeBlock'), LOOK).catch(() => undefined)
+    const block = await page.run(pagePacingScript.call('takeBlock'), LOOK).catch(() => undefined)
     if (block) governor.observe(market, block.status, block.text)
   }
 }

@@ -1,23 +1,27 @@
 import type { Clock } from '../base/clock'
 import type { Unsubscribe } from '../base/events'
-import { STARTUP_SPREAD_MS, type Span, TIMER_JITTER, WAKE_DELAY } from './market-limits'
+import { type DelayWindow, STARTUP_SPREAD_MS, TIMER_JITTER, WAKE_DELAY } from './market-limits'
 
 /*
  * Computers that start or wake together, and the timers of one computer, must not all knock on the marketplaces in the
  * same second.
  */
 
-export const between = ([min, max]: Span, random = Math.random) => min + random() * (max - min)
+export const between = ([min, max]: DelayWindow, random = Math.random) => min + random() * (max - min)
 
 /** A random delay in whole milliseconds. */
-export const delayIn = (span: Span, random = Math.random) => Math.round(between(span, random))
+export const delayBetween = (minMs: number, maxMs: number, random = Math.random) =>
+  Math.round(between([minMs, maxMs], random))
+
+export const delayIn = ([minMs, maxMs]: DelayWindow, random = Math.random) =>
+  delayBetween(minMs, maxMs, random)
 
 /** The first run of work that starts with the application. */
-export const spreadStart = (ms = 0, random = Math.random) => delayIn([ms, ms + STARTUP_SPREAD_MS], random)
+export const spreadStart = (ms = 0, random = Math.random) => delayBetween(ms, ms + STARTUP_SPREAD_MS, random)
 
 /** A period that strays a little. */
 export const jitter = (ms: number, random = Math.random) =>
-  delayIn([ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER)], random)
+  delayBetween(ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER), random)
 
 type Rearm = (delay: number) => void
 const running = new Set<Rearm>()
@@ -49,7 +53,10 @@ export function jitteredInterval(
  * Timers that came due while the computer slept would all ring at once: each gets a new time of its own. Answers how
  * many there are.
  */
-export function rearmIntervalsAfterWake(span: Span = WAKE_DELAY.rearm, random = Math.random): number {
-  for (const arm of running) arm(delayIn(span, random))
+export function rearmIntervalsAfterWake(
+  window: DelayWindow = WAKE_DELAY.rearm,
+  random = Math.random,
+): number {
+  for (const arm of running) arm(delayIn(window, random))
   return running.size
 }

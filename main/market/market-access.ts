@@ -55,7 +55,7 @@ export class MarketAccess {
     this.#file = file
     const reading = readState(file, parseState)
     this.#state = reading.state === 'read' ? reading.content : nothingKnown()
-    for (const market of GOVERNED_MARKETS) this.#awaitEnd(market)
+    for (const market of GOVERNED_MARKETS) this.#scheduleCooldownEnd(market)
   }
 
   /** The pause that a marketplace is in now. */
@@ -129,7 +129,7 @@ export class MarketAccess {
     const pause = `${duration / MINUTE}분 동안 ${MARKET_NAMES[market]} 요청을 멈춤(${level + 1}회째)`
     const message = `차단 신호(${signal})${ray} — ${pause}`
     this.#log(market, { level: 'warn', code: 'MARKET_COOLDOWN', message, cls: 'upstream' })
-    this.#awaitEnd(market)
+    this.#scheduleCooldownEnd(market)
   }
 
   #endCooldown(market: MarketArea, active: MarketCooldown, message = '요청 멈춤 끝 — 다시 보냅니다') {
@@ -139,7 +139,7 @@ export class MarketAccess {
     this.#log(market, { level: 'info', code: 'MARKET_COOLDOWN', message })
   }
 
-  #awaitEnd(market: MarketArea) {
+  #scheduleCooldownEnd(market: MarketArea) {
     this.#ends.get(market)?.()
     const last = this.#state.cooldowns.get(market)
     if (last === undefined || last.ended) return

@@ -12,7 +12,7 @@ import {
   MARKET_PACE,
   type PaceLimit,
   PRODUCT_UNIT_PAUSE_MS,
-  type Span,
+  type DelayWindow,
 } from './market-limits'
 import { RequestPace } from './request-pace'
 
@@ -25,11 +25,11 @@ interface GovernorDeps {
   log: (entry: DiagLogInput) => void
 }
 
-export interface GovernorSettings {
+export interface GovernorOptions {
   /** Keeps pauses and logged-out accounts between runs. Set before any work on a marketplace. */
   file?: string
   pace?: Partial<Record<MarketArea, PaceLimit>>
-  unitPause?: Span
+  unitPause?: DelayWindow
 }
 
 export interface RunOptions {
@@ -79,7 +79,7 @@ export class MarketGovernor extends MarketAccess {
     this.#paces = each((market) => new RequestPace({ ...deps, limit: () => this.#limits[market] }))
   }
 
-  configure({ file, pace, unitPause }: GovernorSettings) {
+  configure({ file, pace, unitPause }: GovernorOptions) {
     if (pace) this.#limits = { ...this.#limits, ...pace }
     if (unitPause) this.#unitPause = unitPause
     if (file !== undefined) this.useFile(file)

@@ -2,7 +2,7 @@ import type { MarketArea } from '../../shared/market/marketplace'
 import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 
 /** From the one to the other, in milliseconds. */
-export type Span = readonly [min: number, max: number]
+export type DelayWindow = readonly [min: number, max: number]
 
 export const GOVERNED_MARKETS: readonly MarketArea[] = ['smartstore', 'toss', 'st11']
 
@@ -14,7 +14,7 @@ export const MARKET_NAMES: Readonly<Record<MarketArea, string>> = {
 
 export interface PaceLimit {
   /** Between two requests. */
-  gapMs: Span
+  gapMs: DelayWindow
   perMinute: number
 }
 
@@ -32,7 +32,7 @@ export const PLAYED_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
 }
 
 /** Between two units of automatic product work, such as two products. */
-export const PRODUCT_UNIT_PAUSE_MS: Span = [2 * SECOND, 5 * SECOND]
+export const PRODUCT_UNIT_PAUSE_MS: DelayWindow = [2 * SECOND, 5 * SECOND]
 
 export const LANE_WAIT_LIMIT_MS = 10 * MINUTE
 export const LANE_WAIT_REPORT_MS = MINUTE
@@ -55,7 +55,7 @@ export const STARTUP_DELAY = {
   catalog: [10 * MINUTE, 20 * MINUTE],
   rotate: [15 * MINUTE, 25 * MINUTE],
   autoFill: [20 * MINUTE, 30 * MINUTE],
-} satisfies Record<string, Span>
+} satisfies Record<string, DelayWindow>
 export const STARTUP_SPREAD_MS = 90 * SECOND
 
 /** After the computer wakes. */
@@ -63,7 +63,7 @@ export const WAKE_DELAY = {
   rearm: [2 * MINUTE, 10 * MINUTE],
   orders: [MINUTE, 3 * MINUTE],
   inquiries: [8 * MINUTE, 15 * MINUTE],
-} satisfies Record<string, Span>
+} satisfies Record<string, DelayWindow>
 
 /** How far a periodic timer strays from its period, to either side. */
 export const TIMER_JITTER = 0.15

@@ -19,7 +19,7 @@ export interface MarketOrders {
    * Reads the stores of one group, one after another. What goes wrong with a store is its result; rejects only when
    * the marketplace could not be asked at all.
    */
-  collect(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
+  collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
   /** These lines were confirmed after they were read. */
   confirmed?(storeId: string, productOrderNos: readonly string[]): void
   /** The store was logged out or deleted. */

@@ -60,7 +60,7 @@ let published: OrdersSnapshot[]
 
 const naver: MarketOrders = {
   groupOf: ({ storeId }) => storeId.charAt(0),
-  async collect(group, run) {
+  async collectSlotStores(group, run) {
     groups.push(group.map(({ storeId }) => storeId))
     for (const { storeId, title } of group) {
       run.started(store(storeId))

@@ -235,7 +235,7 @@ export class OrderCollector {
       // Also while it still waits for its turn on the marketplace.
       started(first)
       // oxlint-disable-next-line no-await-in-loop -- one after another
-      await markets[first.marketplaceType].collect(group, { signal, started, finished })
+      await markets[first.marketplaceType].collectSlotStores(group, { signal, started, finished })
       signal.throwIfAborted()
     }
 

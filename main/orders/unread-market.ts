@@ -4,7 +4,7 @@ import type { MarketOrders } from '../market/market-orders'
 /** For a marketplace whose orders cannot be read yet: its stores are passed over, and nobody tries again for them. */
 export const unreadMarket = (clock: Pick<Clock, 'now'>): MarketOrders => ({
   groupOf: ({ storeId }) => storeId,
-  async collect(stores, run) {
+  async collectSlotStores(stores, run) {
     for (const store of stores) {
       run.started(store)
       const { storeId, title } = store

@@ -49,9 +49,9 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
 
   return {
     sessions,
-    setStores: (stores) => accounts.setStores(stores),
+    setStores: (stores) => accounts.refreshStoreMappings(stores),
     removeStore(storeId) {
-      accounts.removeStore(storeId)
+      accounts.removeStoreMapping(storeId)
       logins.removeStore(storeId)
     },
     /** Finds out which stores each account serves. Called with every new list of stores. */
@@ -63,13 +63,13 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     },
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     listAccountChannels: () => accounts.listAccountChannels(),
-    selectedSlot: (slotKey: string, accountId: string) => accounts.selectedSlot(slotKey, accountId),
+    selectedSlot: (slotKey: string, accountId: string) => accounts.selectedChannelSlot(slotKey, accountId),
     /** Whoever opens a page in an account's browser session asks here first. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
-    loginWindowStates: () => logins.windowStates(),
+    loginWindowStates: () => logins.loginWindowStates(),
     openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
     getLoginStores: (storeId) => logins.getLoginStores(storeId),
     loginNewAccount: () => logins.loginNewAccount(),

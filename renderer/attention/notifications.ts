@@ -122,7 +122,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
       ...tasks.toReversed().map((task) => ({
         key: `task:${task.taskId}`,
         shows: [task, actions.runningFor(task.taskId), renamings],
-        draw: () => taskCard(task, actions, labelOf),
+        draw: () => taskCard(task, actions, resolveStoreLabel),
       })),
     ]
   }
@@ -168,7 +168,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
         return {
           key: `notice:${id}`,
           shows: [notice, isRestart, actions.runningFor(id), actions.isRunning('restart'), renamings],
-          draw: () => noticeCard(notice, actions, storeId && labelOf(storeId), isRestart),
+          draw: () => noticeCard(notice, actions, storeId && resolveStoreLabel(storeId), isRestart),
         }
       }),
     ]
@@ -187,7 +187,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     })
   }
 
-  function labelOf(storeId: string) {
+  function resolveStoreLabel(storeId: string) {
     const store = stores.get(storeId)
     if (store === undefined) return storeId
     const { title, market = 'naver' } = store

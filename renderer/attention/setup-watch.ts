@@ -18,10 +18,10 @@ export function watchSetup(isCurrent: () => boolean, judged: (views: readonly St
 
   function judge() {
     clearTimeout(timer)
-    timer = setTimeout(askForSteps, SETTLE_MS)
+    timer = setTimeout(loadSetup, SETTLE_MS)
   }
 
-  async function askForSteps() {
+  async function loadSetup() {
     timer = undefined
     const turn = ++request
     const answer = await ask(kovela.stores.setupAll())

@@ -41,7 +41,7 @@ export function renderHome(
 
   const pages = new Pages({
     isCurrent,
-    openers: {
+    pageRenderers: {
       orders: () => workboard?.setActive(true),
       inquiries: () => inquiriesPage?.setActive(true),
       products: openProducts,
@@ -119,13 +119,13 @@ export function renderHome(
   const stopNotifications = screens.renderNotifications?.(bar.element, workspace, isCurrent, {
     go: goSetup,
     onViews(views) {
-      if (data.takeSetup(views)) menu.render()
+      if (data.takeSetup(views)) menu.renderNavigation()
     },
   })
   const stopChat = screens.renderAiChat?.(bar.element, workspace, isCurrent)
   const reports = screens.errorReportsController?.(panels.reports, isCurrent, (count) => {
     data.newReports = count
-    menu.render()
+    menu.renderNavigation()
   })
   screens.setErrorReportContext?.({
     page: () => ({ page: pages.current, market: pages.current === 'stores' ? selectedMarket() : undefined }),
@@ -152,14 +152,14 @@ export function renderHome(
 
   function showPage() {
     bar.title.textContent = pageTitles[pages.current]
-    menu.render()
+    menu.renderNavigation()
   }
 
   function openProducts() {
     const { registerFocus } = pages.takeWanted()
     const onRegisterSetup = (storeId: string, registerSetupMissing: string[]) => {
       data.changeStores((row) => (row.storeId === storeId ? { registerSetupMissing } : {}))
-      menu.render()
+      menu.renderNavigation()
     }
     if (screens.renderProducts === undefined) emptyPage(panels.products, pageTitles.products)
     else {
@@ -185,12 +185,12 @@ export function renderHome(
         pages.ofThisVisit(),
         (store, connection) => {
           if (store.storeId) data.connections.set(store.storeId, connection)
-          menu.render()
+          menu.renderNavigation()
         },
         (count) => (pages.unsavedEdits = count),
         (state) => {
           data.takeStoresOfPage(state)
-          menu.render()
+          menu.renderNavigation()
           tellStores()
         },
         list,
@@ -271,7 +271,7 @@ export function renderHome(
 
   function redraw(initial: boolean) {
     workboard?.update(data.orders, initial, data.stores)
-    menu.render()
+    menu.renderNavigation()
     if (pages.current === 'products' && data.orders) updateProducts?.(data.orders)
     inquiriesPage?.update(data.inquiries, data.orders)
     tellDiagnostics()
@@ -281,7 +281,7 @@ export function renderHome(
     data.inquiries = next
     for (const one of [bar.inquiries, boardChip]) one.show(next.inquiries.length)
     inquiriesPage?.update(next, data.orders)
-    menu.render()
+    menu.renderNavigation()
     tellDiagnostics()
   }
 
@@ -331,7 +331,7 @@ export function renderHome(
     () => removeEventListener(STORE_AUTOMATION_EVENT, followStoreAutomation),
     listenForShortcuts({
       selectTab: select,
-      toggleMenu: menu.flipFolded,
+      toggleNavigation: menu.toggleNavigation,
       forward(event) {
         if (pages.current === 'inquiries') inquiriesPage?.keydown(event)
         else if (pages.current === 'orders' && !pressesButton(event)) workboard?.keydown(event)
@@ -364,7 +364,7 @@ export function renderHome(
     if (!isCurrent() || !answer.ok || data.hasStoresOfPage) return
     data.takeList(answer.data)
     workboard?.updateStores(data.stores)
-    menu.render()
+    menu.renderNavigation()
     tellStores()
     if (!data.stores.some(isAppManaged)) welcome()
   }

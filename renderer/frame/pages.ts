@@ -13,7 +13,7 @@ export interface Wanted {
 interface PagesDeps {
   isCurrent: () => boolean
   /** Draws or wakes a page; selecting a page that shows already does it again. */
-  openers: Readonly<Record<PageId, () => void>>
+  pageRenderers: Readonly<Record<PageId, () => void>>
   /** Told before the page opens. */
   onTurn: (next: PageId) => void
   onShown: () => void
@@ -53,7 +53,7 @@ export class Pages {
     this.#wanted = wanted
     this.#showPanel()
     this.deps.onTurn(next)
-    this.deps.openers[next]()
+    this.deps.pageRenderers[next]()
     this.deps.onShown()
     return true
   }

@@ -14,20 +14,20 @@ const places = new Map<string, PageId>([
 
 interface ShortcutParts {
   selectTab: (page: PageId) => void
-  toggleMenu: () => void
+  toggleNavigation: () => void
   /** Keys that mean nothing to the home go on to the page that shows. */
   forward: (event: KeyboardEvent) => void
 }
 
 /** "[" folds the menu, "g" and a letter go to a page. Answers the function that ends it. */
-export function listenForShortcuts({ selectTab, toggleMenu, forward }: ShortcutParts): () => void {
+export function listenForShortcuts({ selectTab, toggleNavigation, forward }: ShortcutParts): () => void {
   let jumpAt = 0
   const onKey = (event: KeyboardEvent) => {
     if (isDialogOpen() || event.ctrlKey || event.metaKey || event.altKey || isForControl(event.target)) return
     const key = shortcutKey(event)
     if (key === '[') {
       event.preventDefault()
-      toggleMenu()
+      toggleNavigation()
       return
     }
     if (key === 'g') {

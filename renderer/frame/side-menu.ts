@@ -30,8 +30,8 @@ export interface SideMenu {
   toggle: HTMLButtonElement
   /** Tabs of the current page's group, for groups that have them. */
   tabs: HTMLElement
-  render: () => void
-  flipFolded: () => void
+  renderNavigation: () => void
+  toggleNavigation: () => void
   /** The list of stores shows on the stores page, elsewhere only when a store needs something. */
   leavePage: (next: PageId) => void
 }
@@ -46,7 +46,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
   const list = element('div', undefined, 'nav-list scroll')
   const foot = element('div', undefined, 'nav-foot')
   menu.append(tag(list, 'nav-list'), foot)
-  const toggle = button('', flipFolded)
+  const toggle = button('', toggleNavigation)
   toggle.className = 'quiet menu-toggle'
   toggle.ariaLabel = '메뉴 접기/펼치기'
   toggle.append(icon('sidebar'))
@@ -55,7 +55,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
   tabs.ariaLabel = '영역 화면'
   markTabs(tabs)
 
-  function flipFolded() {
+  function toggleNavigation() {
     folded = !folded
     localStorage.setItem(FOLDED_KEY, String(folded))
     showFolded()
@@ -67,7 +67,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     parts.onFolded(folded)
   }
 
-  function render() {
+  function renderNavigation() {
     repaint(menu, () => {
       const known = context()
       const drawn = navigation.map((group) => ({ bottom: group.bottom, section: drawGroup(group, known) }))
@@ -103,7 +103,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     const item = button('', () => {
       if (children !== undefined && id === tab()) {
         storesOpen = !open
-        render()
+        renderNavigation()
       } else parts.selectTab(id)
     })
     item.className = 'nav-item'
@@ -156,8 +156,8 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     element: menu,
     toggle,
     tabs,
-    render,
-    flipFolded,
+    renderNavigation,
+    toggleNavigation,
     leavePage: (next) => (storesOpen = next === 'stores' ? true : undefined),
   }
 }

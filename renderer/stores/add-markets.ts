@@ -96,7 +96,7 @@ const st11Shop = ({ sellerNo, memberId, nickname, ...registered }: St11SellerVie
   ...registered,
 })
 
-const naver: AddMarket = {
+const addNaver: AddMarket = {
   type: 'naver',
   center: centerNames.naver,
   shop: '스토어',
@@ -116,7 +116,7 @@ const naver: AddMarket = {
     ),
 }
 
-const toss: AddMarket = {
+const addToss: AddMarket = {
   type: 'toss',
   center: centerNames.toss,
   shop: '상점',
@@ -135,7 +135,7 @@ const toss: AddMarket = {
     })),
 }
 
-const st11: AddMarket = {
+const addSt11: AddMarket = {
   type: 'st11',
   center: centerNames.st11,
   shop: '스토어',
@@ -155,4 +155,8 @@ const st11: AddMarket = {
     })),
 }
 
-export const addMarkets: Readonly<Record<MarketplaceType, AddMarket>> = { naver, toss, st11 }
+export const addMarkets: Readonly<Record<MarketplaceType, AddMarket>> = {
+  naver: addNaver,
+  toss: addToss,
+  st11: addSt11,
+}

@@ -10,6 +10,9 @@ export interface CenterCredential {
   password: string
 }
 
+/** As a person typed it into a login window: not trimmed yet. */
+export type CapturedCredential = CenterCredential
+
 export interface SmartstoreCredential extends CenterCredential {
   method?: NaverLoginMethod
 }
@@ -44,7 +47,7 @@ export function resolveSmartstoreCredential(
 /** What to keep of an account that was typed into a login window; undefined when there is nothing new. */
 export function credentialToSave(
   enabled: boolean,
-  captured: CenterCredential | undefined,
+  captured: CapturedCredential | undefined,
   saved?: CenterCredential,
 ): CenterCredential | undefined {
   if (!enabled || captured === undefined) return undefined

@@ -1,3 +1,4 @@
+import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
 /** One store that a Naver account can manage, as the add-store screen shows it. */
@@ -17,9 +18,6 @@ export interface NaverAccountView {
   message?: string
 }
 
-export interface NaverAccountLogin {
-  slotKey: string
+export interface NaverAccountLogin extends AccountLoginResult {
   channels: NaverChannelView[]
-  /** Another slot already held this very account. */
-  alreadyLoggedIn: boolean
 }

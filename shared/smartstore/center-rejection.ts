@@ -3,7 +3,7 @@ import { fingerprint } from '../diagnostics/contract-shape'
 import type { CenterRejection } from './center-rejection-record'
 import { recordsIn } from './center-values'
 
-const MOST = 20
+const MAX_ITEMS = 20
 
 /** The evidence of a refused save: what the center finds fault with, and the shape of what it was sent. */
 export function naverRejection(
@@ -63,7 +63,7 @@ export const normalizeField = (name: string): string =>
 
 function distinct(texts: readonly string[], length = 200): string[] {
   const cut = texts.map((text) => text.trim().slice(0, length)).filter((text) => text !== '')
-  return [...new Set(cut)].slice(0, MOST)
+  return [...new Set(cut)].slice(0, MAX_ITEMS)
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')

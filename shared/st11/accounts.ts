@@ -1,3 +1,4 @@
+import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
 /** The one shop of an 11번가 account, as the add-store screen shows it. */
@@ -7,9 +8,6 @@ export interface St11SellerView extends RegisteredStore {
   nickname: string
 }
 
-export interface St11AccountLogin {
-  slotKey: string
+export interface St11AccountLogin extends AccountLoginResult {
   seller: St11SellerView
-  /** Another slot already held this very account. */
-  alreadyLoggedIn: boolean
 }

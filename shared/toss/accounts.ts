@@ -1,3 +1,4 @@
+import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
 /** One shop that a Toss account can manage, as the add-store screen shows it. */
@@ -6,9 +7,6 @@ export interface TossMerchantView extends RegisteredStore {
   merchantName: string
 }
 
-export interface TossAccountLogin {
-  slotKey: string
+export interface TossAccountLogin extends AccountLoginResult {
   merchants: TossMerchantView[]
-  /** Another slot already held this very account. */
-  alreadyLoggedIn: boolean
 }

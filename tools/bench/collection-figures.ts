@@ -24,7 +24,7 @@ export const collectionFigures: FigureGroup = {
       })
       const collect = async () => {
         ground.center.forgetCalls()
-        await smartstore.collect([collectorStore(stores[0])], {
+        await smartstore.collectSlotStores([collectorStore(stores[0])], {
           signal: new AbortController().signal,
           started() {},
           finished({ store: { state, message } }) {

@@ -1,6 +1,6 @@
 import type { WebPage } from '../../../platform/shell'
 import watcherText from '../../../in-page/login-form-watcher?text'
-import type { CenterCredential } from '../../../shared/account/center-credential'
+import type { CapturedCredential } from '../../../shared/account/center-credential'
 import { type CenterLoginForm, formAt } from '../../../shared/market/center-login-form'
 import { pageScript } from '../../base/page-script'
 
@@ -12,7 +12,7 @@ const WORLD = 'login-form'
  * scripts cannot reach, and lives in memory as long as the window.
  */
 export class CenterCredentialCapture {
-  #latest: CenterCredential | undefined
+  #latest: CapturedCredential | undefined
 
   constructor(private readonly forms: readonly CenterLoginForm[]) {}
 
@@ -29,12 +29,12 @@ export class CenterCredentialCapture {
   }
 
   /** As it was typed last. */
-  latest(): CenterCredential | undefined {
+  latest(): CapturedCredential | undefined {
     return this.#latest
   }
 }
 
-function parse(text: string): CenterCredential | undefined {
+function parse(text: string): CapturedCredential | undefined {
   try {
     const { username, password } = Object(JSON.parse(text))
     return typeof username === 'string' && typeof password === 'string' ? { username, password } : undefined

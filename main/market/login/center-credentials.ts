@@ -1,4 +1,5 @@
 import {
+  type CapturedCredential,
   type CenterCredential,
   type NaverLoginMethod,
   credentialToSave,
@@ -40,7 +41,7 @@ export class CenterCredentials {
   saveCenterCredential(
     market: MarketplaceType,
     storeId: string,
-    captured?: CenterCredential,
+    captured?: CapturedCredential,
     method?: NaverLoginMethod,
   ) {
     const { credentials, autoSave } = this.deps
@@ -68,7 +69,7 @@ export class CenterCredentials {
   stashCenterCredential(
     market: MarketplaceType,
     slotKey: string,
-    captured?: CenterCredential,
+    captured?: CapturedCredential,
     method?: NaverLoginMethod,
   ) {
     const credential = credentialToSave(this.deps.autoSave(), captured)

@@ -65,7 +65,7 @@ afterEach(async () => {
 function start() {
   shell = testShell({ dataFolder: folder, standIns: ground.address })
   accounts = new NaverAccounts({ dataFolder: folder, clock, shell, loginEnded: async () => {} })
-  accounts.setStores(stores)
+  accounts.refreshStoreMappings(stores)
 }
 
 /** A slot whose browser has logged in. */
@@ -97,8 +97,8 @@ test('each store finds the login that has it, also after a restart', async () =>
       { accountId: webStore.naverAccountId, registeredManagedBy: 'web' },
     ],
   })
-  expect(accounts.selectedSlot(slotLogId(slot), home.naverAccountId)).toBe(slot)
-  expect(() => accounts.selectedSlot(slotLogId(slot), living.naverAccountId)).toThrow('다시 불러와')
+  expect(accounts.selectedChannelSlot(slotLogId(slot), home.naverAccountId)).toBe(slot)
+  expect(() => accounts.selectedChannelSlot(slotLogId(slot), living.naverAccountId)).toThrow('다시 불러와')
   expect(await accounts.checkStatus(camping.storeId)).toEqual({
     state: 'logged-in',
     sessionLabel: '네이버 계정 1 · 스토어 2개',

@@ -82,7 +82,7 @@ export class NaverAccounts {
   }
 
   /** Takes the seller's stores, and gives each its account as far as the accounts' own stores are known. */
-  setStores(stores: readonly Store[]) {
+  refreshStoreMappings(stores: readonly Store[]) {
     const naver = stores.filter((store) => marketOf(store) === 'naver' && store.storeId)
     this.#stores = new Map(naver.map((store) => [store.storeId, store]))
     for (const slot of this.sessions.slots) {
@@ -91,7 +91,7 @@ export class NaverAccounts {
     }
   }
 
-  removeStore(storeId: string) {
+  removeStoreMapping(storeId: string) {
     this.#stores = new Map([...this.#stores].filter(([id]) => id !== storeId))
     this.wrongStores.delete(storeId)
     this.sessions.removeStore(storeId)
@@ -178,7 +178,7 @@ export class NaverAccounts {
   }
 
   /** The login that the person picked for a store of this account. */
-  selectedSlot(slotKey: string, accountId: string): NaverSessionSlot {
+  selectedChannelSlot(slotKey: string, accountId: string): NaverSessionSlot {
     const slot = this.sessions.slots.find((slot) => slotLogId(slot) === slotKey)
     const channels = slot && this.#channels.get(slot.slotId)
     if (!slot || !channels?.some((channel) => channel.accountId === accountId)) {

@@ -53,7 +53,7 @@ export class NaverAddresses {
   constructor(private readonly deps: NaverAddressesDeps) {}
 
   readonly naverAddressBookView = async (storeId: string): Promise<NaverAddressBookView> => {
-    const entries = await this.#inCenter(storeId, listNaverAddressEntries)
+    const entries = await this.#withNaverCenter(storeId, listNaverAddressEntries)
     return buildNaverAddressBookView(entries, this.#choice(storeId))
   }
 
@@ -71,7 +71,7 @@ export class NaverAddresses {
     const query = keyword.trim()
     if (query === '') return { totalCount: 0, items: [] }
     const search = new URLSearchParams({ query, pageNo: '1', rowsPerPage: '10', regionCode: '' })
-    return this.#inCenter(storeId, async (request) =>
+    return this.#withNaverCenter(storeId, async (request) =>
       foundAddresses(await request(`/api/search/address/addressWithZipCode?${search}`)),
     )
   }
@@ -79,7 +79,7 @@ export class NaverAddresses {
   /** Adds an address to the seller's book and makes it the store's choice of its kind. */
   readonly createNaverAddressBook = async (storeId: string, form: unknown): Promise<CreatedNaverAddress> => {
     const input = validateNaverAddressInput(form)
-    return this.#inCenter(storeId, async (request, accountNo) => {
+    return this.#withNaverCenter(storeId, async (request, accountNo) => {
       try {
         const { id } = await this.#create(storeId, input, request, accountNo)
         const { addressBookType } = input
@@ -140,7 +140,7 @@ export class NaverAddresses {
     this.deps.setSettings({ naverAddresses: { ...naverAddresses, [storeId]: chosen } })
   }
 
-  #inCenter<Result>(
+  #withNaverCenter<Result>(
     storeId: string,
     work: (request: CenterRequest, accountNo: unknown) => Promise<Result>,
   ): Promise<Result> {

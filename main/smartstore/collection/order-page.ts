@@ -1,5 +1,5 @@
 import text from '../../../in-page/order-page?text'
-import type { OrderPage, SideReading } from '../../../in-page/order-page'
+import type { OrderPageResult, SideReading } from '../../../in-page/order-page'
 import type { Script } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import {
@@ -50,7 +50,7 @@ export function classifyPageMessage(message: string): FailureClass {
 /** Checks and logs the numbers of products that were read along with the orders. */
 export const productNumbers = (
   storeId: string,
-  { productCounts, productStatuses }: OrderPage,
+  { productCounts, productStatuses }: OrderPageResult,
 ): ProductNumbers => ({
   productCounts: checked(storeId, productCounts, {
     operation: 'product-counts',

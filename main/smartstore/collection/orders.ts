@@ -1,4 +1,4 @@
-import type { DeliveryRow, OrderPage, OrderRow } from '../../../in-page/order-page'
+import type { DeliveryRow, OrderPageResult, OrderRow } from '../../../in-page/order-page'
 import type { CollectorStore } from '../../../shared/account/store-record'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
@@ -7,7 +7,7 @@ import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-se
 /** The order lines of a store as the center told them, and the receivers of those that still need something done. */
 export function normalize(
   store: Pick<CollectorStore, 'storeId' | 'title'>,
-  { orders, deliveries }: Pick<OrderPage, 'orders' | 'deliveries'>,
+  { orders, deliveries }: Pick<OrderPageResult, 'orders' | 'deliveries'>,
 ): { orders: OrderLine[]; sheets: OrderSheet[] } {
   const deliveryOf = new Map(deliveries.map((row) => [text(row.productOrderNo), row]))
   // An order that comes in while the pages are turned moves others to the next page, where they are told again.

@@ -65,7 +65,11 @@ async function collect(
   { signal = new AbortController().signal, started = (_store: CollectorStore) => {} } = {},
 ) {
   const results: StoreCollectResult[] = []
-  await smartstore.collect(wanted, { signal, started, finished: (result) => void results.push(result) })
+  await smartstore.collectSlotStores(wanted, {
+    signal,
+    started,
+    finished: (result) => void results.push(result),
+  })
   return results
 }
 const outcomes = (results: readonly StoreCollectResult[]) =>

@@ -2,7 +2,7 @@ import type { WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import type { CollectorStore } from '../../../shared/account/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
-import type { OrderPage } from '../../../in-page/order-page'
+import type { OrderPageResult } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
@@ -35,7 +35,7 @@ interface Outcome {
   message?: string
   cls?: FailureClass
   /** What was read, and whether the numbers of products belonged to it. */
-  read?: { page: OrderPage; numbersDue: boolean }
+  read?: { page: OrderPageResult; numbersDue: boolean }
 }
 
 const LOGIN_OPEN: Outcome = { state: 'skipped', message: '로그인 창이 열려 있습니다.' }
@@ -50,7 +50,7 @@ export class SmartstoreOrders implements MarketOrders {
     return this.deps.session.sessions.get(storeId)?.slotId ?? `unmapped:${storeId}`
   }
 
-  async collect(stores: readonly CollectorStore[], run: CollectionRun) {
+  async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
     // Somebody may log the account in anew meanwhile. Its other stores are then read in that login.
     for (const store of await this.#visit(stores, run)) {
       // oxlint-disable-next-line no-await-in-loop -- one after another

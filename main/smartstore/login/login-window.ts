@@ -1,6 +1,6 @@
 import type { Navigation, WebPage, WebWindow } from '../../../platform/shell'
 import type {
-  CenterCredential,
+  CapturedCredential,
   NaverLoginMethod,
   SmartstoreCredential,
 } from '../../../shared/account/center-credential'
@@ -24,7 +24,7 @@ import type { NaverAccounts } from '../accounts/naver-accounts'
 
 /** What a person typed, and on which form. */
 export interface TypedLogin {
-  credential?: CenterCredential
+  credential?: CapturedCredential
   method?: NaverLoginMethod
 }
 

@@ -83,12 +83,12 @@ export class NaverLogins {
     return this.#windows.get(slotId)
   }
 
-  windowStates(): LoginWindowState[] {
+  loginWindowStates(): LoginWindowState[] {
     return [...this.#windows.values()].map((window) => window.state())
   }
 
   async loginNewAccount(): Promise<NaverAccountLogin> {
-    return this.#logInAccount(this.deps.accounts.sessions.create(), true)
+    return this.#loginAccountSlot(this.deps.accounts.sessions.create(), true)
   }
 
   async loginAccount(slotKey: string): Promise<NaverAccountLogin> {
@@ -96,7 +96,7 @@ export class NaverLogins {
     if (slot === undefined) {
       throw new SmartstoreError('SESSION_NOT_FOUND', '네이버 계정을 다시 불러와 주세요.')
     }
-    return this.#logInAccount(slot, false)
+    return this.#loginAccountSlot(slot, false)
   }
 
   /**
@@ -114,12 +114,16 @@ export class NaverLogins {
       if (!isFree(slot)) continue
       // oxlint-disable-next-line no-await-in-loop -- the first that is free
       const { state } = await accounts.checkSlot(slot, { force: true })
-      if (state === 'logged-out' && isFree(slot) && !sessions.get(storeId)) return this.#open(slot, request)
+      if (state === 'logged-out' && isFree(slot) && !sessions.get(storeId))
+        return this.#openSlotLogin(slot, request)
     }
-    return this.#open(sessions.get(storeId) ?? sessions.create(), request)
+    return this.#openSlotLogin(sessions.get(storeId) ?? sessions.create(), request)
   }
 
-  #open(slot: NaverSessionSlot, { title, storeId, credential, auto = false }: LoginRequest): LoginWindow {
+  #openSlotLogin(
+    slot: NaverSessionSlot,
+    { title, storeId, credential, auto = false }: LoginRequest,
+  ): LoginWindow {
     const { clock, shell, accounts } = this.deps
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
@@ -166,7 +170,7 @@ export class NaverLogins {
     else if (present) centerCredentials.stashCenterCredential('naver', slotLogId(present), credential, method)
   }
 
-  async #logInAccount(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
+  async #loginAccountSlot(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
     const { accounts } = this.deps
     const { sessions } = accounts
     const known = sessions.slots
@@ -190,7 +194,8 @@ export class NaverLogins {
 
   async #resultOn(slot: NaverSessionSlot): Promise<LoginStatus> {
     try {
-      return await this.#open(slot, { title: '네이버 계정', credential: this.#singleCredential() }).result
+      const credential = this.#singleCredential()
+      return await this.#openSlotLogin(slot, { title: '네이버 계정', credential }).result
     } catch {
       return { state: 'error', message: '네이버 로그인 창을 열지 못했습니다.' }
     }

@@ -40,7 +40,7 @@ export function startPage(root: HTMLElement): void {
     if (!isCurrent()) return
     if (restored.ok) {
       if (restored.data) showHome(restored.data)
-      else showSignIn()
+      else showLogin()
       return
     }
     const unreachable = restored.error.code === 'NETWORK'
@@ -56,14 +56,14 @@ export function startPage(root: HTMLElement): void {
     if (retries) onlineOrLater(() => isCurrent() && void boot(attempt + 1))
   }
 
-  function showSignIn(message = '', initialEmail = '') {
+  function showLogin(message = '', initialEmail = '') {
     const isCurrent = nextScreen()
     signInForm(root, { message, initialEmail, isCurrent, onSignedIn: showHome, onSignUp: showSignUp })
   }
 
   function showSignUp() {
     const isCurrent = nextScreen()
-    signUpForm(root, { isCurrent, onSignedUp: showHome, onSignIn: showSignIn })
+    signUpForm(root, { isCurrent, onSignedUp: showHome, onSignIn: showLogin })
   }
 
   function showHome(user: KovelaUser, warning = '') {
@@ -75,10 +75,10 @@ export function startPage(root: HTMLElement): void {
     // The home stays on screen until the answer, but takes none itself any more.
     const isCurrent = nextScreen()
     const answer = await ask(kovela.auth.signOut())
-    if (isCurrent()) showSignIn(answer.ok ? '' : answer.error.message)
+    if (isCurrent()) showLogin(answer.ok ? '' : answer.error.message)
   }
 
-  kovela.auth.onExpired(() => showSignIn('세션이 만료되었습니다. 다시 로그인해 주세요.'))
+  kovela.auth.onExpired(() => showLogin('세션이 만료되었습니다. 다시 로그인해 주세요.'))
   void boot()
 }
 
