@@ -44,7 +44,7 @@ async function attempt(
 }
 
 /** The automatic orders of a store have gone wrong: only a person turns them on again. */
-export function turnAutoOrderOff(
+export function disableStore(
   { getSettings, setSettings }: Pick<SettingsStore, 'getSettings' | 'setSettings'>,
   storeId: string,
 ) {

@@ -4,7 +4,7 @@ import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { KovelaApiError } from '../../account/kovela-request'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { afterCollection, turnAutoOrderOff } from './after-collection'
+import { afterCollection, disableStore } from './after-collection'
 import { ownerTick } from './owner-work'
 
 let log: DiagLogInput[]
@@ -79,9 +79,9 @@ test('automatic orders are turned off for one store, and nothing else changes', 
   }
   const setSettings = vi.fn()
   const store = { getSettings: () => settings, setSettings }
-  for (const storeId of ['unknown', 'off', 'constructor']) turnAutoOrderOff(store, storeId)
+  for (const storeId of ['unknown', 'off', 'constructor']) disableStore(store, storeId)
   expect(setSettings).not.toHaveBeenCalled()
-  turnAutoOrderOff(store, 'one')
+  disableStore(store, 'one')
   expect(setSettings).toHaveBeenCalledWith({
     autoOrderStores: { ...settings.autoOrderStores, one: { ...setting, enabled: false } },
   })
