@@ -76,15 +76,23 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('without a browser it says in one sentence what is missing, and ends', async () => {
-  const log = join(folder, 'browser-log')
-  const environment = { KOVELA_BROWSER: join(folder, 'no-browser'), PATH: folder }
-  const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
-  expect(await application.ended).toBe(1)
-  expect(readFileSync(log, 'utf8')).toBe(
-    'Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.\n',
-  )
-})
+test.runIf(process.platform === 'linux')(
+  'without a browser it says in one sentence what is missing, and ends when that was read',
+  async () => {
+    const log = join(folder, 'browser-log')
+    const programs = mkdtempSync(join(folder, 'programs-'))
+    const read = join(programs, 'read')
+    // Longer than all else takes to be built, which finds no window then.
+    writeFileSync(join(programs, 'zenity'), `#!/bin/sh\n/bin/sleep 2\necho "$@" >'${read}'\n`)
+    chmodSync(join(programs, 'zenity'), 0o700)
+    const environment = { KOVELA_BROWSER: join(folder, 'no-browser'), PATH: programs }
+    const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
+    expect(await application.ended).toBe(1)
+    const sentence = 'Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.\n'
+    expect(readFileSync(log, 'utf8')).toBe(sentence)
+    expect(readFileSync(read, 'utf8')).toContain(sentence)
+  },
+)
 
 test('quitting while the page still loads is an ordinary end', async () => {
   const log = join(folder, 'early-log')

@@ -28,7 +28,11 @@ start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets
     process.exitCode = 1
     if (error instanceof StartError) {
       console.error(error.message)
-      await shell.dialogs.startFailure('코벨라', error.message)
+      const read = shell.dialogs.startFailure('코벨라', error.message)
+      // What has been built by now quits when there is no window, and the dialog would end with it.
+      const letQuit = shell.app.onBeforeQuit((event) => event.waitFor(read))
+      await read
+      letQuit()
     } else reportStray(error)
     shell.app.quit()
   },
