@@ -39,11 +39,15 @@ function begin() {
   const notices: LocalNotice[] = []
   const messages: KakaoEvent[] = []
   const recollected: string[] = []
+  const center = { answersAfter: 0 }
   let finish = (_state: LoginState) => {}
   const logins = new LoginContinue({
     clock,
     stores: async () => rows,
-    preciseStatus: async (_market, storeId) => states[storeId] ?? 'error',
+    preciseStatus: async (_market, storeId) => {
+      if (center.answersAfter > 0) await clock.sleep(center.answersAfter)
+      return states[storeId] ?? 'error'
+    },
     lightStatus: () =>
       ordersOf(Object.entries(collected).map(([storeId, state]) => ({ storeId, title: storeId, state }))),
     openLogin: (_market, storeId, _title, auto) => {
@@ -69,6 +73,7 @@ function begin() {
   })
   return {
     clock,
+    center,
     states,
     collected,
     ready,
@@ -230,6 +235,23 @@ test('a clock that was set back by a day delays no login and no message', async 
   await clock.advance(30 * MINUTE)
   await logins.check('tick')
   expect(messages.map(({ storeId }) => storeId)).toEqual(['c'])
+})
+
+test('a check that was under way starts nothing that a person has stopped meanwhile', async () => {
+  const { clock, center, states, ready, opened, logins, end } = begin()
+  Object.assign(states, { a: 'logged-out', d: 'logged-out' })
+  ready.add('a').add('d')
+  const run = logins.start()
+  await clock.advance(0)
+  center.answersAfter = 1000
+  const checked = logins.check('wake')
+  await clock.advance(500)
+  logins.stop()
+  await end('logged-in')
+  await run
+  await clock.advance(5000)
+  expect(opened).toEqual(['a hidden'])
+  await checked
 })
 
 test('nobody logs in again a store that the seller logged out, until a person has', async () => {

@@ -148,7 +148,7 @@ export class LoginContinue {
       (target) =>
         target.market === market &&
         target.storeIds.some((storeId) => storeIds.includes(storeId)) &&
-        this.#mayStart(target, now),
+        this.#mayStart(target),
     )
     if (this.#running || ready.length === 0) return
     for (const { key } of ready) this.#episode(key, now)
@@ -209,7 +209,7 @@ export class LoginContinue {
     }
     this.#pending = lost
     this.#publish()
-    const ready = lost.filter((target) => this.#mayStart(target, now))
+    const ready = lost.filter((target) => this.#mayStart(target))
     this.#notify(
       lost.filter((target) => !ready.includes(target)),
       now,
@@ -221,7 +221,7 @@ export class LoginContinue {
     const known = new Set(this.#episodes.keys())
     const fresh = this.#observe(targets, orders, now).filter(({ key }) => !known.has(key))
     // The window of a run may wait for a person for hours.
-    const ready = this.#running ? [] : fresh.filter((target) => this.#mayStart(target, now))
+    const ready = this.#running ? [] : fresh.filter((target) => this.#mayStart(target))
     this.#notify(
       fresh.filter((target) => !ready.includes(target)),
       now,
@@ -238,7 +238,7 @@ export class LoginContinue {
       episode.messageSent = true
       this.deps.kakao([this.#messageOf(target, episode)])
     }
-    const ready = lost.filter((target) => this.#mayStart(target, now))
+    const ready = lost.filter((target) => this.#mayStart(target))
     if (ready.length > 0) await this.start(ready)
     this.#publish()
   }
@@ -323,7 +323,9 @@ export class LoginContinue {
     )
   }
 
-  #mayStart(target: LoginTarget, now: number): boolean {
+  #mayStart(target: LoginTarget): boolean {
+    // Not the time at which a check began: what was skipped since would have more than its hour left.
+    const now = this.deps.clock.now()
     const left = (this.#suppressedUntil.get(target.key) ?? now) - now
     // With more than the hour left, the clock was set back since.
     return this.#isAutoEligible(target) && (left <= 0 || left > SUPPRESSED_MS)
