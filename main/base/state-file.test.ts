@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { afterAll, expect, test } from 'vitest'
-import { moveAside, readState, writeState } from './state-file'
+import { moveAside, onFileTrouble, readState, writeState } from './state-file'
 
 const folder = mkdtempSync(join(tmpdir(), 'state-file-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -48,10 +48,17 @@ test('a write that fails leaves the old content and nothing else', () => {
   const endless: Record<string, unknown> = {}
   endless.self = endless
   expect(() => writeState(file, endless)).toThrow()
+  const halves = () => readdirSync(folder).filter((name) => name.endsWith('.tmp'))
+  let whenTold: string[] | undefined
+  const stop = onFileTrouble(() => {
+    whenTold = halves()
+  })
   // A folder cannot be replaced by a file.
   expect(() => writeState(join(folder, 'new'), [2])).toThrow()
+  stop()
   expect(readState(file, numbers)).toEqual({ state: 'read', content: [1] })
-  expect(readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([])
+  // Nor does it take the room that the log needs to tell of a full disk.
+  expect([whenTold, halves()]).toEqual([[], []])
 })
 
 test('a process killed while it writes leaves a whole file, 40 times', async () => {

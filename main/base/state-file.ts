@@ -102,8 +102,12 @@ export function writeStateBytes(
     }
     whenUnlocked(() => renameSync(temporary, file))
   } catch (error) {
-    tell({ file, kind: 'unwritten', error })
-    rmSync(temporary, { force: true })
+    try {
+      // Before it is told: on a full disk the log needs the room.
+      rmSync(temporary, { force: true })
+    } finally {
+      tell({ file, kind: 'unwritten', error })
+    }
     throw error
   }
   if (flushFolder && process.platform !== 'win32') flushEntries(dirname(file))
