@@ -230,6 +230,14 @@ test('after the clock was set back by a day the last that happened still counts'
   expect(lines('2024-05-19').map(({ code }) => code)).toEqual(['READ_FAILED', 'SUCCESS', 'SUCCESS'])
 })
 
+test('a clock that was set back by a day keeps no path alive that is gone', async () => {
+  diagnostics.log(notFound())
+  clock.setTime(start - 24 * 60 * MINUTE)
+  diagnostics.log(notFound())
+  await clock.advance(10 * MINUTE)
+  expect(diagnostics.log(notFound()).cls).toBe('drift')
+})
+
 test('a line that the full disk has cut takes no later one with it', () => {
   const day = join(directory, 'logs/diag-2024-05-20.jsonl')
   vi.spyOn(console, 'error').mockReturnValue()

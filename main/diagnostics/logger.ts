@@ -253,7 +253,9 @@ export class Diagnostics implements DiagnosticsLog {
       (http?.method === undefined || http.method === 'GET') &&
       /^known path HTTP (?:404|410)(?![0-9])/.test(expected)
     if (!applies) return false
-    const { first, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
+    const { first: began, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
+    // The clock may have been set back since.
+    const first = Math.min(began, ts)
     this.#state.notFoundStreaks.set(key, { first, count: count + 1 })
     if (count + 1 >= NOT_FOUND_DRIFT_COUNT && ts - first >= NOT_FOUND_DRIFT_MS) return false
     const limit = `${NOT_FOUND_DRIFT_COUNT}번·${NOT_FOUND_DRIFT_MS / MINUTE}분`
