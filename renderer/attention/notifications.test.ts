@@ -144,6 +144,12 @@ test('the drawer opens by itself for new steps only, and never later for those s
   await screen.page.focus('.board-toolbar select')
   await screen.page.keyboard.press('Shift')
   expect(await screen.page.evaluate(isOpen)).toBe(true)
+  // Nor does one that leads nowhere, though the drawer covers the middle of an enlarged page.
+  await screen.page.setViewport({ width: 640, height: 600 })
+  await screen.page.evaluate(`document.activeElement.blur()`)
+  await screen.page.keyboard.press('PageDown')
+  expect(await screen.page.evaluate(isOpen)).toBe(true)
+  await screen.page.setViewport({ width: 1440, height: 900 })
   await screen.page.focus('.collect')
   await screen.page.keyboard.press('Tab')
   await screen.holds(`!(${isOpen})`)

@@ -222,6 +222,8 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   /** Nobody can work with a control that lies under the drawer. */
   const giveWayToKeys = ({ target }: KeyboardEvent) => {
     if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
+    // Without a focus the keys scroll the drawer, copy its text or enlarge the page.
+    if (target === document.body) return
     const { left, top, width, height } = target.getBoundingClientRect()
     if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
   }
