@@ -69,6 +69,20 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   expect(await page.evaluate(`document.activeElement.value`)).toBe('한')
 })
 
+test('closing an order’s details with the pointer leaves the list where it was scrolled to', async () => {
+  const screen = await stage.open({ shop: busyShop(2000) })
+  const { page } = screen
+  const scrolled = `document.querySelector('.order-table').scrollTop`
+  await screen.press('전체')
+  await page.mouse.click(700, 500)
+  await screen.holds(`${detail}?.includes('주문자')`)
+  await page.mouse.wheel({ deltaY: 4000 })
+  await screen.holds(`${scrolled} === 4000`)
+  await screen.press('닫기 Esc')
+  await screen.holds(`${detail} === undefined`)
+  expect(await page.evaluate(scrolled)).toBe(4000)
+})
+
 test('a collection that begins takes neither a click nor the focus', async () => {
   const screen = await stage.open()
   const { page, shop } = screen

@@ -218,11 +218,11 @@ export function renderWorkboard(
     table.refresh()
   }
 
-  /** The keyboard goes back to the order's row. */
+  /** The keyboard goes back to the order's row. Who closes with the pointer may have scrolled on, and stays there. */
   function leaveDetail() {
-    const hadFocus = detail.contains(document.activeElement)
+    const hadKeys = detail.querySelector(':focus-visible') !== null
     closeDetail()
-    if (hadFocus) focusRow(focusedGroup())
+    if (hadKeys) focusRow(focusedGroup())
   }
 
   function focusRow(group: WorkGroup | undefined) {
