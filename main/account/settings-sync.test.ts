@@ -197,10 +197,11 @@ test('a full disk at the change of accounts mixes nothing, and the next turn mak
   mkdirSync(join(blocked, 'in-the-way'), { recursive: true })
   await shop.signIn(other)
   rmSync(blocked, { recursive: true })
-  shop.settings.setSettings({ autoCancelDefault: false })
+  const chosen = { autoInvoiceDefault: true, autoCancelDefault: false }
+  expect(shop.settings.setSettings({ autoCancelDefault: false })).toMatchObject(chosen)
   await shop.sync.triggerSync()
-  expect(shop.settings.getSettings().autoInvoiceDefault).toBe(true)
-  expect(other.appSettings.settings).toMatchObject({ autoInvoiceDefault: true })
+  expect(shop.settings.getSettings()).toMatchObject(chosen)
+  expect(other.appSettings.settings).toMatchObject(chosen)
   await shop.signIn()
   expect(backend.account.appSettings.settings).toMatchObject({
     autoInvoiceDefault: false,

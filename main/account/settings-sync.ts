@@ -82,11 +82,13 @@ export class SettingsSyncEngine {
 
   /** For every change of a shared setting on this computer. */
   readonly onLocalChange = (change: SharedSettingsPatch) => {
-    const { userId, pending } = this.#state
-    // While the last account's settings are still here, a change must not reach that account.
-    if (this.#account === undefined || this.#account === userId) {
-      this.#remember({ pending: mergePatches(pending, change) })
+    const { settings } = this.deps
+    if (this.#account !== undefined && this.#account !== this.#state.userId) {
+      // It was made on the last account's settings, which could not be left yet. Only the change itself stays.
+      this.#leaveLastAccount(this.#account)
+      settings.applyRemoteShared(applySharedPatch(pickShared(settings.getSettings()), change))
     }
+    this.#remember({ pending: mergePatches(this.#state.pending, change) })
     void this.triggerSync()
   }
 
