@@ -162,6 +162,18 @@ test('an enlarged page keeps every control within reach', async () => {
   expect(await screen.outOfReach()).toBe('')
 })
 
+test('the smallest window shows an order’s details and the steps of all orders side by side', async () => {
+  const screen = await stage.open({ stored: { 'kovela.navCollapsed': 'true' } })
+  await screen.page.setViewport({ width: 960, height: 600 })
+  await screen.sees('충전식 전동드릴')
+  for (const key of ['j', 'Enter'] as const) await screen.page.keyboard.press(key)
+  await screen.holds(`(() => {
+    const [table, detail] = ['.order-table', '.order-detail'].map((part) => document.querySelector(part))
+    const [{ right }, { left, width }] = [table, detail].map((part) => part.getBoundingClientRect())
+    return width > 0 && right <= left && table.scrollWidth === table.clientWidth
+  })()`)
+})
+
 test('light and dark follow the system until the seller chooses', async () => {
   const screen = await stage.open({ theme: 'light' })
   await screen.sees('절전 방지')
