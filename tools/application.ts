@@ -82,6 +82,10 @@ export class Application {
     return this.#process.pid
   }
 
+  get hasEnded(): boolean {
+    return this.#gone !== undefined
+  }
+
   /** Asks the application to do something; `HandDeeds` lists what it can. */
   ask<Name extends Deed>(deed: Name, ...[options]: Question<Name>): Promise<Answer<Name>>
   async ask(deed: Deed, options?: unknown): Promise<unknown> {

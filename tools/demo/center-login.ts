@@ -11,8 +11,9 @@ export async function logInAtCenter(
 ) {
   const literal = (...texts: string[]) => texts.map((text) => JSON.stringify(text)).join()
   await ask(application, `smartstore.saveCredential(${literal(storeId, commerceId, password)})`)
-  const login = ask<LoginStatus>(application, `smartstore.login(${literal(storeId, title)})`)
-  await act({ application }, clickOn('로그인'))
-  const { state, message } = await login
+  const [{ state, message }] = await Promise.all([
+    ask<LoginStatus>(application, `smartstore.login(${literal(storeId, title)})`),
+    act({ application }, clickOn('로그인')),
+  ])
   if (state !== 'logged-in') throw new Error(message ?? state)
 }

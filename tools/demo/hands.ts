@@ -25,7 +25,8 @@ export const act = ({ application }: Pick<Road, 'application'>, script: string) 
   until(async () => {
     try {
       return (await application.ask('market.run', { script })) === true
-    } catch {
+    } catch (error) {
+      if (application.hasEnded) throw error
       // The page is just changing.
       return false
     }

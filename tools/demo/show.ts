@@ -20,14 +20,25 @@ export async function show(shop: Shop, folder: string): Promise<boolean> {
     standIns: shop.ground.address,
     arguments: ['--as-installed'],
   })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => void application.quit())
+  let isStopped = false
+  const stop = () => {
+    isStopped = true
+    void application.quit()
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
   console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
   const { commerceId, password } = doriNaver
   console.log(`One store still waits for its login: ${commerceId}, password ${password}`)
-  await signIn(application)
-  await logInAtCenter(application, stores[0], hanaNaver)
-  const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
-  if (hidden) await takePictures(application, join(folder, 'pictures'))
+  try {
+    await signIn(application)
+    await logInAtCenter(application, stores[0], hanaNaver)
+    const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
+    if (hidden) await takePictures(application, join(folder, 'pictures'))
+  } catch (error) {
+    // Its data is removed next.
+    await application.quit()
+    if (!isStopped) throw error
+  }
   return (await application.ended) === 0
 }
 
