@@ -1,12 +1,13 @@
-import type { FailureClass } from '../../shared/base/failure-class'
 import { DeadlineError, systemClock, withDeadline } from '../base/clock'
 import { codeOf, CodedError } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 
+export const CENTER_UNREACHABLE = '센터에 연결할 수 없습니다.'
+
 /** The center, or the way to it, is gone. What the browser says of it is for developers. */
-export class CenterUnreachableError extends CodedError {
-  constructor(cause?: unknown, cls: FailureClass = classifyError(cause)) {
-    super('CENTER_UNREACHABLE', '센터에 연결할 수 없습니다.', { cls, cause })
+class CenterUnreachableError extends CodedError {
+  constructor(cause: unknown) {
+    super('CENTER_UNREACHABLE', CENTER_UNREACHABLE, { cls: classifyError(cause), cause })
   }
 }
 

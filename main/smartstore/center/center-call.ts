@@ -6,7 +6,7 @@ import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'
-import { CenterUnreachableError, deadline } from '../../market/center-deadline'
+import { CENTER_UNREACHABLE, deadline } from '../../market/center-deadline'
 import { governedScript } from '../../market/governed-page'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
@@ -27,7 +27,7 @@ function classOf(status: number, message: string): FailureClass {
   // Whether a path is gone for good is for the contract checks to say.
   if (status === 404 || status === 405 || status === 410) return 'business'
   if (status === 0 && message.includes('JSON 응답 형식 오류')) return 'drift'
-  return classifyHttpStatus(status)
+  return message === CENTER_UNREACHABLE ? 'network' : classifyHttpStatus(status)
 }
 
 interface Outcome<Answer> {
@@ -75,8 +75,8 @@ export async function centerCall<Answer>(
   if (failure === undefined) return answer
   const { status = 0, response = {}, message } = failure
   // The browser's own words for a request that got no answer.
-  if (message === 'Failed to fetch') throw new CenterUnreachableError(undefined, 'network')
-  throw new CenterRequestError(status, response, message || failed)
+  const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
+  throw new CenterRequestError(status, response, text || failed)
 }
 
 /** One request of a center page that exchanges JSON. */
