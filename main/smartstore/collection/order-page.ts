@@ -12,6 +12,7 @@ import {
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { CENTER_UNREACHABLE } from '../../market/center-deadline'
 import type { ProductNumbers } from '../../market/market-orders'
 import { deliveriesQuery, ordersQuery } from './queries'
 
@@ -41,6 +42,7 @@ export function orderScript(
 
 /** What kind of trouble a failure of the script is: all that leaves the page of it is its text. */
 export function classifyPageMessage(message: string): FailureClass {
+  if (message === CENTER_UNREACHABLE) return 'network'
   const [, status] = /HTTP (\d{3})/.exec(message) ?? []
   if (status !== undefined) return classifyHttpStatus(Number(status))
   if (/형식 오류|merchantNo/.test(message)) return 'drift'
