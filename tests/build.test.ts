@@ -33,7 +33,7 @@ test('a build never empties the project itself', () => {
   cpSync(join(root, 'tools'), join(project, 'tools'), { recursive: true })
   symlinkSync(join(root, 'node_modules'), join(project, 'node_modules'))
   // There is nothing else to build here, so each of them fails.
-  for (const to of ['', '.']) {
+  for (const to of ['', '.', 'tools']) {
     expect(() => build(project, `--to=${to}`)).toThrow()
     expect(existsSync(join(project, 'tools/build.mjs')), `--to=${to}`).toBe(true)
   }

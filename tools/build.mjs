@@ -1,7 +1,7 @@
 // Builds everything that runs: `node tools/build.mjs [--release] [--to=<folder of this project>]`, to out/ unless told.
 import { cp, rm } from 'node:fs/promises'
-import { existsSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { build } from 'esbuild'
 import { buildPage } from './build-page.mjs'
 import { constants } from './constants.mjs'
@@ -10,8 +10,10 @@ import { textModulesForEsbuild } from './text-modules.mjs'
 const root = join(import.meta.dirname, '..')
 const to = process.argv.find((argument) => argument.startsWith('--to='))?.slice(5)
 const out = join(root, to || 'out')
-// It is emptied first.
-if (!relative(out, root).startsWith('..')) throw new Error(`The project itself stands in ${out}`)
+// It is emptied first, so a folder that was named may hold nothing else.
+if (to && existsSync(out) && readdirSync(out).length > 0 && !existsSync(join(out, 'main.js'))) {
+  throw new Error(`${out} holds something else than an earlier build`)
+}
 const release = process.argv.includes('--release')
 
 const shared = {
