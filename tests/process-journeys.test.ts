@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -8,6 +8,13 @@ import { journeys } from './journey'
 const journey = journeys()
 const folder = mkdtempSync(join(tmpdir(), 'kovela-processes-'))
 afterAll(() => rmSync(folder, { recursive: true }))
+
+/** Writes a program that stands in for one of the system's, and answers where it is. */
+function program(name: string, script: string, place = folder): string {
+  const file = join(place, name)
+  writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o700 })
+  return file
+}
 
 /** The programs that run with this word in their environment. */
 const running = (word: string) =>
@@ -25,10 +32,8 @@ const running = (word: string) =>
 test.runIf(process.platform === 'linux')(
   'killed while its browser starts, it leaves nothing behind',
   async () => {
-    const browser = join(folder, 'slow-browser')
     // It tells its version, and then waits for a first word until its starter is gone.
-    writeFileSync(browser, '#!/bin/sh\n[ "$1" = --version ] && exec echo 1.2.3.4\nexec cat <&3\n')
-    chmodSync(browser, 0o700)
+    const browser = program('slow-browser', '[ "$1" = --version ] && exec echo 1.2.3.4\nexec cat <&3')
     const word = randomBytes(8).toString('hex')
     const application = journey.launch({ environment: { KOVELA_BROWSER: browser, KOVELA_TEST: word } })
     await expect.poll(() => running(word).some((line) => line?.startsWith('cat'))).toBe(true)
@@ -41,9 +46,7 @@ test.runIf(process.platform === 'linux')(
   'killed while it listens to the system, it leaves nothing behind',
   async () => {
     // It hears of logins through this program; this one has never anything to tell.
-    const listener = join(folder, 'gdbus')
-    writeFileSync(listener, '#!/bin/sh\nexec sleep 60\n')
-    chmodSync(listener, 0o700)
+    program('gdbus', 'exec sleep 60')
     const word = randomBytes(8).toString('hex')
     const environment = { PATH: `${folder}:${process.env.PATH}`, KOVELA_TEST: word }
     const application = await journey.signedIn({ environment })
@@ -60,9 +63,7 @@ test.runIf(process.platform === 'linux')(
     const shown = join(folder, 'shown')
     const log = join(folder, 'start-log')
     writeFileSync(file, '')
-    const dialog = join(folder, 'zenity')
-    writeFileSync(dialog, `#!/bin/sh\nsleep 0.2\necho "$@" >'${shown}'\n`)
-    chmodSync(dialog, 0o700)
+    program('zenity', `sleep 0.2\necho "$@" >'${shown}'`)
     const application = journey.launch({
       dataFolder: join(file, 'data'),
       standIns: undefined,
@@ -83,8 +84,7 @@ test.runIf(process.platform === 'linux')(
     const programs = mkdtempSync(join(folder, 'programs-'))
     const read = join(programs, 'read')
     // Longer than all else takes to be built, which finds no window then.
-    writeFileSync(join(programs, 'zenity'), `#!/bin/sh\n/bin/sleep 2\necho "$@" >'${read}'\n`)
-    chmodSync(join(programs, 'zenity'), 0o700)
+    program('zenity', `/bin/sleep 2\necho "$@" >'${read}'`, programs)
     const environment = { KOVELA_BROWSER: join(folder, 'no-browser'), PATH: programs }
     const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
     expect(await application.ended).toBe(1)
@@ -106,10 +106,8 @@ test.runIf(process.platform === 'linux').each([
   ['C.UTF-8', 'ko'],
   ['en_US.UTF-8', ''],
 ])('where the system speaks %j the browser is told %j', async (LANG, told) => {
-  const browser = join(folder, 'listening-browser')
   const heard = join(folder, 'heard')
-  writeFileSync(browser, `#!/bin/sh\nprintf "$LANGUAGE" >'${heard}'\n`)
-  chmodSync(browser, 0o700)
+  const browser = program('listening-browser', `printf "$LANGUAGE" >'${heard}'`)
   const environment = { KOVELA_BROWSER: browser, LANG, LANGUAGE: '', LC_ALL: '', LC_MESSAGES: '' }
   await journey.launch({ environment, output: openSync(join(folder, 'no-browser-log'), 'w') }).ended
   expect(readFileSync(heard, 'utf8')).toBe(told)

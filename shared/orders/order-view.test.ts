@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { classifyOrderLine } from './order-category'
 import type { OrderLine } from './order-line'
 import { orderStatusCounts } from './order-status'
 import {
@@ -12,39 +11,26 @@ import {
   todaySummary,
 } from './order-view'
 import type { CenterOrderCounts, OrdersSnapshot } from './snapshot'
+import { someLine } from './some-line'
 
 const now = new Date(2026, 2, 8, 15).getTime()
 const at = (day: number, hour = 0, minute = 0, second = 0, ms = 0) =>
   new Date(2026, 2, day, hour, minute, second, ms).getTime()
 
-const line = (change: Partial<OrderLine> = {}): OrderLine => {
-  const read = {
-    storeId: 's',
-    storeTitle: '달토끼상점',
-    orderNo: '1',
-    productOrderNo: '11',
-    orderedAt: 1,
-    productName: '텀블러',
-    quantity: 1,
-    productOrderStatus: 'PAYED',
-    ...change,
-  }
-  return { ...read, ...classifyOrderLine(read), ...change }
-}
 const groupOf = (...lines: Partial<OrderLine>[]) => {
-  const [group] = groupOrders(lines.map(line))
+  const [group] = groupOrders(lines.map(someLine))
   if (group === undefined) throw new Error('No order')
   return group
 }
 
 it('makes one order of its lines', () => {
-  const cancelled = line({ claimStatus: 'CANCEL_REQUEST', dispatchDueAt: 50, amount: 500 })
+  const cancelled = someLine({ claimStatus: 'CANCEL_REQUEST', dispatchDueAt: 50, amount: 500 })
   const groups = groupOrders([
-    line({ productOrderStatus: 'DELIVERED', orderedAt: 9, dispatchDueAt: 10, amount: 1000 }),
-    line({ storeId: 's"' }),
+    someLine({ productOrderStatus: 'DELIVERED', orderedAt: 9, dispatchDueAt: 10, amount: 1000 }),
+    someLine({ storeId: 's"' }),
     cancelled,
-    line({ dispatchDueAt: 40, margin: { value: -200, basis: 'expected' } }),
-    line({ claimStatus: 'RETURN_REQUEST', margin: { value: 1000, basis: 'actual' } }),
+    someLine({ dispatchDueAt: 40, margin: { value: -200, basis: 'expected' } }),
+    someLine({ claimStatus: 'RETURN_REQUEST', margin: { value: 1000, basis: 'actual' } }),
   ])
   expect(groups.map(({ key }) => key)).toEqual(['["s","1"]', '["s\\"","1"]'])
   expect(groups[0]).toMatchObject({
@@ -87,8 +73,8 @@ it.each<[string, Partial<OrderLine>]>([
 
 it('knows what still lacks its purchase', () => {
   const ownerclan = { state: 'not-ordered', linkCount: 0 } as const
-  expect(isOcMissing(line({ ownerclan }))).toBe(true)
-  expect(isOcMissing(line({ ownerclan, productOrderStatus: 'DELIVERED' }))).toBe(false)
+  expect(isOcMissing(someLine({ ownerclan }))).toBe(true)
+  expect(isOcMissing(someLine({ ownerclan, productOrderStatus: 'DELIVERED' }))).toBe(false)
 })
 
 it('counts delays as the centers do, and only when they do', () => {
@@ -105,7 +91,7 @@ it('counts delays as the centers do, and only when they do', () => {
     lookbackDays: 30,
     manualOnly: false,
     stores: [store('a', 2), store('b', 3), store('c')],
-    orders: [line({ dispatchDueAt: 1 }), line({ orderNo: '2', productOrderStatus: 'DELIVERING' })],
+    orders: [someLine({ dispatchDueAt: 1 }), someLine({ orderNo: '2', productOrderStatus: 'DELIVERING' })],
   }
   expect(orderStatusCounts(snapshot)).toMatchObject({ late: 5, all: 2, 'new-orders': 1, delivering: 1 })
   expect(orderStatusCounts(snapshot, [], 'b').late).toBe(3)
@@ -114,7 +100,7 @@ it('counts delays as the centers do, and only when they do', () => {
 
 it('sorts, with orders that lack the value last in both directions', () => {
   const order = (orderNo: string, orderedAt: number, dispatchDueAt?: number, margin?: number) =>
-    line({
+    someLine({
       orderNo,
       orderedAt,
       dispatchDueAt,
@@ -148,7 +134,7 @@ it('hides orders that are only decided, except where they are asked for', () => 
 
 it("sums up this computer's day", () => {
   const orders = [at(8), at(8) - 1, at(9)].map((orderedAt, index) =>
-    line({ orderNo: String(index), orderedAt, amount: 100, margin: { value: 9, basis: 'expected' } }),
+    someLine({ orderNo: String(index), orderedAt, amount: 100, margin: { value: 9, basis: 'expected' } }),
   )
   expect(todaySummary(groupOrders(orders), now)).toEqual({
     count: 1,

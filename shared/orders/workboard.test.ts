@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest'
-import { classifyOrderLine } from './order-category'
 import type { OrderLine } from './order-line'
 import {
   filterOrderGroups,
@@ -10,39 +9,26 @@ import {
   workFilters,
   workGroups,
 } from './workboard'
+import { someLine } from './some-line'
 
 const OWNERCLAN = 'QV_W1A2B3C'
-const line = (change: Partial<OrderLine> = {}): OrderLine => {
-  const read = {
-    storeId: 's',
-    storeTitle: '달토끼상점',
-    orderNo: '1',
-    productOrderNo: '11',
-    orderedAt: 1,
-    productName: '보온 텀블러',
-    quantity: 1,
-    productOrderStatus: 'PAYED',
-    ...change,
-  }
-  return { ...read, ...classifyOrderLine(read) }
-}
 const ordered = { state: 'ordered', linkCount: 1, trackingNumber: '123' } as const
 const missing = { state: 'not-ordered', linkCount: 0 } as const
 
 it('reads the work on a line', () => {
   const exchanged = { productOrderStatus: 'EXCHANGED' }
-  expect(lineFlags(line(exchanged))).toMatchObject({
+  expect(lineFlags(someLine(exchanged))).toMatchObject({
     supplier: 'other',
     marketConfirmed: true,
     supplierOrdered: true,
     invoiceRegistered: true,
     actionable: false,
   })
-  const ours = line({ ...exchanged, sellerProductCode: OWNERCLAN, ownerclan: missing })
+  const ours = someLine({ ...exchanged, sellerProductCode: OWNERCLAN, ownerclan: missing })
   expect(lineFlags(ours)).toMatchObject({ supplier: 'ownerclan', supplierOrdered: false })
-  const byHand = line({ ownerclan: ordered, supplierManual: { memo: '', at: 1 } })
+  const byHand = someLine({ ownerclan: ordered, supplierManual: { memo: '', at: 1 } })
   expect(lineFlags(byHand)).toMatchObject({ supplierOrderState: 'manual', tracking: false })
-  expect(lineFlags(line({ claimStatus: 'CLAIM_UNKNOWN' })).claim).toBe('return')
+  expect(lineFlags(someLine({ claimStatus: 'CLAIM_UNKNOWN' })).claim).toBe('return')
 })
 
 it.each<[string, Partial<OrderLine>[]]>([
@@ -69,7 +55,7 @@ it.each<[string, Partial<OrderLine>[]]>([
   ['all claim', [{ claimStatus: 'CANCEL_REQUEST' }, {}]],
   ['', [{ productOrderStatus: 'PURCHASE_DECIDED' }]],
 ])('an order stands under "%s": %j', (expected, lines) => {
-  const [group] = orderGroups(lines.map(line))
+  const [group] = orderGroups(lines.map(someLine))
   if (group === undefined) throw new Error('No order')
   const matching = [...workFilters.map(({ id }) => id), 'constructor'].filter((id) =>
     matchesWorkFilter(group, id),
@@ -79,15 +65,15 @@ it.each<[string, Partial<OrderLine>[]]>([
 
 it('warns of a purchase on any line of an order with a claim', () => {
   const bought = { productOrderStatus: 'DELIVERING', sellerProductCode: OWNERCLAN, ownerclan: ordered }
-  const [group] = orderGroups([line({ claimStatus: 'CANCEL_REQUEST' }), line(bought)])
+  const [group] = orderGroups([someLine({ claimStatus: 'CANCEL_REQUEST' }), someLine(bought)])
   expect(group?.actions).toMatchObject({ primary: 'approve-cancel', warnings: ['oc-cancel-needed'] })
 })
 
 it('narrows a list by selection, store, words and what is only decided', () => {
   const groups = orderGroups([
-    line({ receiverName: 'Hong Gildong' }),
-    line({ storeId: 't', orderNo: '2', placingOrderAt: 1 }),
-    line({ orderNo: '3', productOrderStatus: 'PURCHASE_DECIDED' }),
+    someLine({ receiverName: 'Hong Gildong' }),
+    someLine({ storeId: 't', orderNo: '2', placingOrderAt: 1 }),
+    someLine({ orderNo: '3', productOrderStatus: 'PURCHASE_DECIDED' }),
   ])
   const listed = (...narrowing: [id: string, storeId?: string, query?: string, hide?: boolean]) => {
     const [id, ...others] = narrowing

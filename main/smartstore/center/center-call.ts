@@ -65,11 +65,11 @@ export async function centerCall<Answer>(
   script: Script<Answer>,
   { limitMs = MINUTE, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' } = {},
 ): Promise<Answer> {
-  count(page, 1)
-  const { answer, failure } = await governedScript('smartstore', page, () =>
+  const { answer, failure } = await governedScript('smartstore', page, () => {
+    count(page, 1)
     // The page's own limit comes later: it only frees a page that a script has stuck.
-    deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong),
-  )
+    return deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong)
+  })
   count(page, -1)
   await finishCenter(page, storeId)
   if (failure === undefined) return answer
