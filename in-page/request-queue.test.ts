@@ -1,27 +1,27 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
-import { testGround } from '../platform/chromium/test-ground'
+import { testBrowser } from '../platform/chromium/test-browser'
 import text from './request-queue?text'
 
 const requestQueue = pageScript<typeof import('./request-queue')>(text)
 const GAP = 150
 const BLOCK = `error code: 1015${'.'.repeat(30_000)}`
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
   const numbered = ['/1', '/2', '/3', '/4'].map((path) => [path, { body: 'ok' }])
-  ground = await testGround({
+  setup = await testBrowser({
     '/': { body: 'here' },
     ...Object.fromEntries(numbered),
     '/forbidden': { status: 403, body: BLOCK },
     '/too-many': { status: 429, body: 'slow down' },
   })
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 async function openPage() {
-  const page = await ground.windows.openHidden('test')
-  await page.load(ground.site)
+  const page = await setup.windows.openHidden('test')
+  await page.load(setup.site)
   await page.run(`(() => {
     const send = fetch
     globalThis.sent = []
@@ -45,7 +45,7 @@ test('the page sends its requests one gap apart, in the order of the calls', asy
   await page.run(`new Promise((resolve) => setTimeout(resolve, ${GAP}))`)
   await page.run(`fetch('/4')`)
   const sent = await page.run<number[]>(sentAfter)
-  expect(ground.requests.slice(-4)).toEqual(['/1', '/2', '/3', '/4'])
+  expect(setup.requests.slice(-4)).toEqual(['/1', '/2', '/3', '/4'])
   expect(sent[1]).toBeGreaterThan(0.95)
   expect(sent[2]).toBeGreaterThan(1.95)
   expect(sent[2]).toBeLessThan(3)
@@ -61,7 +61,7 @@ test('a request that is given up in the queue is never sent', async () => {
     return [await failure(AbortSignal.timeout(20)), await failure(AbortSignal.abort())]
   })()`)
   expect(outcome).toEqual(['TimeoutError', 'AbortError'])
-  expect(ground.requests.at(-1)).toBe('/1')
+  expect(setup.requests.at(-1)).toBe('/1')
   page.destroy()
 })
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
 import { COMMERCE_FORM, NAVER_FORMS } from '../main/smartstore/login/login-forms'
 import { testShell } from '../platform/chromium/test-shell'
-import { startGround } from '../stand-ins/ground'
+import { startFakeServer } from '../stand-ins/server'
 import { standInSmartstore } from '../stand-ins/smartstore'
 import text from './smartstore-login?text'
 
@@ -15,8 +15,8 @@ const saved = { username: 'hana', password: `"'</script>\\` }
 
 test('types only where it may, and on its own page alone', async () => {
   const dataFolder = await mkdtemp(join(tmpdir(), 'login-form-'))
-  const ground = await startGround(standInSmartstore().sites)
-  const shell = testShell({ dataFolder, standIns: ground.address })
+  const server = await startFakeServer(standInSmartstore().sites)
+  const shell = testShell({ dataFolder, standIns: server.address })
   const page = await shell.openHiddenPage('persist:form')
   await page.load(`https://${form.host}${form.path}`)
   const fields = (set = '') => page.run(`${set}; [id.value, pw.value]`)
@@ -43,6 +43,6 @@ test('types only where it may, and on its own page alone', async () => {
   expect(await page.run(script.call('fillForm', form, saved))).toBe('missing')
 
   await shell.close()
-  await ground.stop()
+  await server.stop()
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
 })

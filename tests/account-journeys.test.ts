@@ -8,7 +8,7 @@ const SIGN_IN = 'POST /user/sign-in'
 
 test('a sign-out stays one while a call of the ended session is refused late', async () => {
   const application = await journey.signedIn()
-  const { backend } = journey.shop
+  const { backend } = journey.standIns
   const refusal = { ...failures.sessionInvalid, delayMs: 300 }
   backend.site.fail('GET /user/me', refusal)
   backend.site.fail('POST /automation/release', refusal)
@@ -26,7 +26,7 @@ test('a sign-out stays one while a call of the ended session is refused late', a
 test('the computer with the automatic work quits within seconds when the backend is out of reach', async () => {
   const data = journey.newData()
   const application = await journey.signedIn(data)
-  const { site } = journey.shop.backend
+  const { site } = journey.standIns.backend
   await expect
     .poll(async () => journey.ask(application, 'automation.status()'))
     .toMatchObject({ data: { isOwner: true } })

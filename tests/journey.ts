@@ -6,7 +6,7 @@ import { join, relative } from 'node:path'
 import { afterAll, afterEach, beforeAll } from 'vitest'
 import { seller } from '../stand-ins/seed'
 import { Application, type LaunchOptions } from '../tools/application'
-import { startShop, type Shop } from '../tools/demo/shop'
+import { startStandIns, type StandIns } from '../tools/demo/stand-ins'
 
 interface Answer<Data> {
   ok: boolean
@@ -27,7 +27,7 @@ export function journeys() {
   const root = join(import.meta.dirname, '..')
   let folder: string
   let built: string
-  let shop: Shop
+  let standIns: StandIns
   let launched: Application[] = []
 
   beforeAll(async () => {
@@ -35,16 +35,16 @@ export function journeys() {
     // A copy of its own, where it finds the packages: out/ may be built anew at any time.
     built = mkdtempSync(join(root, 'node_modules/.kovela-journey-'))
     execFileSync(process.execPath, ['tools/build.mjs', `--to=${relative(root, built)}`], { cwd: root })
-    shop = await startShop()
+    standIns = await startStandIns()
   })
   afterEach(async () => {
     await Promise.all(launched.map((application) => application.quit()))
     launched = []
-    shop.backend.site.heal()
-    shop.backend.site.forgetCalls()
+    standIns.backend.site.heal()
+    standIns.backend.site.forgetCalls()
   })
   afterAll(async () => {
-    await shop.stop()
+    await standIns.stop()
     for (const made of [folder, built]) rmSync(made, { recursive: true, force: true, maxRetries: 5 })
   })
 
@@ -55,7 +55,7 @@ export function journeys() {
   const launch = (options: Partial<LaunchOptions> = {}): Application => {
     const application = new Application({
       ...newData(),
-      standIns: shop.ground.address,
+      standIns: standIns.server.address,
       program: join(built, 'main.js'),
       arguments: ['--as-installed'],
       ...options,
@@ -68,8 +68,8 @@ export function journeys() {
     application.page<Answer<Data>>(`kovela.${call}`)
 
   return {
-    get shop() {
-      return shop
+    get standIns() {
+      return standIns
     },
     /** For an application that is started more than once. */
     newData,

@@ -17,7 +17,7 @@ const breakOut = (scope: string) => `(async () => {
 
 test('only the page of the application itself is answered', async () => {
   const application = await journey.signedIn()
-  const { backend, trial } = journey.shop
+  const { backend, trial } = journey.standIns
   backend.site.forgetCalls()
 
   const frame = `document.body.appendChild(document.createElement('iframe')).contentWindow`

@@ -5,8 +5,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Duplex, Writable } from 'node:stream'
-import type { HandDeeds } from '../main/app/development-hand'
-import type { GroundAddress } from '../stand-ins/ground'
+import type { RemoteCommands } from '../main/app/remote-control'
+import type { FakeServerAddress } from '../stand-ins/server'
 
 /*
  * Starts the built application as a process of its own and works it like a person: for the demo, the journeys in
@@ -15,7 +15,7 @@ import type { GroundAddress } from '../stand-ins/ground'
 
 export interface LaunchOptions {
   dataFolder: string
-  standIns?: GroundAddress
+  standIns?: FakeServerAddress
   /** Stays the same for one data folder, or nothing in it can be read again. */
   storeKey?: Uint8Array
   arguments?: readonly string[]
@@ -26,9 +26,9 @@ export interface LaunchOptions {
   output?: number
 }
 
-type Deed = keyof HandDeeds
-type Question<Name extends Deed> = Parameters<HandDeeds[Name]>
-type Answer<Name extends Deed> = Awaited<ReturnType<HandDeeds[Name]>>
+type Command = keyof RemoteCommands
+type Question<Name extends Command> = Parameters<RemoteCommands[Name]>
+type Answer<Name extends Command> = Awaited<ReturnType<RemoteCommands[Name]>>
 
 interface Waiting {
   resolve(value: unknown): void
@@ -57,7 +57,7 @@ export class Application {
     output,
     ...options
   }: LaunchOptions) {
-    const args = [`--data-folder=${dataFolder}`, '--hand-fd=3', '--key-store-fd=4']
+    const args = [`--data-folder=${dataFolder}`, '--remote-control-fd=3', '--key-store-fd=4']
     if (standIns !== undefined) {
       const file = `${dataFolder}.stand-ins.json`
       writeFileSync(file, JSON.stringify(standIns))
@@ -86,15 +86,15 @@ export class Application {
     return this.#gone !== undefined
   }
 
-  /** Asks the application to do something; `HandDeeds` lists what it can. */
-  ask<Name extends Deed>(deed: Name, ...[options]: Question<Name>): Promise<Answer<Name>>
-  async ask(deed: Deed, options?: unknown): Promise<unknown> {
+  /** Asks the application to do something; `RemoteCommands` lists what it can. */
+  ask<Name extends Command>(command: Name, ...[options]: Question<Name>): Promise<Answer<Name>>
+  async ask(command: Command, options?: unknown): Promise<unknown> {
     if (this.#gone) throw this.#gone
     const id = ++this.#questions
     const answer = new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }))
-    this.#pipe.write(`${JSON.stringify({ id, do: deed, with: options })}\n`)
+    this.#pipe.write(`${JSON.stringify({ id, do: command, with: options })}\n`)
     const timer = setTimeout(
-      () => this.#settle(id)?.reject(new Error(`${deed} was not answered within ${ANSWER_MS} ms`)),
+      () => this.#settle(id)?.reject(new Error(`${command} was not answered within ${ANSWER_MS} ms`)),
       ANSWER_MS,
     )
     try {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { failures, standInBackend } from '../../stand-ins/backend'
-import { type Ground, startGround } from '../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { seller } from '../../stand-ins/seed'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
@@ -18,13 +18,13 @@ const { site } = backend
 const http = new HttpClient({ clock: systemClock })
 const { email, password } = seller
 const SIGN_IN = 'POST /user/sign-in'
-let ground: Ground
+let server: FakeServer
 let folder: string
 let keyStore: FakeKeyStore
 
 beforeAll(async () => {
-  ground = await startGround([site])
-  http.route(ground.address)
+  server = await startFakeServer([site])
+  http.route(server.address)
 })
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovela-session-'))
@@ -38,7 +38,7 @@ afterEach(() => {
 })
 afterAll(async () => {
   http.stop()
-  await ground.stop()
+  await server.stop()
 })
 
 /** One run of the application on this test's data. `told` is what its services and its page hear, in order. */

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type Failure, type Ground, startGround } from '../../stand-ins/ground'
+import { type Failure, type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { failures, standInBackend } from '../../stand-ins/backend'
 import { seller, stores, webStore } from '../../stand-ins/seed'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
@@ -30,11 +30,11 @@ const api = new KovelaApi({
 })
 api.onSessionExpired(renew)
 let entries: DiagLogInput[]
-let ground: Ground
+let server: FakeServer
 
 beforeAll(async () => {
-  ground = await startGround([site])
-  http.route(ground.address)
+  server = await startFakeServer([site])
+  http.route(server.address)
 })
 beforeEach(() => {
   entries = recordedLog()
@@ -49,7 +49,7 @@ afterEach(() => {
 afterAll(async () => {
   configureDiagnostics()
   http.stop()
-  await ground.stop()
+  await server.stop()
   rmSync(folder, { recursive: true })
 })
 

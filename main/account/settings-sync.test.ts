@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
 import { standInBackend } from '../../stand-ins/backend'
-import { type Ground, startGround } from '../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
@@ -20,15 +20,15 @@ import { SettingsSyncEngine } from './settings-sync'
 const MINUTE = 60_000
 const http = new HttpClient({ clock: systemClock })
 let backend: ReturnType<typeof standInBackend>
-let ground: Ground
+let server: FakeServer
 let folder: string
 let logged: DiagLogInput[]
 let computers: { sync: SettingsSyncEngine; clock: FakeClock }[]
 
 beforeEach(async () => {
   backend = standInBackend()
-  ground = await startGround([backend.site])
-  http.route(ground.address)
+  server = await startFakeServer([backend.site])
+  http.route(server.address)
   folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
   logged = recordedLog()
   computers = []
@@ -38,7 +38,7 @@ afterEach(async () => {
     sync.stop()
     expect(clock.pending()).toBe(0)
   }
-  await ground.stop()
+  await server.stop()
   rmSync(folder, { recursive: true })
 })
 afterAll(() => {

@@ -10,9 +10,9 @@ import { logFileTroubles } from '../diagnostics/file-troubles'
 import { governor } from '../market/market-governor'
 import { PLAYED_PACE } from '../market/market-limits'
 import type { CommandLine } from './command-line'
-import type { Ground } from './ground'
+import type { AppContext } from './app-context'
 import { openLife } from './life/open-life'
-import { openDevelopmentHand } from './development-hand'
+import { openRemoteControl } from './remote-control'
 import { openAccount } from './open-account'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
@@ -21,8 +21,8 @@ import { openStores } from './stores/open-stores'
 import { applyLaunchAtLogin } from './window/login-item'
 import type { MainWindow } from './window/main-window'
 import { TrayIcon } from './window/tray'
-import { settingsWorks } from './works/settings-works'
-import { worksOf } from './works/works'
+import { settingsHandlers } from './handlers/settings-handlers'
+import { handlersOf } from './handlers/handlers'
 
 /**
  * Builds every service once and hands it what it needs. What one is handed is a function that looks at the moment of the
@@ -47,7 +47,7 @@ export function assemble(
   governor.configure({ file: file('market-governor.json') })
 
   const emit = emitToPage(mainWindow.current)
-  const ground: Ground = { shell, line, clock, dataFolder, file, diagnostics, emit, services: {}, ends }
+  const context: AppContext = { shell, line, clock, dataFolder, file, diagnostics, emit, services: {}, ends }
 
   const http = new HttpClient({ clock })
   ends.add(() => {
@@ -60,11 +60,11 @@ export function assemble(
     governor.configure({ pace: PLAYED_PACE })
   }
 
-  const account = openAccount(ground, http, {
+  const account = openAccount(context, http, {
     startKovelaServices: (...user) => life.start(...user),
     stopKovelaServices: () => life.stop(),
   })
-  const stores = openStores(ground, http, account)
+  const stores = openStores(context, http, account)
   const tray = new TrayIcon({
     shell,
     icon: join(assets, app.info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
@@ -73,10 +73,10 @@ export function assemble(
     collect() {
       stores.orders.refreshOrders()
       stores.inquiries.refreshInquiries().catch(() => {})
-      if (life.signedIn()) ground.services.notificationInbox?.poll().catch(pollFailed)
+      if (life.signedIn()) context.services.notificationInbox?.poll().catch(pollFailed)
     },
   })
-  const life = openLife(ground, account, stores, tray.updateManualTaskBadge)
+  const life = openLife(context, account, stores, tray.updateManualTaskBadge)
 
   // The desktop follows the settings.
   const { settings } = account
@@ -86,11 +86,11 @@ export function assemble(
   ends.add(() => applyPreventSleep(false))
   applyLaunchAtLogin(shell, launchAtLogin)
 
-  const works = worksOf(
-    ground,
+  const handlers = handlersOf(
+    context,
     account,
     stores,
-    settingsWorks({
+    settingsHandlers({
       settings,
       applyPreventSleep,
       applyLaunchAtLogin: (on) => applyLaunchAtLogin(shell, on),
@@ -98,7 +98,7 @@ export function assemble(
       async applyMcpSettings() {},
     }),
   )
-  const answer = answerRequests(works, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
+  const answer = answerRequests(handlers, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
 
   // It can go on without its window, from the tray.
   tray.create()
@@ -114,8 +114,8 @@ export function assemble(
   shell.onWindowsLost(mainWindow.showAppWindow)
   app.onActivate(mainWindow.showAppWindow)
 
-  if (!RELEASE && line.handFd !== undefined) {
-    const tell = openDevelopmentHand(line.handFd, { shell, http, mainWindow, emit })
+  if (!RELEASE && line.remoteControlFd !== undefined) {
+    const tell = openRemoteControl(line.remoteControlFd, { shell, http, mainWindow, emit })
     tell('services-ready')
     mainWindow.onPageShown(() => tell('page-shown'))
   }

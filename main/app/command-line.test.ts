@@ -21,7 +21,7 @@ const standIns = {
 
 test('a release build hears one argument and starts with any', () => {
   const file = fileWith('release.json', JSON.stringify(standIns))
-  const others = [`--stand-ins=${file}`, '--data-folder=/elsewhere', '--hand-fd=3', '-psn_0_1']
+  const others = [`--stand-ins=${file}`, '--data-folder=/elsewhere', '--remote-control-fd=3', '-psn_0_1']
   expect(installedLine(others)).toEqual({ launchedAtLogin: false, asInstalled: true })
   expect(installedLine(['--launched-at-login']).launchedAtLogin).toBe(true)
 })
@@ -31,13 +31,13 @@ test('a development run takes its folder, stand-ins, key and hand', () => {
   const pipe = openSync(fileWith('key', key), 'r')
   const file = fileWith('stand-ins.json', JSON.stringify(standIns))
   const args = ['--data-folder=/data=1', `--stand-ins=${file}`, `--key-store-fd=${pipe}`, '--as-installed']
-  expect(developmentLine([...args, '--hand-fd=3', '--launched-at-login'])).toEqual({
+  expect(developmentLine([...args, '--remote-control-fd=3', '--launched-at-login'])).toEqual({
     launchedAtLogin: false,
     dataFolder: '/data=1',
     standIns,
     storeKey: key,
     asInstalled: true,
-    handFd: 3,
+    remoteControlFd: 3,
   })
 })
 
@@ -52,7 +52,12 @@ test.each([
 
 test('a development run refuses what it does not know, and half a key', () => {
   const pipe = openSync(fileWith('half', 'short'), 'r')
-  for (const argument of ['--data-folder', '--datafolder=/x', '--hand-fd=1', `--key-store-fd=${pipe}`]) {
+  for (const argument of [
+    '--data-folder',
+    '--datafolder=/x',
+    '--remote-control-fd=1',
+    `--key-store-fd=${pipe}`,
+  ]) {
     expect(() => developmentLine([argument]), argument).toThrow()
   }
 })

@@ -9,7 +9,7 @@ import type { StandInHosts } from '../../platform/chromium/parts'
  *   --stand-ins=<JSON file>    outside services played on this machine (`StandIns`); no other host can then be reached
  *   --key-store-fd=<number>    an inherited pipe that hands over 32 bytes, the key in place of the system's key store
  *   --as-installed             the automation lease follows the rules of an installed copy
- *   --hand-fd=<number>         an inherited two-way pipe for the development hand (see development-hand.ts)
+ *   --remote-control-fd=<number>         an inherited two-way pipe for the remote control (see remote-control.ts)
  */
 
 /** Always at 127.0.0.1: the file names a port, never an address. */
@@ -25,7 +25,7 @@ export interface CommandLine {
   standIns?: StandIns
   storeKey?: Uint8Array
   asInstalled: boolean
-  handFd?: number
+  remoteControlFd?: number
 }
 
 export const LOGIN_ARG = '--launched-at-login'
@@ -47,7 +47,7 @@ export function developmentLine(args: readonly string[]): CommandLine {
     else if (name === '--data-folder' && value !== '') line.dataFolder = resolve(value)
     else if (name === '--stand-ins' && value !== '') line.standIns = readStandIns(value)
     else if (name === '--key-store-fd') line.storeKey = readKey(inheritedPipe(argument, value))
-    else if (name === '--hand-fd') line.handFd = inheritedPipe(argument, value)
+    else if (name === '--remote-control-fd') line.remoteControlFd = inheritedPipe(argument, value)
     else throw new Error(`Unknown argument: ${argument}`)
   }
   return line

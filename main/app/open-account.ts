@@ -7,14 +7,14 @@ import { SettingsStore } from '../account/settings'
 import { SettingsSyncEngine } from '../account/settings-sync'
 import type { HttpClient } from '../base/http-client'
 import { configureAutomationLease } from '../market/automation-lease'
-import type { Ground } from './ground'
+import type { AppContext } from './app-context'
 import { appInfo } from './life/app-install'
 
 export type Account = ReturnType<typeof openAccount>
 
 /** Who works here, what they have set, and which of their computers does the automatic work. */
-export function openAccount(ground: Ground, http: HttpClient, signedInServices: SignedInServices) {
-  const { shell, line, clock, file, emit, services } = ground
+export function openAccount(context: AppContext, http: HttpClient, signedInServices: SignedInServices) {
+  const { shell, line, clock, file, emit, services } = context
   const { keyStore } = shell
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   settings.onSettingsChanged((changed) => emit('app', 'onSettingsUpdated', changed))

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { requestChannels, type Works } from '../../shared/bridge-contract'
+import { requestChannels, type Handlers } from '../../shared/bridge-contract'
 import { CodedError } from '../base/errors'
 import { answerRequests } from './requests'
 
@@ -10,12 +10,12 @@ class LoginError extends CodedError {
 const asUser = <Result>(work: () => Promise<Result>) => work()
 
 /** A work for every call of the contract, with these in place of some. */
-function worksWith(changes: { [Space in keyof Works]?: Partial<Works[Space]> }): Works {
-  const works: Record<string, object> = {}
-  for (const { space, name } of requestChannels) works[space] = { ...works[space], [name]: () => {} }
-  for (const [space, methods] of Object.entries(changes)) works[space] = { ...works[space], ...methods }
+function worksWith(changes: { [Space in keyof Handlers]?: Partial<Handlers[Space]> }): Handlers {
+  const handlers: Record<string, object> = {}
+  for (const { space, name } of requestChannels) handlers[space] = { ...handlers[space], [name]: () => {} }
+  for (const [space, methods] of Object.entries(changes)) handlers[space] = { ...handlers[space], ...methods }
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it was made from the contract
-  return works as Works
+  return handlers as Handlers
 }
 
 const answerWith = (changes: Parameters<typeof worksWith>[0]) =>
@@ -80,11 +80,11 @@ test('a raw call gets what was sent, answers its own record, and fails towards t
 test('a listed call without work stops the start of a development run only', async () => {
   const { orders: _left, ...rest } = worksWith({ stores: { list: () => [] } })
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the type check would refuse
-  const works = rest as unknown as Works
-  expect(() => answerRequests(works, { asUser, complete: true })).toThrow('orders:get')
+  const handlers = rest as unknown as Handlers
+  expect(() => answerRequests(handlers, { asUser, complete: true })).toThrow('orders:get')
 
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const answer = answerRequests(works, { asUser, complete: false })
+  const answer = answerRequests(handlers, { asUser, complete: false })
   expect(stray).toHaveBeenCalledOnce()
   expect(await answer('orders:get', [])).toEqual(REFUSED)
   expect(await answer('stores:list', [])).toEqual({ ok: true, data: [] })

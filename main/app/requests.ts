@@ -1,32 +1,32 @@
-import { type Call, type IpcResult, requestChannels, type Works } from '../../shared/bridge-contract'
+import { type Call, type IpcResult, requestChannels, type Handlers } from '../../shared/bridge-contract'
 import { publicCodeOf, reportStray } from '../base/errors'
 
 interface RequestDeps {
   /** Runs work that a person asked for, so that it goes before automatic work. */
   asUser: <Result>(work: () => Promise<Result>) => Promise<Result>
-  /** Development runs do not start when a request has no work; an installed copy refuses that request only. */
+  /** Development runs do not start when a request has no handler; an installed copy refuses that request only. */
   complete: boolean
 }
 
 // oxlint-disable-next-line typescript/no-explicit-any -- the checks of its call stand between it and the page
-type Work = (...args: any[]) => unknown
+type Handler = (...args: any[]) => unknown
 
-/** Answers the page's requests. No argument is trusted, and no failure of a work goes unanswered. */
-export function answerRequests(works: Works, { asUser, complete }: RequestDeps) {
-  const named = new Map<string, Work>(
-    Object.entries(works).flatMap(([space, methods]) =>
-      Object.entries<Work>(methods).map(([name, work]) => [`${space}.${name}`, work]),
+/** Answers the page's requests. No argument is trusted, and no failure of a handler goes unanswered. */
+export function answerRequests(handlers: Handlers, { asUser, complete }: RequestDeps) {
+  const named = new Map<string, Handler>(
+    Object.entries(handlers).flatMap(([space, methods]) =>
+      Object.entries<Handler>(methods).map(([name, handler]) => [`${space}.${name}`, handler]),
     ),
   )
-  const channels = new Map<string, { call: Call; work: Work }>()
+  const channels = new Map<string, { call: Call; handler: Handler }>()
   const missing: string[] = []
   for (const { channel, space, name, call } of requestChannels) {
-    const work = named.get(`${space}.${name}`)
-    if (work === undefined) missing.push(channel)
-    else channels.set(channel, { call, work })
+    const handler = named.get(`${space}.${name}`)
+    if (handler === undefined) missing.push(channel)
+    else channels.set(channel, { call, handler })
   }
   if (missing.length > 0) {
-    const error = new Error(`No work is registered for ${missing.join(', ')}`)
+    const error = new Error(`No handler is registered for ${missing.join(', ')}`)
     if (complete) throw error
     reportStray(error)
   }
@@ -34,13 +34,13 @@ export function answerRequests(works: Works, { asUser, complete }: RequestDeps) 
   return async (channel: string, sent: unknown[]): Promise<unknown> => {
     const registered = channels.get(channel)
     if (registered === undefined) return refused
-    const { call, work } = registered
+    const { call, handler } = registered
     // It answers a result record of its own.
-    if (call.raw) return work(...sent)
+    if (call.raw) return handler(...sent)
     const args = checkedArguments(call, sent)
     if (args === undefined) return refused
     try {
-      return { ok: true, data: await asUser(async () => work(...args)) }
+      return { ok: true, data: await asUser(async () => handler(...args)) }
     } catch (error) {
       return failed(error)
     }

@@ -13,7 +13,7 @@ import { systemClock } from '../base/clock'
 import { CodedError } from '../base/errors'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
-import { serveHand } from './development-hand'
+import { serveRemoteControl } from './remote-control'
 import { emitToPage } from './page-events'
 import { start } from './start'
 import { MainWindow } from './window/main-window'
@@ -223,17 +223,17 @@ test('a second instance ends without a window', async () => {
   expect([windows.length, quit.mock.calls.length]).toEqual([0, 1])
 })
 
-test('the development hand works the page, says what fails, and ends the application with its pipe', async () => {
+test('the remote control uses the page like a person, says what fails, and ends the application with its pipe', async () => {
   const { shell, quit } = fakeShell()
   const place = new WindowPlace({ file: join(dataFolder, 'place'), clock: systemClock })
   const mainWindow = new MainWindow({ shell, place, page: 'index.html', answer: async () => ({ ok: true }) })
   const [there, back] = [new PassThrough(), new PassThrough()]
   const http = new HttpClient({ clock: systemClock })
   const pipe = Duplex.from({ readable: there, writable: back })
-  const tell = serveHand(pipe, { shell, http, mainWindow, emit: emitToPage(mainWindow.current) })
+  const tell = serveRemoteControl(pipe, { shell, http, mainWindow, emit: emitToPage(mainWindow.current) })
   const answers = createInterface({ input: back })[Symbol.asyncIterator]()
-  const ask = async (id: number, deed: string, options?: unknown) => {
-    there.write(`${JSON.stringify({ id, do: deed, with: options })}\n`)
+  const ask = async (id: number, command: string, options?: unknown) => {
+    there.write(`${JSON.stringify({ id, do: command, with: options })}\n`)
     return JSON.parse((await answers.next()).value)
   }
 
@@ -250,7 +250,7 @@ test('the development hand works the page, says what fails, and ends the applica
   await vi.waitFor(() => expect(quit).toHaveBeenCalledOnce())
 
   const broken = new PassThrough()
-  serveHand(broken, { shell, http, mainWindow, emit: emitToPage(mainWindow.current) })
+  serveRemoteControl(broken, { shell, http, mainWindow, emit: emitToPage(mainWindow.current) })
   broken.destroy(new Error('read ECONNRESET'))
   await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(2))
 })

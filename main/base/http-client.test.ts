@@ -1,7 +1,7 @@
 import { createServer } from 'node:net'
 import { once } from 'node:events'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type Ground, Site, json, redirect, startGround } from '../../stand-ins/ground'
+import { type FakeServer, Site, json, redirect, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from './clock'
 import { HttpClient } from './http-client'
 
@@ -12,11 +12,11 @@ api.on('POST /orders', ({ body }) => json({ got: body }, 201))
 
 const client = new HttpClient({ clock: systemClock })
 const post = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{"name":"사과"}' }
-let ground: Ground
+let server: FakeServer
 
 beforeAll(async () => {
-  ground = await startGround([api])
-  client.route(ground.address)
+  server = await startFakeServer([api])
+  client.route(server.address)
 })
 afterEach(() => {
   api.heal()
@@ -24,7 +24,7 @@ afterEach(() => {
 })
 afterAll(async () => {
   client.stop()
-  await ground.stop()
+  await server.stop()
 })
 
 test('any status is an answer, and a redirect is told, not followed', async () => {
@@ -70,7 +70,7 @@ test('a development run reaches only the hosts that are served, and trusts only 
   })
   const stranger = new HttpClient({ clock: systemClock })
   await expect(
-    stranger.send(`https://127.0.0.1:${ground.address.port}/`, { timeoutMs: 5000 }),
+    stranger.send(`https://127.0.0.1:${server.address.port}/`, { timeoutMs: 5000 }),
   ).rejects.toMatchObject({ code: 'DEPTH_ZERO_SELF_SIGNED_CERT', cls: 'network' })
   stranger.stop()
 })

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type TestPage, testGround } from '../../platform/chromium/test-ground'
+import { type TestPage, testBrowser } from '../../platform/chromium/test-browser'
 import type { WebPage } from '../../platform/shell'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { CenterSelfCheck } from './center-self-check'
@@ -33,7 +33,7 @@ const center: Record<string, TestPage> = {
   '/login': { body: 'log in' },
 }
 const pages: Record<string, TestPage> = {}
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 let page: WebPage
 let directory: string
 let clock: FakeClock
@@ -41,9 +41,9 @@ let diagnostics: Diagnostics
 let selfCheck: CenterSelfCheck
 
 beforeAll(async () => {
-  ground = await testGround(pages)
+  setup = await testBrowser(pages)
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -52,9 +52,9 @@ beforeEach(async () => {
   clock = fakeClock()
   diagnostics = new Diagnostics({ directory, version: '1.0.0', clock })
   selfCheck = new CenterSelfCheck({ diagnostics, governed: (_page, run) => run() })
-  page = await ground.windows.openHidden('test')
-  await page.load(`${ground.site}/o/v3/n/sale/delivery`)
-  ground.requests.length = 0
+  page = await setup.windows.openHidden('test')
+  await page.load(`${setup.site}/o/v3/n/sale/delivery`)
+  setup.requests.length = 0
 })
 afterEach(() => {
   page.destroy()
@@ -72,7 +72,7 @@ test('new versions of the center are noticed once a day, and then its code is ch
   expect(await selfCheck.observeAssets(page)).toBe(false)
   expect(diagnostics.snapshot().centerAssets).toEqual({ common: 'c1', nsale: 'n1', app: '0123456789abcdef' })
   expect(await selfCheck.observeAssets(page)).toBe(false)
-  expect(ground.requests).toEqual(['/'])
+  expect(setup.requests).toEqual(['/'])
 
   await clock.advance(DAY)
   pages['/'] = home('short')
@@ -88,10 +88,10 @@ test('a text that is gone from the center pauses what relies on it, until it is 
   expect(diagnostics.snapshot().contractChecks).toHaveLength(12)
   expect(diagnostics.snapshot().contractChecks.filter(({ ok, status }) => !ok || status)).toEqual([])
   // It is loaded by another page, beside the bundles of this one.
-  expect(ground.requests).toContain('/static/order.bundle.js?c1&x')
-  ground.requests.length = 0
+  expect(setup.requests).toContain('/static/order.bundle.js?c1&x')
+  setup.requests.length = 0
   await selfCheck.selfCheck(page)
-  expect(ground.requests).toEqual([])
+  expect(setup.requests).toEqual([])
 
   pages['/static/nsale.bundle.js?n1'] = { body: '// validatePlaceOrderSeller' }
   await selfCheck.selfCheck(page, { force: true })
@@ -125,11 +125,11 @@ test('what cannot be read proves nothing', async () => {
 })
 
 test('one check serves all who ask, and one that failed is still due', async () => {
-  const gone = await ground.windows.openHidden('test')
-  await gone.load(`${ground.site}/o/v3/n/sale/delivery`)
+  const gone = await setup.windows.openHidden('test')
+  await gone.load(`${setup.site}/o/v3/n/sale/delivery`)
   gone.destroy()
   await expect(selfCheck.selfCheck(gone)).rejects.toThrow()
-  ground.requests.length = 0
+  setup.requests.length = 0
   await Promise.all([selfCheck.selfCheck(page), selfCheck.selfCheck(page, { force: true })])
-  expect(ground.requests.filter((url) => url === '/u/customerInquiry')).toHaveLength(1)
+  expect(setup.requests.filter((url) => url === '/u/customerInquiry')).toHaveLength(1)
 })

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import queueText from '../../in-page/request-queue?text'
-import { type TestPage, testGround } from '../../platform/chromium/test-ground'
+import { type TestPage, testBrowser } from '../../platform/chromium/test-browser'
 import type { WebPage } from '../../platform/shell'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
@@ -12,15 +12,15 @@ const requestQueue = pageScript<typeof import('../../in-page/request-queue')>(qu
 const pages: Record<string, TestPage> = { '/': { body: 'center' } }
 /** Browsers remember this answer for good unless told otherwise. */
 const gone = { status: 410, headers: { 'cache-control': 'no-store' } }
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 let page: WebPage
 
 beforeAll(async () => {
-  ground = await testGround(pages)
-  page = await ground.windows.openHidden('test')
-  await page.load(ground.site)
+  setup = await testBrowser(pages)
+  page = await setup.windows.openHidden('test')
+  await page.load(setup.site)
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 let entries: DiagLogInput[]
 let healthy: string[]
@@ -120,15 +120,15 @@ test('the first enforced change ends the work; all are logged, none twice', asyn
 test('other sites and raw requests are left alone', async () => {
   pages['/api/login/channels'] = { status: 404 }
   await prepareCenter(page)
-  await send([`${ground.otherSite}/api/login/channels`, { mode: 'no-cors' }])
+  await send([`${setup.otherSite}/api/login/channels`, { mode: 'no-cors' }])
   expect(await page.run("__kovelaRawFetch('/api/login/channels').then(({ status }) => status)")).toBe(404)
   await finishCenter(page, 'store-1')
   expect(logged()).toEqual([])
 })
 
 test.each(['before', 'after'])('a request waits once when the queue comes %s the checks', async (order) => {
-  const own = await ground.windows.openHidden('test')
-  await own.load(ground.site)
+  const own = await setup.windows.openHidden('test')
+  await own.load(setup.site)
   if (order === 'after') await prepareCenter(own)
   await own.run(requestQueue.call('queueRequests', 100))
   await prepareCenter(own)

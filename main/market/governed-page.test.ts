@@ -1,12 +1,12 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { testGround } from '../../platform/chromium/test-ground'
+import { testBrowser } from '../../platform/chromium/test-browser'
 import { governedLoad, governedScript } from './governed-page'
 import { governor } from './market-governor'
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
   governor.configure({ pace: { toss: { gapMs: [0, 0], perMinute: 60_000 } } })
-  ground = await testGround({
+  setup = await testBrowser({
     '/': { body: 'here' },
     '/forbidden': { status: 403, body: 'only for sellers' },
     '/blocked': { status: 403, body: '<h1>error code: 1020</h1>' },
@@ -15,11 +15,11 @@ beforeAll(async () => {
   })
 })
 afterEach(() => governor.clearCooldown('toss', 'test'))
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 async function load(path: string) {
-  const page = await ground.windows.openHidden('test')
-  const loaded = governedLoad('toss', page, () => page.load(ground.site + path, { timeoutMs: 5000 }))
+  const page = await setup.windows.openHidden('test')
+  const loaded = governedLoad('toss', page, () => page.load(setup.site + path, { timeoutMs: 5000 }))
   return { page, loaded }
 }
 
@@ -37,9 +37,9 @@ test.each([
     expect(await page.run('fetch === __kovelaPacedFetch')).toBe(true)
   } else {
     await expect(loaded).rejects.toMatchObject({ code: 'MARKET_COOLDOWN', cooldown: { code } })
-    const asked = ground.requests.length
+    const asked = setup.requests.length
     await expect((await load('/')).loaded).rejects.toMatchObject({ code: 'MARKET_COOLDOWN' })
-    expect(ground.requests).toHaveLength(asked)
+    expect(setup.requests).toHaveLength(asked)
   }
   page.destroy()
 })

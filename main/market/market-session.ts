@@ -21,7 +21,7 @@ export interface AccountSlots<Slot extends AccountSlot = AccountSlot> {
 
 /** The logins of one marketplace: what all of them offer, whatever their pages and calls look like. */
 export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot = AccountSlot> {
-  readonly sessions: AccountSlots<Slot>
+  readonly slots: AccountSlots<Slot>
   /** Given every list of the seller's stores, those of other marketplaces included. */
   setStores(stores: readonly Store[]): void
   /** The store was deleted; its account stays logged in for the others. */
@@ -48,7 +48,7 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
 }
 
 /** The stores that a login or logout of this one touches: all of its account, or itself alone without one. */
-export function storesOfAccount({ sessions }: Pick<MarketSessionApi, 'sessions'>, storeId: string): string[] {
-  const slot = sessions.get(storeId)
-  return slot === undefined ? [storeId] : sessions.stores(slot)
+export function storesOfAccount({ slots }: Pick<MarketSessionApi, 'slots'>, storeId: string): string[] {
+  const slot = slots.get(storeId)
+  return slot === undefined ? [storeId] : slots.stores(slot)
 }

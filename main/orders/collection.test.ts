@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { until } from '../../platform/chromium/test-ground'
+import { until } from '../../platform/chromium/test-browser'
 import { stores } from '../../stand-ins/seed'
-import { centerGround, collectorStore } from '../../tools/center-ground'
+import { centerSetup, collectorStore } from '../../tools/center-setup'
 import { systemClock } from '../base/clock'
 import { noProductNumbers } from '../market/market-orders'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'
@@ -9,18 +9,18 @@ import { OrderCollector } from './collector'
 import { noSupplier } from './supplier'
 import { unreadMarket } from './unread-market'
 
-let ground: Awaited<ReturnType<typeof centerGround>>
+let setup: Awaited<ReturnType<typeof centerSetup>>
 beforeAll(async () => {
-  ground = await centerGround()
+  setup = await centerSetup()
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 test('the orders of all accounts arrive, and a change in the center with the next collection', async () => {
   const unread = unreadMarket(systemClock)
   const naver = new SmartstoreOrders({
     clock: systemClock,
-    session: ground.session,
-    center: ground.access,
+    session: setup.session,
+    center: setup.access,
     selfCheck: async () => {},
     productNumbers: noProductNumbers,
   })
@@ -45,12 +45,12 @@ test('the orders of all accounts arrive, and a change in the center with the nex
   expect(first.stores.map(({ storeId, state }) => [storeId, state])).toEqual(
     stores.map(({ storeId }) => [storeId, 'ok']),
   )
-  const inCenter = stores.flatMap(({ naverAccountId }) => ground.orders.of(naverAccountId))
+  const inCenter = stores.flatMap(({ naverAccountId }) => setup.orders.of(naverAccountId))
   expect(first.orders).toHaveLength(inCenter.length)
 
   const order = first.orders.find(({ category }) => category === '발송대기')!
   const { productOrderNo } = order
-  ground.center.events.get('buyer-cancels')?.run({ productOrderNo })
+  setup.center.events.get('buyer-cancels')?.run({ productOrderNo })
   const second = await collected()
   expect(second.orders.find((line) => line.productOrderNo === productOrderNo)?.category).toBe('취소요청')
   collector.stop()

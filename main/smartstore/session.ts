@@ -22,25 +22,25 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
   })
   const logins = new NaverLogins({ ...deps, accounts })
   const center = new CenterWindows({ ...deps, accounts })
-  const { sessions } = accounts
+  const { slots } = accounts
   let reconciling: Promise<void> | undefined
 
   async function reconcile() {
-    sessions.migrate(accounts.storeIds())
-    for (const slot of sessions.slots) {
+    slots.migrate(accounts.storeIds())
+    for (const slot of slots.all) {
       // oxlint-disable-next-line no-await-in-loop -- the center sees one account at a time
-      if (sessions.has(slot) && !logins.windowOf(slot)) await accounts.checkSlot(slot)
+      if (slots.has(slot) && !logins.windowOf(slot)) await accounts.checkSlot(slot)
     }
   }
 
   /** With the account, all its stores are logged out. */
   async function logout(storeId: string): Promise<LoginStatus> {
-    const slot = sessions.get(storeId)
+    const slot = slots.get(storeId)
     await logins.endLogin(storeId)
     accounts.wrongStores.delete(storeId)
     // The login may have brought the store to another slot, or ended on an account without it.
-    const present = sessions.get(storeId) ?? slot
-    if (present !== undefined && sessions.has(present)) {
+    const present = slots.get(storeId) ?? slot
+    if (present !== undefined && slots.has(present)) {
       center.close(present)
       await accounts.logOut(present)
     }
@@ -48,7 +48,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
   }
 
   return {
-    sessions,
+    slots,
     setStores: (stores) => accounts.refreshStoreMappings(stores),
     removeStore(storeId) {
       accounts.removeStoreMapping(storeId)

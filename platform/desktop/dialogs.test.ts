@@ -1,20 +1,20 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ChromiumAppWindow } from '../chromium/windows/app-window'
-import { testGround } from '../chromium/test-ground'
+import { testBrowser } from '../chromium/test-browser'
 import { createDialogs } from './dialogs'
 import { displays } from './displays'
 import { blankPage, ServicePage } from './service-page'
 import { SystemPrograms } from './system-programs'
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 const windows: ChromiumAppWindow[] = []
 /** A busy machine takes seconds to open a window. */
 const slow = { timeout: 10_000 }
 
 beforeAll(async () => {
-  ground = await testGround()
+  setup = await testBrowser()
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 const question = {
   title: '나가기',
@@ -26,9 +26,9 @@ const question = {
 async function ask(answer: (window: ChromiumAppWindow) => unknown) {
   const dialogs = createDialogs({
     programs: new SystemPrograms(),
-    blankPage: () => blankPage(ground.folder),
+    blankPage: () => blankPage(setup.folder),
     openDialog(options) {
-      const window = new ChromiumAppWindow(options, { browser: ground.browser, openOutside() {} })
+      const window = new ChromiumAppWindow(options, { browser: setup.browser, openOutside() {} })
       windows.push(window)
       return window
     },
@@ -54,7 +54,7 @@ test('a question answers with the pressed button, and with its way out when its 
 })
 
 test('the browser tells of the screens', async () => {
-  const page = new ServicePage({ browser: ground.browser, dataFolder: ground.folder })
+  const page = new ServicePage({ browser: setup.browser, dataFolder: setup.folder })
   const list = await displays(page)
   page.close()
   expect(list.filter((display) => display.primary)).toHaveLength(1)

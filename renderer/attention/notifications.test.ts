@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { leaveOpen, someInbox } from '../testing/attention'
 import { refusing, type Screen } from '../testing/screen'
-import { someShop } from '../testing/shop'
+import { someBackend } from '../testing/fake-backend'
 import { openStage, type Stage } from '../testing/stage'
 
 let stage: Stage
@@ -17,13 +17,13 @@ const buttonsOf = (screen: Screen, text: string) =>
   screen.page.evaluate(`[...${cardOf(text)}.querySelectorAll('button')].map((one) => one.innerText)`)
 
 test('a pushed change forgets neither what runs nor what was chosen', async () => {
-  const shop = someShop()
-  shop.inbox = someInbox()
-  leaveOpen(shop, 'store-8', { hasOwnerclanPassword: false })
+  const backend = someBackend()
+  backend.inbox = someInbox()
+  leaveOpen(backend, 'store-8', { hasOwnerclanPassword: false })
   let removed = () => {}
   const screen = await stage.open({
-    shop,
-    works: {
+    backend,
+    handlers: {
       notifications: {
         removeProduct: () => new Promise((resolve) => (removed = () => resolve(undefined))),
       },
@@ -32,7 +32,11 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   })
   await screen.sees('그다음:')
   // The account that was seen first stays, whatever other stores come before it.
-  shop.setup[7]?.ownerclanSources.unshift({ storeId: 'store-4', title: '솔방울캠핑', userName: 'pinecone' })
+  backend.setup[7]?.ownerclanSources.unshift({
+    storeId: 'store-4',
+    title: '솔방울캠핑',
+    userName: 'pinecone',
+  })
   await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
   await screen.sees('솔방울캠핑 (pinecone)')
   const source = `document.querySelector('[aria-label^="가져올 스토어"]').value`
@@ -42,7 +46,7 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   await screen.press(remove)
   expect(screen.questions[0]).toContain('내열유리 밀폐용기 5종 세트 · W5H2N81\n\n이 상품을')
   await screen.sees('삭제 중…')
-  await screen.tell('notifications', 'onUpdated', { ...shop.inbox, count: 9 })
+  await screen.tell('notifications', 'onUpdated', { ...backend.inbox, count: 9 })
   await screen.holds(`${cardOf('W5H2N81')}.querySelector('button:disabled').innerText === '삭제 중…'`)
   removed()
   await screen.misses('삭제 중…')
@@ -57,13 +61,13 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   screen.answer({
     stores: {
       copyOwnerclanAccount: () => {},
-      setupAll: () => new Promise((resolve) => (judged = () => resolve(shop.setup))),
+      setupAll: () => new Promise((resolve) => (judged = () => resolve(backend.setup))),
     },
   })
   await screen.press('같은 계정 쓰기')
   await screen.sees('오너클랜 계정을 가져와 접속을 확인했습니다.')
   expect(await buttonsOf(screen, '오너클랜 계정 연결')).toContain('접속 확인 중…')
-  leaveOpen(shop, 'store-8', {})
+  leaveOpen(backend, 'store-8', {})
   await expect.poll(() => (judged(), screen.text())).not.toContain('오너클랜 계정 연결')
   screen.answer({ notifications: { retry: refusing('BUSY', '다른 작업이 실행 중입니다.') } })
   await screen.press('모두 다시 시도 (2)')
@@ -74,10 +78,10 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
 })
 
 test('no two buttons sound alike', async () => {
-  const shop = someShop()
-  shop.inbox = someInbox()
-  for (const storeId of ['store-1', 'store-8']) leaveOpen(shop, storeId, { hasOwnerclanPassword: false })
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  backend.inbox = someInbox()
+  for (const storeId of ['store-1', 'store-8']) leaveOpen(backend, storeId, { hasOwnerclanPassword: false })
+  const screen = await stage.open({ backend })
   await screen.sees('그다음:')
   const names = await screen.page.evaluate(() =>
     [...document.querySelectorAll('.notification-centre :is(button, select)')].map(
@@ -89,9 +93,9 @@ test('no two buttons sound alike', async () => {
 })
 
 test('each to-do offers what can be done about it', async () => {
-  const shop = someShop()
-  shop.inbox = someInbox()
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  backend.inbox = someInbox()
+  const screen = await stage.open({ backend })
   await screen.press('할 일 3건')
   expect(await buttonsOf(screen, 'W5H2N81')).toEqual(['센터에서 처리', '처리했음', '상품 삭제'])
   expect(await buttonsOf(screen, 'W7K1M02')).toEqual([
@@ -116,10 +120,10 @@ test('each to-do offers what can be done about it', async () => {
 })
 
 test('the drawer opens by itself for new steps only, and never later for those seen under a dialog', async () => {
-  const shop = someShop()
-  shop.settings.launchAtLoginAsked = false
-  leaveOpen(shop, 'store-1', { centerSetupSaved: false })
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  backend.settings.launchAtLoginAsked = false
+  leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
   await screen.page.keyboard.press('Escape')
@@ -128,11 +132,11 @@ test('the drawer opens by itself for new steps only, and never later for those s
     await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
     await expect.poll(() => screen.calls('stores.setupAll').length).toBe(asked + 1)
   }
-  leaveOpen(shop, 'store-2', { login: 'error' })
+  leaveOpen(backend, 'store-2', { login: 'error' })
   await judge()
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 2건'`)
   expect(await screen.page.evaluate(isOpen)).toBe(false)
-  leaveOpen(shop, 'store-3', { login: 'logged-out' })
+  leaveOpen(backend, 'store-3', { login: 'logged-out' })
   await judge()
   await screen.holds(isOpen)
 
@@ -165,16 +169,16 @@ test('the drawer opens by itself for new steps only, and never later for those s
 })
 
 test('a login that could not be checked is checked again, also after the question itself failed', async () => {
-  const shop = someShop()
-  leaveOpen(shop, 'store-1', { login: 'error' })
-  const screen = await stage.open({ shop, haste: 200 })
+  const backend = someBackend()
+  leaveOpen(backend, 'store-1', { login: 'error' })
+  const screen = await stage.open({ backend, haste: 200 })
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
   screen.answer({ stores: { setupAll: refusing('NETWORK', '서버에 연결하지 못했습니다.') } })
   const asked = screen.calls('stores.setupAll').length
   await expect
     .poll(() => screen.calls('stores.setupAll').length, { timeout: 3000 })
     .toBeGreaterThan(asked + 1)
-  leaveOpen(shop, 'store-1', {})
-  screen.answer({ stores: { setupAll: () => shop.setup } })
+  leaveOpen(backend, 'store-1', {})
+  screen.answer({ stores: { setupAll: () => backend.setup } })
   await screen.holds(`document.querySelector('.todo-button').hidden`)
 })

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { someNaverAccounts } from '../testing/center-accounts'
 import { refusing } from '../testing/screen'
-import { someShop } from '../testing/shop'
+import { someBackend } from '../testing/fake-backend'
 import { openStage, type Stage } from '../testing/stage'
 
 let stage: Stage
@@ -38,9 +38,9 @@ test('the list of stores opens by itself when one needs something, and by hand o
   const screen = await stage.open()
   const open = (isOpen: boolean) =>
     screen.holds(`(document.querySelector('.nav-stores') !== null) === ${isOpen}`)
-  const troubled = structuredClone(screen.shop.orders)
+  const troubled = structuredClone(screen.backend.orders)
   troubled.stores[2] = { storeId: 'store-3', title: '별빛주방', state: 'logged-out' }
-  screen.shop.logins.set('store-3', 'logged-out')
+  screen.backend.logins.set('store-3', 'logged-out')
   await screen.sees('절전 방지')
   await open(false)
   await screen.tell('orders', 'onUpdated', troubled)
@@ -56,9 +56,9 @@ test('the list of stores opens by itself when one needs something, and by hand o
 })
 
 test('what is pushed between press and release loses no click', async () => {
-  const shop = someShop()
-  Object.assign(shop.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  Object.assign(backend.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
+  const screen = await stage.open({ backend })
   await screen.sees('이 PC에서 처리')
   const pressWhile = async (selector: string, push: () => Promise<void>) => {
     const box = await (await screen.page.$(selector))?.boundingBox()
@@ -69,39 +69,39 @@ test('what is pushed between press and release loses no click', async () => {
     await screen.page.mouse.up()
   }
   await pressWhile('.nav-item[title="상품관리"]', () =>
-    screen.tell('orders', 'onUpdated', { ...shop.orders, orders: [] }),
+    screen.tell('orders', 'onUpdated', { ...backend.orders, orders: [] }),
   )
   await screen.holds(`${title} === '상품관리'`)
   await screen.holds(`document.querySelector('.nav-item').title === '주문관리 · 0건'`)
   await pressWhile('.top-bar .inquiry-chip strong', () =>
-    screen.tell('inquiries', 'onUpdated', shop.inquiries),
+    screen.tell('inquiries', 'onUpdated', backend.inquiries),
   )
   await screen.holds(`${title} === '문의관리'`)
-  await pressWhile('.automation-chip button', () => screen.tell('automation', 'onChanged', shop.lease))
+  await pressWhile('.automation-chip button', () => screen.tell('automation', 'onChanged', backend.lease))
   await expect.poll(() => screen.calls('automation.claim')).toHaveLength(1)
 })
 
 test('what was pushed wins over an older answer', async () => {
   let answer = () => {}
-  const shop = someShop()
+  const backend = someBackend()
   const screen = await stage.open({
-    shop,
-    works: { orders: { get: () => new Promise((resolve) => (answer = () => resolve(shop.orders))) } },
+    backend,
+    handlers: { orders: { get: () => new Promise((resolve) => (answer = () => resolve(backend.orders))) } },
   })
   await screen.sees('절전 방지')
-  const { orders } = shop.orders
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, orders: orders.slice(0, 2) })
+  const { orders } = backend.orders
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders: orders.slice(0, 2) })
   await screen.holds(`document.querySelector('.nav-item').title === '주문관리 · 2건'`)
   answer()
-  await screen.tell('inquiries', 'onUpdated', { ...shop.inquiries, inquiries: [] })
+  await screen.tell('inquiries', 'onUpdated', { ...backend.inquiries, inquiries: [] })
   await screen.holds(`document.querySelector('.inquiry-chip').hidden`)
   expect(await screen.page.evaluate(`document.querySelector('.nav-item').title`)).toBe('주문관리 · 2건')
 })
 
 test('the launch question is answered once, however it is closed', async () => {
-  const shop = someShop()
-  shop.settings.launchAtLoginAsked = false
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  backend.settings.launchAtLoginAsked = false
+  const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
   await screen.page.keyboard.press('Escape')
   await screen.misses('자동으로 실행할까요?')
@@ -111,9 +111,9 @@ test('the launch question is answered once, however it is closed', async () => {
 })
 
 test('a seller without a store is led to adding one, after the launch question', async () => {
-  const shop = someShop({ stores: 0 })
-  shop.settings.launchAtLoginAsked = false
-  const screen = await stage.open({ shop })
+  const backend = someBackend({ stores: 0 })
+  backend.settings.launchAtLoginAsked = false
+  const screen = await stage.open({ backend })
   await screen.sees('연결할 마켓을 선택하세요')
   expect(await screen.text()).not.toContain('코벨라 시작하기')
   await screen.press('확인')
@@ -122,7 +122,7 @@ test('a seller without a store is led to adding one, after the launch question',
 
 test('unsaved edits are left only after a question, whoever asks for another page', async () => {
   const screen = await stage.open({
-    works: { smartstore: { listAccountChannels: someNaverAccounts } },
+    handlers: { smartstore: { listAccountChannels: someNaverAccounts } },
   })
   await screen.press('스토어')
   await screen.press('+ 스토어 추가')
@@ -139,7 +139,7 @@ test('unsaved edits are left only after a question, whoever asks for another pag
 })
 
 test('an enlarged page keeps every control within reach', async () => {
-  const screen = await stage.open({ shop: { ...someShop(), user: undefined } })
+  const screen = await stage.open({ backend: { ...someBackend(), user: undefined } })
   // The usual window of 1180 by 760 at 150 %.
   await screen.page.setViewport({ width: 787, height: 507 })
   await screen.press('회원가입')
@@ -186,7 +186,7 @@ test('the status bar tells of every change of the settings, and leads to where t
   const item = (name: string) => `document.querySelector('[aria-label="${name}"]') !== null`
   await screen.holds(item('자동 채우기 5개 스토어 켜짐, 3개 꺼짐'))
   await screen.tell('app', 'onSettingsUpdated', {
-    ...screen.shop.settings,
+    ...screen.backend.settings,
     autoFillStores: {},
     preventSleep: false,
   })
@@ -221,7 +221,7 @@ test('a check for updates shows that it ran; one that waits for the seller resta
 
 test('a new name stands in the top bar at once; a refused password keeps what was typed', async () => {
   const screen = await stage.open({
-    works: { auth: { changePassword: refusing('WRONG_PASSWORD', '현재 비밀번호가 다릅니다') } },
+    handlers: { auth: { changePassword: refusing('WRONG_PASSWORD', '현재 비밀번호가 다릅니다') } },
   })
   await screen.press('김선달')
   await screen.press('내 계정')

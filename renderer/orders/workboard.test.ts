@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
-import { someShop } from '../testing/shop'
+import { someBackend } from '../testing/fake-backend'
 import { openStage, type Stage } from '../testing/stage'
 
 let stage: Stage
@@ -23,15 +23,15 @@ const receivers = async (screen: Screen) =>
 const current = `document.querySelector('[aria-current] .receiver')?.innerText`
 const detail = `document.querySelector('.order-detail:not([hidden])')?.innerText`
 
-const busyShop = (orders: number) => {
-  const shop = someShop()
-  shop.orders = someOrders(shop.stores, orders)
-  return shop
+const busyBackend = (orders: number) => {
+  const backend = someBackend()
+  backend.orders = someOrders(backend.stores, orders)
+  return backend
 }
 
 test('a pushed snapshot takes nothing out of the seller’s hands', async () => {
-  const shop = busyShop(2000)
-  const screen = await stage.open({ shop })
+  const backend = busyBackend(2000)
+  const screen = await stage.open({ backend })
   const { page } = screen
   await screen.press('전체')
   await page.mouse.move(700, 500)
@@ -44,8 +44,8 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   const top = await page.evaluate(place)
 
   // Ten orders that stood above are gone, and one in view has changed.
-  const orders = shop.orders.orders.map((line) => ({ ...line, receiverName: `${line.receiverName}님` }))
-  const next = { ...shop.orders, orders: orders.slice(10), collectedAt: Date.now() }
+  const orders = backend.orders.orders.map((line) => ({ ...line, receiverName: `${line.receiverName}님` }))
+  const next = { ...backend.orders, orders: orders.slice(10), collectedAt: Date.now() }
   const info = await page.$('[aria-current] .info button')
   const box = await info?.boundingBox()
   if (!box) throw new Error('The row has no button.')
@@ -63,14 +63,14 @@ test('a pushed snapshot takes nothing out of the seller’s hands', async () => 
   const session = await page.createCDPSession()
   await screen.press('주문 검색')
   await session.send('Input.imeSetComposition', { text: '하', selectionStart: 1, selectionEnd: 1 })
-  await screen.tell('orders', 'onUpdated', shop.orders)
+  await screen.tell('orders', 'onUpdated', backend.orders)
   await session.send('Input.imeSetComposition', { text: '한', selectionStart: 1, selectionEnd: 1 })
   await session.send('Input.insertText', { text: '한' })
   expect(await page.evaluate(`document.activeElement.value`)).toBe('한')
 })
 
 test('closing an order’s details with the pointer leaves the list where it was scrolled to', async () => {
-  const screen = await stage.open({ shop: busyShop(2000) })
+  const screen = await stage.open({ backend: busyBackend(2000) })
   const { page } = screen
   const scrolled = `document.querySelector('.order-table').scrollTop`
   await screen.press('전체')
@@ -85,24 +85,24 @@ test('closing an order’s details with the pointer leaves the list where it was
 
 test('a collection that begins takes neither a click nor the focus', async () => {
   const screen = await stage.open()
-  const { page, shop } = screen
+  const { page, backend } = screen
   await screen.sees('전우치')
   const info = await page.$('.order-row .info button')
   const box = await info?.boundingBox()
   if (!box) throw new Error('The row has no button.')
   await page.mouse.move(box.x + 5, box.y + 5)
   await page.mouse.down()
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
   await page.mouse.up()
   await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
   await page.keyboard.press('Escape')
   await screen.sees('주문 수집 준비 중…')
 
-  await screen.tell('orders', 'onUpdated', shop.orders)
+  await screen.tell('orders', 'onUpdated', backend.orders)
   await page.focus('.collect')
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
   await screen.holds(`document.activeElement === document.body`)
-  await screen.tell('orders', 'onUpdated', shop.orders)
+  await screen.tell('orders', 'onUpdated', backend.orders)
   await screen.holds(`document.activeElement.ariaLabel === '지금 수집'`)
 })
 
@@ -124,7 +124,7 @@ test('says all there is to say of an order side by side on its two lines', async
 })
 
 test('draws the rows in view only, and tells how many there are', async () => {
-  const screen = await stage.open({ shop: busyShop(3000) })
+  const screen = await stage.open({ backend: busyBackend(3000) })
   await screen.press('전체')
   await screen.press('구매확정 숨기기')
   await screen.holds(`document.querySelector('table').ariaRowCount === '3001'`)
@@ -177,11 +177,13 @@ test('is worked by keyboard', async () => {
 })
 
 test('shows the details of another order from their top, and a loss in red', async () => {
-  const shop = someShop()
-  const long = shop.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
+  const backend = someBackend()
+  const long = backend.orders.orders.filter(({ receiverName }) => receiverName === '성춘향')
   const loss = { margin: { value: -500, basis: 'actual' as const } }
-  shop.orders.orders.push(...long.map((line) => ({ ...line, ...loss, orderNo: '7', receiverName: '향단' })))
-  const screen = await stage.open({ shop, width: 1180 })
+  backend.orders.orders.push(
+    ...long.map((line) => ({ ...line, ...loss, orderNo: '7', receiverName: '향단' })),
+  )
+  const screen = await stage.open({ backend, width: 1180 })
   await screen.type('주문 검색', '규조토')
   await screen.page.evaluate(`document.activeElement.blur()`)
   for (const key of ['k', 'Enter'] as const) await screen.page.keyboard.press(key)
@@ -199,7 +201,7 @@ test('counts, hides and sorts as the seller chooses', async () => {
   await screen.press('구매확정')
   expect(await screen.text()).not.toContain('건 숨기기')
   await screen.press('전체')
-  const decided = screen.shop.orders.orders.filter(({ category }) => category === '구매확정').length
+  const decided = screen.backend.orders.orders.filter(({ category }) => category === '구매확정').length
   await screen.sees(`구매확정 ${decided}건 숨기기`)
   const rows = `Number(document.querySelector('table').ariaRowCount) - 1`
   expect(await screen.page.evaluate(rows)).toBe(266 - decided)
@@ -220,7 +222,7 @@ test('counts, hides and sorts as the seller chooses', async () => {
 })
 
 test('shows what the latest collection brought', async () => {
-  const { orders: snapshot } = someShop()
+  const { orders: snapshot } = someBackend()
   const screen = await stage.open()
   await screen.sees('전우치')
   await screen.tell('app', 'onNavigate', 'new')
@@ -238,7 +240,7 @@ test('shows what the latest collection brought', async () => {
 })
 
 test('says which stores were not read, and when they are tried again', async () => {
-  const shop = someShop()
+  const backend = someBackend()
   const retryAt = Date.now() + 5 * MINUTE
   const failures: Partial<StoreCollection>[] = [
     { state: 'error', retryAt, message: '센터가 답하지 않습니다.' },
@@ -246,8 +248,9 @@ test('says which stores were not read, and when they are tried again', async () 
     { ownerclan: { state: 'error', message: '조회 실패' } },
     { ownerclan: { state: 'no-credential', message: '오너클랜 계정이 없습니다.' } },
   ]
-  for (const [index, failure] of failures.entries()) Object.assign(shop.orders.stores[index] ?? {}, failure)
-  const screen = await stage.open({ shop })
+  for (const [index, failure] of failures.entries())
+    Object.assign(backend.orders.stores[index] ?? {}, failure)
+  const screen = await stage.open({ backend })
   await screen.sees('구름살림: 로그인 필요')
   const lines = `[...document.querySelectorAll('.store-error')].map((line) => line.innerText.trim())`
   expect(await screen.page.evaluate(lines)).toEqual([
@@ -258,27 +261,27 @@ test('says which stores were not read, and when they are tried again', async () 
     '별빛주방: 오너클랜 조회 실패',
     '솔방울캠핑: 오너클랜 계정이 없습니다.',
   ])
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
   await screen.sees('달토끼상점: 센터가 답하지 않습니다.')
 })
 
 test('leaves orders from before a store came here to the seller, until they have been told', async () => {
-  const shop = someShop()
-  for (const store of shop.stores) store.convertedAt = Date.now()
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  for (const store of backend.stores) store.convertedAt = Date.now()
+  const screen = await stage.open({ backend })
   await screen.sees('앱 추가 전 결제·미발주 6건 — 직접 확인')
   for (const key of ['7', 'j', 'Enter'] as const) await screen.page.keyboard.press(key)
   await screen.press('주문 …007819 · 스테인리스 보온 텀블러 500ml 손잡이형 (달토끼상점)')
   await screen.holds(`${detail}?.includes('허생') && ${current} === undefined`)
   await screen.press('안내 닫기')
   await screen.misses('앱 추가 전')
-  const orders = shop.orders.orders.filter(({ receiverName }) => receiverName !== '허생')
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, orders })
+  const orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== '허생')
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders })
   expect(await screen.text()).not.toContain('앱 추가 전')
   const [line] = orders.filter(({ ownerclan }) => ownerclan?.state === 'not-ordered')
   if (line === undefined) throw new Error('No order')
   await screen.tell('orders', 'onUpdated', {
-    ...shop.orders,
+    ...backend.orders,
     orders: [...orders, { ...line, orderNo: '99123456', productOrderNo: '991' }],
   })
   await screen.sees('주문 …123456')
@@ -299,7 +302,7 @@ test('gives the receiver of an order only while there is work on it', async () =
 
 test('takes back a mark of ordering by hand, and opens the order in its center', async () => {
   const screen = await stage.open({
-    works: {
+    handlers: {
       actions: { unmarkSupplierOrdered: async () => ({ ok: true, data: {} }) },
       smartstore: { openInCenter: () => {} },
     },
@@ -317,10 +320,10 @@ test('takes back a mark of ordering by hand, and opens the order in its center',
 })
 
 test('follows a collection and sums it up for a while', async () => {
-  const shop = someShop({ stores: 2 })
-  const screen = await stage.open({ shop })
+  const backend = someBackend({ stores: 2 })
+  const screen = await stage.open({ backend })
   await screen.sees('전우치')
-  const rows = shop.stores.map(({ storeId, title, marketplaceType }) => ({
+  const rows = backend.stores.map(({ storeId, title, marketplaceType }) => ({
     storeId,
     title,
     market: marketplaceType,
@@ -328,17 +331,17 @@ test('follows a collection and sums it up for a while', async () => {
     count: 3,
   }))
   const progress = { startedAt: Date.now(), full: true, stores: rows }
-  await screen.tell('orders', 'onUpdated', { ...shop.orders, running: true })
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
   await screen.sees('주문 수집 준비 중…')
   await screen.tell('orders', 'onUpdated', {
-    ...shop.orders,
+    ...backend.orders,
     running: true,
     progress: { ...progress, phase: 'ownerclan' },
   })
   await screen.sees('오너클랜 발주 상태 확인 중…')
   const finishedAt = Date.now() - 6000
   await screen.tell('orders', 'onUpdated', {
-    ...shop.orders,
+    ...backend.orders,
     progress: { ...progress, phase: 'done', finishedAt },
   })
   await screen.sees('완료 · 주문 6건')

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { someNaverAccounts } from '../testing/center-accounts'
 import type { Screen, ScreenOptions } from '../testing/screen'
 import { refusing } from '../testing/screen'
-import { someShop } from '../testing/shop'
+import { someBackend } from '../testing/fake-backend'
 import { openStage, type Stage } from '../testing/stage'
 
 let stage: Stage
@@ -21,9 +21,9 @@ async function openFlow(market: string, options?: ScreenOptions): Promise<Screen
 
 /** One store of the seller's is still run from the web edition. */
 function shopWithWebStore() {
-  const shop = someShop()
-  shop.stores.push({ storeId: 'web-1', title: '반달소품', marketplaceType: 'naver', managedBy: 'web' })
-  return shop
+  const backend = someBackend()
+  backend.stores.push({ storeId: 'web-1', title: '반달소품', marketplaceType: 'naver', managedBy: 'web' })
+  return backend
 }
 
 const submit = `[...document.querySelectorAll('.page-foot button')].at(-1)`
@@ -32,8 +32,8 @@ const rowOf = (name: string) => `document.querySelector('[aria-label="${name} �
 test('stores are added one after another; what failed is told before the first added one opens', async () => {
   let refuse = () => {}
   const screen = await openFlow('스마트스토어', {
-    shop: shopWithWebStore(),
-    works: { smartstore: { listAccountChannels: someNaverAccounts } },
+    backend: shopWithWebStore(),
+    handlers: { smartstore: { listAccountChannels: someNaverAccounts } },
   })
   screen.answer({
     stores: {
@@ -81,7 +81,7 @@ test('stores are added one after another; what failed is told before the first a
 test('a further login keeps what was ticked and typed for SmartStore, and shows who was added', async () => {
   const accounts = someNaverAccounts().slice(0, 1)
   const screen = await openFlow('스마트스토어', {
-    works: {
+    handlers: {
       smartstore: {
         listAccountChannels: () => accounts,
         loginNewAccount: () => {
@@ -119,7 +119,7 @@ test('a further login keeps what was ticked and typed for SmartStore, and shows 
 test('an account that was logged in anew leads the keyboard to its shops', async () => {
   const accounts = someNaverAccounts()
   const screen = await openFlow('스마트스토어', {
-    works: {
+    handlers: {
       smartstore: {
         listAccountChannels: () => accounts,
         loginAccount(slotKey) {
@@ -143,7 +143,7 @@ test('a Toss login replaces the shops of the one before; a closed login window s
     [{ merchantId: '2', merchantName: '새벽시장' }],
   ]
   const screen = await openFlow('토스쇼핑', {
-    works: {
+    handlers: {
       toss: {
         loginNewAccount: () => ({
           slotKey: 'toss-1',
@@ -166,7 +166,7 @@ test('a Toss login replaces the shops of the one before; a closed login window s
 test('an 11번가 login brings its one store, ready to be added', async () => {
   const seller = { sellerNo: '77', memberId: 'gorae', nickname: '' }
   const screen = await openFlow('11번가', {
-    works: {
+    handlers: {
       st11: { loginNewAccount: () => ({ slotKey: 'st11-1', alreadyLoggedIn: false, seller }) },
     },
   })
@@ -185,7 +185,7 @@ test('a login that ends after the page was left says nothing of edits on the nex
     alreadyLoggedIn: false,
     merchants: [{ merchantId: '1', merchantName: '은하문구' }],
   }
-  const screen = await openFlow('토스쇼핑', { works: { toss: { loginNewAccount: () => answer } } })
+  const screen = await openFlow('토스쇼핑', { handlers: { toss: { loginNewAccount: () => answer } } })
   await screen.press('토스쇼핑 파트너스 로그인')
   await screen.press('은하문구 선택')
   screen.answer({
@@ -205,7 +205,7 @@ test('a login that ends after the page was left says nothing of edits on the nex
 test('leaving the page ends the adding after the store under way', async () => {
   let added = () => {}
   const screen = await openFlow('토스쇼핑', {
-    works: {
+    handlers: {
       toss: {
         loginNewAccount: () => ({
           slotKey: 'toss-1',

@@ -2,31 +2,31 @@ import type { LoginAlertCard } from '../../shared/market/login-alerts'
 import { leaveOpen, someInbox } from './attention'
 import { someOrders } from './orders'
 import type { Scene } from './scenes'
-import { someShop } from './shop'
+import { someBackend } from './fake-backend'
 
 export const attentionScenes: Scene[] = [
   {
     name: 'attention',
     options: () => {
-      const shop = someShop()
-      shop.inbox = someInbox()
-      shop.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
-      leaveOpen(shop, 'store-8', { hasOwnerclanPassword: false, centerSetupSaved: false })
-      leaveOpen(shop, 'store-5', { login: 'logged-out' })
-      shop.loginAlerts.cards = [
+      const backend = someBackend()
+      backend.inbox = someInbox()
+      backend.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
+      leaveOpen(backend, 'store-8', { hasOwnerclanPassword: false, centerSetupSaved: false })
+      leaveOpen(backend, 'store-5', { login: 'logged-out' })
+      backend.loginAlerts.cards = [
         { kind: 'logged-out', key: 'toss-1', market: 'toss', storeId: 'store-5', stores: ['은하잡화'] },
       ]
-      return { shop }
+      return { backend }
     },
     go: (screen) => screen.sees('그다음:'),
   },
   {
     name: 'attention-notices',
     options: () => {
-      const shop = someShop()
-      shop.inbox = someInbox()
-      shop.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
-      return { shop }
+      const backend = someBackend()
+      backend.inbox = someInbox()
+      backend.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
+      return { backend }
     },
     async go(screen) {
       await screen.press('알림 2건')
@@ -35,7 +35,7 @@ export const attentionScenes: Scene[] = [
   },
   {
     name: 'attention-empty',
-    options: () => ({ shop: someShop({ stores: 1 }) }),
+    options: () => ({ backend: someBackend({ stores: 1 }) }),
     async go(screen) {
       await screen.press('알림 0건')
       await screen.sees('처리할 일이 없습니다')
@@ -44,27 +44,27 @@ export const attentionScenes: Scene[] = [
   {
     name: 'attention-forty-stores',
     options: () => {
-      const shop = someShop({ stores: 40 })
+      const backend = someBackend({ stores: 40 })
       const logins = ['logged-out', 'error', 'wrong-account'] as const
-      shop.stores.forEach(({ storeId }, index) =>
-        leaveOpen(shop, storeId, { login: logins[index % 3], centerSetupSaved: index % 2 === 0 }),
+      backend.stores.forEach(({ storeId }, index) =>
+        leaveOpen(backend, storeId, { login: logins[index % 3], centerSetupSaved: index % 2 === 0 }),
       )
-      shop.loginAlerts = { cards: alertsOf(shop), progress: { current: 2, total: 14 } }
-      return { shop }
+      backend.loginAlerts = { cards: alertsOf(backend), progress: { current: 2, total: 14 } }
+      return { backend }
     },
     go: (screen) => screen.sees('남은 설정'),
   },
   {
     name: 'long-names',
     options: () => {
-      const shop = someShop()
-      for (const [index, store] of shop.stores.entries()) {
+      const backend = someBackend()
+      for (const [index, store] of backend.stores.entries()) {
         store.title = `<b>아주아주길고긴이름을가진우리동네생활용품할인마트</b> ${index + 1}호점`
         store.convertedAt = Date.now()
       }
-      shop.orders = someOrders(shop.stores)
-      shop.inbox = someInbox()
-      return { shop }
+      backend.orders = someOrders(backend.stores)
+      backend.inbox = someInbox()
+      return { backend }
     },
     async go(screen) {
       await screen.press('할 일 3건')
@@ -74,8 +74,8 @@ export const attentionScenes: Scene[] = [
   {
     name: 'login-alerts',
     options: () => {
-      const shop = someShop()
-      shop.loginAlerts = {
+      const backend = someBackend()
+      backend.loginAlerts = {
         cards: [
           {
             kind: 'two-factor',
@@ -96,13 +96,13 @@ export const attentionScenes: Scene[] = [
           { kind: 'ownerclan-balance', key: 'oc-2', storeId: 'store-4', stores: ['솔방울캠핑'] },
         ],
       }
-      return { shop }
+      return { backend }
     },
     go: (screen) => screen.sees('본인인증 필요'),
   },
 ]
 
-const alertsOf = ({ stores }: ReturnType<typeof someShop>): LoginAlertCard[] =>
+const alertsOf = ({ stores }: ReturnType<typeof someBackend>): LoginAlertCard[] =>
   stores
     .filter((_, index) => index % 3 === 0)
     .map(({ storeId, title, marketplaceType }) => ({

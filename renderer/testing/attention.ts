@@ -3,7 +3,7 @@ import type { InboxNotice, InboxSnapshot } from '../../shared/notices/notice-rec
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { DAY, MINUTE } from '../../shared/base/time'
-import type { Shop } from './shop'
+import type { FakeBackend } from './fake-backend'
 
 const saved: Omit<StoreSetupInput, 'marketplaceType'> = {
   login: 'logged-in',
@@ -17,14 +17,14 @@ const saved: Omit<StoreSetupInput, 'marketplaceType'> = {
 }
 
 /** Leaves something of this store to be set up; the rest of it is done. */
-export function leaveOpen(shop: Shop, storeId: string, input: Partial<StoreSetupInput>) {
-  const view = shop.setup.find((one) => one.storeId === storeId)
+export function leaveOpen(backend: FakeBackend, storeId: string, input: Partial<StoreSetupInput>) {
+  const view = backend.setup.find((one) => one.storeId === storeId)
   if (view === undefined) throw new Error(`No store ${storeId}`)
   const { marketplaceType } = view
   view.steps = storeSetupSteps({ ...saved, marketplaceType, ...input })
   view.complete = false
   if (!view.steps.some(({ id, state }) => id === 'ownerclan' && state === 'done')) {
-    view.ownerclanSources = shop.stores
+    view.ownerclanSources = backend.stores
       .filter((store) => store.storeId !== storeId)
       .slice(0, 2)
       .map(({ storeId: id, title }) => ({ storeId: id, title, userName: 'moonrabbit' }))

@@ -1,22 +1,24 @@
 import controls from './controls?text'
 import { refusing } from './screen'
 import type { Scene } from './scenes'
-import { someShop } from './shop'
+import { someBackend } from './fake-backend'
 
-const signedOut = () => ({ ...someShop(), user: undefined })
+const signedOut = () => ({ ...someBackend(), user: undefined })
 
 export const frameScenes: Scene[] = [
   { name: 'controls', go: (screen) => screen.page.evaluate(`${controls}.showControls()`) },
   {
     name: 'no-connection',
-    options: () => ({ works: { auth: { restore: refusing('NETWORK', '서버에 연결하지 못했습니다.') } } }),
+    options: () => ({ handlers: { auth: { restore: refusing('NETWORK', '서버에 연결하지 못했습니다.') } } }),
     go: (screen) => screen.sees('다시 시도'),
   },
   {
     name: 'sign-in',
     options: () => ({
-      shop: signedOut(),
-      works: { auth: { savedCredential: () => ({ email: 'seondal@example.com', password: 'moon-rabbit' }) } },
+      backend: signedOut(),
+      handlers: {
+        auth: { savedCredential: () => ({ email: 'seondal@example.com', password: 'moon-rabbit' }) },
+      },
     }),
     async go(screen) {
       await screen.holds(`document.activeElement.name === 'email'`)
@@ -26,7 +28,7 @@ export const frameScenes: Scene[] = [
   },
   {
     name: 'sign-up',
-    options: () => ({ shop: signedOut() }),
+    options: () => ({ backend: signedOut() }),
     async go(screen) {
       await screen.press('회원가입')
       await screen.sees('코벨라 회원가입')
@@ -36,14 +38,14 @@ export const frameScenes: Scene[] = [
   {
     name: 'forty-stores',
     options: () => {
-      const shop = someShop({ stores: 40 })
-      shop.logins.set('store-3', 'error').set('store-4', 'wrong-account').set('store-5', 'logged-out')
+      const backend = someBackend({ stores: 40 })
+      backend.logins.set('store-3', 'error').set('store-4', 'wrong-account').set('store-5', 'logged-out')
       for (const [index, state] of (['error', 'wrong-account', 'logged-out'] as const).entries()) {
-        const collection = shop.orders.stores[index + 2]
+        const collection = backend.orders.stores[index + 2]
         if (collection) collection.state = state
       }
-      Object.assign(shop.stores[7] ?? {}, { missingInfo: ['오너클랜 계정'] })
-      return { shop }
+      Object.assign(backend.stores[7] ?? {}, { missingInfo: ['오너클랜 계정'] })
+      return { backend }
     },
     async go(screen) {
       await screen.press('스토어')
@@ -61,19 +63,19 @@ export const frameScenes: Scene[] = [
   {
     name: 'launch-question',
     options: () => {
-      const shop = someShop()
-      shop.settings.launchAtLoginAsked = false
-      return { shop }
+      const backend = someBackend()
+      backend.settings.launchAtLoginAsked = false
+      return { backend }
     },
     go: (screen) => screen.sees('자동으로 실행할까요?'),
   },
   {
     name: 'monitoring',
     options: () => {
-      const shop = someShop()
-      Object.assign(shop.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
-      shop.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
-      return { shop, stored: { 'kovela.navCollapsed': 'true' } }
+      const backend = someBackend()
+      Object.assign(backend.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
+      backend.update = { currentVersion: '1.8.0', status: 'ready', message: '재시작 필요', version: '1.9.0' }
+      return { backend, stored: { 'kovela.navCollapsed': 'true' } }
     },
     go: (screen) => screen.sees('가게 노트북에서'),
   },

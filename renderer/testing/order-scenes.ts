@@ -1,6 +1,6 @@
 import type { Scene } from './scenes'
 import { someOrders } from './orders'
-import { someShop } from './shop'
+import { someBackend } from './fake-backend'
 
 export const orderScenes: Scene[] = [
   { name: 'work-board', go: (screen) => screen.sees('충전식 전동드릴') },
@@ -23,16 +23,16 @@ export const orderScenes: Scene[] = [
   {
     name: 'work-board-collecting',
     options: () => {
-      const shop = someShop()
+      const backend = someBackend()
       const states = ['done', 'done', 'error', 'done', 'collecting', 'queued', 'queued', 'queued'] as const
       const startedAt = Date.now() - 48_000
-      shop.orders.running = true
-      shop.orders.progress = {
+      backend.orders.running = true
+      backend.orders.progress = {
         startedAt,
         full: true,
         phase: 'stores',
         estimatedEndAt: startedAt + 160_000,
-        stores: shop.stores.map(({ storeId, title, marketplaceType }, index) => ({
+        stores: backend.stores.map(({ storeId, title, marketplaceType }, index) => ({
           storeId,
           title,
           market: marketplaceType,
@@ -40,17 +40,17 @@ export const orderScenes: Scene[] = [
           count: 84 - index * 17,
         })),
       }
-      Object.assign(shop.orders.stores[2] ?? {}, { state: 'error' })
-      return { shop }
+      Object.assign(backend.orders.stores[2] ?? {}, { state: 'error' })
+      return { backend }
     },
     go: (screen) => screen.sees('수집 오류'),
   },
   {
     name: 'work-board-all',
     options: () => {
-      const shop = someShop()
-      shop.orders = someOrders(shop.stores, 1000)
-      return { shop }
+      const backend = someBackend()
+      backend.orders = someOrders(backend.stores, 1000)
+      return { backend }
     },
     async go(screen) {
       await screen.press('전체')
@@ -61,17 +61,17 @@ export const orderScenes: Scene[] = [
   {
     name: 'work-board-trouble',
     options: () => {
-      const shop = someShop({ stores: 40 })
-      for (const store of shop.stores) store.convertedAt = Date.now()
-      for (const [index, store] of shop.orders.stores.entries()) {
+      const backend = someBackend({ stores: 40 })
+      for (const store of backend.stores) store.convertedAt = Date.now()
+      for (const [index, store] of backend.orders.stores.entries()) {
         if (index % 3 === 0) Object.assign(store, { state: 'error', message: '센터가 답하지 않습니다.' })
       }
-      shop.orders.running = true
-      shop.orders.progress = {
+      backend.orders.running = true
+      backend.orders.progress = {
         startedAt: Date.now() - 100_000,
         full: true,
         phase: 'stores',
-        stores: shop.stores.map(({ storeId, title, marketplaceType }, index) => ({
+        stores: backend.stores.map(({ storeId, title, marketplaceType }, index) => ({
           storeId,
           title,
           market: marketplaceType,
@@ -79,16 +79,16 @@ export const orderScenes: Scene[] = [
           count: index,
         })),
       }
-      return { shop }
+      return { backend }
     },
     go: (screen) => screen.sees('다음 스토어 준비 중…'),
   },
   {
     name: 'work-board-empty',
     options: () => {
-      const shop = someShop({ stores: 1 })
-      shop.orders = { ...shop.orders, orders: [], collectedAt: undefined }
-      return { shop }
+      const backend = someBackend({ stores: 1 })
+      backend.orders = { ...backend.orders, orders: [], collectedAt: undefined }
+      return { backend }
     },
     go: (screen) => screen.sees('지금 처리할 주문이 없습니다 ✓'),
   },

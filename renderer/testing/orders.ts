@@ -205,9 +205,9 @@ export function someOrders(stores: readonly StoreListRow[], count = 266): Orders
     const onDesk = index < count / 19 ? desk[index % desk.length] : undefined
     // Later turns of the desk are other buyers' orders that stand at the same points.
     const sale = (index < desk.length ? onDesk : undefined) ?? sold(index)
-    const [shop, productName, option, quantity, receiverName, amount] = sale
+    const [backend, productName, option, quantity, receiverName, amount] = sale
     const [, , , , , , ...states] = onDesk ?? sale
-    const store = stores[shop % stores.length]
+    const store = stores[backend % stores.length]
     if (store === undefined) return []
     const orderNo = String(2_026_030_800_000_000 + index * 1117)
     const read: Omit<OrderLine, 'category' | 'section'> = {

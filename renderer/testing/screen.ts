@@ -8,17 +8,17 @@ import {
   type Events,
   type IpcResult,
   type PageEvent,
-  type Works,
+  type Handlers,
 } from '../../shared/bridge-contract'
-import { type Shop, type SomeWorks, someShop, worksOf } from './shop'
+import { type FakeBackend, type SomeHandlers, someBackend, handlersOf } from './fake-backend'
 
 export interface ScreenOptions {
   theme?: 'light' | 'dark'
   width?: 1180 | 1440
   /** What the page's requests are answered from; change it at any time. */
-  shop?: Shop
-  /** Answers of this one test, before those of the shop. One that never ends is a request under way. */
-  works?: SomeWorks
+  backend?: FakeBackend
+  /** Answers of this one test, before those of the backend. One that never ends is a request under way. */
+  handlers?: SomeHandlers
   /** What the page finds in its storage. */
   stored?: Record<string, string>
   /** Lets dialogs and toasts move. */
@@ -32,7 +32,7 @@ export interface ScreenOptions {
 /** Enough for a computer that is busy with much else. */
 const PATIENCE_MS = 12_000
 
-/** A work that fails as the main process would let the page know. */
+/** A handler that fails as the main process would let the page know. */
 export const refusing = (code: string, message: string) => (): never => {
   throw new Refusal(code, message)
 }
@@ -46,13 +46,13 @@ const refuse = refusing(notBuilt.code, notBuilt.message)
 const refuseRaw = (): IpcResult => ({ ok: false, error: notBuilt })
 
 export class Screen {
-  readonly shop: Shop
+  readonly backend: FakeBackend
   /** What the page asked natively, and what it is answered. */
   readonly questions: string[] = []
   agrees = true
   /** What went wrong in the page by itself. */
   readonly faults: string[] = []
-  readonly #own = new Map<string, Work>()
+  readonly #own = new Map<string, Handler>()
   readonly #calls: { name: string; args: unknown[] }[] = []
 
   constructor(
@@ -60,8 +60,8 @@ export class Screen {
     private readonly axe: string,
     private readonly options: ScreenOptions,
   ) {
-    this.shop = options.shop ?? someShop()
-    this.answer(options.works ?? {})
+    this.backend = options.backend ?? someBackend()
+    this.answer(options.handlers ?? {})
   }
 
   async load(address: string, bridge: string) {
@@ -82,14 +82,14 @@ export class Screen {
       this.questions.push(dialog.message())
       void (this.agrees ? dialog.accept() : dialog.dismiss())
     })
-    const answer = answerRequests(this.#works(), { asUser: (work) => work(), complete: true })
+    const answer = answerRequests(this.#handlers(), { asUser: (work) => work(), complete: true })
     await Promise.all([
       page.setViewport({ width, height: width === 1440 ? 900 : 760 }),
       page.emulateMediaFeatures([
         { name: 'prefers-color-scheme', value: theme },
         { name: 'prefers-reduced-motion', value: motion ? 'no-preference' : 'reduce' },
       ]),
-      page.exposeFunction('askShop', answer),
+      page.exposeFunction('askMain', answer),
       page.evaluateOnNewDocument(`(() => {
         for (const [key, value] of Object.entries(${JSON.stringify(stored)})) localStorage.setItem(key, value)
         const { setTimeout } = globalThis
@@ -105,15 +105,15 @@ export class Screen {
         }
         ${findControl}
         ${before}
-        ;(${bridge}).expose({ call: (...request) => globalThis.askShop(...request), listen }, 'linux')
+        ;(${bridge}).expose({ call: (...request) => globalThis.askMain(...request), listen }, 'linux')
       })()`),
     ])
     await page.goto(address)
   }
 
   /** From now on these answer. */
-  answer(works: SomeWorks) {
-    for (const [name, work] of named(works)) this.#own.set(name, work)
+  answer(handlers: SomeHandlers) {
+    for (const [name, handler] of named(handlers)) this.#own.set(name, handler)
   }
 
   /** The arguments of every such request until now: `calls('auth.signIn')`. */
@@ -220,9 +220,9 @@ export class Screen {
     return control as ElementHandle
   }
 
-  #works(): Works {
-    const shop = new Map<string, Work>(named(worksOf(this.shop)))
-    const works = Object.entries(contract).map(([space, entries]) => [
+  #handlers(): Handlers {
+    const backend = new Map<string, Handler>(named(handlersOf(this.backend)))
+    const handlers = Object.entries(contract).map(([space, entries]) => [
       space,
       Object.fromEntries(
         Object.entries<Call | PageEvent>(entries).map(([name, entry]) => [
@@ -230,13 +230,14 @@ export class Screen {
           (...args: unknown[]) => {
             const called = `${space}.${name}`
             this.#calls.push({ name: called, args })
-            const work = this.#own.get(called) ?? shop.get(called) ?? ('raw' in entry ? refuseRaw : refuse)
-            return work(...args)
+            const handler =
+              this.#own.get(called) ?? backend.get(called) ?? ('raw' in entry ? refuseRaw : refuse)
+            return handler(...args)
           },
         ]),
       ),
     ])
-    return Object.fromEntries(works)
+    return Object.fromEntries(handlers)
   }
 }
 
@@ -251,9 +252,9 @@ const findControl = `globalThis.findControl = (name) => {
 }`
 
 // oxlint-disable-next-line typescript/no-explicit-any -- each takes the arguments of its own call
-type Work = (...args: any[]) => unknown
+type Handler = (...args: any[]) => unknown
 
-const named = (works: SomeWorks) =>
-  Object.entries(works).flatMap(([space, methods]) =>
-    Object.entries<Work>(methods).map(([name, work]) => [`${space}.${name}`, work] as const),
+const named = (handlers: SomeHandlers) =>
+  Object.entries(handlers).flatMap(([space, methods]) =>
+    Object.entries<Handler>(methods).map(([name, handler]) => [`${space}.${name}`, handler] as const),
   )

@@ -10,7 +10,7 @@ import { buildPage } from '../../tools/build-page.mjs'
 import { Screen, type ScreenOptions } from './screen'
 
 /*
- * Opens the real page in a real browser, with a shop behind it in place of the main process:
+ * Opens the real page in a real browser, with a backend behind it in place of the main process:
  *
  *   const stage = await openStage()
  *   afterAll(() => stage.close())

@@ -1,20 +1,20 @@
 import { someNaverAccounts } from './center-accounts'
 import { refusing } from './screen'
 import type { Scene } from './scenes'
-import { someShop } from './shop'
+import { someBackend } from './fake-backend'
 
-const withAccounts = () => ({ works: { smartstore: { listAccountChannels: someNaverAccounts } } })
+const withAccounts = () => ({ handlers: { smartstore: { listAccountChannels: someNaverAccounts } } })
 
 export const storeScenes: Scene[] = [
   {
     name: 'store-settings',
     options: () => {
-      const shop = someShop()
-      shop.logins.set('store-5', 'logged-out').set('store-3', 'error').set('store-4', 'wrong-account')
+      const backend = someBackend()
+      backend.logins.set('store-5', 'logged-out').set('store-3', 'error').set('store-4', 'wrong-account')
       return {
-        shop,
+        backend,
         stored: { 'kovela.selectedStore': 'store-5' },
-        works: { smartstore: { getCredential: () => ({ username: 'eunha@example.com' }) } },
+        handlers: { smartstore: { getCredential: () => ({ username: 'eunha@example.com' }) } },
       }
     },
     async go(screen) {
@@ -25,7 +25,7 @@ export const storeScenes: Scene[] = [
   },
   {
     name: 'store-account',
-    options: () => ({ shop: someShop({ stores: 1 }) }),
+    options: () => ({ backend: someBackend({ stores: 1 }) }),
     async go(screen) {
       await screen.press('스토어')
       await screen.press('계정 저장')
@@ -43,8 +43,8 @@ export const storeScenes: Scene[] = [
   {
     name: 'stores-empty',
     options: () => ({
-      shop: someShop({ stores: 0 }),
-      works: { stores: { list: refusing('NETWORK', '서버에 연결하지 못했습니다.') } },
+      backend: someBackend({ stores: 0 }),
+      handlers: { stores: { list: refusing('NETWORK', '서버에 연결하지 못했습니다.') } },
     }),
     async go(screen) {
       await screen.press('스토어')
@@ -76,7 +76,7 @@ export const storeScenes: Scene[] = [
   {
     name: 'add-toss',
     options: () => ({
-      works: {
+      handlers: {
         toss: {
           loginNewAccount: () => ({
             slotKey: 'toss-9',

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { someOrders } from '../testing/orders'
-import { someShop } from '../testing/shop'
+import { someBackend } from '../testing/fake-backend'
 import { openStage, type Stage } from '../testing/stage'
 
 let stage: Stage
@@ -22,9 +22,9 @@ const clock = `
   }`
 
 test('a board that stands open overnight shows in the morning what is due then', async () => {
-  const shop = someShop()
-  shop.orders = someOrders(shop.stores, 1)
-  const [line] = shop.orders.orders
+  const backend = someBackend()
+  backend.orders = someOrders(backend.stores, 1)
+  const [line] = backend.orders.orders
   Object.assign(line!, {
     productOrderStatus: 'PAYED',
     section: 'action',
@@ -32,7 +32,7 @@ test('a board that stands open overnight shows in the morning what is due then',
     claimStatus: undefined,
     dispatchDueAt: Date.now() + 2 * 86_400_000,
   })
-  const screen = await stage.open({ shop, before: clock })
+  const screen = await stage.open({ backend, before: clock })
   const due = `document.querySelector('.order-row .due')?.innerText`
   await screen.holds(`${due} === 'D-2'`)
   await screen.page.evaluate('daysLater = 2')

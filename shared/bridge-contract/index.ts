@@ -109,7 +109,7 @@ type WorkOf<Entry> =
       : never
 
 /** What the main process registers: the contract's own shape, with the works in place of the calls. */
-export type Works = {
+export type Handlers = {
   [Space in keyof Contract]: {
     [Name in keyof CallsOf<Contract[Space]>]: WorkOf<Contract[Space][Name & keyof Contract[Space]]>
   }

@@ -96,7 +96,7 @@ export const smartstore: CapabilityManifest = {
       ],
       code: [
         'in-page/order-page.ts',
-        'main/smartstore/collection/orders.ts',
+        'main/smartstore/collection/order-lines.ts',
         'main/smartstore/collection/queries.ts',
       ],
     },
@@ -134,7 +134,7 @@ export const smartstore: CapabilityManifest = {
           ),
         },
       ],
-      code: ['in-page/order-page.ts', 'main/smartstore/collection/orders.ts'],
+      code: ['in-page/order-page.ts', 'main/smartstore/collection/order-lines.ts'],
     },
     {
       name: 'confirm',

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConvertedStoreSettings, Store } from '../../shared/account/store-record'
 import type { KovelaUser } from '../../shared/account/user'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import { type Call, Refusal, type Site, json } from '../ground'
+import { type Call, Refusal, type Site, json } from '../server'
 import type { Command, Lease } from './automation'
 import type { ErrorReport } from './error-reports'
 

@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../../shared/base/checks'
-import { json } from '../ground'
+import { json } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 
 const isFlag = (value: unknown) => typeof value === 'boolean'

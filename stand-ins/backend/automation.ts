@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { json, noContent } from '../ground'
+import { json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf } from './account'
 
 /** Which computer of an account does the automatic work. */

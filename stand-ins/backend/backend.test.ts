@@ -1,27 +1,27 @@
 import { request } from 'node:https'
 import { once } from 'node:events'
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { type Ground, startGround } from '../ground'
+import { type FakeServer, startFakeServer } from '../server'
 import { seller } from '../seed'
 import { standInBackend } from '.'
 
 let time = 1_700_000_000_000
 let backend: ReturnType<typeof standInBackend>
-let ground: Ground | undefined
+let server: FakeServer | undefined
 
 beforeEach(async () => {
-  await ground?.stop()
+  await server?.stop()
   backend = standInBackend({ now: () => time })
-  ground = await startGround([backend.site])
+  server = await startFakeServer([backend.site])
 })
-afterAll(() => ground?.stop())
+afterAll(() => server?.stop())
 
 async function ask(token: string | undefined, route: string, body?: unknown) {
   const [method, path] = route.split(' ')
   const sent = request({
     hostname: '127.0.0.1',
-    port: ground?.address.port,
-    ca: ground?.address.certificate,
+    port: server?.address.port,
+    ca: server?.address.certificate,
     servername: backend.site.host,
     agent: false,
     method,

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { type Call, json, noContent } from '../ground'
+import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
 const STATUSES = ['received', 'reviewing', 'need-info', 'answered', 'fixing', 'deployed'] as const

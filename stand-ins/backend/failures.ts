@@ -1,4 +1,4 @@
-import type { Failure } from '../ground'
+import type { Failure } from '../server'
 
 /** How any call to the backend can fail: `backend.site.fail('GET /stores', failures.tooMany)`. */
 export const failures = {

@@ -1,4 +1,4 @@
-import { Site } from '../ground'
+import { Site } from '../server'
 import type { Account } from './account'
 import { answerAppSettings } from './app-settings'
 import { answerAutomation } from './automation'
@@ -17,7 +17,7 @@ export { failures } from './failures'
  * read it, or change it to play what the application did not do itself.
  *
  *     const backend = standInBackend()
- *     const ground = await startGround([backend.site])
+ *     const server = await startFakeServer([backend.site])
  *     backend.site.fail('GET /stores', failures.tooMany)
  *     backend.happen('end-sessions')
  */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import { json } from '../ground'
+import { json } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf } from './account'
 
 /** What the supplier reports of a product, for the application to carry over into the stores. */

@@ -1,4 +1,4 @@
-import { json, noContent } from '../ground'
+import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 
 /** A product that the maker's selection has prepared for the stores. */

@@ -1,4 +1,4 @@
-import { json, noContent } from '../ground'
+import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 
 /** What the application reports by itself, and the messages that it has sent to the seller's phone. */

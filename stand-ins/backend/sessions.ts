@@ -1,6 +1,6 @@
 import { DAY } from '../../shared/base/time'
 import { randomUUID } from 'node:crypto'
-import { type Call, json, noContent } from '../ground'
+import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, newAccount, refusal } from './account'
 
 const MONTH = 30 * DAY

@@ -5,7 +5,7 @@ import type {
   StoreCreateRequest,
   StoreCredentials,
 } from '../../shared/account/store-record'
-import { type Call, json, noContent } from '../ground'
+import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
 /** What a change may name; anything else is a fault of the caller. */

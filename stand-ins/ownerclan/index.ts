@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { Site, json, text } from '../ground'
+import { Site, json, text } from '../server'
 import { type OwnerclanLogin, doriOwnerclan, hanaOwnerclan } from '../seed'
 
 interface AuthRequest {

@@ -1,4 +1,4 @@
-import { type Call, Refusal, type Site, json } from '../ground'
+import { type Call, Refusal, type Site, json } from '../server'
 import type { Account } from './accounts'
 import { workOf } from './center-login'
 import { places, placesNamed } from './places'

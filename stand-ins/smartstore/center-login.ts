@@ -1,4 +1,4 @@
-import { type Call, Refusal, type Site, html, json, redirect, text, withCookies } from '../ground'
+import { type Call, Refusal, type Site, html, json, redirect, text, withCookies } from '../server'
 import type { Channel } from './accounts'
 import { CENTER, LOGIN_PAGE } from './hosts'
 import { escaped, page } from './page'

@@ -1,4 +1,4 @@
-import { Site, html, json, redirect, typedValuesScript, withCookies } from '../ground'
+import { Site, html, json, redirect, typedValuesScript, withCookies } from '../server'
 import { type Account, CAPTCHA, admit } from './accounts'
 import { ACCOUNTS_HOST, CENTER, LOGIN_CALLBACK, NAVER_ID_HOST } from './hosts'
 import { isTwoStepNumber, page, twoStepPage } from './page'

@@ -1,4 +1,4 @@
-import { Refusal, json } from '../ground'
+import { Refusal, json } from '../server'
 
 export interface Query<Variables = Record<string, unknown>> {
   operationName: string

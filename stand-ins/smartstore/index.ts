@@ -1,4 +1,4 @@
-import { Site } from '../ground'
+import { Site } from '../server'
 import { type LoginMode, seededAccounts } from './accounts'
 import { addressBook } from './address-book'
 import { centerLogin } from './center-login'

@@ -4,30 +4,30 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInSmartstore } from '.'
 import { ChromiumProcess } from '../../platform/chromium/browser/browser-process'
-import { until } from '../../platform/chromium/test-ground'
+import { until } from '../../platform/chromium/test-browser'
 import { Windows } from '../../platform/chromium/windows/windows'
 import { holdTemporary } from '../../platform/chromium/sessions/temporary-session'
 import type { WebPage, WebWindow } from '../../platform/shell'
-import { type Ground, startGround } from '../ground'
+import { type FakeServer, startFakeServer } from '../server'
 import { doriNaver, hanaNaver, stores } from '../seed'
 import { CENTER, LOGIN_PAGE } from './hosts'
 
 const { sites, center, account } = standInSmartstore()
 const hana = account(hanaNaver.naverId)
 let folder: string
-let ground: Ground
+let server: FakeServer
 let browser: ChromiumProcess
 let windows: Windows
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'seller-center-test-'))
-  ground = await startGround(sites)
-  browser = new ChromiumProcess({ folder, windowClass: 'seller-center-test', standIns: ground.address })
+  server = await startFakeServer(sites)
+  browser = new ChromiumProcess({ folder, windowClass: 'seller-center-test', standIns: server.address })
   windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
 })
 afterAll(async () => {
   await browser.close()
-  await ground.stop()
+  await server.stop()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 

@@ -1,4 +1,4 @@
-import { type Call, Site, html, redirect, withCookies } from '../ground'
+import { type Call, Site, html, redirect, withCookies } from '../server'
 import { type Account, CAPTCHA, admit } from './accounts'
 import { ACCOUNTS_HOST, NAVER_ID_HOST } from './hosts'
 import { isTwoStepNumber, page, twoStepPage } from './page'

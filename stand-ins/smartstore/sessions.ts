@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { cookie } from '../ground'
+import { cookie } from '../server'
 import type { Account, Channel } from './accounts'
 import { NAVER_PARENT, SMARTSTORE_PARENT } from './hosts'
 

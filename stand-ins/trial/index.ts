@@ -8,7 +8,7 @@ import {
   redirect,
   typedValuesScript,
   withCookies,
-} from '../ground'
+} from '../server'
 
 const HOST = 'shop.example'
 const LOGIN_HOST = `login.${HOST}`

@@ -1,6 +1,6 @@
 import { leaveOpen, someInbox } from '../../renderer/testing/attention'
 import { openStage } from '../../renderer/testing/stage'
-import { someShop } from '../../renderer/testing/shop'
+import { someBackend } from '../../renderer/testing/fake-backend'
 import type { FigureGroup } from './figure'
 
 /** Milliseconds that the page takes to draw a pushed event; the median of many, of which each differs from the last. */
@@ -18,15 +18,15 @@ const pushTime = (channel: string, payloads: readonly unknown[]) => `(() => {
 export const attentionFigures: FigureGroup = {
   async attention() {
     const stage = await openStage()
-    const shop = someShop({ stores: 40 })
-    shop.inbox = someInbox()
-    for (const { storeId } of shop.stores) leaveOpen(shop, storeId, { hasOwnerclanPassword: false })
-    const screen = await stage.open({ shop })
+    const backend = someBackend({ stores: 40 })
+    backend.inbox = someInbox()
+    for (const { storeId } of backend.stores) leaveOpen(backend, storeId, { hasOwnerclanPassword: false })
+    const screen = await stage.open({ backend })
     // The drawer opens by itself for the steps that remain.
     await screen.sees('그다음:')
-    const inboxes = [shop.inbox, { ...shop.inbox, notifications: [] }]
+    const inboxes = [backend.inbox, { ...backend.inbox, notifications: [] }]
     const drawer = Number(await screen.page.evaluate(pushTime('notifications:updated', inboxes)))
-    const cards = shop.stores.map(({ storeId, title, marketplaceType }) => ({
+    const cards = backend.stores.map(({ storeId, title, marketplaceType }) => ({
       kind: 'logged-out',
       key: storeId,
       market: marketplaceType,

@@ -1,5 +1,5 @@
 import { someOrders } from '../../renderer/testing/orders'
-import { someShop } from '../../renderer/testing/shop'
+import { someBackend } from '../../renderer/testing/fake-backend'
 import { openStage } from '../../renderer/testing/stage'
 import { classifyOrderLine } from '../../shared/orders/order-category'
 import { orderGroups } from '../../shared/orders/workboard'
@@ -24,7 +24,7 @@ const watch = `
 
 export const boardFigures: FigureGroup = {
   async orderRules() {
-    const { orders } = someOrders(someShop().stores, 2 * ORDERS)
+    const { orders } = someOrders(someBackend().stores, 2 * ORDERS)
     const work = () => {
       for (const line of orders) Object.assign(line, classifyOrderLine(line))
       return orderGroups(orders)
@@ -41,9 +41,9 @@ export const boardFigures: FigureGroup = {
 
   async board() {
     const stage = await openStage()
-    const shop = someShop()
-    shop.orders = someOrders(shop.stores, ORDERS)
-    const screen = await stage.open({ shop, before: watch })
+    const backend = someBackend()
+    backend.orders = someOrders(backend.stores, ORDERS)
+    const screen = await stage.open({ backend, before: watch })
     const { page } = screen
     await screen.press('전체')
     await screen.press('구매확정 숨기기')

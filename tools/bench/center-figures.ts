@@ -1,6 +1,6 @@
 import { getOrderCollectorContext } from '../../main/smartstore/collection/collector-context'
 import { stores } from '../../stand-ins/seed'
-import { centerGround } from '../center-ground'
+import { centerSetup } from '../center-setup'
 import type { FigureGroup } from './figure'
 import { median } from './measure'
 
@@ -9,14 +9,14 @@ const TURNS = 30
 export const centerFigures: FigureGroup = {
   async 'center-page'() {
     const [{ storeId }] = stores
-    const ground = await centerGround()
+    const setup = await centerSetup()
     const { pageUrl } = await getOrderCollectorContext(storeId)
-    const slot = ground.accounts.sessions.get(storeId)
+    const slot = setup.accounts.slots.get(storeId)
     if (slot === undefined) throw new Error('The store has no account')
 
     const loaded = async () => {
       const start = performance.now()
-      const page = await ground.shell.openHiddenPage(slot.partition)
+      const page = await setup.shell.openHiddenPage(slot.partition)
       await page.load(pageUrl)
       const took = performance.now() - start
       page.destroy()
@@ -25,7 +25,7 @@ export const centerFigures: FigureGroup = {
     /** To the moment in which the work could send its first call. */
     const ready = async () => {
       const start = performance.now()
-      return ground.withCenterSession(storeId, ({ run }) => run(async () => performance.now() - start))
+      return setup.withCenterSession(storeId, ({ run }) => run(async () => performance.now() - start))
     }
     const [bare, whole]: [number[], number[]] = [[], []]
     for (let turn = 0; turn < TURNS; turn++) {
@@ -35,7 +35,7 @@ export const centerFigures: FigureGroup = {
       // oxlint-disable-next-line no-await-in-loop
       whole.push(await ready())
     }
-    await ground.close()
+    await setup.close()
     return [
       { name: 'center-page-loaded', value: median(bare), unit: 'ms' },
       { name: 'center-page-ready', value: median(whole), unit: 'ms' },

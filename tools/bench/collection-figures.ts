@@ -3,7 +3,7 @@ import { noProductNumbers } from '../../main/market/market-orders'
 import { governor } from '../../main/market/market-governor'
 import { SmartstoreOrders } from '../../main/smartstore/collection/store-collection'
 import { stores } from '../../stand-ins/seed'
-import { centerGround, collectorStore } from '../center-ground'
+import { centerSetup, collectorStore } from '../center-setup'
 import type { FigureGroup } from './figure'
 import { timed } from './measure'
 
@@ -13,17 +13,17 @@ const LIMIT = { gapMs: [GAP_MS, GAP_MS], perMinute: 60_000 / GAP_MS } as const
 
 export const collectionFigures: FigureGroup = {
   async collection() {
-    const ground = await centerGround()
+    const setup = await centerSetup()
     try {
       const smartstore = new SmartstoreOrders({
         clock: systemClock,
-        session: ground.session,
-        center: ground.access,
+        session: setup.session,
+        center: setup.access,
         selfCheck: async () => {},
         productNumbers: noProductNumbers,
       })
       const collect = async () => {
-        ground.center.forgetCalls()
+        setup.center.forgetCalls()
         await smartstore.collectSlotStores([collectorStore(stores[0])], {
           signal: new AbortController().signal,
           started() {},
@@ -38,7 +38,7 @@ export const collectionFigures: FigureGroup = {
       await governor.pace('smartstore')
       const took = await timed(collect)
       // Each request keeps its distance from the one before, the first one too; the page's own scripts do not.
-      const paced = ground.center.calls().filter(({ path }) => !path.endsWith('.js'))
+      const paced = setup.center.calls().filter(({ path }) => !path.endsWith('.js'))
       const needed = paced.length * GAP_MS
       return [
         { name: 'collection-of-one-store', value: took / 1000, unit: 's' },
@@ -50,7 +50,7 @@ export const collectionFigures: FigureGroup = {
         },
       ]
     } finally {
-      await ground.close()
+      await setup.close()
     }
   },
 }

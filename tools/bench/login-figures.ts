@@ -4,7 +4,7 @@ import { systemClock } from '../../main/base/clock'
 import { governor } from '../../main/market/market-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'
 import { testShell } from '../../platform/chromium/test-shell'
-import { startGround } from '../../stand-ins/ground'
+import { startFakeServer } from '../../stand-ins/server'
 import { hanaNaver } from '../../stand-ins/seed'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import type { FigureGroup } from './figure'
@@ -28,9 +28,9 @@ export const loginFigures: FigureGroup = {
   'login-check': () =>
     inFolder(async (dataFolder) => {
       const { sites, logIn, center } = standInSmartstore()
-      const ground = await startGround(sites)
+      const server = await startFakeServer(sites)
       governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
-      const shell = testShell({ dataFolder, standIns: ground.address, idleMs: IDLE_MS })
+      const shell = testShell({ dataFolder, standIns: server.address, idleMs: IDLE_MS })
 
       const addLogin = async (place: number) => {
         const accounts = new NaverAccounts({
@@ -40,7 +40,7 @@ export const loginFigures: FigureGroup = {
           shell,
           loginEnded: async () => {},
         })
-        const slot = accounts.sessions.create()
+        const slot = accounts.slots.create()
         const { session } = accounts.ensurePartition(slot)
         const cookie = { hostOnly: false, path: '/', secure: true, httpOnly: true }
         await session.cookies.set({ ...logIn(hanaNaver.naverId), ...cookie })
@@ -71,7 +71,7 @@ export const loginFigures: FigureGroup = {
       await settle()
       const after = browserMemory()
       await shell.close()
-      await ground.stop()
+      await server.stop()
       return [
         { name: 'login-check-at-rest', value: median(atRest), unit: 'ms', goal: 'under 300' },
         { name: 'login-check-open', value: median(open), unit: 'ms', goal: 'under 20' },

@@ -4,7 +4,7 @@ import { centerFigures } from './center-figures'
 import { collectionFigures } from './collection-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
 import type { FigureGroup } from './figure'
-import { houseFigures } from './house-figures'
+import { platformFigures } from './platform-figures'
 import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { pageFigures } from './page-figures'
@@ -16,7 +16,7 @@ import { settingsFigures } from './settings-figures'
  */
 
 const groups: FigureGroup = {
-  ...houseFigures,
+  ...platformFigures,
   ...marketFigures,
   ...diagnosticsFigures,
   ...settingsFigures,

@@ -1,5 +1,5 @@
 import { openStage } from '../../renderer/testing/stage'
-import { someShop } from '../../renderer/testing/shop'
+import { someBackend } from '../../renderer/testing/fake-backend'
 import { someOrders } from '../../renderer/testing/orders'
 import type { FigureGroup } from './figure'
 import { median } from './measure'
@@ -29,18 +29,18 @@ const watch = `
 export const pageFigures: FigureGroup = {
   async page() {
     const stage = await openStage()
-    const shop = () => someShop({ stores: 40 })
+    const backend = () => someBackend({ stores: 40 })
     const [usable, shifts, pushes]: [number[], number[], number[]] = [[], [], []]
     for (let run = 0; run < RUNS; run++) {
       // oxlint-disable no-await-in-loop -- one after another: each gets the machine to itself
-      const screen = await stage.open({ shop: shop(), before: watch })
+      const screen = await stage.open({ backend: backend(), before: watch })
       await screen.holds(
         `globalThis.usable !== undefined && document.querySelector('.version-button')?.hidden === false`,
       )
       await screen.page.evaluate('new Promise((resolve) => setTimeout(resolve, 300))')
       usable.push(Number(await screen.page.evaluate('usable')))
       shifts.push(Number(await screen.page.evaluate('shift')))
-      const snapshots = [399, 400].map((orders) => someOrders(screen.shop.stores, orders))
+      const snapshots = [399, 400].map((orders) => someOrders(screen.backend.stores, orders))
       pushes.push(
         Number(
           await screen.page.evaluate(`(() => {

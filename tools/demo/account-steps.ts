@@ -1,5 +1,5 @@
 import { seller } from '../../stand-ins/seed'
-import type { Step } from './road'
+import type { Step } from './steps'
 
 interface Answer {
   ok: boolean
@@ -16,18 +16,18 @@ function emailIn({ data, error }: Answer): string {
 export const accountSteps: readonly Step[] = [
   {
     name: 'signed-in',
-    async walk({ application }) {
+    async run({ application }) {
       const account = `${JSON.stringify(seller.email)}, ${JSON.stringify(seller.password)}`
       return emailIn(await application.page<Answer>(`kovela.auth.signIn(${account}, true)`))
     },
   },
   {
     name: 'restored',
-    async walk(road) {
-      await road.restart()
-      const signIns = road.shop.backend.site.calls('POST /user/sign-in').length
-      const email = emailIn(await road.application.page<Answer>('kovela.auth.restore()'))
-      if (road.shop.backend.site.calls('POST /user/sign-in').length > signIns) {
+    async run(demo) {
+      await demo.restart()
+      const signIns = demo.standIns.backend.site.calls('POST /user/sign-in').length
+      const email = emailIn(await demo.application.page<Answer>('kovela.auth.restore()'))
+      if (demo.standIns.backend.site.calls('POST /user/sign-in').length > signIns) {
         throw new Error('The kept session was not used')
       }
       return email
@@ -35,10 +35,10 @@ export const accountSteps: readonly Step[] = [
   },
   {
     name: 'session-renewed',
-    async walk({ application, shop }) {
-      const signIns = () => shop.backend.site.calls('POST /user/sign-in').length
+    async run({ application, standIns }) {
+      const signIns = () => standIns.backend.site.calls('POST /user/sign-in').length
       const before = signIns()
-      shop.backend.happen('end-sessions')
+      standIns.backend.happen('end-sessions')
       // The call that meets the end fails, this one or one of the application's own; whatever comes after it works again.
       await application.page('kovela.auth.profile()')
       const email = emailIn(await application.page<Answer>('kovela.auth.profile()'))

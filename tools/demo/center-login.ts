@@ -1,7 +1,7 @@
 import type { LoginStatus } from '../../shared/market/login'
 import type { Application } from '../application'
 import { ask } from './ask'
-import { act, clickOn } from './hands'
+import { act, clickOn } from './page-actions'
 
 /** Logs a store in at the SmartStore center as its seller does the first time: the form is filled in, a person sends it. */
 export async function logInAtCenter(

@@ -4,16 +4,16 @@ import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { computerSteps } from './computer-steps'
-import { houseSteps } from './house-steps'
+import { platformSteps } from './platform-steps'
 import { orderSteps } from './order-steps'
 import { pageSteps } from './page-steps'
-import type { Road, Step } from './road'
-import type { Shop } from './shop'
+import type { Demo, Step } from './steps'
+import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
 import { storeSteps } from './store-steps'
 
 const steps: readonly Step[] = [
-  ...houseSteps,
+  ...platformSteps,
   ...pageSteps,
   ...accountSteps,
   ...smartstoreSteps,
@@ -22,18 +22,18 @@ const steps: readonly Step[] = [
   ...computerSteps,
 ]
 
-/** Walks the road without a person, one line a step. Answers whether every step held. */
-export async function check(shop: Shop, folder: string): Promise<boolean> {
+/** Walks the demo without a person, one line a step. Answers whether every step held. */
+export async function check(standIns: StandIns, folder: string): Promise<boolean> {
   const pictures = join(folder, 'pictures')
   mkdirSync(pictures, { recursive: true })
   const log = join(folder, 'application.log')
   const output = openSync(log, 'a')
   const storeKey = randomBytes(32)
   const launched: Application[] = []
-  const launch: Road['launch'] = (name, options) => {
+  const launch: Demo['launch'] = (name, options) => {
     const application = new Application({
       dataFolder: join(folder, 'data', name),
-      standIns: shop.ground.address,
+      standIns: standIns.server.address,
       storeKey,
       arguments: ['--as-installed'],
       output,
@@ -44,24 +44,24 @@ export async function check(shop: Shop, folder: string): Promise<boolean> {
   }
 
   mkdirSync(join(folder, 'data'))
-  const road: Road = {
-    shop,
+  const demo: Demo = {
+    standIns,
     application: launch('first'),
     launch,
     async restart() {
-      const code = await road.application.quit()
+      const code = await demo.application.quit()
       if (code !== 0) throw new Error(`The application ended with ${code}.`)
-      road.application = launch('first')
-      await road.application.told('page-shown')
+      demo.application = launch('first')
+      await demo.application.told('page-shown')
     },
-    picture: (name, application = road.application) => application.picture(join(pictures, `${name}.png`)),
+    picture: (name, application = demo.application) => application.picture(join(pictures, `${name}.png`)),
   }
 
   try {
     for (const step of steps) {
       // One after another: each builds on what the one before left.
       // oxlint-disable-next-line no-await-in-loop
-      if (await held(step, road)) continue
+      if (await held(step, demo)) continue
       console.log(`The application wrote at last:\n${readFileSync(log, 'utf8').slice(-4000)}`)
       return false
     }
@@ -73,9 +73,9 @@ export async function check(shop: Shop, folder: string): Promise<boolean> {
   }
 }
 
-async function held(step: Step, road: Road): Promise<boolean> {
+async function held(step: Step, demo: Demo): Promise<boolean> {
   try {
-    console.log(`ok ${step.name} ${await step.walk(road)}`)
+    console.log(`ok ${step.name} ${await step.run(demo)}`)
     return true
   } catch (error) {
     console.log(`failed ${step.name} ${error instanceof Error ? error.message : String(error)}`)

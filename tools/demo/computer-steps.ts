@@ -1,11 +1,11 @@
 import { seller, stores } from '../../stand-ins/seed'
 import type { Application } from '../application'
 import { ask, until } from './ask'
-import type { Road, Step } from './road'
+import type { Demo, Step } from './steps'
 
 /** A second computer of the same seller. It follows the rules of a development run, so it takes no work from the first. */
-async function secondComputer(road: Road): Promise<Application> {
-  const second = road.launch('second', { arguments: [] })
+async function secondComputer(demo: Demo): Promise<Application> {
+  const second = demo.launch('second', { arguments: [] })
   await ask(second, `auth.signIn(${JSON.stringify(seller.email)}, ${JSON.stringify(seller.password)}, true)`)
   return second
 }
@@ -27,7 +27,7 @@ const isRunning = (pid: number) => {
 export const computerSteps: readonly Step[] = [
   {
     name: 'stores-listed',
-    async walk({ application }) {
+    async run({ application }) {
       const listed = await ask<{ title: string }[]>(application, 'stores.list()')
       const missing = stores.find(({ title }) => !listed.some((row) => row.title === title))
       if (missing) throw new Error(`${missing.title} is not in the list`)
@@ -36,17 +36,17 @@ export const computerSteps: readonly Step[] = [
   },
   {
     name: 'settings-synced',
-    async walk(road) {
-      const { application } = road
+    async run(demo) {
+      const { application } = demo
       await ask(application, `app.setSettings({ inquiryQuickReplies: ['감사합니다.'] })`)
-      const second = await secondComputer(road)
+      const second = await secondComputer(demo)
       await until(
         async () => (await repliesOf(second))[0] === '감사합니다.',
         'the first change on the second',
       )
       await ask(second, `app.setSettings({ autoCancelDefault: false })`)
       await until(
-        async () => road.shop.backend.account.appSettings.settings?.autoCancelDefault === false,
+        async () => demo.standIns.backend.account.appSettings.settings?.autoCancelDefault === false,
         'the second change at the backend',
       )
       // Whoever hands in a change of their own learns those of the others with it.
@@ -62,31 +62,31 @@ export const computerSteps: readonly Step[] = [
   },
   {
     name: 'one-owner',
-    async walk(road) {
-      const second = await secondComputer(road)
-      await until(() => isOwner(road.application), 'the first does the automatic work')
+    async run(demo) {
+      const second = await secondComputer(demo)
+      await until(() => isOwner(demo.application), 'the first does the automatic work')
       if (await isOwner(second)) throw new Error('Both do the automatic work')
       const start = performance.now()
-      await road.application.quit()
+      await demo.application.quit()
       await ask(second, 'automation.claim()')
       if (!(await isOwner(second))) throw new Error('Nobody does the automatic work')
       const took = Math.round(performance.now() - start)
       await second.quit()
-      await road.restart()
+      await demo.restart()
       return `taken over in ${took} ms`
     },
   },
   {
     name: 'quit-clean',
-    async walk(road) {
-      const processes = await road.application.ask('processes')
+    async run(demo) {
+      const processes = await demo.application.ask('processes')
       const start = performance.now()
-      const code = await road.application.quit()
+      const code = await demo.application.quit()
       if (code !== 0) throw new Error(`It ended with ${code}`)
       const left = () => processes.filter(({ pid }) => isRunning(pid))
       await until(async () => left().length === 0, 'all that it started has ended')
       const took = Math.round(performance.now() - start)
-      await road.restart()
+      await demo.restart()
       return `${took} ms`
     },
   },

@@ -2,37 +2,37 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { workGroups } from '../../shared/orders/workboard'
 import { stores } from '../../stand-ins/seed'
 import { ask, until } from './ask'
-import { clickOn } from './hands'
-import type { Road, Step } from './road'
+import { clickOn } from './page-actions'
+import type { Demo, Step } from './steps'
 
 /** Both stand on the account that is logged in by now. */
 const [living, camping] = stores
 /** Requests keep the distance that the real center is used to, and a collection may be under way already. */
 const COLLECTED_MS = 120_000
 
-const snapshotOf = ({ application }: Road) => ask<OrdersSnapshot>(application, 'orders.get()')
+const snapshotOf = ({ application }: Demo) => ask<OrdersSnapshot>(application, 'orders.get()')
 
 /** Asks for a collection as the page does, and waits until a run that began afterwards has ended. */
-async function collect(road: Road, request: string): Promise<OrdersSnapshot> {
-  await until(async () => !(await snapshotOf(road)).running, 'no collection is under way', COLLECTED_MS)
-  const before = (await snapshotOf(road)).collectedAt
-  await ask(road.application, request)
+async function collect(demo: Demo, request: string): Promise<OrdersSnapshot> {
+  await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', COLLECTED_MS)
+  const before = (await snapshotOf(demo)).collectedAt
+  await ask(demo.application, request)
   const ended = async () => {
-    const { running, collectedAt } = await snapshotOf(road)
+    const { running, collectedAt } = await snapshotOf(demo)
     return !running && collectedAt !== before
   }
   await until(ended, 'the orders are collected', COLLECTED_MS)
-  return snapshotOf(road)
+  return snapshotOf(demo)
 }
 
 export const orderSteps: readonly Step[] = [
   {
     name: 'orders-collected',
-    async walk(road) {
-      const { orders, stores: rows } = await collect(road, 'orders.refresh()')
+    async run(demo) {
+      const { orders, stores: rows } = await collect(demo, 'orders.refresh()')
       for (const { storeId, naverAccountId } of [living, camping]) {
         const found = orders.filter((line) => line.storeId === storeId).length
-        const there = road.shop.smartstore.orders.of(naverAccountId).length
+        const there = demo.standIns.smartstore.orders.of(naverAccountId).length
         const { state, message } = rows.find((row) => row.storeId === storeId) ?? {}
         if (found !== there) throw new Error(`${found} of ${there} orders: ${state} ${message ?? ''}`)
       }
@@ -41,9 +41,9 @@ export const orderSteps: readonly Step[] = [
   },
   {
     name: 'board-shown',
-    async walk(road) {
-      const { application, picture } = road
-      const { orders } = await snapshotOf(road)
+    async run(demo) {
+      const { application, picture } = demo
+      const { orders } = await snapshotOf(demo)
       const there = new Set(orders.map(({ storeId, orderNo }) => `${storeId} ${orderNo}`)).size
       await application.page(`document.querySelector('.nav-item').click()`)
       const all = `Number(document.querySelector('.status-counters button:last-child strong').textContent)`
@@ -66,12 +66,12 @@ export const orderSteps: readonly Step[] = [
   },
   {
     name: 'buyer-cancels-appears',
-    async walk(road) {
-      const waiting = (await snapshotOf(road)).orders.find(({ category }) => category === '발송대기')
+    async run(demo) {
+      const waiting = (await snapshotOf(demo)).orders.find(({ category }) => category === '발송대기')
       if (waiting === undefined) throw new Error('No order waits to be sent')
       const { storeId, productOrderNo } = waiting
-      road.shop.smartstore.center.events.get('buyer-cancels')?.run({ productOrderNo })
-      const { orders } = await collect(road, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
+      demo.standIns.smartstore.center.events.get('buyer-cancels')?.run({ productOrderNo })
+      const { orders } = await collect(demo, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
       const { category } = orders.find((line) => line.productOrderNo === productOrderNo) ?? {}
       if (category !== '취소요청') throw new Error(`It shows as ${category}`)
       return category

@@ -1,5 +1,5 @@
-import { press, sees } from './hands'
-import type { Step } from './road'
+import { press, sees } from './page-actions'
+import type { Step } from './steps'
 
 /** E-mail, password, name and phone of a seller whom nobody knows yet. */
 const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-5678']
@@ -7,7 +7,7 @@ const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-
 export const pageSteps: readonly Step[] = [
   {
     name: 'signed-up',
-    async walk({ launch, picture }) {
+    async run({ launch, picture }) {
       const application = launch('newcomer')
       await application.told('page-shown')
       await sees(application, '회원가입')

@@ -3,13 +3,13 @@ import { join } from 'node:path'
 import { doriNaver, hanaNaver, seller, stores } from '../../stand-ins/seed'
 import { Application } from '../application'
 import { logInAtCenter } from './center-login'
-import { sees } from './hands'
-import type { Shop } from './shop'
+import { sees } from './page-actions'
+import type { StandIns } from './stand-ins'
 
 const PICTURE_EVERY_MS = 5000
 
 /** Opens the application for a person and waits until they close it. */
-export async function show(shop: Shop, folder: string): Promise<boolean> {
+export async function show(standIns: StandIns, folder: string): Promise<boolean> {
   const dataFolder = join(folder, 'data', 'first')
   mkdirSync(dataFolder, { recursive: true })
   // The demo is not to start with the computer, so it does not ask either.
@@ -17,7 +17,7 @@ export async function show(shop: Shop, folder: string): Promise<boolean> {
   writeFileSync(join(dataFolder, 'settings.json'), JSON.stringify(settings))
   const application = new Application({
     dataFolder,
-    standIns: shop.ground.address,
+    standIns: standIns.server.address,
     arguments: ['--as-installed'],
   })
   let isStopped = false
@@ -26,7 +26,7 @@ export async function show(shop: Shop, folder: string): Promise<boolean> {
     void application.quit()
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
-  console.log(`Make things happen in the outside world: ${shop.ground.controlUrl}`)
+  console.log(`Make things happen in the outside world: ${standIns.server.controlUrl}`)
   const { commerceId, password } = doriNaver
   console.log(`One store still waits for its login: ${commerceId}, password ${password}`)
   try {

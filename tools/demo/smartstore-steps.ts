@@ -3,25 +3,25 @@ import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
 import { ask, until } from './ask'
 import { logInAtCenter } from './center-login'
-import { act, clickOn } from './hands'
-import type { Road, Step } from './road'
+import { act, clickOn } from './page-actions'
+import type { Demo, Step } from './steps'
 
 const [living, camping] = stores
 const LOGIN_PAGE = 'GET /login'
 
-const stateOf = async ({ application }: Road, storeId: string) =>
+const stateOf = async ({ application }: Demo, storeId: string) =>
   (await ask<LoginStatus>(application, `smartstore.status(${JSON.stringify(storeId)})`)).state
 
-const isLoggedIn = (road: Road) => async () => (await stateOf(road, living.storeId)) === 'logged-in'
+const isLoggedIn = (demo: Demo) => async () => (await stateOf(demo, living.storeId)) === 'logged-in'
 
 /** The center ends the login, and the application finds out at its next start. */
-async function loseLogin(road: Road) {
-  road.shop.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
-  await road.restart()
-  await ask(road.application, 'auth.restore()')
+async function loseLogin(demo: Demo) {
+  demo.standIns.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  await demo.restart()
+  await ask(demo.application, 'auth.restore()')
 }
 
-async function mustBeHidden({ application }: Road) {
+async function mustBeHidden({ application }: Demo) {
   const shown = (await application.ask('market.windows')).find(({ visible }) => visible)
   if (shown) throw new Error(`${shown.title} was shown`)
 }
@@ -29,37 +29,37 @@ async function mustBeHidden({ application }: Road) {
 export const smartstoreSteps: readonly Step[] = [
   {
     name: 'smartstore-logged-in',
-    async walk(road) {
-      await logInAtCenter(road.application, living, hanaNaver)
-      await loseLogin(road)
+    async run(demo) {
+      await logInAtCenter(demo.application, living, hanaNaver)
+      await loseLogin(demo)
       const start = performance.now()
-      await until(isLoggedIn(road), 'logged in without a person', 60_000)
-      await mustBeHidden(road)
+      await until(isLoggedIn(demo), 'logged in without a person', 60_000)
+      await mustBeHidden(demo)
       return `${Math.round(performance.now() - start)} ms`
     },
   },
   {
     name: 'login-survives-restart',
-    async walk(road) {
-      const [, accountsSite] = road.shop.smartstore.sites
+    async run(demo) {
+      const [, accountsSite] = demo.standIns.smartstore.sites
       const before = accountsSite?.calls(LOGIN_PAGE).length
-      await road.restart()
-      await ask(road.application, 'auth.restore()')
-      await until(isLoggedIn(road), 'still logged in', 30_000)
+      await demo.restart()
+      await ask(demo.application, 'auth.restore()')
+      await until(isLoggedIn(demo), 'still logged in', 30_000)
       if (accountsSite?.calls(LOGIN_PAGE).length !== before) throw new Error('It had to log in again')
-      return stateOf(road, camping.storeId)
+      return stateOf(demo, camping.storeId)
     },
   },
   {
     name: 'two-stores-one-account',
-    async walk(road) {
+    async run(demo) {
       const names: unknown[] = []
       for (const { storeId } of [living, camping]) {
         // oxlint-disable-next-line no-await-in-loop -- they share a window
-        await ask(road.application, `smartstore.openInCenter(${JSON.stringify(storeId)})`)
+        await ask(demo.application, `smartstore.openInCenter(${JSON.stringify(storeId)})`)
         const script = 'document.querySelector("h1").textContent'
         // oxlint-disable-next-line no-await-in-loop
-        names.push(await road.application.ask('market.run', { script }))
+        names.push(await demo.application.ask('market.run', { script }))
       }
       if (names.join() !== [living.title, camping.title].join()) throw new Error(`It showed ${names.join()}`)
       return names.join(', ')
@@ -67,7 +67,7 @@ export const smartstoreSteps: readonly Step[] = [
   },
   {
     name: 'address-chosen',
-    async walk({ application }) {
+    async run({ application }) {
       const storeId = JSON.stringify(living.storeId)
       const read = () => ask<NaverAddressBookView>(application, `stores.naverAddresses(${storeId})`)
       const [address] = (await read()).releaseAddresses
@@ -79,17 +79,17 @@ export const smartstoreSteps: readonly Step[] = [
   },
   {
     name: 'two-factor-shown',
-    async walk(road) {
-      const account = road.shop.smartstore.account(hanaNaver.naverId)
+    async run(demo) {
+      const account = demo.standIns.smartstore.account(hanaNaver.naverId)
       account.mode = 'two-factor'
-      await loseLogin(road)
+      await loseLogin(demo)
       const isShown = async () =>
-        (await road.application.ask('market.windows')).some(({ visible }) => visible)
+        (await demo.application.ask('market.windows')).some(({ visible }) => visible)
       const start = performance.now()
       await until(isShown, 'the person sees the second factor', 60_000)
       const took = Math.round((performance.now() - start) / 1000)
-      await act(road, `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`)
-      await until(isLoggedIn(road), 'logged in with the second factor', 30_000)
+      await act(demo, `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`)
+      await until(isLoggedIn(demo), 'logged in with the second factor', 30_000)
       account.mode = 'ok'
       return `after ${took} s`
     },

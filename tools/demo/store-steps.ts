@@ -1,14 +1,14 @@
 import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
 import type { StoreListRow } from '../../shared/account/store-record'
 import { ask, until } from './ask'
-import { act, clickOn, press, sees, typeInto } from './hands'
-import type { Step } from './road'
+import { act, clickOn, press, sees, typeInto } from './page-actions'
+import type { Step } from './steps'
 
 export const storeSteps: readonly Step[] = [
   {
     name: 'store-added',
-    async walk(road) {
-      const { application, picture } = road
+    async run(demo) {
+      const { application, picture } = demo
       await sees(application, '자동으로 실행할까요?')
       await press(application, '확인')
       await application.page(`document.querySelector('.nav-item[title^="스토어"]').click()`)
@@ -18,9 +18,9 @@ export const storeSteps: readonly Step[] = [
       await application.page(`document.querySelector('.market-cards button').click()`)
       // The account that is logged in by now has its stores here already.
       await press(application, '다른 계정으로 스마트스토어센터 로그인')
-      await act(road, typeInto('loginId', saeromNaver.commerceId))
-      await act(road, typeInto('password', saeromNaver.password))
-      await act(road, clickOn('로그인'))
+      await act(demo, typeInto('loginId', saeromNaver.commerceId))
+      await act(demo, typeInto('password', saeromNaver.password))
+      await act(demo, clickOn('로그인'))
       await sees(application, '로그인한 계정의 스마트스토어를 불러왔습니다.')
       const box = `document.querySelector('[aria-label="${storeToAdd.title} 선택"]')`
       await application.page(`${box}.click()`)
@@ -38,7 +38,7 @@ export const storeSteps: readonly Step[] = [
   },
   {
     name: 'setup-tasks-listed',
-    async walk({ application, picture }) {
+    async run({ application, picture }) {
       const card = `[...document.querySelectorAll('.attention-card')].find((one) =>
         one.querySelector('h4').textContent === '${storeToAdd.title}')`
       const stepsOf = `[...(${card}?.querySelectorAll('li strong') ?? [])].map((one) => one.textContent)`

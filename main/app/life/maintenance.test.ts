@@ -30,7 +30,7 @@ function seller({ signedIn = true, due = true, loginOpen = false, failure }: Opt
       governor,
       storeIds: () => ['none', 'out', 'in'],
       smartstore: {
-        sessions: { get: (storeId) => slots.get(storeId), stores: () => [], prefer() {} },
+        slots: { get: (storeId) => slots.get(storeId), stores: () => [], prefer() {} },
         isLoginOpen: () => loginOpen,
         checkStatus: async () => ({ state: 'logged-in' }),
       },

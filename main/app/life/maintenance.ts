@@ -15,7 +15,7 @@ interface MaintenanceDeps {
   governor: Pick<MarketGovernor, 'run' | 'isLoggedOut'>
   /** The seller's stores in their order. */
   storeIds: () => readonly string[]
-  smartstore: Pick<MarketSessionApi, 'sessions' | 'isLoginOpen' | 'checkStatus'>
+  smartstore: Pick<MarketSessionApi, 'slots' | 'isLoginOpen' | 'checkStatus'>
   access: Pick<CenterAccess, 'onPage'>
   selfCheck: (page: WebPage) => Promise<void>
 }
@@ -42,7 +42,7 @@ async function checkCenter({
   selfCheck,
 }: Omit<MaintenanceDeps, 'signedIn' | 'services' | 'diagnostics'>) {
   const found = storeIds()
-    .map((storeId) => ({ storeId, slot: smartstore.sessions.get(storeId) }))
+    .map((storeId) => ({ storeId, slot: smartstore.slots.get(storeId) }))
     .find(({ slot }) => slot !== undefined && !governor.isLoggedOut(area, slot.slotId))
   if (found?.slot === undefined || smartstore.isLoginOpen(found.storeId)) return
   const { storeId, slot } = found

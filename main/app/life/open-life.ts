@@ -1,5 +1,5 @@
 import { governor } from '../../market/market-governor'
-import type { Ground } from '../ground'
+import type { AppContext } from '../app-context'
 import type { Account } from '../open-account'
 import type { Stores } from '../stores/open-stores'
 import { afterCollection } from './after-collection'
@@ -12,7 +12,7 @@ import { Wake } from './wake'
 
 /** What the application does by itself, from a sign-in to a sign-out, after sleep, and at the end. */
 export function openLife(
-  { shell, line, clock, diagnostics, emit, services, ends }: Ground,
+  { shell, line, clock, diagnostics, emit, services, ends }: AppContext,
   { api, lease, settingsSync }: Account,
   { list, smartstore, center, orders, inquiries, logins }: Stores,
   showManualTasks: (count: number) => void,

@@ -7,7 +7,7 @@ const refuse = async () => {
 
 /** Keeps the place of a marketplace that is not built: no account of it is on this computer, and none can be added. */
 export const emptyMarketplace: Marketplace<never> = {
-  sessions: { get: () => undefined, stores: () => [], prefer() {} },
+  slots: { get: () => undefined, stores: () => [], prefer() {} },
   setStores() {},
   removeStore() {},
   checkStatus: async () => ({ state: 'logged-out' }),

@@ -49,7 +49,7 @@ async function begin() {
       refuses: false,
     }
     const api: MarketSessionApi = {
-      sessions: {
+      slots: {
         get: (storeId) => (mapped.has(storeId) ? slot : undefined),
         stores: () => [...mapped],
         formerSlot: () => slot,

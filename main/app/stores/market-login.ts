@@ -78,8 +78,7 @@ export class MarketLogin {
     })
     this.loginAlerts = new LoginAlerts({
       clock,
-      stores: () =>
-        this.#rows((market, storeId) => marketplaces[market].sessions.formerSlot?.(storeId)?.slotId),
+      stores: () => this.#rows((market, storeId) => marketplaces[market].slots.formerSlot?.(storeId)?.slotId),
       isLoggedOut: (market, slotId) => governor.isLoggedOut(market, slotId),
       cooldown: (market) => governor.cooldown(market),
       twoFactor: (market, slotId, storeIds) =>
@@ -171,7 +170,7 @@ export class MarketLogin {
       .map((store) => {
         const { storeId, title } = store
         const marketplaceType = marketOf(store)
-        const slot = marketplaces[marketplaceType].sessions.get(storeId)
+        const slot = marketplaces[marketplaceType].slots.get(storeId)
         return {
           storeId,
           title,

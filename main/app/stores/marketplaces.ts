@@ -17,7 +17,7 @@ export interface Marketplaces {
 /** As much of it as the seller's list of stores needs. */
 export interface StoreMarketplace
   extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
-  readonly sessions: Pick<AccountSlots, 'prefer'>
+  readonly slots: Pick<AccountSlots, 'prefer'>
   /** The login that a person picked for a store; throws when it does not reach the store's account any more. */
   selectedSlot(slotKey: string, accountId: string): AccountSlot
 }

@@ -8,22 +8,22 @@ import { OwnerclanVerification } from '../../ownerclan/verification'
 import { NaverAddresses } from '../../smartstore/center/addresses'
 import { centerSessions } from '../../smartstore/center/center-session'
 import { openSmartstoreSession } from '../../smartstore/session'
-import type { Ground } from '../ground'
+import type { AppContext } from '../app-context'
 import { emptyInquiries } from '../not-built/collectors'
 import { emptyMarketplace } from '../not-built/marketplace'
 import type { Account } from '../open-account'
 import { MarketLogin } from './market-login'
 import type { Marketplaces } from './marketplaces'
 import { openCenterAccess, openOrders } from './open-orders'
-import { storeWorks } from '../works/store-works'
+import { storeHandlers } from '../handlers/store-handlers'
 import { StoreList } from './store-list'
 import { StoreSetup } from './store-setup'
 
 export type Stores = ReturnType<typeof openStores>
 
 /** The seller's stores: their logins, what is collected of them, and what the page may do with them. */
-export function openStores(ground: Ground, http: HttpClient, account: Account) {
-  const { shell, clock, dataFolder, file, diagnostics, emit, services, ends } = ground
+export function openStores(context: AppContext, http: HttpClient, account: Account) {
+  const { shell, clock, dataFolder, file, diagnostics, emit, services, ends } = context
   const { api, credentials, settings } = account
 
   const credentialSlots = credentialSlotsOf(credentials)
@@ -92,7 +92,7 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     ownerclan,
     clock,
   })
-  const works = storeWorks({
+  const handlers = storeHandlers({
     api,
     list,
     setup,
@@ -117,6 +117,6 @@ export function openStores(ground: Ground, http: HttpClient, account: Account) {
     orders,
     inquiries,
     logins,
-    works,
+    handlers,
   }
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { StoreCollection } from '../../../shared/orders/snapshot'
 import { standInBackend } from '../../../stand-ins/backend'
-import { type Ground, startGround } from '../../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { standInOwnerclan } from '../../../stand-ins/ownerclan'
 import { doriOwnerclan, hanaOwnerclan, stores, tossStore, webStore } from '../../../stand-ins/seed'
 import { AuthToken } from '../../account/auth-token'
@@ -16,7 +16,7 @@ import { fakeClock } from '../../base/fake-clock'
 import { HttpClient } from '../../base/http-client'
 import { verifyLogin } from '../../ownerclan/login'
 import { OwnerclanVerification } from '../../ownerclan/verification'
-import { storeWorks } from '../works/store-works'
+import { storeHandlers } from '../handlers/store-handlers'
 import { StoreList } from './store-list'
 import type { StoreMarketplace } from './marketplaces'
 import { StoreSetup } from './store-setup'
@@ -25,19 +25,19 @@ const http = new HttpClient({ clock: systemClock })
 const [living, , dori] = stores
 let backend: ReturnType<typeof standInBackend>
 let supplier: ReturnType<typeof standInOwnerclan>
-let ground: Ground
+let context: FakeServer
 let folder: string
 
 beforeEach(async () => {
   backend = standInBackend()
   supplier = standInOwnerclan()
-  ground = await startGround([backend.site, ...supplier.sites])
-  http.route(ground.address)
+  context = await startFakeServer([backend.site, ...supplier.sites])
+  http.route(context.address)
   folder = mkdtempSync(join(tmpdir(), 'stores-'))
 })
 afterEach(async () => {
   vi.restoreAllMocks()
-  await ground.stop()
+  await context.stop()
   rmSync(folder, { recursive: true })
 })
 afterAll(() => http.stop())
@@ -49,7 +49,7 @@ function fakeMarket(accountId: string) {
     setStores: vi.fn<StoreMarketplace['setStores']>(),
     removeStore: vi.fn<StoreMarketplace['removeStore']>(),
     checkStatus: async () => ({ state: 'logged-in' }),
-    sessions: { prefer: (storeId, { slotId }) => void preferred.push(`${storeId} ${slotId}`) },
+    slots: { prefer: (storeId, { slotId }) => void preferred.push(`${storeId} ${slotId}`) },
     selectedSlot(slotKey, wanted) {
       if (slotKey !== 'slot' || wanted !== accountId)
         throw new Error('선택한 계정의 상점을 다시 불러와 주세요.')
@@ -81,7 +81,7 @@ function shop(clock = fakeClock()) {
     clock,
   })
   const [stash, refreshed, forgotten] = [vi.fn<() => void>(), vi.fn<() => void>(), vi.fn<() => void>()]
-  const works = storeWorks({
+  const handlers = storeHandlers({
     api,
     list,
     setup,
@@ -94,11 +94,11 @@ function shop(clock = fakeClock()) {
     clock,
   })
   const ownerclanStep = async (storeId: string) => {
-    const view = (await works.setupAll()).find((one) => one.storeId === storeId)
+    const view = (await handlers.setupAll()).find((one) => one.storeId === storeId)
     return view?.steps.find(({ id }) => id === 'ownerclan')
   }
   return {
-    works,
+    handlers,
     list,
     settings,
     setup,
@@ -116,8 +116,8 @@ function shop(clock = fakeClock()) {
 const logins = () => supplier.auth.calls('POST /auth')
 
 test('the list tells what our stores lack, and nothing of the others or of passwords', async () => {
-  const { works, list, marketplaces } = shop()
-  const rows = await works.list()
+  const { handlers, list, marketplaces } = shop()
+  const rows = await handlers.list()
   expect(rows).toHaveLength(backend.account.stores.length)
   expect(rows[0]).toMatchObject({
     storeId: living.storeId,
@@ -133,7 +133,7 @@ test('the list tells what our stores lack, and nothing of the others or of passw
     managedBy: 'web',
     marketplaceType: 'naver',
   })
-  const answers = [rows, await works.setupAll(), await works.getSettings(living.storeId)]
+  const answers = [rows, await handlers.setupAll(), await handlers.getSettings(living.storeId)]
   expect(JSON.stringify(answers)).not.toContain(hanaOwnerclan.password)
   expect(list.storeMarkets(tossStore.storeId)).toBe('toss')
   expect(marketplaces.toss.setStores).toHaveBeenCalledTimes(1)
@@ -146,13 +146,13 @@ test('the list tells what our stores lack, and nothing of the others or of passw
 })
 
 test('a saved supplier account is tried at once, a new title is not', async () => {
-  const { works, ownerclanStep, registerPartner } = shop()
-  await works.saveSettings(living.storeId, { title: '새 이름', marketplaceType: 'toss' })
+  const { handlers, ownerclanStep, registerPartner } = shop()
+  await handlers.saveSettings(living.storeId, { title: '새 이름', marketplaceType: 'toss' })
   expect(logins()).toEqual([])
-  await works.saveSettings(living.storeId, { ownerclanPassword: 'wrong' })
+  await handlers.saveSettings(living.storeId, { ownerclanPassword: 'wrong' })
   expect(logins()).toHaveLength(1)
   expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
-  await works.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
+  await handlers.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
   expect(await ownerclanStep(living.storeId)).toMatchObject({
     state: 'done',
     detail: 'hanamarket 접속 확인됨',
@@ -188,9 +188,9 @@ test('an account that was changed on another computer is tried again', async () 
 
 test('a list waits five seconds for the supplier, and the next one knows more', async () => {
   const clock = fakeClock()
-  const { works, ownerclanStep } = shop(clock)
+  const { handlers, ownerclanStep } = shop(clock)
   const heal = supplier.auth.fail('POST /auth', { delayMs: 100 })
-  const early = works.setupAll()
+  const early = handlers.setupAll()
   await supplier.auth.arrived('POST /auth')
   await clock.advance(5000)
   expect((await early)[0]?.steps).toContainEqual(expect.objectContaining({ id: 'ownerclan', state: 'todo' }))
@@ -201,8 +201,8 @@ test('a list waits five seconds for the supplier, and the next one knows more', 
 
 test('what order collection says of the account counts until a login succeeds', async () => {
   const clock = fakeClock()
-  const { works, collections, verification, ownerclanStep } = shop(clock)
-  await works.list()
+  const { handlers, collections, verification, ownerclanStep } = shop(clock)
+  await handlers.list()
   await clock.advance(1000)
   const collect = (message: string) =>
     collections.set(living.storeId, {
@@ -218,20 +218,20 @@ test('what order collection says of the account counts until a login succeeds', 
   expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
   verification.failed(living.storeId, '401 UNAUTHENTICATED')
   await clock.advance(1000)
-  await works.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
+  await handlers.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
   expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
 })
 
 const NOT_OURS = '앱에 추가되지 않은 스토어입니다.'
 
 test('stores of the web edition are not ours to change or delete', async () => {
-  const { works } = shop()
-  await expect(works.saveSettings(webStore.storeId, { title: '내 것' })).rejects.toThrow(NOT_OURS)
-  await expect(works.delete(webStore.storeId)).rejects.toThrow(NOT_OURS)
-  await expect(works.copyOwnerclanAccount(living.storeId, webStore.storeId)).rejects.toThrow(
+  const { handlers } = shop()
+  await expect(handlers.saveSettings(webStore.storeId, { title: '내 것' })).rejects.toThrow(NOT_OURS)
+  await expect(handlers.delete(webStore.storeId)).rejects.toThrow(NOT_OURS)
+  await expect(handlers.copyOwnerclanAccount(living.storeId, webStore.storeId)).rejects.toThrow(
     '가져올 오너클랜',
   )
-  await expect(works.copyOwnerclanAccount(webStore.storeId, living.storeId)).rejects.toThrow(
+  await expect(handlers.copyOwnerclanAccount(webStore.storeId, living.storeId)).rejects.toThrow(
     '가져올 오너클랜',
   )
   expect(backend.site.calls('PATCH /stores/:id')).toEqual([])
@@ -239,12 +239,12 @@ test('stores of the web edition are not ours to change or delete', async () => {
 })
 
 test('only a supplier account that works is copied to another store', async () => {
-  const { works, verification, refreshed } = shop()
+  const { handlers, verification, refreshed } = shop()
   supplier.accounts.set(doriOwnerclan.userName, 'changed')
-  await expect(works.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow('UNAUTHENTICATED')
+  await expect(handlers.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow('UNAUTHENTICATED')
   expect(backend.account.stores[0]?.ownerclanUserName).toBe(hanaOwnerclan.userName)
 
-  await works.copyOwnerclanAccount(dori.storeId, living.storeId)
+  await handlers.copyOwnerclanAccount(dori.storeId, living.storeId)
   const copied = backend.account.stores.find(({ storeId }) => storeId === dori.storeId)
   expect(copied).toMatchObject({ ownerclanPassword: hanaOwnerclan.password })
   expect(verification.get(dori.storeId)?.userName).toBe(hanaOwnerclan.userName)
@@ -252,7 +252,7 @@ test('only a supplier account that works is copied to another store', async () =
 })
 
 test('a late refusal of the account before says nothing of the copied one', async () => {
-  const { works, setup, verification } = shop()
+  const { handlers, setup, verification } = shop()
   supplier.auth.fail('POST /auth', { status: 401, delayMs: 200, times: 1 })
   const late = setup.verifyStoredOwnerclan({
     ...dori,
@@ -261,7 +261,7 @@ test('a late refusal of the account before says nothing of the copied one', asyn
     ownerclanPassword: 'old',
   })
   await supplier.auth.arrived('POST /auth')
-  await works.copyOwnerclanAccount(dori.storeId, living.storeId)
+  await handlers.copyOwnerclanAccount(dori.storeId, living.storeId)
   await late
   expect(verification.get(dori.storeId)).toMatchObject({ userName: hanaOwnerclan.userName })
 })
@@ -274,12 +274,12 @@ const request = {
 
 test('a store is created with its login and automatic ordering, or not at all', async () => {
   const clock = fakeClock()
-  const { works, settings, marketplaces, stash, list } = shop(clock)
+  const { handlers, settings, marketplaces, stash, list } = shop(clock)
   const lost = { ...request, credentials: { toss: { merchantId: '78' } } }
-  await expect(works.create(lost, 'slot')).rejects.toThrow('다시 불러와 주세요.')
+  await expect(handlers.create(lost, 'slot')).rejects.toThrow('다시 불러와 주세요.')
   expect(backend.site.calls('POST /stores')).toEqual([])
 
-  const { storeId } = await works.create(request, 'slot')
+  const { storeId } = await handlers.create(request, 'slot')
   expect(settings.getSettings().autoOrderStores[storeId]).toEqual({
     enabled: true,
     minMarginRate: 10,
@@ -293,23 +293,23 @@ test('a store is created with its login and automatic ordering, or not at all', 
 test('a full disk does not make a created or imported store look like a failure', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { works, refreshed, marketplaces } = shop()
+  const { handlers, refreshed, marketplaces } = shop()
   mkdirSync(join(folder, 'settings.json.tmp/in-the-way'), { recursive: true })
   vi.mocked(marketplaces.naver.setStores).mockImplementation(() => {
     throw new Error('ENOSPC')
   })
-  await expect(works.create(request)).resolves.toMatchObject({ title: request.title })
+  await expect(handlers.create(request)).resolves.toMatchObject({ title: request.title })
   const credentials = { naver: { accountId: webStore.naverAccountId } }
-  await works.convert(webStore.storeId, { title: webStore.title, credentials })
+  await handlers.convert(webStore.storeId, { title: webStore.title, credentials })
   expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
   expect(warned).toHaveBeenCalledTimes(2)
   expect(marketplaces.toss.setStores).toHaveBeenCalledTimes(2)
 })
 
 test('a list that cannot be read after a change is told, and what was done stays done', async () => {
-  const { works, settings, list } = shop()
+  const { handlers, settings, list } = shop()
   backend.site.fail('GET /stores', { status: 503 })
-  await expect(works.create(request)).rejects.toMatchObject({ status: 503 })
+  await expect(handlers.create(request)).rejects.toMatchObject({ status: 503 })
   const created = backend.account.stores.find(({ title }) => title === request.title)
   expect(settings.getSettings().autoOrderStores).toHaveProperty([created?.storeId ?? ''])
 
@@ -317,7 +317,7 @@ test('a list that cannot be read after a change is told, and what was done stays
   await list.listStoresWithAccounts()
   // Read before the change, but not after it.
   const deleted = backend.site.arrived('DELETE /stores/:id')
-  const deleting = works.delete(living.storeId)
+  const deleting = handlers.delete(living.storeId)
   await deleted
   backend.site.fail('GET /stores', { status: 503 })
   await expect(deleting).rejects.toMatchObject({ status: 503 })
@@ -325,9 +325,9 @@ test('a list that cannot be read after a change is told, and what was done stays
 })
 
 test('an imported store goes on as in the web edition, and orders from now on', async () => {
-  const { works, settings } = shop()
+  const { handlers, settings } = shop()
   const credentials = { naver: { accountId: webStore.naverAccountId } }
-  const { store, previous } = await works.convert(webStore.storeId, { title: '가져온 가게', credentials })
+  const { store, previous } = await handlers.convert(webStore.storeId, { title: '가져온 가게', credentials })
   expect(store).toMatchObject({ managedBy: 'app', credentials })
   expect(previous).toMatchObject({ autoFillTargetCount: 800 })
   expect(settings.getSettings()).toMatchObject({
@@ -339,10 +339,10 @@ test('an imported store goes on as in the web edition, and orders from now on', 
 })
 
 test('a deleted store is gone everywhere but in the settings', async () => {
-  const { works, list, marketplaces, forgotten, settings } = shop()
+  const { handlers, list, marketplaces, forgotten, settings } = shop()
   settings.setSettings({ autoCancelStores: { [living.storeId]: false } })
-  await works.list()
-  await works.delete(living.storeId)
+  await handlers.list()
+  await handlers.delete(living.storeId)
   expect(list.get(living.storeId)).toBeUndefined()
   expect(marketplaces.naver.removeStore).toHaveBeenCalledWith(living.storeId)
   expect(forgotten).toHaveBeenCalledWith(living.storeId)

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ChromiumProcess } from '../../../platform/chromium/browser/browser-process'
 import { holdTemporary } from '../../../platform/chromium/sessions/temporary-session'
-import { until } from '../../../platform/chromium/test-ground'
+import { until } from '../../../platform/chromium/test-browser'
 import { Windows } from '../../../platform/chromium/windows/windows'
 import type { WebPage } from '../../../platform/shell'
-import { type Ground, startGround } from '../../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { CenterCredentialCapture } from './center-credential-capture'
 
@@ -15,18 +15,18 @@ const host = 'nid.naver.com'
 const forms = [{ host, path: '/nidlogin.login', username: '#id, input[name="id"]', password: '#pw' }]
 
 let folder: string
-let ground: Ground
+let server: FakeServer
 let browser: ChromiumProcess
 let windows: Windows
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'credential-capture-'))
-  ground = await startGround(standInSmartstore().sites)
-  browser = new ChromiumProcess({ folder, windowClass: 'credential-capture', standIns: ground.address })
+  server = await startFakeServer(standInSmartstore().sites)
+  browser = new ChromiumProcess({ folder, windowClass: 'credential-capture', standIns: server.address })
   windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
 })
 afterAll(async () => {
   await browser.close()
-  await ground.stop()
+  await server.stop()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 

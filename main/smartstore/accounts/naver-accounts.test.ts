@@ -7,7 +7,7 @@ import { type TestShell, testShell } from '../../../platform/chromium/test-shell
 import type { Store } from '../../../shared/account/store-record'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
-import { type Ground, startGround } from '../../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../../stand-ins/seed'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { systemClock } from '../../base/clock'
@@ -29,7 +29,7 @@ const stores = [...seeded, webStore].map(
 const [living, camping, home] = seeded
 const INIT = 'GET /api/login/init'
 let folder: string
-let ground: Ground
+let server: FakeServer
 let shell: TestShell
 let accounts: NaverAccounts
 let log: DiagLogInput[]
@@ -38,10 +38,10 @@ let shift: number
 const clock = { ...systemClock, now: () => systemClock.now() + shift }
 
 beforeAll(async () => {
-  ground = await startGround(sites)
+  server = await startFakeServer(sites)
   governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
 })
-afterAll(() => ground.stop())
+afterAll(() => server.stop())
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'naver-accounts-'))
   log = []
@@ -63,14 +63,14 @@ afterEach(async () => {
 })
 
 function start() {
-  shell = testShell({ dataFolder: folder, standIns: ground.address })
+  shell = testShell({ dataFolder: folder, standIns: server.address })
   accounts = new NaverAccounts({ dataFolder: folder, clock, shell, loginEnded: async () => {} })
   accounts.refreshStoreMappings(stores)
 }
 
 /** A slot whose browser has logged in. */
 async function loggedInSlot(naverId: string) {
-  const slot = accounts.sessions.create()
+  const slot = accounts.slots.create()
   const cookie = { ...logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
   await accounts.ensurePartition(slot).session.cookies.set(cookie)
   return slot
@@ -130,7 +130,7 @@ test('a failure that passes leaves the stores where they are; a logout takes the
     expect(await checkAnew(slot)).toEqual({ state: 'error', message })
     center.heal()
     governor.clearCooldown('smartstore', 'test')
-    expect(accounts.sessions.stores(slot)).toHaveLength(2)
+    expect(accounts.slots.stores(slot)).toHaveLength(2)
   }
   center.fail('GET /api/login/channels', {
     change: (list) => list.map(({ roleNo: _gone, ...rest }: object & { roleNo: unknown }) => rest),
@@ -149,7 +149,7 @@ test('a failure that passes leaves the stores where they are; a logout takes the
   expect(await checkAnew(slot)).toEqual({ state: 'logged-out' })
   expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
   expect(asked()).toBe(before)
-  expect(accounts.sessions.formerSlot(living.storeId)).toBe(slot)
+  expect(accounts.slots.formerSlot(living.storeId)).toBe(slot)
 })
 
 test('callers share one check, and its answer for half a minute', async () => {
@@ -184,8 +184,8 @@ test('a second login of the same account takes its stores over, and the first on
   await checkAnew(older)
   const newer = await loggedInSlot(hanaNaver.naverId)
   await checkAnew(newer)
-  expect(accounts.sessions.slots).toEqual([newer])
-  expect(accounts.sessions.stores(newer)).toEqual([living.storeId, camping.storeId])
+  expect(accounts.slots.all).toEqual([newer])
+  expect(accounts.slots.stores(newer)).toEqual([living.storeId, camping.storeId])
   const { session } = accounts.ensurePartition(older)
   await expect.poll(async () => (await session.cookies.list()).length).toBe(0)
 })
@@ -198,10 +198,10 @@ test('a login that was taken over goes from the disk, at the next start if not b
   // Its work goes on as long as the application runs.
   void centerSlotLock.run(older.slotId, () => new Promise(() => {}))
   await checkAnew(await loggedInSlot(hanaNaver.naverId))
-  expect([accounts.sessions.has(older), existsSync(storagePath)]).toEqual([false, true])
+  expect([accounts.slots.has(older), existsSync(storagePath)]).toEqual([false, true])
   await shell.close()
   start()
-  await expect.poll(() => accounts.sessions.removed).toEqual([])
+  await expect.poll(() => accounts.slots.removed).toEqual([])
   expect(existsSync(storagePath)).toBe(false)
 })
 
@@ -213,6 +213,6 @@ test('a logout stays one after a restart', async () => {
   expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
   await shell.close()
   start()
-  const [kept] = accounts.sessions.slots
+  const [kept] = accounts.slots.all
   expect(await accounts.checkSlot(kept!, { force: true, login: true })).toEqual({ state: 'logged-out' })
 })

@@ -55,7 +55,7 @@ const ACCESS =
  * there are none.
  */
 export class NaverAccounts {
-  readonly sessions: NaverSessions
+  readonly slots: NaverSessions
   /** Stores whose last login window ended on an account that does not have them. */
   readonly wrongStores = new Set<string>()
   /** The seller's Naver stores, those of the web edition included. */
@@ -68,8 +68,8 @@ export class NaverAccounts {
   readonly #logged = new Map<string, string>()
 
   constructor(private readonly deps: NaverAccountsDeps) {
-    this.sessions = new NaverSessions(deps)
-    for (const slot of this.sessions.removed) this.#clearRemoved(slot).catch(reportStray)
+    this.slots = new NaverSessions(deps)
+    for (const slot of this.slots.removed) this.#clearRemoved(slot).catch(reportStray)
   }
 
   /** The account's browser session. Whoever opens a page in it asks here first. */
@@ -85,16 +85,16 @@ export class NaverAccounts {
   refreshStoreMappings(stores: readonly Store[]) {
     const naver = stores.filter((store) => marketOf(store) === 'naver' && store.storeId)
     this.#stores = new Map(naver.map((store) => [store.storeId, store]))
-    for (const slot of this.sessions.slots) {
+    for (const slot of this.slots.all) {
       const channels = this.#channels.get(slot.slotId)
-      if (channels !== undefined && this.sessions.has(slot)) this.#assignStores(slot, channels)
+      if (channels !== undefined && this.slots.has(slot)) this.#assignStores(slot, channels)
     }
   }
 
   removeStoreMapping(storeId: string) {
     this.#stores = new Map([...this.#stores].filter(([id]) => id !== storeId))
     this.wrongStores.delete(storeId)
-    this.sessions.removeStore(storeId)
+    this.slots.removeStore(storeId)
   }
 
   storeIds(): string[] {
@@ -109,13 +109,13 @@ export class NaverAccounts {
   /** Whether the store can be worked on: its account is logged in, and has it. Never rejects. */
   async checkStatus(storeId: string): Promise<LoginStatus> {
     const wrong: LoginStatus = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
-    const slot = this.sessions.get(storeId)
+    const slot = this.slots.get(storeId)
     if (slot === undefined) return this.wrongStores.has(storeId) ? wrong : { state: 'logged-out' }
     const status = await this.checkSlot(slot)
     // The check may have given the store another one, or none.
-    const present = this.sessions.get(storeId)
+    const present = this.slots.get(storeId)
     if (status.state === 'logged-in' && present === undefined) return wrong
-    return { ...status, sessionLabel: present && this.sessions.label(present) }
+    return { ...status, sessionLabel: present && this.slots.label(present) }
   }
 
   /** Whether the account is logged in. Never rejects; answers of the last half minute still count. */
@@ -148,11 +148,11 @@ export class NaverAccounts {
 
   /** The accounts with their stores, for the person to pick from. Asks all of them anew. */
   async listAccountChannels(): Promise<NaverAccountView[]> {
-    for (const slot of this.sessions.slots) {
+    for (const slot of this.slots.all) {
       // oxlint-disable-next-line no-await-in-loop -- the center sees one request at a time
-      if (this.sessions.has(slot)) await this.checkSlot(slot, { force: true })
+      if (this.slots.has(slot)) await this.checkSlot(slot, { force: true })
     }
-    return this.sessions.slots.map((slot, index) => {
+    return this.slots.all.map((slot, index) => {
       const last = this.#states.get(slot.slotId)
       const failed = last?.state === 'error' ? 'error' : 'logged-out'
       // Other work may have met the center's login since the last check, which is then not repeated.
@@ -179,7 +179,7 @@ export class NaverAccounts {
 
   /** The login that the person picked for a store of this account. */
   selectedChannelSlot(slotKey: string, accountId: string): NaverSessionSlot {
-    const slot = this.sessions.slots.find((slot) => slotLogId(slot) === slotKey)
+    const slot = this.slots.all.find((slot) => slotLogId(slot) === slotKey)
     const channels = slot && this.#channels.get(slot.slotId)
     if (!slot || !channels?.some((channel) => channel.accountId === accountId)) {
       throw new SmartstoreError('CHANNEL_NOT_FOUND', '선택한 계정의 스마트스토어를 다시 불러와 주세요.')
@@ -193,7 +193,7 @@ export class NaverAccounts {
     await this.ensurePartition(slot).clear()
     // One may have begun since; it must not have the last word.
     await this.#checks.get(slot.slotId)?.status
-    this.sessions.logOut(slot)
+    this.slots.logOut(slot)
     this.#forget(slot)
     this.#states.set(slot.slotId, { state: 'logged-out' })
     governor.markLoggedOut('smartstore', slot.slotId)
@@ -201,7 +201,7 @@ export class NaverAccounts {
 
   /** Takes away a slot that never held a login, with all it left. */
   async removeSlot(slot: NaverSessionSlot) {
-    this.sessions.remove(slot)
+    this.slots.remove(slot)
     await this.#clearRemoved(slot)
   }
 
@@ -279,18 +279,18 @@ export class NaverAccounts {
     }
     const channels = parseChannels(json)
     // Another login may have taken the slot over meanwhile.
-    if (this.sessions.has(slot)) this.#assignStores(slot, channels)
+    if (this.slots.has(slot)) this.#assignStores(slot, channels)
   }
 
   #assignStores(slot: NaverSessionSlot, channels: SmartstoreChannel[]) {
     this.#channels.set(slot.slotId, channels)
     const accounts = new Map(this.storeIds().map((storeId) => [storeId, this.accountIdOf(storeId)]))
-    const removed = this.sessions.update(
+    const removed = this.slots.update(
       slot,
       channels.map(({ accountId }) => accountId),
       accounts,
     )
-    const successor = this.sessions.successor(slot)
+    const successor = this.slots.successor(slot)
     if (successor) this.#channels.set(successor.slotId, channels)
     for (const other of removed) this.#clearMerged(other).catch(reportStray)
   }
@@ -308,12 +308,12 @@ export class NaverAccounts {
     this.#states.delete(slot.slotId)
     this.#logged.delete(slot.slotId)
     await partition.remove()
-    this.sessions.cleared(slot)
+    this.slots.cleared(slot)
   }
 
   #endLogin(slot: NaverSessionSlot) {
-    if (!this.sessions.has(slot)) return
-    this.sessions.logOut(slot)
+    if (!this.slots.has(slot)) return
+    this.slots.logOut(slot)
     governor.markLoggedOut('smartstore', slot.slotId)
   }
 

@@ -31,7 +31,7 @@ test('a store keeps its slot until a check of this run says otherwise', () => {
   expect(first.stores(old)).toEqual(['s1', 's2'])
 
   const later = open()
-  const [kept, updated] = later.slots
+  const [kept, updated] = later.all
   // Both logins see the store; the one that has it was not asked yet.
   later.update(updated!, ['a1', 'a9'], stores)
   expect(later.get('s1')?.slotId).toBe(old.slotId)
@@ -67,9 +67,9 @@ test('the slot that a person chose holds a store as long as its login had it', (
   first.update(other, ['a9'], stores)
   first.prefer('s1', chosen)
   const later = open()
-  later.update(later.slots[1]!, ['a1', 'a2'], stores)
+  later.update(later.all[1]!, ['a1', 'a2'], stores)
   expect(later.get('s1')?.slotId).toBe(chosen.slotId)
-  later.update(later.slots[0]!, ['a7'], stores)
+  later.update(later.all[0]!, ['a7'], stores)
   expect(later.get('s1')?.slotId).toBe(other.slotId)
 })
 
@@ -77,9 +77,9 @@ test('a slot that never held a login is no account of the next run, which clears
   const first = open()
   const [used, unused] = [create(first, 10), create(first, 20)]
   first.update(used, ['a1'], stores)
-  expect(first.slots).toEqual([used, unused])
+  expect(first.all).toEqual([used, unused])
   const later = open()
-  expect([later.slots, later.removed]).toEqual([[used], [unused]])
+  expect([later.all, later.removed]).toEqual([[used], [unused]])
   later.cleared(unused)
   expect(open().removed).toEqual([])
 })
@@ -91,7 +91,7 @@ test('takes over the sessions of earlier versions once, and no path that a store
   mkdirSync(join(partitions, 'smartstore-s2'))
   const sessions = open()
   sessions.migrate(['s1', 's2'])
-  expect(sessions.slots.map(({ partition }) => partition)).toEqual(['persist:smartstore-s1'])
+  expect(sessions.all.map(({ partition }) => partition)).toEqual(['persist:smartstore-s1'])
 })
 
 test.each(['{', '{}', '{"slots":[{}],"mapping":{}}', '{"slots":[],"mapping":{"s1":1}}', 'null'])(
@@ -100,7 +100,7 @@ test.each(['{', '{}', '{"slots":[{}],"mapping":{}}', '{"slots":[],"mapping":{"s1
     writeFileSync(join(dataFolder, 'naver-sessions.json'), content)
     const sessions = open()
     sessions.update(sessions.create(), ['a1'], stores)
-    expect(open().slots).toHaveLength(1)
+    expect(open().all).toHaveLength(1)
     const aside = readdirSync(dataFolder).find((name) => name.includes('.corrupt-'))
     expect(readFileSync(join(dataFolder, aside!), 'utf8')).toBe(content)
   },

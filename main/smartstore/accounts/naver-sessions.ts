@@ -59,7 +59,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   }
 
   /** A copy, for loops that wait for something: a slot may leave meanwhile (see `has`). */
-  get slots(): NaverSessionSlot[] {
+  get all(): NaverSessionSlot[] {
     return [...this.#state.slots]
   }
 

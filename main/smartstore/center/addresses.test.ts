@@ -3,7 +3,7 @@ import { migrateAppSettings } from '../../../shared/account/app-settings'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { places } from '../../../stand-ins/smartstore/places'
 import { stores } from '../../../stand-ins/seed'
-import { centerGround } from '../../../tools/center-ground'
+import { centerSetup } from '../../../tools/center-setup'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { NaverAddresses, loadClaimAddressSelection } from './addresses'
 import type { CenterRequest } from './center-call'
@@ -18,24 +18,24 @@ const form = {
   detailAddress: '2층',
   phone1: '070-0000-0100',
 }
-let ground: Awaited<ReturnType<typeof centerGround>>
+let setup: Awaited<ReturnType<typeof centerSetup>>
 let settings = migrateAppSettings()
 let addresses: NaverAddresses
 let waits: number[]
 let log: DiagLogInput[]
 
 beforeAll(async () => {
-  ground = await centerGround()
+  setup = await centerSetup()
   addresses = new NaverAddresses({
     clock: { sleep: async (milliseconds) => void waits.push(milliseconds) },
-    withCenterSession: ground.withCenterSession,
+    withCenterSession: setup.withCenterSession,
     getSettings: () => settings,
     setSettings: (patch) => {
       settings = migrateAppSettings({ ...settings, ...patch })
     },
   })
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 beforeEach(() => {
   waits = []
   log = []
@@ -49,8 +49,8 @@ beforeEach(() => {
   })
 })
 afterEach(() => {
-  ground.center.heal()
-  ground.center.forgetCalls()
+  setup.center.heal()
+  setup.center.forgetCalls()
 })
 
 const logged = () => log.filter(({ operation }) => operation === 'addresses').map(({ message }) => message)
@@ -72,7 +72,7 @@ test('each store of an account has its own book and its own choice', async () =>
 
 test('a new address is found by the search, created once and chosen, though the list shows it late', async () => {
   expect((await addresses.searchNaverAddress(living.storeId, ' ')).items).toEqual([])
-  expect(ground.center.calls()).toEqual([])
+  expect(setup.center.calls()).toEqual([])
   const { items } = await addresses.searchNaverAddress(living.storeId, ` ${places[0].road} `)
   expect(items).toEqual([
     { newAddress: places[0].road, oldAddress: places[0].parcel, zipCode: places[0].zip },
@@ -82,10 +82,10 @@ test('a new address is found by the search, created once and chosen, though the 
   const late = (page: { content: { alias: string }[] }) => {
     page.content = page.content.filter(({ alias }) => alias !== form.alias)
   }
-  ground.center.fail(LIST, { change: late, times: 3 })
+  setup.center.fail(LIST, { change: late, times: 3 })
   const created = await addresses.createNaverAddressBook(living.storeId, form)
   expect(waits).toEqual([1000, 2500])
-  expect(ground.center.calls(CREATE)).toHaveLength(1)
+  expect(setup.center.calls(CREATE)).toHaveLength(1)
   expect(settings.naverAddresses?.[living.storeId]).toEqual({
     releaseAddressId: created.id,
     returnAddressId: 5,
@@ -97,19 +97,19 @@ test('a new address is found by the search, created once and chosen, though the 
 test.each([
   {
     fails: () =>
-      ground.center.fail(CREATE, { status: 400, body: { invalidInputs: [{ name: 'alias' }], code: 'X' } }),
+      setup.center.fail(CREATE, { status: 400, body: { invalidInputs: [{ name: 'alias' }], code: 'X' } }),
     message: 'HTTP 400',
     told: ['주소록 추가 실패: HTTP 400 alias, X'],
   },
   {
     // The center says that it was saved, and it never appears.
-    fails: () => ground.center.fail(CREATE, { body: { saved: true } }),
+    fails: () => setup.center.fail(CREATE, { body: { saved: true } }),
     message: '목록에서 새 주소를 찾지 못했습니다',
     told: ['주소록 POST 후 새 항목 0개 (종류: 없음), 응답 키: saved', expect.stringContaining('추가 실패')],
   },
   {
     fails: () =>
-      ground.center.fail(LIST, {
+      setup.center.fail(LIST, {
         change: ({ content }) => {
           for (const address of content)
             if (address.alias === '엉뚱한 곳') address.addressBookType = 'GENERAL'

@@ -8,7 +8,7 @@ import { governor, type LanePriority, LoggedOutError } from '../../market/market
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
 
 interface CenterAccessDeps {
-  session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'>
+  session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'>
   /** Opens a hidden page in the browser session of this account. */
   openPage(slot: AccountSlot): Promise<WebPage>
   observeAssets(page: WebPage): Promise<unknown>
@@ -44,7 +44,7 @@ export class CenterAccess {
     { label, priority, job = label }: CenterJob,
     work: (slot: AccountSlot) => Promise<Result>,
   ): Promise<Result> {
-    const slot = this.deps.session.sessions.get(storeId)
+    const slot = this.deps.session.slots.get(storeId)
     if (slot === undefined || governor.skipLoggedOut('smartstore', slot.slotId, job, storeId)) {
       throw new LoggedOutError('smartstore')
     }
@@ -64,7 +64,7 @@ export class CenterAccess {
     if (state !== 'logged-in') throw message ? new Error(message) : new LoggedOutError('smartstore')
     assertNoLogin()
     // The check may have found the store on another login, whose lock we do not have.
-    if (session.sessions.get(storeId)?.slotId !== slot.slotId) throw new LoggedOutError('smartstore')
+    if (session.slots.get(storeId)?.slotId !== slot.slotId) throw new LoggedOutError('smartstore')
   }
 
   /** Runs the work on a page of its own. When its time is up the page ends, and with it whatever still runs there. */

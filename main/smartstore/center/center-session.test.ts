@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { stores } from '../../../stand-ins/seed'
-import { centerGround } from '../../../tools/center-ground'
+import { centerSetup } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
 import { centerSlotLock } from '../../market/center-slot-lock'
 import { governor } from '../../market/market-governor'
@@ -13,26 +13,26 @@ const [living, camping, home] = stores
 const PAGE = 'GET /o/v3/n/sale/delivery'
 const CHANNELS = 'GET /api/login/channels'
 const SWITCH = 'POST /api/login/change-channel'
-let ground: Awaited<ReturnType<typeof centerGround>>
+let setup: Awaited<ReturnType<typeof centerSetup>>
 
 beforeAll(async () => {
-  ground = await centerGround()
+  setup = await centerSetup()
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 afterEach(async () => {
-  ground.center.heal()
-  ground.login.open = false
+  setup.center.heal()
+  setup.login.open = false
   governor.markLoggedIn('smartstore', slotOf(living).slotId)
   governor.clearCooldown('smartstore', 'test')
   // Counts for the next half minute, so that what a test breaks is met by the work itself.
-  ground.accounts.invalidateLoginChecks()
-  await ground.accounts.checkStatus(living.storeId)
-  ground.center.forgetCalls()
+  setup.accounts.invalidateLoginChecks()
+  await setup.accounts.checkStatus(living.storeId)
+  setup.center.forgetCalls()
   expect(centerSlotLock.isBusy()).toBe(false)
 })
 
 const slotOf = ({ storeId }: { storeId: string }) => {
-  const slot = ground.accounts.sessions.get(storeId)
+  const slot = setup.accounts.slots.get(storeId)
   if (slot === undefined) throw new Error(`${storeId} has no account`)
   return slot
 }
@@ -45,13 +45,13 @@ const merchant = (page: WebPage, storeId: string) =>
     `fetch('/o/v3/n/sale/delivery').then((answer) => answer.text()).then((text) => /merchantNo\\D*(\\d+)/.exec(text)[1])`,
   )
 const merchantOf = (store: (typeof stores)[number]) =>
-  ground.account(store.naver.naverId).channels.find(({ accountId }) => accountId === store.naverAccountId)
+  setup.account(store.naver.naverId).channels.find(({ accountId }) => accountId === store.naverAccountId)
     ?.merchantNo
 
 test('stores of one account that are worked on together each read their own data', async () => {
   const turns: string[] = []
   const read = (store: (typeof stores)[number]) =>
-    ground.withCenterSession(store.storeId, async ({ run, accountId }) => {
+    setup.withCenterSession(store.storeId, async ({ run, accountId }) => {
       const batch = () =>
         run((page) => {
           turns.push(accountId)
@@ -63,7 +63,7 @@ test('stores of one account that are worked on together each read their own data
   expect(found).toEqual([living, camping, home].map((store) => [merchantOf(store), merchantOf(store)]))
   // Each gave the others their turn between its two batches, and loaded its page once.
   expect(turns.slice(0, 3).toSorted()).toEqual(turns.slice(3).toSorted())
-  expect(ground.center.calls(PAGE)).toHaveLength(3 + 6)
+  expect(setup.center.calls(PAGE)).toHaveLength(3 + 6)
 })
 
 test.each<{ when: string; arrange: () => unknown; message: string; storeId?: string }>([
@@ -75,25 +75,25 @@ test.each<{ when: string; arrange: () => unknown; message: string; storeId?: str
   },
   {
     when: 'being logged in',
-    arrange: () => (ground.login.open = true),
+    arrange: () => (setup.login.open = true),
     message: '로그인 창이 열려 있습니다.',
   },
   {
     when: 'not reached',
     arrange: () => {
-      ground.accounts.invalidateLoginChecks()
-      ground.center.fail('GET /api/login/init', { status: 500 })
+      setup.accounts.invalidateLoginChecks()
+      setup.center.fail('GET /api/login/init', { status: 500 })
     },
     message: 'HTTP 500',
   },
 ])('a store that is $when opens no page', async ({ arrange, storeId = living.storeId, message }) => {
   arrange()
-  const work = ground.withCenterSession(storeId, ({ run }) => run(async () => 'ran'))
+  const work = setup.withCenterSession(storeId, ({ run }) => run(async () => 'ran'))
   await expect(work).rejects.toThrow(message)
-  expect(ground.center.calls(PAGE)).toEqual([])
+  expect(setup.center.calls(PAGE)).toEqual([])
 })
 
-test.each<{ route: string; failure: Parameters<typeof ground.center.fail>[1]; error: object }>([
+test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; error: object }>([
   {
     route: CHANNELS,
     failure: { change: (channels) => channels.slice(1) },
@@ -117,9 +117,9 @@ test.each<{ route: string; failure: Parameters<typeof ground.center.fail>[1]; er
 ])(
   'nothing is done for a store that the center does not choose: $error',
   async ({ route, failure, error }) => {
-    ground.center.fail(route, failure)
+    setup.center.fail(route, failure)
     let page: WebPage | undefined
-    const work = ground.withCenterSession(living.storeId, ({ run }) =>
+    const work = setup.withCenterSession(living.storeId, ({ run }) =>
       run(async (given) => {
         page = given
       }),
@@ -129,7 +129,7 @@ test.each<{ route: string; failure: Parameters<typeof ground.center.fail>[1]; er
   },
 )
 
-test.each<{ path: string; failure: Parameters<typeof ground.center.fail>[1]; outcome: object | undefined }>([
+test.each<{ path: string; failure: Parameters<typeof setup.center.fail>[1]; outcome: object | undefined }>([
   { path: '/api/login/init', failure: { body: '' }, outcome: undefined },
   {
     path: '/api/login/init',
@@ -158,9 +158,9 @@ test.each<{ path: string; failure: Parameters<typeof ground.center.fail>[1]; out
   },
 ])('an answer of the center arrives as it is, or as why there is none: %j', async (example) => {
   const { path, failure, outcome } = example
-  const answer = ground.withCenterSession(living.storeId, ({ run }) =>
+  const answer = setup.withCenterSession(living.storeId, ({ run }) =>
     run((page) => {
-      ground.center.fail(`GET ${path}`, failure)
+      setup.center.fail(`GET ${path}`, failure)
       return windowRequest(page, living.storeId)(path)
     }),
   )
@@ -170,33 +170,33 @@ test.each<{ path: string; failure: Parameters<typeof ground.center.fail>[1]; out
 
 test('a page that hangs gives the account back in time, and ends with its work', async () => {
   let stuck: WebPage | undefined
-  const work = ground.withCenterSession(living.storeId, ({ run }) =>
+  const work = setup.withCenterSession(living.storeId, ({ run }) =>
     run((page) => {
       stuck = page
       return centerCall(page, living.storeId, '(() => { for (;;); })()', { limitMs: 300 })
     }),
   )
-  const next = ground.withCenterSession(camping.storeId, ({ run }) =>
+  const next = setup.withCenterSession(camping.storeId, ({ run }) =>
     run((page) => merchant(page, camping.storeId)),
   )
   await expect(work).rejects.toMatchObject({ message: '센터 응답 시간 초과', cls: 'upstream' })
   expect(stuck?.isDestroyed()).toBe(true)
   expect(await next).toBe(merchantOf(camping))
 
-  ground.center.fail(PAGE, { ending: 'silence' })
+  setup.center.fail(PAGE, { ending: 'silence' })
   const { pageUrl } = await getOrderCollectorContext(living.storeId)
   const limits = { limitMs: 300, tooLong: '너무 늦음' }
-  const loading = ground.access.onPage(slotOf(living), pageUrl, limits, async () => {})
+  const loading = setup.access.onPage(slotOf(living), pageUrl, limits, async () => {})
   await expect(loading).rejects.toThrow('너무 늦음')
 })
 
 test('a script that was given up on sends nothing once another store has the account', async () => {
   const search = '/api/search/address/addressWithZipCode'
   const script = `new Promise((resolve) => setTimeout(resolve, 500)).then(() => fetch('${search}'))`
-  await ground.withCenterSession(living.storeId, async ({ run }) => {
+  await setup.withCenterSession(living.storeId, async ({ run }) => {
     await run((page) => centerCall(page, living.storeId, script, { limitMs: 100 }).catch(() => {}))
-    await ground.withCenterSession(camping.storeId, (other) => other.run(() => systemClock.sleep(700)))
-    expect(ground.center.calls(`GET ${search}`)).toEqual([])
+    await setup.withCenterSession(camping.storeId, (other) => other.run(() => systemClock.sleep(700)))
+    expect(setup.center.calls(`GET ${search}`)).toEqual([])
     expect(await run((page) => merchant(page, living.storeId))).toBe(merchantOf(living))
   })
 })
@@ -204,7 +204,7 @@ test('a script that was given up on sends nothing once another store has the acc
 test('a batch that is left behind by its work opens nothing any more', async () => {
   const pages: WebPage[] = []
   let left: Promise<unknown> | undefined
-  const work = ground.withCenterSession(living.storeId, async ({ run }) => {
+  const work = setup.withCenterSession(living.storeId, async ({ run }) => {
     left = run(async (page) => pages.push(page))
     throw new Error('given up')
   })

@@ -42,7 +42,7 @@ export class CenterWindows {
       throw new SmartstoreError('CHANNEL_SWITCH_FAILED', '허용되지 않은 센터 주소입니다.')
     }
     const { state } = await accounts.checkStatus(storeId)
-    const slot = accounts.sessions.get(storeId)
+    const slot = accounts.slots.get(storeId)
     if (state !== 'logged-in' || slot === undefined) throw new SmartstoreError()
     const before = this.#openings.get(slot.slotId)?.catch(() => {})
     const opening = Promise.resolve(before).then(() => this.#show(slot, storeId, url, productOrderNo))

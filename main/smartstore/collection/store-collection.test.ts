@@ -5,7 +5,7 @@ import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { StoreCollectResult } from '../../../shared/orders/snapshot'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { hanaNaver, stores } from '../../../stand-ins/seed'
-import { centerGround, collectorStore } from '../../../tools/center-ground'
+import { centerSetup, collectorStore } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { centerSlotLock } from '../../market/center-slot-lock'
@@ -20,7 +20,7 @@ const LIST = 'POST /o/v3/graphql orderStatus_ForOrderStatus'
 const DELIVERIES = 'POST /o/v3/graphql smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery'
 const SWITCH = 'POST /api/login/change-channel'
 
-let ground: Awaited<ReturnType<typeof centerGround>>
+let setup: Awaited<ReturnType<typeof centerSetup>>
 let smartstore: SmartstoreOrders
 let entries: DiagLogInput[]
 let selfCheck: (page: WebPage) => Promise<unknown>
@@ -28,11 +28,11 @@ let numbersDue: boolean
 let numbers: (ProductNumbers | undefined)[]
 
 beforeAll(async () => {
-  ground = await centerGround()
+  setup = await centerSetup()
   smartstore = new SmartstoreOrders({
     clock: systemClock,
-    session: ground.session,
-    center: ground.access,
+    session: setup.session,
+    center: setup.access,
     async selfCheck(page) {
       await selfCheck(page)
     },
@@ -45,17 +45,17 @@ beforeAll(async () => {
     },
   })
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 beforeEach(() => {
   entries = recordedLog()
   selfCheck = async () => {}
   numbersDue = false
   numbers = []
-  ground.center.forgetCalls()
+  setup.center.forgetCalls()
 })
 afterEach(() => {
-  ground.center.heal()
-  ground.login.open = false
+  setup.center.heal()
+  setup.login.open = false
   governor.clearCooldown('smartstore', 'test')
   expect(centerSlotLock.isBusy()).toBe(false)
 })
@@ -79,11 +79,11 @@ const logged = (operation: string) =>
 
 test('the stores of one account are read in one page, and each gets its own orders', async () => {
   expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
-  ground.orders.addMonth(camping.accountId ?? '', 4000)
+  setup.orders.addMonth(camping.accountId ?? '', 4000)
   numbersDue = true
   const results = await collect([living, camping])
   for (const [index, { accountId }] of [living, camping].entries()) {
-    const own = ground.orders.of(accountId ?? '')
+    const own = setup.orders.of(accountId ?? '')
     const { store, orders, sheets } = results[index]!
     expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
     // Of a large shop the newest ten pages.
@@ -102,7 +102,7 @@ test('the stores of one account are read in one page, and each gets its own orde
   }
   expect(numbers[0]).toMatchObject({ productCounts: { onSale: 1284 }, productStatuses: { outOfStock: 37 } })
   // The page itself once, and once more after each choice of a store.
-  expect(ground.center.calls(PAGE)).toHaveLength(3)
+  expect(setup.center.calls(PAGE)).toHaveLength(3)
   expect(logged('order-collect')).toEqual([
     ['SUCCESS', undefined],
     ['SUCCESS', undefined],
@@ -111,7 +111,7 @@ test('the stores of one account are read in one page, and each gets its own orde
 
 test.each<{
   route: string
-  failure: Parameters<typeof ground.center.fail>[1]
+  failure: Parameters<typeof setup.center.fail>[1]
   outcome: string[]
   cls: string
 }>([
@@ -146,9 +146,9 @@ test.each<{
     cls: 'business',
   },
 ])("a store's failure is its own: $outcome", async ({ route, failure, outcome, cls }) => {
-  const fail = () => ground.center.fail(route, { ...failure, times: 1 })
+  const fail = () => setup.center.fail(route, { ...failure, times: 1 })
   // The page is loaded by then.
-  const page = ground.center.arrived(PAGE).then(fail)
+  const page = setup.center.arrived(PAGE).then(fail)
   const [first, second] = await collect([living, camping])
   await page
   expect(outcomes([first!])).toEqual([[...outcome, false]])
@@ -157,7 +157,7 @@ test.each<{
 })
 
 test('a page that did not load is not used for the next store', async () => {
-  ground.center.fail(PAGE, { status: 204, times: 1 })
+  setup.center.fail(PAGE, { status: 204, times: 1 })
   expect(outcomes(await collect([living, camping]))).toEqual([
     ['error', '센터에 연결할 수 없습니다.', false],
     ['ok', undefined, true],
@@ -166,8 +166,8 @@ test('a page that did not load is not used for the next store', async () => {
 
 test('numbers of products that cannot be read do not harm the orders', async () => {
   numbersDue = true
-  ground.center.fail('GET /api/v1/sellers/dashboards/channel/products', { status: 404 })
-  ground.center.fail('GET /api/product/origin-search', { body: { data: {} } })
+  setup.center.fail('GET /api/v1/sellers/dashboards/channel/products', { status: 404 })
+  setup.center.fail('GET /api/product/origin-search', { body: { data: {} } })
   expect(outcomes(await collect([living]))).toEqual([['ok', undefined, true]])
   expect(numbers).toEqual([{}])
   expect(logged('product-counts')).toEqual([['HTTP_FAILED', 'drift']])
@@ -186,7 +186,7 @@ test('a self-check that fails costs no order', async () => {
 test('a page that the center loads anew between two stores is watched as before', async () => {
   selfCheck = async (page) => {
     await page.load(page.url())
-    ground.center.fail(DELIVERIES, {
+    setup.center.fail(DELIVERIES, {
       change({ data }) {
         delete data.deliveryList.elements[0].receiverName
       },
@@ -204,21 +204,21 @@ test('a failure of the page that says nothing is told as one of the orders', asy
 })
 
 test('nothing is asked while somebody logs in, nor for a store without an account', async () => {
-  ground.login.open = true
+  setup.login.open = true
   const message = '로그인 창이 열려 있습니다.'
   expect(outcomes(await collect([living]))).toEqual([['skipped', message, false]])
-  ground.login.open = false
+  setup.login.open = false
   expect(outcomes(await collect([{ ...living, storeId: 'unknown' }]))).toEqual([
     ['logged-out', undefined, false],
   ])
-  expect(ground.center.calls()).toEqual([])
+  expect(setup.center.calls()).toEqual([])
 })
 
 test('a stopped run ends in the middle of a store and leaves the others alone', async () => {
   const run = new AbortController()
-  ground.center.fail(LIST, { ending: 'silence' })
+  setup.center.fail(LIST, { ending: 'silence' })
   const reading = collect([living, camping], run)
-  await ground.center.arrived(LIST)
+  await setup.center.arrived(LIST)
   run.abort()
   expect(outcomes(await reading)).toEqual([['skipped', '수집이 중지되었습니다.', false]])
 })
@@ -232,11 +232,11 @@ test('a connection that breaks is told in the words of the seller', async () => 
 })
 
 test('an account that somebody adds again meanwhile takes its other stores along', async () => {
-  const { accounts } = ground
-  const again = accounts.sessions.create()
+  const { accounts } = setup
+  const again = accounts.slots.create()
   const { session } = accounts.ensurePartition(again)
   const cookie = { hostOnly: false, path: '/', secure: true, httpOnly: true }
-  await session.cookies.set({ ...ground.logIn(hanaNaver.naverId), ...cookie })
+  await session.cookies.set({ ...setup.logIn(hanaNaver.naverId), ...cookie })
   selfCheck = async () => {
     selfCheck = async () => {}
     expect(await accounts.checkSlot(again, { force: true })).toMatchObject({ state: 'logged-in' })
@@ -245,21 +245,21 @@ test('an account that somebody adds again meanwhile takes its other stores along
     ['ok', undefined, true],
     ['ok', undefined, true],
   ])
-  expect(accounts.sessions.get(camping.storeId)).toBe(again)
+  expect(accounts.slots.get(camping.storeId)).toBe(again)
 })
 
 test('a block ends the visit, and nothing more is sent', async () => {
   // The last check of the login must outlast the visit: none can be made after the block.
-  await ground.accounts.listAccountChannels()
-  ground.center.fail(LIST, { status: 429 })
+  await setup.accounts.listAccountChannels()
+  setup.center.fail(LIST, { status: 429 })
   const [, second] = await collect([living, camping])
   expect(second?.store).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
-  expect(ground.center.calls(SWITCH)).toHaveLength(1)
+  expect(setup.center.calls(SWITCH)).toHaveLength(1)
 })
 
 test('a session of the center that has just ended costs no login', async () => {
-  await ground.accounts.listAccountChannels()
-  ground.center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+  await setup.accounts.listAccountChannels()
+  setup.center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
   expect(outcomes(await collect([living, camping]))).toEqual([
     ['ok', undefined, true],
     ['ok', undefined, true],
@@ -267,12 +267,12 @@ test('a session of the center that has just ended costs no login', async () => {
 })
 
 test('an account that the center asks to log in gets no further request until it has', async () => {
-  ground.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+  setup.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
   expect(outcomes(await collect([living, camping]))).toEqual([
     ['logged-out', undefined, false],
     ['logged-out', undefined, false],
   ])
-  ground.center.forgetCalls()
+  setup.center.forgetCalls()
   await collect([living, camping])
-  expect(ground.center.calls()).toEqual([])
+  expect(setup.center.calls()).toEqual([])
 })

@@ -15,13 +15,13 @@ import { type CenterAccess, holdSlot } from '../center/center-access'
 import { CenterRequestError, centerCall } from '../center/center-call'
 import { collectionPage } from './collector-context'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
-import { normalize } from './orders'
+import { normalize } from './order-lines'
 
 type CenterPages = Pick<CenterAccess, 'openPage' | 'enter' | 'enterAgain'>
 
 interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
-  session: Pick<MarketSessionApi, 'sessions' | 'checkStatus' | 'isLoginOpen'> & {
+  session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'> & {
     invalidateLoginChecks: () => void
   }
   center: CenterPages
@@ -47,7 +47,7 @@ export class SmartstoreOrders implements MarketOrders {
   constructor(private readonly deps: SmartstoreOrdersDeps) {}
 
   groupOf({ storeId }: CollectorStore): string {
-    return this.deps.session.sessions.get(storeId)?.slotId ?? `unmapped:${storeId}`
+    return this.deps.session.slots.get(storeId)?.slotId ?? `unmapped:${storeId}`
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
@@ -60,7 +60,7 @@ export class SmartstoreOrders implements MarketOrders {
 
   /** Answers the stores that were found on another account, whose turn this is not. */
   async #visit(stores: readonly CollectorStore[], run: CollectionRun): Promise<CollectorStore[]> {
-    const slot = stores[0] && this.deps.session.sessions.get(stores[0].storeId)
+    const slot = stores[0] && this.deps.session.slots.get(stores[0].storeId)
     // Without an account no request can follow.
     if (slot === undefined) return this.#collectEach(stores, run)
     const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY } as const

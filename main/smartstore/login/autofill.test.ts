@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { testShell } from '../../../platform/chromium/test-shell'
-import { until } from '../../../platform/chromium/test-ground'
-import { html, Site, startGround } from '../../../stand-ins/ground'
+import { until } from '../../../platform/chromium/test-browser'
+import { html, Site, startFakeServer } from '../../../stand-ins/server'
 import { fakeClock } from '../../base/fake-clock'
 import { ACCOUNTS_HOST } from '../hosts'
 import { LoginAutofill } from './autofill'
@@ -17,9 +17,9 @@ test('a page that takes the place of the login learns nothing of the account', a
   trap.on('GET /', () =>
     html('<script>heard = []; JSON.parse = (text) => { heard.push(text); return [] }</script>'),
   )
-  const ground = await startGround([login, trap])
+  const server = await startFakeServer([login, trap])
   const dataFolder = await mkdtemp(join(tmpdir(), 'autofill-'))
-  const shell = testShell({ dataFolder, standIns: ground.address })
+  const shell = testShell({ dataFolder, standIns: server.address })
   const page = await shell.openHiddenPage('persist:autofill')
   const clock = fakeClock()
 
@@ -32,6 +32,6 @@ test('a page that takes the place of the login learns nothing of the account', a
   expect(await page.run('heard')).toEqual([])
 
   await shell.close()
-  await ground.stop()
+  await server.stop()
   await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
 })

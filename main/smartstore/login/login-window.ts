@@ -31,7 +31,7 @@ export interface TypedLogin {
 export interface LoginWindowOptions {
   clock: Clock
   shell: PopupShell
-  accounts: Pick<NaverAccounts, 'sessions' | 'checkSlot' | 'ensurePartition'>
+  accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition'>
   slot: NaverSessionSlot
   /** Just opened, and visible unless the login is automatic. */
   window: WebWindow
@@ -151,12 +151,12 @@ export class LoginWindow {
   /** Whether the login has finished, and is one for the store. */
   async #status(): Promise<LoginStatus> {
     const { accounts, slot, storeId } = this.options
-    const { sessions } = accounts
+    const { slots } = accounts
     const status = await accounts.checkSlot(slot, { force: true, login: true })
     if (status.state !== 'logged-in') return status
-    const found = storeId === undefined ? sessions.successor(slot) : sessions.get(storeId)
+    const found = storeId === undefined ? slots.successor(slot) : slots.get(storeId)
     return found
-      ? { ...status, sessionLabel: sessions.label(found) }
+      ? { ...status, sessionLabel: slots.label(found) }
       : { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
   }
 
@@ -192,7 +192,7 @@ export class LoginWindow {
   /** Lets work begin again. A login that is not on the disk would be gone with the application. */
   async #save(status: LoginStatus): Promise<LoginStatus> {
     const { accounts, slot } = this.options
-    const sameAccount = accounts.sessions.slots.filter((other) => holdSameAccount(other, slot))
+    const sameAccount = accounts.slots.all.filter((other) => holdSameAccount(other, slot))
     for (const { slotId } of [slot, ...sameAccount]) governor.markLoggedIn('smartstore', slotId)
     try {
       await accounts.ensurePartition(slot).save()

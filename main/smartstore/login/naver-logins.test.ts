@@ -3,12 +3,12 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { until } from '../../../platform/chromium/test-ground'
+import { until } from '../../../platform/chromium/test-browser'
 import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
 import type { WebPage, WebWindow } from '../../../platform/shell'
 import type { Store } from '../../../shared/account/store-record'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
-import { type Ground, startGround } from '../../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { doriNaver, hanaNaver, type NaverLogin, stores as seeded } from '../../../stand-ins/seed'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { CredentialStore } from '../../account/credential-store'
@@ -35,7 +35,7 @@ const clock = clockOf({
   after: (milliseconds, ...work) => systemClock.after(milliseconds / 4, ...work),
 })
 let folder: string
-let ground: Ground
+let server: FakeServer
 let shell: TestShell
 let session: SmartstoreSession
 let credentials: CredentialStore
@@ -45,10 +45,10 @@ let copied: string[]
 let onLeaving: () => number
 
 beforeAll(async () => {
-  ground = await startGround(sites)
+  server = await startFakeServer(sites)
   governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
 })
-afterAll(() => ground.stop())
+afterAll(() => server.stop())
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'naver-logins-'))
   start()
@@ -62,7 +62,7 @@ afterEach(async () => {
 })
 
 function start() {
-  shell = testShell({ dataFolder: folder, standIns: ground.address })
+  shell = testShell({ dataFolder: folder, standIns: server.address })
   windows = []
   copied = []
   onLeaving = () => 1
@@ -208,15 +208,15 @@ test('an account without a way to log in is only filled in, and the person sends
 })
 
 test('stores without an account get a window each, and two clicks for one store get the same', async () => {
-  session.sessions.create()
+  session.slots.create()
   const logins = [living, living, home].map(({ storeId, title }) => session.openLogin(storeId, title))
   await until(() => windows.length === 2)
   await logInByHand(windows[1]!, doriNaver)
   await logInByHand(windows[0]!, hanaNaver)
   const labels = (await Promise.all(logins)).map(({ sessionLabel }) => sessionLabel)
   expect(labels[0]).toBe(labels[1])
-  expect([windows.length, session.sessions.slots.length]).toEqual([2, 2])
-  expect(session.sessions.get(home.storeId)).not.toBe(session.sessions.get(living.storeId))
+  expect([windows.length, session.slots.all.length]).toEqual([2, 2])
+  expect(session.slots.get(home.storeId)).not.toBe(session.slots.get(living.storeId))
 })
 
 test("another account's login ends the window, keeps nothing of it, and says what is wrong", async () => {
@@ -237,7 +237,7 @@ test('a logout takes with it whoever has just logged in instead', async () => {
   center.fail('GET /api/login/init', { status: 500 })
   const login = session.openLogin(living.storeId, living.title)
   center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
-  const { cookies } = shell.session(session.sessions.get(living.storeId)!.partition)
+  const { cookies } = shell.session(session.slots.get(living.storeId)!.partition)
   await cookies.set({ ...logIn(doriNaver.naverId), hostOnly: false, path: '/', secure: true, httpOnly: true })
   center.heal()
   expect(await session.logout(living.storeId)).toEqual({ state: 'logged-out' })
@@ -252,7 +252,7 @@ test('a logout takes with it whoever has just logged in instead', async () => {
 test('a logout ends a hidden login that is just beginning', async () => {
   credentials.saveSmartstoreCredential(living.storeId, hanaNaver.commerceId, hanaNaver.password, 'commerce')
   // Looked at before the window opens.
-  session.sessions.create()
+  session.slots.create()
   const login = session.openLogin(living.storeId, living.title, { auto: true })
   await session.logout(living.storeId)
   expect(await login).toEqual({ state: 'logged-out' })
@@ -264,7 +264,7 @@ test('an account is added, found again, and leaves no trace when nobody logs in'
   await until(() => windows[0]!.page.run('document.querySelector("main input") !== null').catch(() => false))
   windows[0]!.close()
   await expect(cancelled).rejects.toMatchObject({ code: 'LOGIN_CANCELLED' })
-  expect(session.sessions.slots).toEqual([])
+  expect(session.slots.all).toEqual([])
   expect(partitions()).toEqual([])
 
   for (const alreadyLoggedIn of [false, true]) {
@@ -278,10 +278,10 @@ test('an account is added, found again, and leaves no trace when nobody logs in'
       channels: [{ registeredStoreId: living.storeId }, { registeredStoreId: camping.storeId }],
     })
   }
-  const [kept, ...others] = session.sessions.slots
+  const [kept, ...others] = session.slots.all
   expect(others).toEqual([])
   await until(() => partitions().length === 1)
-  expect(session.sessions.stores(kept!)).toHaveLength(2)
+  expect(session.slots.stores(kept!)).toHaveLength(2)
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
@@ -306,7 +306,7 @@ test('shows the center for the store that was asked for last, and waits for othe
   /** Other work of the account; answers its end. */
   const holdAccount = () => {
     let end = () => {}
-    const { slotId } = session.sessions.get(living.storeId)!
+    const { slotId } = session.slots.get(living.storeId)!
     void centerSlotLock.run(slotId, () => new Promise<void>((resolve) => void (end = resolve)))
     return end
   }

@@ -68,7 +68,7 @@ export class NaverLogins {
   }
 
   isLoginOpen(storeId: string): boolean {
-    const slot = this.deps.accounts.sessions.get(storeId)
+    const slot = this.deps.accounts.slots.get(storeId)
     return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true
   }
 
@@ -88,11 +88,11 @@ export class NaverLogins {
   }
 
   async loginNewAccount(): Promise<NaverAccountLogin> {
-    return this.#loginAccountSlot(this.deps.accounts.sessions.create(), true)
+    return this.#loginAccountSlot(this.deps.accounts.slots.create(), true)
   }
 
   async loginAccount(slotKey: string): Promise<NaverAccountLogin> {
-    const slot = this.deps.accounts.sessions.slots.find((slot) => slotLogId(slot) === slotKey)
+    const slot = this.deps.accounts.slots.all.find((slot) => slotLogId(slot) === slotKey)
     if (slot === undefined) {
       throw new SmartstoreError('SESSION_NOT_FOUND', '네이버 계정을 다시 불러와 주세요.')
     }
@@ -105,19 +105,19 @@ export class NaverLogins {
    */
   async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
     const { accounts } = this.deps
-    const { sessions } = accounts
+    const { slots } = accounts
     const isFree = (slot: NaverSessionSlot) =>
-      sessions.has(slot) && sessions.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
-    for (const slot of sessions.slots) {
+      slots.has(slot) && slots.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
+    for (const slot of slots.all) {
       // The checks may have found the store's account.
-      if (sessions.get(storeId)) break
+      if (slots.get(storeId)) break
       if (!isFree(slot)) continue
       // oxlint-disable-next-line no-await-in-loop -- the first that is free
       const { state } = await accounts.checkSlot(slot, { force: true })
-      if (state === 'logged-out' && isFree(slot) && !sessions.get(storeId))
+      if (state === 'logged-out' && isFree(slot) && !slots.get(storeId))
         return this.#openSlotLogin(slot, request)
     }
-    return this.#openSlotLogin(sessions.get(storeId) ?? sessions.create(), request)
+    return this.#openSlotLogin(slots.get(storeId) ?? slots.create(), request)
   }
 
   #openSlotLogin(
@@ -160,9 +160,9 @@ export class NaverLogins {
     const { accounts, centerCredentials } = this.deps
     this.#windows.delete(slot.slotId)
     if (!isConfirmed(status)) return
-    const present = accounts.sessions.successor(slot)
+    const present = accounts.slots.successor(slot)
     if (storeId !== undefined) {
-      this.#loginStores.set(storeId, present ? accounts.sessions.stores(present) : [])
+      this.#loginStores.set(storeId, present ? accounts.slots.stores(present) : [])
       if (status.state === 'wrong-account') accounts.wrongStores.add(storeId)
     }
     if (status.state !== 'logged-in') return
@@ -172,18 +172,16 @@ export class NaverLogins {
 
   async #loginAccountSlot(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
     const { accounts } = this.deps
-    const { sessions } = accounts
-    const known = sessions.slots
-      .filter((other) => other !== slot)
-      .map(({ channelHashes }) => channelHashes.join())
+    const { slots } = accounts
+    const known = slots.all.filter((other) => other !== slot).map(({ channelHashes }) => channelHashes.join())
     const { state, message } = await this.#resultOn(slot)
     if (state !== 'logged-in') {
       // What cannot be deleted now must not hide how the login ended.
-      if (isNew && sessions.has(slot)) await accounts.removeSlot(slot).catch(reportStray)
+      if (isNew && slots.has(slot)) await accounts.removeSlot(slot).catch(reportStray)
       if (state === 'logged-out') throw new SmartstoreError('LOGIN_CANCELLED', '로그인을 취소했습니다.')
       throw new SmartstoreError('LOGIN_FAILED', message ?? '로그인을 확인하지 못했습니다.')
     }
-    const present = sessions.successor(slot)
+    const present = slots.successor(slot)
     if (present === undefined) throw new SmartstoreError('LOGIN_FAILED', '로그인 세션을 확인하지 못했습니다.')
     return {
       slotKey: slotLogId(present),
@@ -210,7 +208,7 @@ export class NaverLogins {
 
   /** The store's account logs in, or another one does for its sake. */
   #windowFor(storeId: string): LoginWindow | undefined {
-    const slot = this.deps.accounts.sessions.get(storeId)
+    const slot = this.deps.accounts.slots.get(storeId)
     if (slot !== undefined) return this.#windows.get(slot.slotId)
     return [...this.#windows.values()].find((window) => window.state().storeId === storeId)
   }

@@ -4,7 +4,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { cookie, type Ground, html, json, Site, startGround, withCookies } from '../../../stand-ins/ground'
+import {
+  cookie,
+  type FakeServer,
+  html,
+  json,
+  Site,
+  startFakeServer,
+  withCookies,
+} from '../../../stand-ins/server'
 import { DesktopKeyStore } from '../../desktop/key-store'
 import type { Cookie } from '../../shell'
 import { ChromiumProcess } from '../browser/browser-process'
@@ -31,14 +39,14 @@ const shop = 'https://shop.books.example'
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'sessions-'))
 const storeKey = randomBytes(32)
-let ground: Ground
+let server: FakeServer
 let browser: ChromiumProcess
 
 const startBrowser = () =>
   new ChromiumProcess({
     folder: join(dataFolder, 'browser'),
     windowClass: 'sessions-test',
-    standIns: ground.address,
+    standIns: server.address,
   })
 /** A session object of its own, as a new start of the application makes it. */
 const openSession = (partition: string, idleMs?: number) => {
@@ -67,12 +75,12 @@ const login = (changes: Partial<Cookie> = {}): Cookie => ({
 })
 
 beforeAll(async () => {
-  ground = await startGround([site])
+  server = await startFakeServer([site])
   browser = startBrowser()
 })
 afterAll(async () => {
   await browser.close()
-  await ground.stop()
+  await server.stop()
   rmSync(dataFolder, { recursive: true, force: true })
 })
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Bounds } from '../../shell'
 import { ChromiumAppWindow } from './app-window'
-import { testGround, until } from '../test-ground'
+import { testBrowser, until } from '../test-browser'
 
 const page = `<!doctype html><meta charset="utf-8"><title>앱</title>
 <a id="outside" href="https://example.com/help">help</a>
@@ -24,7 +24,7 @@ const bridge = `({
   },
 })`
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 let window: ChromiumAppWindow
 const asked: unknown[][] = []
 const opened: string[] = []
@@ -32,7 +32,7 @@ const opened: string[] = []
 const openAt = (place: Partial<Bounds>) =>
   new ChromiumAppWindow(
     {
-      file: join(ground.folder, '앱 #1.html'),
+      file: join(setup.folder, '앱 #1.html'),
       bridge,
       title: 'test',
       bounds: { width: 900, height: 600, ...place },
@@ -44,16 +44,16 @@ const openAt = (place: Partial<Bounds>) =>
         return wish === 'loop' ? globalThis : args
       },
     },
-    { browser: ground.browser, openOutside: (url) => opened.push(url) },
+    { browser: setup.browser, openOutside: (url) => opened.push(url) },
   )
 
 beforeAll(async () => {
-  ground = await testGround()
-  await writeFile(join(ground.folder, '앱 #1.html'), page)
+  setup = await testBrowser()
+  await writeFile(join(setup.folder, '앱 #1.html'), page)
   window = openAt({})
   await window.loaded
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 test('answers requests and tells events in order', async () => {
   for (const payload of [1, '둘', { three: 3 }, undefined]) window.emit('news', payload)
@@ -112,7 +112,7 @@ test('nothing leads the window away', async () => {
   expect(window.page.url()).toBe(address)
   await window.page.run("document.getElementById('part').click()")
   expect(await window.page.run('location.hash')).toBe('#below')
-  const root = await ground.browser.root()
+  const root = await setup.browser.root()
   const { targetInfos } = await root.send('Target.getTargets')
   expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1)
 })

@@ -1,19 +1,19 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Navigation } from '../../shell'
-import { testGround, until } from '../test-ground'
+import { testBrowser, until } from '../test-browser'
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
-  ground = await testGround({
+  setup = await testBrowser({
     '/': { body: '<title>here</title><p id="text">a line of text</p>' },
     '/moved': { status: 302, headers: { location: '/' } },
     '/forbidden': { status: 403, body: 'error code: 1015' },
     '/too-many': { status: 429 },
   })
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
-const hiddenPage = () => ground.windows.openHidden('test')
+const hiddenPage = () => setup.windows.openHidden('test')
 
 test.each([
   ['/moved', ['start /moved', 'redirect /', 'navigate / 200', 'finish / 200']],
@@ -24,9 +24,9 @@ test.each([
   const page = await hiddenPage()
   const told: string[] = []
   page.onNavigation(({ kind, url, status }: Navigation) =>
-    told.push([kind, url.replace(ground.site, ''), status ?? []].flat().join(' ')),
+    told.push([kind, url.replace(setup.site, ''), status ?? []].flat().join(' ')),
   )
-  const outcome = await page.load(ground.site + path).then(
+  const outcome = await page.load(setup.site + path).then(
     () => 'loaded',
     ({ code }) => code,
   )
@@ -37,17 +37,17 @@ test.each([
 
 test('a server that never answers and a script that never ends cost one call each', async () => {
   const page = await hiddenPage()
-  await expect(page.load(`${ground.site}/silent`, { timeoutMs: 300 })).rejects.toMatchObject({
+  await expect(page.load(`${setup.site}/silent`, { timeoutMs: 300 })).rejects.toMatchObject({
     code: 'PAGE_TIMEOUT',
   })
-  await page.load(ground.site)
+  await page.load(setup.site)
   await expect(page.run('for (;;);', { timeoutMs: 300 })).rejects.toMatchObject({ code: 'PAGE_TIMEOUT' })
   expect(await page.run('document.title')).toBe('here')
 })
 
 test('answers plain data, several at a time, and passes on what a script throws', async () => {
   const page = await hiddenPage()
-  await page.load(ground.site)
+  await page.load(setup.site)
   const slow = page.run<string>('new Promise((resolve) => { globalThis.finish = resolve })')
   expect(await page.run("({ text: '한', list: [1, null] })")).toEqual({ text: '한', list: [1, null] })
   await page.run("finish('done')")
@@ -59,10 +59,10 @@ test('answers plain data, several at a time, and passes on what a script throws'
 
 test('a waiting script rejects when its page navigates, crashes or goes away', async () => {
   const page = await hiddenPage()
-  await page.load(ground.site)
+  await page.load(setup.site)
   const wait = () => page.run('new Promise(() => {})')
   const ends = [
-    { code: 'PAGE_LEFT', end: () => page.load(`${ground.otherSite}/`) },
+    { code: 'PAGE_LEFT', end: () => page.load(`${setup.otherSite}/`) },
     { code: 'PAGE_CRASHED', end: async () => (await page.ready).session.send('Page.crash').catch(() => {}) },
     { code: 'PAGE_GONE', end: async () => page.destroy() },
   ]
@@ -72,32 +72,32 @@ test('a waiting script rejects when its page navigates, crashes or goes away', a
     await rejected
     if (code !== 'PAGE_CRASHED') await ended
     // A crashed page answers no script until it is loaded again.
-    else await page.load(ground.site)
+    else await page.load(setup.site)
   }
   await expect(wait()).rejects.toMatchObject({ code: 'PAGE_GONE' })
-  await expect(page.load(ground.site)).rejects.toMatchObject({ code: 'PAGE_GONE' })
+  await expect(page.load(setup.site)).rejects.toMatchObject({ code: 'PAGE_GONE' })
 })
 
 test('scripts of an isolated world tell what the page cannot see or forge', async () => {
   const page = await hiddenPage()
   const told: unknown[] = []
   page.onIsolatedMessage('watcher', (message) => told.push(message))
-  await page.load(ground.site)
+  await page.load(setup.site)
   await page.run("JSON.stringify = () => 'forged'; globalThis.secret = 'of the page'; 0")
   await page.runIsolated('watcher', 'tell(JSON.stringify([typeof secret, document.title]))')
   await until(() => told.length === 1)
-  expect(told).toEqual([{ text: '["undefined","here"]', frameUrl: `${ground.site}/` }])
+  expect(told).toEqual([{ text: '["undefined","here"]', frameUrl: `${setup.site}/` }])
   expect(await page.run('typeof tell')).toBe('undefined')
 
-  await page.load(`${ground.otherSite}/`)
+  await page.load(`${setup.otherSite}/`)
   await page.runIsolated('watcher', "tell('again')")
   await until(() => told.length === 2)
-  expect(told[1]).toEqual({ text: 'again', frameUrl: `${ground.otherSite}/` })
+  expect(told[1]).toEqual({ text: 'again', frameUrl: `${setup.otherSite}/` })
 })
 
 test('a hidden page lays out its text and runs its timers at full speed', async () => {
   const page = await hiddenPage()
-  await page.load(ground.site)
+  await page.load(setup.site)
   const [boxes, ticks] = await page.run<number[]>(`new Promise((resolve) => {
     let ticks = 0
     const end = performance.now() + 500
@@ -114,17 +114,17 @@ test('a hidden page lays out its text and runs its timers at full speed', async 
 
 test('a refused navigation leaves the page where it is and asks nobody', async () => {
   const page = await hiddenPage()
-  await page.load(ground.site)
+  await page.load(setup.site)
   const asked: string[] = []
   page.beforeNavigation((url) => {
     asked.push(url)
-    return !url.startsWith(ground.otherSite)
+    return !url.startsWith(setup.otherSite)
   })
-  const before = ground.requests.length
-  await page.run(`location.href = '${ground.otherSite}/forbidden'; 0`)
+  const before = setup.requests.length
+  await page.run(`location.href = '${setup.otherSite}/forbidden'; 0`)
   await until(() => asked.length === 1)
   expect(await page.run('document.title')).toBe('here')
-  expect(ground.requests).toHaveLength(before)
-  await page.load(`${ground.otherSite}/`)
-  expect(page.url()).toBe(`${ground.otherSite}/`)
+  expect(setup.requests).toHaveLength(before)
+  await page.load(`${setup.otherSite}/`)
+  expect(page.url()).toBe(`${setup.otherSite}/`)
 })

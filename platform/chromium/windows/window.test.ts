@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebWindow } from '../../shell'
-import { testGround, until } from '../test-ground'
+import { testBrowser, until } from '../test-browser'
 
-let ground: Awaited<ReturnType<typeof testGround>>
+let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
-  ground = await testGround({
+  setup = await testBrowser({
     '/': { body: '<title>center</title><a id="link" href="/other" target="_blank">new</a>' },
     '/login': { body: '<title>login</title>' },
     '/unsaved': {
@@ -14,7 +14,7 @@ beforeAll(async () => {
     },
   })
 })
-afterAll(() => ground.close())
+afterAll(() => setup.close())
 
 const closings = (window: WebWindow) => {
   const list: string[] = []
@@ -23,15 +23,15 @@ const closings = (window: WebWindow) => {
 }
 
 test('a popup of a hidden window has its opener, starts hidden, and is shown later', async () => {
-  const window = ground.openWindow(false)
+  const window = setup.openWindow(false)
   const popups: WebWindow[] = []
   const told: string[] = []
   window.page.onWindowOpen(() => ({ show: window.isVisible() }))
   window.page.onPopup((popup) => {
     popups.push(popup)
-    popup.page.onNavigation(({ kind, url }) => told.push(`${kind} ${url.replace(ground.site, '')}`))
+    popup.page.onNavigation(({ kind, url }) => told.push(`${kind} ${url.replace(setup.site, '')}`))
   })
-  await window.page.load(ground.site)
+  await window.page.load(setup.site)
   await window.page.run("open('/login', 'login', 'width=500,height=400'), 0", { userGesture: true })
   await until(() => told.includes('finish /login'))
   const [popup] = popups
@@ -54,11 +54,11 @@ test('a popup of a hidden window has its opener, starts hidden, and is shown lat
 })
 
 test('refused windows send no request, and their page goes on', async () => {
-  const window = ground.openWindow()
+  const window = setup.openWindow()
   const asked: string[] = []
-  await window.page.load(ground.site)
+  await window.page.load(setup.site)
   window.page.onWindowOpen((url) => {
-    asked.push(url.replace(ground.site, ''))
+    asked.push(url.replace(setup.site, ''))
     return 'deny'
   })
   const opened = ['/other', '/other', '/other', '/other', '/other', 'about:blank']
@@ -69,22 +69,22 @@ test('refused windows send no request, and their page goes on', async () => {
   await until(() => asked.length === 7)
   expect(asked).toEqual([...opened, '/other'])
   expect(await window.page.run('document.title')).toBe('center')
-  const root = await ground.browser.root()
+  const root = await setup.browser.root()
   await until(async () => {
     const { targetInfos } = await root.send('Target.getTargets')
     return targetInfos.filter(({ type }) => type === 'page').length === 1
   }, 'only their page is left')
-  expect(ground.requests).not.toContain('/other')
+  expect(setup.requests).not.toContain('/other')
   window.destroy()
 })
 
 test('a page that blocks leaving is asked about, and stays or goes as answered', async () => {
-  const window = ground.openWindow()
+  const window = setup.openWindow()
   const answers: (boolean | Promise<boolean>)[] = [false, Promise.resolve(false), Promise.resolve(true)]
   let asked = 0
   window.page.onUnloadBlocked(() => answers[asked++] ?? true)
   const closed = closings(window)
-  await window.page.load(`${ground.site}/unsaved`)
+  await window.page.load(`${setup.site}/unsaved`)
   // Browsers ask only where a person has done something.
   await window.page.run('0', { userGesture: true })
 
@@ -94,10 +94,10 @@ test('a page that blocks leaving is asked about, and stays or goes as answered',
   await until(() => asked === 2)
   expect(await window.page.run('document.title')).toBe('unsaved')
   await window.page.run("location.href = '/'; 0")
-  await until(() => window.page.url() === `${ground.site}/`)
+  await until(() => window.page.url() === `${setup.site}/`)
   expect([asked, closed]).toEqual([3, []])
 
-  await window.page.load(`${ground.site}/unsaved`)
+  await window.page.load(`${setup.site}/unsaved`)
   await window.page.run('0', { userGesture: true })
   window.close()
   await until(() => window.isDestroyed())
@@ -105,22 +105,22 @@ test('a page that blocks leaving is asked about, and stays or goes as answered',
 })
 
 test('closed comes once, and the end of the last window is told', async () => {
-  const windows = [ground.openWindow(), ground.openWindow(), ground.openWindow()] as const
+  const windows = [setup.openWindow(), setup.openWindow(), setup.openWindow()] as const
   const closed = windows.map(closings)
-  await Promise.all(windows.map(({ page }) => page.load(ground.site)))
-  const before = ground.allClosed()
+  await Promise.all(windows.map(({ page }) => page.load(setup.site)))
+  const before = setup.allClosed()
   const [asked, ended, stuck] = windows
   asked.close()
   ended.destroy()
   ended.destroy()
   expect(closed[1]).toEqual(['closed'])
   await until(() => asked.isDestroyed())
-  expect(ground.allClosed()).toBe(before)
+  expect(setup.allClosed()).toBe(before)
   // A page that hangs cannot hold its window.
   stuck.page.run('for (;;);').catch(() => {})
   stuck.destroy()
-  expect(ground.allClosed()).toBe(before + 1)
-  const root = await ground.browser.root()
+  expect(setup.allClosed()).toBe(before + 1)
+  const root = await setup.browser.root()
   await until(async () => {
     const { targetInfos } = await root.send('Target.getTargets')
     return targetInfos.every(({ type }) => type !== 'page')

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { refusing } from '../../testing/screen'
-import { someShop } from '../../testing/shop'
+import { someBackend } from '../../testing/fake-backend'
 import { openStage, type Stage } from '../../testing/stage'
 
 let stage: Stage
@@ -10,41 +10,43 @@ beforeAll(async () => {
 afterAll(() => stage.close())
 
 const offline = { auth: { restore: refusing('NETWORK', 'fetch failed') } }
-const signedOut = () => ({ ...someShop(), user: undefined })
+const signedOut = () => ({ ...someBackend(), user: undefined })
 
 test('a backend that cannot be reached is tried for two minutes, then at the press of the button', async () => {
-  const screen = await stage.open({ works: offline, haste: 1000 })
+  const screen = await stage.open({ handlers: offline, haste: 1000 })
   await screen.holds(`document.body.innerText.includes('서버에 연결할 수 없습니다')
     && !document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(25)
 
-  screen.answer({ auth: { restore: () => screen.shop.user } })
+  screen.answer({ auth: { restore: () => screen.backend.user } })
   await screen.press('다시 시도')
   await screen.sees('절전 방지')
   expect(screen.calls('auth.restore')).toHaveLength(26)
 })
 
 test('a network that comes back is used at once, and only by the newest try', async () => {
-  const screen = await stage.open({ works: offline })
+  const screen = await stage.open({ handlers: offline })
   await screen.press('다시 시도')
   await screen.holds(`document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(2)
-  screen.answer({ auth: { restore: () => screen.shop.user } })
+  screen.answer({ auth: { restore: () => screen.backend.user } })
   await screen.page.evaluate(`dispatchEvent(new Event('online'))`)
   await screen.sees('절전 방지')
   expect(screen.calls('auth.restore')).toHaveLength(3)
 })
 
 test('a refusal of another kind shows its own words and is not repeated', async () => {
-  const screen = await stage.open({ works: { auth: { restore: refusing('LOCKED', '계정이 잠겼습니다') } } })
+  const screen = await stage.open({
+    handlers: { auth: { restore: refusing('LOCKED', '계정이 잠겼습니다') } },
+  })
   await screen.sees('계정이 잠겼습니다')
   expect(await screen.text()).not.toContain('자동으로 다시')
 })
 
 test('signing in: a refusal keeps what was typed, a success shows the home with its warning', async () => {
   const screen = await stage.open({
-    shop: signedOut(),
-    works: { auth: { signIn: refusing('WRONG_PASSWORD', '비밀번호가 다릅니다') } },
+    backend: signedOut(),
+    handlers: { auth: { signIn: refusing('WRONG_PASSWORD', '비밀번호가 다릅니다') } },
   })
   await screen.type('이메일', 'mina@example.com')
   await screen.type('비밀번호', 'wrong')
@@ -52,7 +54,7 @@ test('signing in: a refusal keeps what was typed, a success shows the home with 
   await screen.sees('비밀번호가 다릅니다')
   expect(await screen.focused()).toBe('textbox 비밀번호')
 
-  const user = someShop().user
+  const user = someBackend().user
   if (!user) throw new Error('Nobody there.')
   screen.answer({
     auth: {
@@ -70,8 +72,8 @@ test('signing in: a refusal keeps what was typed, a success shows the home with 
 
 test('signing up: a refusal leaves the seller where they typed, a known address leads to signing in', async () => {
   const screen = await stage.open({
-    shop: signedOut(),
-    works: { auth: { signUp: refusing('NETWORK', '서버에 연결하지 못했습니다') } },
+    backend: signedOut(),
+    handlers: { auth: { signUp: refusing('NETWORK', '서버에 연결하지 못했습니다') } },
   })
   await screen.press('회원가입')
   await screen.type('이메일', 'mina@example.com')
@@ -96,9 +98,9 @@ test('signing up: a refusal leaves the seller where they typed, a known address 
 })
 
 test('the end of the session closes every dialog and takes no answer for it', async () => {
-  const shop = someShop()
-  shop.settings.launchAtLoginAsked = false
-  const screen = await stage.open({ shop })
+  const backend = someBackend()
+  backend.settings.launchAtLoginAsked = false
+  const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
   await screen.tell('auth', 'onExpired')
   await screen.sees('세션이 만료되었습니다. 다시 로그인해 주세요.')
@@ -111,12 +113,12 @@ test('the end of the session closes every dialog and takes no answer for it', as
 test('after signing out the home takes no answer any more', async () => {
   let letGo = () => {}
   const screen = await stage.open({
-    works: { auth: { signOut: () => new Promise<void>((resolve) => (letGo = resolve)) } },
+    handlers: { auth: { signOut: () => new Promise<void>((resolve) => (letGo = resolve)) } },
   })
   await screen.press('김선달')
   await screen.press('로그아웃')
   await expect.poll(() => screen.calls('auth.signOut')).toHaveLength(1)
-  await screen.tell('orders', 'onUpdated', { ...screen.shop.orders, orders: [] })
+  await screen.tell('orders', 'onUpdated', { ...screen.backend.orders, orders: [] })
   expect(await screen.text()).toMatch(/주문관리\s+14/)
   letGo()
   await screen.sees('lumaro 계정으로 로그인합니다')

@@ -1,4 +1,4 @@
-import { type Site, json, text } from '../../ground'
+import { type Site, json, text } from '../../server'
 import { dottedTime, koreanDay, koreanTimestamp } from '../../korean-time'
 import { channelOf } from '../center-login'
 import { orderRow } from '../orders/rows'

@@ -1,5 +1,5 @@
 import { centerCourierCodes } from '../../../shared/orders/center-couriers'
-import { type Site, json, text } from '../../ground'
+import { type Site, json, text } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
 import { type Query, askedFields, refusedQuery, selected } from '../graphql'

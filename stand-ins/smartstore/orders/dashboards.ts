@@ -1,5 +1,5 @@
 import { DAY } from '../../../shared/base/time'
-import { type Site, json } from '../../ground'
+import { type Site, json } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
 import type { Visitor } from '../sessions'

@@ -1,4 +1,4 @@
-import type { Site } from '../../ground'
+import type { Site } from '../../server'
 import type { Visitor } from '../sessions'
 import { type Order, claim, goOn, reject } from './order'
 import type { OrderBook } from './order-book'

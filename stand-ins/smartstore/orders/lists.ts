@@ -1,4 +1,4 @@
-import { type Call, type Site, json } from '../../ground'
+import { type Call, type Site, json } from '../../server'
 import { channelOf } from '../center-login'
 import { type Query, askedFields, refusedQuery, selected } from '../graphql'
 import type { Visitor } from '../sessions'

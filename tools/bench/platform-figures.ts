@@ -4,7 +4,7 @@ import { launch } from 'puppeteer-core'
 import { readState, writeState } from '../../main/base/state-file'
 import { findBrowser } from '../../platform/chromium/browser/find-browser.mjs'
 import { needsVirtualDisplay, startVirtualDisplay } from '../../platform/chromium/browser/virtual-display'
-import { startGround } from '../../stand-ins/ground'
+import { startFakeServer } from '../../stand-ins/server'
 import { trialShop } from '../../stand-ins/trial'
 import { Application } from '../application'
 import type { FigureGroup } from './figure'
@@ -54,7 +54,7 @@ async function memoryOf(application: Application) {
 
 const settle = () => new Promise((resolve) => setTimeout(resolve, 3000))
 
-export const houseFigures: FigureGroup = {
+export const platformFigures: FigureGroup = {
   async start() {
     const [bare, services, whole]: [number[], number[], number[]] = [[], [], []]
     for (let turn = 0; turn < STARTS; turn++) {
@@ -77,8 +77,8 @@ export const houseFigures: FigureGroup = {
   memory: () =>
     inFolder(async (folder) => {
       const trial = trialShop()
-      const ground = await startGround(trial.sites)
-      const application = new Application({ dataFolder: join(folder, 'data'), standIns: ground.address })
+      const server = await startFakeServer(trial.sites)
+      const application = new Application({ dataFolder: join(folder, 'data'), standIns: server.address })
       await application.told('page-shown')
       await settle()
       const atRest = await memoryOf(application)
@@ -89,7 +89,7 @@ export const houseFigures: FigureGroup = {
       await settle()
       const withSessions = await memoryOf(application)
       await application.quit()
-      await ground.stop()
+      await server.stop()
       return [
         { name: 'memory-at-rest', value: atRest, unit: 'MB' },
         {

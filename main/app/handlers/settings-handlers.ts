@@ -1,8 +1,8 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
-import type { Works } from '../../../shared/bridge-contract'
+import type { Handlers } from '../../../shared/bridge-contract'
 import type { SettingsStore } from '../../account/settings'
 
-interface SettingsWorksDeps {
+interface SettingsHandlersDeps {
   settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>
   applyPreventSleep: (on: boolean) => void
   applyLaunchAtLogin: (on: boolean) => void
@@ -13,7 +13,9 @@ interface SettingsWorksDeps {
 }
 
 /** What the person sets on the page, and what must follow it at once. */
-export function settingsWorks(deps: SettingsWorksDeps): Pick<Works['app'], 'getSettings' | 'setSettings'> {
+export function settingsHandlers(
+  deps: SettingsHandlersDeps,
+): Pick<Handlers['app'], 'getSettings' | 'setSettings'> {
   return {
     getSettings: deps.settings.getSettings,
 

@@ -1,6 +1,6 @@
 import type { Application } from '../application'
 import { until } from './ask'
-import type { Road } from './road'
+import type { Demo } from './steps'
 
 /** What a person does in the application's page, and in the windows that show marketplaces. */
 
@@ -21,7 +21,7 @@ export const press = (application: Application, text: string) =>
   until(async () => (await application.page(clickOn(text))) === true, `a button ${text}`)
 
 /** Acts in the window on top, once that can be done. */
-export const act = ({ application }: Pick<Road, 'application'>, script: string) =>
+export const act = ({ application }: Pick<Demo, 'application'>, script: string) =>
   until(async () => {
     try {
       return (await application.ask('market.run', { script })) === true

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { request } from 'node:https'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { type Failure, type Ground, Site, json, noContent, startGround } from '.'
+import { type Failure, type FakeServer, Site, json, noContent, startFakeServer } from '.'
 import { parseRoute } from './route'
 
 const orders: { id: string; state: string }[] = []
@@ -23,10 +23,10 @@ shop.event('buyer-cancels', {
   },
 })
 
-let ground: Ground
+let server: FakeServer
 
 async function ask(host: string, method: string, path: string, body?: unknown, account = 'mina') {
-  const { port, certificate: ca } = ground.address
+  const { port, certificate: ca } = server.address
   const sent = request({
     hostname: '127.0.0.1',
     port,
@@ -46,14 +46,14 @@ const askShop = (method: string, path: string, body?: unknown, account?: string)
   ask('api.books.example', method, path, body, account)
 
 beforeAll(async () => {
-  ground = await startGround([shop])
+  server = await startFakeServer([shop])
 })
 afterEach(() => {
   shop.heal()
   shop.forgetCalls()
   orders.length = 0
 })
-afterAll(() => ground.stop())
+afterAll(() => server.stop())
 
 interface RouteCase {
   route: string
@@ -131,7 +131,7 @@ test('another process makes things happen, sets failures and reads the log', asy
 
 test('stopping ends calls that would wait for ever', async () => {
   const other = new Site('other.example')
-  const second = await startGround([other])
+  const second = await startFakeServer([other])
   other.fail('* /*', { ending: 'silence' })
   const { port, certificate: ca } = second.address
   const sent = request({ hostname: '127.0.0.1', port, ca, headers: { host: 'other.example' } })

@@ -10,7 +10,7 @@ import { processTree, type RunningProcess } from './process-tree'
 
 /*
  * Lets the program that started a development run work the application like a person: the demo, the journeys in tests/
- * and the bench. It hands over a two-way pipe (`--hand-fd=3` with `stdio: ['ignore', 'inherit', 'inherit', 'pipe']`).
+ * and the bench. It controlled over a two-way pipe (`--remote-control-fd=3` with `stdio: ['ignore', 'inherit', 'inherit', 'pipe']`).
  * Each line is a JSON value:
  *
  *   asked     {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
@@ -18,11 +18,11 @@ import { processTree, type RunningProcess } from './process-tree'
  *   told      {"event": "services-ready"}               once, from when on the page is answered
  *             {"event": "page-shown"}                   each time the page of the main window has loaded
  *
- * `HandDeeds` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the
+ * `RemoteCommands` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the
  * pipe ends, the application quits: nothing stays behind when its starter dies.
  */
 
-export interface HandDeeds {
+export interface RemoteCommands {
   /** The value of a script expression in the application's own page; waits for the page to load. */
   'page.run': (o: { script: string; timeoutMs?: number }) => Promise<unknown>
   /** A picture of that page: PNG in base64. */
@@ -53,23 +53,23 @@ export interface HandDeeds {
   quit: () => Promise<void>
 }
 
-// oxlint-disable-next-line typescript/no-explicit-any -- the other side is a program of ours that follows HandDeeds
-type Deed = (options: any) => Promise<unknown>
+// oxlint-disable-next-line typescript/no-explicit-any -- the other side is a program of ours that follows RemoteCommands
+type Command = (options: any) => Promise<unknown>
 
-interface Hands {
+interface Controlled {
   shell: Shell
   http: HttpClient
   mainWindow: Pick<MainWindow, 'current' | 'showAppWindow'>
   emit: EmitToPage
 }
 
-export function openDevelopmentHand(descriptor: number, hands: Hands) {
-  return serveHand(new Socket({ fd: descriptor, readable: true, writable: true }), hands)
+export function openRemoteControl(descriptor: number, controlled: Controlled) {
+  return serveRemoteControl(new Socket({ fd: descriptor, readable: true, writable: true }), controlled)
 }
 
 /** Answers a function that tells the other side of an event. */
-export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
-  const deeds = new Map<string, Deed>(Object.entries(deedsOf(hands)))
+export function serveRemoteControl(pipe: Duplex, controlled: Controlled): (event: string) => void {
+  const commands = new Map<string, Command>(Object.entries(commandsOf(controlled)))
   const say = (line: unknown) => {
     if (pipe.writable) pipe.write(`${JSON.stringify(line)}\n`)
   }
@@ -77,9 +77,9 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
   const answer = async (line: string) => {
     const { id, do: name, with: options = {} } = JSON.parse(line)
     try {
-      const deed = deeds.get(name)
-      if (deed === undefined) throw new Error(`Unknown deed: ${name}`)
-      say({ id, ok: true, value: await deed(options) })
+      const command = commands.get(name)
+      if (command === undefined) throw new Error(`Unknown command: ${name}`)
+      say({ id, ok: true, value: await command(options) })
     } catch (error) {
       say({ id, ok: false, message: messageOf(error) })
     }
@@ -88,12 +88,12 @@ export function serveHand(pipe: Duplex, hands: Hands): (event: string) => void {
   const lines = createInterface({ input: pipe })
   lines.on('line', (line) => void answer(line))
   // When the other side was killed the pipe may break instead of ending, and what is said then breaks it once more.
-  for (const end of ['close', 'error']) lines.on(end, () => hands.shell.app.quit())
+  for (const end of ['close', 'error']) lines.on(end, () => controlled.shell.app.quit())
   pipe.on('error', () => {})
   return (event) => say({ event })
 }
 
-function deedsOf({ shell, http, mainWindow, emit }: Hands): HandDeeds {
+function commandsOf({ shell, http, mainWindow, emit }: Controlled): RemoteCommands {
   const hiddenPages = new Map<number, WebPage>()
   const marketWindows = new Map<WebWindow, string>()
   const openWindow = Reflect.get(shell, 'openWindow')

@@ -3,7 +3,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import type { StoreListRow } from '../../shared/account/store-record'
 import type { StoreSetupView } from '../../shared/account/store-setup-record'
 import type { KovelaUser } from '../../shared/account/user'
-import type { Works } from '../../shared/bridge-contract'
+import type { Handlers } from '../../shared/bridge-contract'
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
@@ -17,7 +17,7 @@ import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
 
 /** All that a small Korean shop's main process would know. Screens are tried on it; a test changes what it is about. */
-export interface Shop {
+export interface FakeBackend {
   /** Who is signed in. */
   user?: KovelaUser
   settings: AppSettings
@@ -47,7 +47,7 @@ const markets = ['naver', 'naver', 'naver', 'naver', 'toss', 'toss', 'st11', 'st
 
 const now = Date.now()
 
-export function someShop({ stores = 8 } = {}): Shop {
+export function someBackend({ stores = 8 } = {}): FakeBackend {
   const rows = Array.from({ length: stores }, (_, index): StoreListRow => {
     const turn = Math.floor(index / titles.length)
     return {
@@ -97,56 +97,56 @@ export function someShop({ stores = 8 } = {}): Shop {
   }
 }
 
-/** The works that a test gives by itself; the rest answers from the shop, or that it is not built. */
-export type SomeWorks = { [Space in keyof Works]?: Partial<Works[Space]> }
+/** The handlers that a test gives by itself; the rest answers from the backend, or that it is not built. */
+export type SomeHandlers = { [Space in keyof Handlers]?: Partial<Handlers[Space]> }
 
-export function worksOf(shop: Shop): SomeWorks {
-  const statusOf = (storeId: string) => ({ state: shop.logins.get(storeId) ?? 'logged-in' })
+export function handlersOf(backend: FakeBackend): SomeHandlers {
+  const statusOf = (storeId: string) => ({ state: backend.logins.get(storeId) ?? 'logged-in' })
   const signIn = (email: string) => {
-    shop.user ??= { userId: 'user-1', email, name: '김선달', phoneNumber: '010-1234-5678' }
-    return { user: shop.user, credentialSaved: true }
+    backend.user ??= { userId: 'user-1', email, name: '김선달', phoneNumber: '010-1234-5678' }
+    return { user: backend.user, credentialSaved: true }
   }
   return {
     auth: {
-      restore: () => shop.user,
+      restore: () => backend.user,
       savedCredential: () => undefined,
       signIn,
       signUp: signIn,
-      signOut: () => void (shop.user = undefined),
-      updateProfile: (patch) => (shop.user = { ...signIn('').user, ...patch }),
+      signOut: () => void (backend.user = undefined),
+      updateProfile: (patch) => (backend.user = { ...signIn('').user, ...patch }),
       changePassword: () => ({}),
     },
     app: {
-      getSettings: () => shop.settings,
-      setSettings: (patch) => (shop.settings = applyAppSettingsPatch(shop.settings, patch)),
+      getSettings: () => backend.settings,
+      setSettings: (patch) => (backend.settings = applyAppSettingsPatch(backend.settings, patch)),
       copyText: () => {},
     },
     stores: {
-      list: () => shop.stores,
-      setupAll: () => shop.setup,
-      getSettings: (storeId) => settingsOf(shop, storeId),
+      list: () => backend.stores,
+      setupAll: () => backend.setup,
+      getSettings: (storeId) => settingsOf(backend, storeId),
       create({ title, marketplaceType }) {
-        const storeId = `store-${shop.stores.length + 1}`
-        shop.stores = [...shop.stores, { storeId, title, marketplaceType, managedBy: 'app' }]
-        return settingsOf(shop, storeId)
+        const storeId = `store-${backend.stores.length + 1}`
+        backend.stores = [...backend.stores, { storeId, title, marketplaceType, managedBy: 'app' }]
+        return settingsOf(backend, storeId)
       },
       convert(storeId, { title }) {
-        shop.stores = shop.stores.map((row) =>
+        backend.stores = backend.stores.map((row) =>
           row.storeId === storeId ? { ...row, title, managedBy: 'app' } : row,
         )
-        return { store: settingsOf(shop, storeId), previous: {} }
+        return { store: settingsOf(backend, storeId), previous: {} }
       },
-      delete: (storeId) => void (shop.stores = shop.stores.filter((row) => row.storeId !== storeId)),
+      delete: (storeId) => void (backend.stores = backend.stores.filter((row) => row.storeId !== storeId)),
       copyOwnerclanAccount: () => {},
     },
     smartstore: {
       status: statusOf,
       login(storeId) {
-        shop.logins.delete(storeId)
+        backend.logins.delete(storeId)
         return statusOf(storeId)
       },
       logout(storeId) {
-        shop.logins.set(storeId, 'logged-out')
+        backend.logins.set(storeId, 'logged-out')
         return statusOf(storeId)
       },
       openInCenter: () => {},
@@ -156,16 +156,16 @@ export function worksOf(shop: Shop): SomeWorks {
       listAccountChannels: () => [],
     },
     orders: {
-      get: () => shop.orders,
-      getSheet: (storeId, orderNo) => someSheet(shop.orders.orders, storeId, orderNo),
+      get: () => backend.orders,
+      getSheet: (storeId, orderNo) => someSheet(backend.orders.orders, storeId, orderNo),
       refresh: () => {},
       refreshStoreOrders: () => {},
     },
-    inquiries: { get: () => shop.inquiries, refresh: () => {} },
-    notifications: { get: () => shop.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
-    loginAlerts: { get: () => shop.loginAlerts },
-    automation: { status: () => shop.lease, claim: () => shop.lease },
-    updates: { get: () => shop.update, check: () => shop.update, restart: () => {} },
+    inquiries: { get: () => backend.inquiries, refresh: () => {} },
+    notifications: { get: () => backend.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
+    loginAlerts: { get: () => backend.loginAlerts },
+    automation: { status: () => backend.lease, claim: () => backend.lease },
+    updates: { get: () => backend.update, check: () => backend.update, restart: () => {} },
     kakao: { status: () => ({ available: true }) },
     diagnostics: {
       get: () => ({ entries: [], health: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }),
@@ -173,7 +173,7 @@ export function worksOf(shop: Shop): SomeWorks {
   }
 }
 
-function settingsOf({ stores }: Shop, storeId: string): StoreSettings {
+function settingsOf({ stores }: FakeBackend, storeId: string): StoreSettings {
   const row = stores.find((store) => store.storeId === storeId)
   if (row === undefined) throw new Error(`No store ${storeId}`)
   const { title, marketplaceType, managedBy, missingInfo = [] } = row

@@ -8,7 +8,7 @@ import {
   mergeConvertedSettings,
   missingOperatingInfo,
 } from '../../../shared/account/stores'
-import type { Works } from '../../../shared/bridge-contract'
+import type { Handlers } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import { missingRegisterSettings } from '../../../shared/products/register-settings'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../../shared/st11/store-create'
@@ -20,7 +20,7 @@ import type { StoreList } from '../stores/store-list'
 import { accountIdOf, type StoreMarketplaces } from '../stores/marketplaces'
 import { accountOf, type StoreSetup } from '../stores/store-setup'
 
-interface StoreWorksDeps {
+interface StoreHandlersDeps {
   api: Pick<
     KovelaApi,
     'listStores' | 'getStoreSettings' | 'saveStoreSettings' | 'createStore' | 'convertStore' | 'deleteStore'
@@ -39,8 +39,8 @@ interface StoreWorksDeps {
   clock: Pick<Clock, 'now'>
 }
 
-type StoreWorks = Pick<
-  Works['stores'],
+type StoreHandlers = Pick<
+  Handlers['stores'],
   | 'list'
   | 'getSettings'
   | 'saveSettings'
@@ -57,7 +57,7 @@ const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설�
  * What the page may do with the seller's stores. No answer holds a supplier's password. Each change ends with a look at
  * the backend's list: where that fails the person is told, and what was done stays done.
  */
-export function storeWorks(deps: StoreWorksDeps): StoreWorks {
+export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
   const { api, list, setup, settings, marketplaces } = deps
 
   const isSetUp = (storeId: string, market: MarketplaceType) =>
@@ -82,7 +82,7 @@ export function storeWorks(deps: StoreWorksDeps): StoreWorks {
   ) {
     if (picked === undefined) return
     locally('고른 로그인 계정을 스토어에 연결하지 못했습니다:', () =>
-      marketplaces[market].sessions.prefer(storeId, picked.slot),
+      marketplaces[market].slots.prefer(storeId, picked.slot),
     )
     locally('센터 로그인 정보를 스토어에 저장하지 못했습니다:', () =>
       deps.saveStashedCenterCredential(market, picked.slotKey, storeId),

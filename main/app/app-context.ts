@@ -7,7 +7,7 @@ import type { EmitToPage } from './page-events'
 import type { Services } from './services'
 
 /** What every part of the application stands on. */
-export interface Ground {
+export interface AppContext {
   shell: Shell
   line: CommandLine
   clock: Clock

@@ -9,7 +9,7 @@ import { configureOrderCollector } from '../main/smartstore/collection/collector
 import { NaverAccounts } from '../main/smartstore/accounts/naver-accounts'
 import { testShell } from '../platform/chromium/test-shell'
 import type { CollectorStore } from '../shared/account/store-record'
-import { startGround } from '../stand-ins/ground'
+import { startFakeServer } from '../stand-ins/server'
 import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
 
@@ -25,15 +25,15 @@ export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore):
  * The played seller center, and a browser in which the accounts of all stores are logged in. Requests wait for nothing.
  * For tests and measurements of work in the center:
  *
- *     const ground = await centerGround()
- *     await ground.withCenterSession(storeId, ({ run }) => run((page) => …))
- *     await ground.close()
+ *     const setup = await centerSetup()
+ *     await setup.withCenterSession(storeId, ({ run }) => run((page) => …))
+ *     await setup.close()
  */
-export async function centerGround() {
-  const folder = await mkdtemp(join(tmpdir(), 'center-ground-'))
+export async function centerSetup() {
+  const folder = await mkdtemp(join(tmpdir(), 'center-setup-'))
   const played = standInSmartstore()
-  const ground = await startGround(played.sites)
-  const shell = testShell({ dataFolder: folder, standIns: ground.address })
+  const setup = await startFakeServer(played.sites)
+  const shell = testShell({ dataFolder: folder, standIns: setup.address })
   governor.configure({
     pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } },
     unitPause: [0, 0],
@@ -54,7 +54,7 @@ export async function centerGround() {
     })),
   )
   for (const naverId of new Set(stores.map(({ naver }) => naver.naverId))) {
-    const { session } = accounts.ensurePartition(accounts.sessions.create())
+    const { session } = accounts.ensurePartition(accounts.slots.create())
     const cookie = { ...played.logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
     // oxlint-disable-next-line no-await-in-loop -- two accounts
     await session.cookies.set(cookie)
@@ -63,7 +63,7 @@ export async function centerGround() {
 
   const login = { open: false }
   const session = {
-    sessions: accounts.sessions,
+    slots: accounts.slots,
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
@@ -87,7 +87,7 @@ export async function centerGround() {
     withCenterSession: centerSessions(center),
     async close() {
       await shell.close()
-      await ground.stop()
+      await setup.stop()
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }

@@ -13,7 +13,7 @@ export interface TestPage {
 }
 
 /** A browser of its own for one test file, and a small server that answers from `pages`. Tests only. */
-export async function testGround(pages: Record<string, TestPage> = {}) {
+export async function testBrowser(pages: Record<string, TestPage> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'browser-test-'))
   const requests: string[] = []
   const server = createServer(({ url = '' }, response) => {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { applyAppSettingsPatch, migrateAppSettings } from '../../../shared/account/app-settings'
-import { settingsWorks } from './settings-works'
+import { settingsHandlers } from './settings-handlers'
 
 test.each([
   [{ theme: 'dark' }, ['sleep true', 'notices']],
@@ -9,7 +9,7 @@ test.each([
   [{ mcpPort: 80 }, ['refused']],
 ])('after the change %j: %j', async (patch, expected) => {
   const done: string[] = []
-  const { setSettings } = settingsWorks({
+  const { setSettings } = settingsHandlers({
     settings: {
       getSettings: migrateAppSettings,
       setSettings: (change) => applyAppSettingsPatch(migrateAppSettings(), change),

@@ -1,27 +1,27 @@
 import { pageScript } from '../../main/base/page-script'
 import trialText from '../../in-page/trial?text'
-import type { Road, Step } from './road'
+import type { Demo, Step } from './steps'
 
 const trial = pageScript<typeof import('../../in-page/trial')>(trialText)
 
 const since = (start: number) => `${Math.round(performance.now() - start)} ms`
 
-/** Logs a session in at the trial shop, as a person would, and answers the name that the shop then shows. */
-async function logIn({ application, shop }: Road, partition: string, name: string, password: string) {
-  const page = await application.ask('hidden.open', { partition, url: shop.trial.loginUrl })
+/** Logs a session in at the trial shop, as a person would, and answers the name that the standIns then shows. */
+async function logIn({ application, standIns }: Demo, partition: string, name: string, password: string) {
+  const page = await application.ask('hidden.open', { partition, url: standIns.trial.loginUrl })
   const run = (script: string) => application.ask('hidden.run', { page, script })
   await run(trial.call('fillField', '[name=name]', name))
   await run(trial.call('fillField', '[name=password]', password))
   const home = 'GET /'
-  const arrived = shop.trial.shop.arrived(home, shop.trial.shop.calls(home).length + 1)
+  const arrived = standIns.trial.shop.arrived(home, standIns.trial.shop.calls(home).length + 1)
   await run(`void setTimeout(() => document.querySelector('button').click())`)
   await arrived
   await application.ask('hidden.close', { page })
-  return whoIs({ application, shop }, partition)
+  return whoIs({ application, standIns }, partition)
 }
 
-async function whoIs({ application, shop }: Pick<Road, 'application' | 'shop'>, partition: string) {
-  const page = await application.ask('hidden.open', { partition, url: shop.trial.homeUrl })
+async function whoIs({ application, standIns }: Pick<Demo, 'application' | 'standIns'>, partition: string) {
+  const page = await application.ask('hidden.open', { partition, url: standIns.trial.homeUrl })
   const name = await application.ask('hidden.run', { page, script: 'document.title' })
   await application.ask('hidden.close', { page })
   return String(name)
@@ -31,10 +31,10 @@ function expect(found: unknown, wanted: unknown) {
   if (found !== wanted) throw new Error(`${JSON.stringify(found)}, not ${JSON.stringify(wanted)}`)
 }
 
-export const houseSteps: readonly Step[] = [
+export const platformSteps: readonly Step[] = [
   {
     name: 'browser-started',
-    async walk({ application }) {
+    async run({ application }) {
       const start = performance.now()
       await application.told('page-shown')
       return since(start)
@@ -42,7 +42,7 @@ export const houseSteps: readonly Step[] = [
   },
   {
     name: 'page-shown',
-    async walk({ application, picture }) {
+    async run({ application, picture }) {
       expect(await application.page('document.title'), '코벨라')
       await picture('page')
       return application.page<number>('document.body.innerText.trim().length')
@@ -50,7 +50,7 @@ export const houseSteps: readonly Step[] = [
   },
   {
     name: 'bridge-answered',
-    async walk({ application }) {
+    async run({ application }) {
       const start = performance.now()
       const answer = await application.page<{ ok: boolean }>(`kovela.app.copyText('코벨라')`)
       expect(answer.ok, true)
@@ -59,19 +59,19 @@ export const houseSteps: readonly Step[] = [
   },
   {
     name: 'sessions-apart',
-    async walk(road) {
-      expect(await logIn(road, 'persist:trial-mina', 'mina', 'apple'), 'mina의 가게')
-      expect(await logIn(road, 'persist:trial-jun', 'jun', 'pear'), 'jun의 가게')
-      expect(await whoIs(road, 'persist:trial-mina'), 'mina의 가게')
+    async run(demo) {
+      expect(await logIn(demo, 'persist:trial-mina', 'mina', 'apple'), 'mina의 가게')
+      expect(await logIn(demo, 'persist:trial-jun', 'jun', 'pear'), 'jun의 가게')
+      expect(await whoIs(demo, 'persist:trial-mina'), 'mina의 가게')
       return 2
     },
   },
   {
     name: 'session-survives-restart',
-    async walk(road) {
+    async run(demo) {
       const start = performance.now()
-      await road.restart()
-      expect(await whoIs(road, 'persist:trial-mina'), 'mina의 가게')
+      await demo.restart()
+      expect(await whoIs(demo, 'persist:trial-mina'), 'mina의 가게')
       return since(start)
     },
   },

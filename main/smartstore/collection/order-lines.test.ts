@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DeliveryRow, OrderRow } from '../../../in-page/order-page'
-import { normalize } from './orders'
+import { normalize } from './order-lines'
 
 const store = { storeId: 's1', title: '하나생활마켓' }
 const order = (productOrderNo: string, change: OrderRow = {}): OrderRow => ({

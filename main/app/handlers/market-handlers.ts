@@ -1,4 +1,4 @@
-import type { Works } from '../../../shared/bridge-contract'
+import type { Handlers } from '../../../shared/bridge-contract'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
 import type { SavedLogins } from '../../market/login/credential-slots'
@@ -7,7 +7,7 @@ import type { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'
 import type { StoreList } from '../stores/store-list'
 
-interface MarketWorksDeps {
+interface MarketHandlersDeps {
   list: Pick<StoreList, 'listStoresWithAccounts' | 'storeMarkets'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
@@ -17,13 +17,13 @@ interface MarketWorksDeps {
 }
 
 /** The marketplace accounts of the seller. Those named after SmartStore serve the stores of every marketplace. */
-export function marketWorks({
+export function marketHandlers({
   list,
   marketplaces,
   smartstore,
   credentialSlots,
   logins,
-}: MarketWorksDeps): Pick<Works, 'smartstore' | 'toss' | 'st11'> {
+}: MarketHandlersDeps): Pick<Handlers, 'smartstore' | 'toss' | 'st11'> {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const credentialSlot = (storeId: string) => credentialSlots[list.storeMarkets(storeId)]
   const afterListing =

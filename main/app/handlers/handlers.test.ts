@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { IpcResult } from '../../../shared/bridge-contract'
-import { errorReportWorks } from './error-report-works'
-import { marketWorks } from './market-works'
+import { errorReportHandlers } from './error-report-handlers'
+import { marketHandlers } from './market-handlers'
 import { placedByHand } from './order-actions'
 
 test('a purchase by hand takes the order from the automatic ones, but never runs beside another', async () => {
@@ -28,13 +28,13 @@ test('a purchase by hand takes the order from the automatic ones, but never runs
 
 test('reports are only asked for by what can be the name of one', async () => {
   const api = { listErrorReports: vi.fn(async () => ({ items: [] })), getErrorReport: vi.fn() }
-  const works = errorReportWorks(api)
-  expect(() => works.list('x'.repeat(501))).toThrow('목록을 읽을 수 없습니다.')
+  const handlers = errorReportHandlers(api)
+  expect(() => handlers.list('x'.repeat(501))).toThrow('목록을 읽을 수 없습니다.')
   for (const id of ['1234567', '12345678/', 12345678]) {
-    expect(() => works.get(id)).toThrow('신고를 찾을 수 없습니다.')
+    expect(() => handlers.get(id)).toThrow('신고를 찾을 수 없습니다.')
   }
-  await works.list()
-  await works.get('report-1')
+  await handlers.list()
+  await handlers.get('report-1')
   expect(api.listErrorReports.mock.calls).toEqual([[undefined]])
   expect(api.getErrorReport.mock.calls).toEqual([['report-1']])
 })
@@ -52,7 +52,7 @@ test('the stores of an account that was logged in to add one are collected, thos
   }
   const accountLoggedIn = vi.fn()
   const nothing: any = {}
-  const { smartstore } = marketWorks({
+  const { smartstore } = marketHandlers({
     list: nothing,
     marketplaces: nothing,
     credentialSlots: nothing,

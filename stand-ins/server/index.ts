@@ -1,5 +1,5 @@
 /**
- * The ground on which the outside services are played: one https server that serves each site under its real host
+ * The server on which the outside services are played: one https server that serves each site under its real host
  * name, writes down every call, and fails on demand.
  *
  *     export function bookShop() {
@@ -29,17 +29,17 @@
  * A test starts it, breaks it and reads what arrived. Routes are written the same way everywhere (see `route.ts`):
  *
  *     const { shop, orders } = bookShop()
- *     const ground = await startGround([shop])            // ground.address: for the browser and the main process
+ *     const server = await startFakeServer([shop])            // server.address: for the browser and the main process
  *     shop.fail('POST /orders', { status: 429, times: 2 })
  *     shop.fail('POST /orders', { carriedOut: true, ending: 'silence', who: { account: 'mina' } })
  *     shop.fail('GET /orders/:id', { change: (order) => { delete order.state } })
  *     await shop.arrived('POST /orders')
  *     expect(shop.calls('POST /orders')).toHaveLength(1)  // never sent twice
- *     await ground.stop()
+ *     await server.stop()
  */
 export { type Answer, Refusal, cookie, html, json, noContent, redirect, text, withCookies } from './answer'
 export type { Call, LoggedCall } from './call'
 export type { Failure } from './failure'
-export { type Ground, type GroundAddress, startGround } from './server'
+export { type FakeServer, type FakeServerAddress, startFakeServer } from './fake-server'
 export { Site, type SiteEvent, type SiteOptions } from './site'
 export { typedValuesScript } from './typing'

@@ -1,21 +1,21 @@
-import type { Works } from '../../../shared/bridge-contract'
-import type { Ground } from '../ground'
+import type { Handlers } from '../../../shared/bridge-contract'
+import type { AppContext } from '../app-context'
 import { notBuilt } from '../not-built/calls'
 import type { Account } from '../open-account'
 import type { Stores } from '../stores/open-stores'
-import { inquiryWorks, orderWorks } from './collector-works'
-import { errorReportWorks } from './error-report-works'
-import { marketWorks } from './market-works'
+import { inquiryHandlers, orderHandlers } from './collector-handlers'
+import { errorReportHandlers } from './error-report-handlers'
+import { marketHandlers } from './market-handlers'
 import { placedByHand } from './order-actions'
-import type { settingsWorks } from './settings-works'
+import type { settingsHandlers } from './settings-handlers'
 
 /** What the main process does for each request of the page. */
-export function worksOf(
-  { shell, diagnostics, services }: Ground,
+export function handlersOf(
+  { shell, diagnostics, services }: AppContext,
   { api, session, lease }: Account,
   stores: Stores,
-  settings: ReturnType<typeof settingsWorks>,
-): Works {
+  settings: ReturnType<typeof settingsHandlers>,
+): Handlers {
   const { naverAddresses } = stores
   const { loginContinue, loginAlerts } = stores.logins
   const updates = () => ({
@@ -34,7 +34,7 @@ export function worksOf(
           throw new Error('로그 폴더를 열지 못했습니다.', { cause })
         }),
     },
-    errorReports: { ...notBuilt.errorReports, ...errorReportWorks(api) },
+    errorReports: { ...notBuilt.errorReports, ...errorReportHandlers(api) },
     kakao: { status: () => ({ available: false }) },
     login: { stop: () => loginContinue.stop() },
     loginAlerts: { get: () => loginAlerts.snapshot() },
@@ -50,18 +50,18 @@ export function worksOf(
     },
     stores: {
       ...notBuilt.stores,
-      ...stores.works,
+      ...stores.handlers,
       naverAddresses: naverAddresses.naverAddressBookView,
       saveNaverAddresses: naverAddresses.saveNaverAddressSelection,
       searchNaverAddress: naverAddresses.searchNaverAddress,
       createNaverAddressBook: naverAddresses.createNaverAddressBook,
     },
-    orders: orderWorks(stores),
-    inquiries: { ...notBuilt.inquiries, ...inquiryWorks(stores) },
+    orders: orderHandlers(stores),
+    inquiries: { ...notBuilt.inquiries, ...inquiryHandlers(stores) },
     // Nothing is being registered or deleted.
     productRegistration: { get: () => undefined },
     productDeletion: { get: () => undefined },
-    ...marketWorks(stores),
+    ...marketHandlers(stores),
     actions: {
       ...notBuilt.actions,
       placeOwnerclanOrder: placedByHand(services, notBuilt.actions.placeOwnerclanOrder),

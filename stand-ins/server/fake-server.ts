@@ -9,7 +9,7 @@ import { CONTROL_HOST, controlSite } from './control'
 import type { Site } from './site'
 
 /** All that a client needs to find the stand-ins; plain data, so that it can be handed to another process. */
-export interface GroundAddress {
+export interface FakeServerAddress {
   /** Serves https for all hosts, on 127.0.0.1. */
   port: number
   /** `*.` in front of a name takes in all its subdomains. */
@@ -20,8 +20,8 @@ export interface GroundAddress {
   certificate: string
 }
 
-export interface Ground {
-  address: GroundAddress
+export interface FakeServer {
+  address: FakeServerAddress
   /** Where a person makes things happen at the sites (see `control.ts`). */
   controlUrl: string
   /** The calls to all sites, oldest first. */
@@ -76,7 +76,7 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
   response.once('close', () => clearTimeout(timer))
 }
 
-export async function startGround(sites: readonly Site<any>[]): Promise<Ground> {
+export async function startFakeServer(sites: readonly Site<any>[]): Promise<FakeServer> {
   const hosts = sites.map(({ host }) => host)
   const twice = hosts.find((host, index) => hosts.indexOf(host) !== index)
   if (twice !== undefined) throw new Error(`two stand-ins play ${twice}`)

@@ -1,12 +1,12 @@
-import type { Works } from '../../../shared/bridge-contract'
+import type { Handlers } from '../../../shared/bridge-contract'
 import type { KovelaApi } from '../../account/kovela-api'
 
 const LONGEST_CURSOR = 500
 
 /** The reports that the seller has sent. */
-export const errorReportWorks = (
+export const errorReportHandlers = (
   api: Pick<KovelaApi, 'listErrorReports' | 'getErrorReport'>,
-): Pick<Works['errorReports'], 'list' | 'get'> => ({
+): Pick<Handlers['errorReports'], 'list' | 'get'> => ({
   list(cursor) {
     const valid = cursor === undefined || (typeof cursor === 'string' && cursor.length <= LONGEST_CURSOR)
     if (!valid) throw new Error('목록을 읽을 수 없습니다.')

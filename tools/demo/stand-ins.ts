@@ -1,12 +1,12 @@
 import { standInBackend } from '../../stand-ins/backend'
-import { type Ground, startGround } from '../../stand-ins/ground'
+import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { trialShop } from '../../stand-ins/trial'
 
 /** The outside world of the demo. */
-export interface Shop {
-  ground: Ground
+export interface StandIns {
+  server: FakeServer
   backend: ReturnType<typeof standInBackend>
   ownerclan: ReturnType<typeof standInOwnerclan>
   smartstore: ReturnType<typeof standInSmartstore>
@@ -14,11 +14,16 @@ export interface Shop {
   stop(): Promise<void>
 }
 
-export async function startShop(): Promise<Shop> {
+export async function startStandIns(): Promise<StandIns> {
   const backend = standInBackend()
   const ownerclan = standInOwnerclan()
   const trial = trialShop()
   const smartstore = standInSmartstore()
-  const ground = await startGround([backend.site, ...ownerclan.sites, ...smartstore.sites, ...trial.sites])
-  return { ground, backend, ownerclan, smartstore, trial, stop: () => ground.stop() }
+  const server = await startFakeServer([
+    backend.site,
+    ...ownerclan.sites,
+    ...smartstore.sites,
+    ...trial.sites,
+  ])
+  return { server, backend, ownerclan, smartstore, trial, stop: () => server.stop() }
 }
