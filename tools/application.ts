@@ -5,7 +5,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Duplex, Writable } from 'node:stream'
-import type { RemoteCommands } from '../main/app/remote-control'
+import type { RemoteCommands } from '../main/app/development/remote-control'
 import type { FakeServerAddress } from '../stand-ins/server'
 
 /*

@@ -3,7 +3,7 @@
 /** Rooms of one floor do not import each other's values, only their types. */
 const floors = {
   app: ['app'],
-  work: ['orders', 'inquiries', 'automation', 'products', 'tasks', 'notices', 'mcp', 'agent'],
+  work: ['stores', 'orders', 'inquiries', 'automation', 'products', 'tasks', 'notices', 'mcp', 'agent'],
   service: ['smartstore', 'toss', 'st11', 'ownerclan'],
   market: ['market'],
   account: ['account'],

@@ -8,7 +8,7 @@ import {
   resolveSmartstoreCredential,
   validateCredentialsDocument,
 } from '../../shared/account/center-credential'
-import { entryOf } from '../../shared/account/per-store'
+import { entryOf } from '../../shared/stores/per-store'
 import type { PerStore } from '../../shared/account/settings-record'
 import type { SavedAccount } from '../../shared/account/user'
 import { CodedError } from '../base/errors'

@@ -10,8 +10,8 @@ import type {
   StoreConvertResult,
   StoreCreateRequest,
   StoreSettingsView,
-} from '../../shared/account/store-record'
-import { creationBody, settingsPatch, settingsView } from '../../shared/account/store-wire'
+} from '../../shared/stores/store-record'
+import { creationBody, settingsPatch, settingsView } from '../../shared/stores/store-wire'
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
 import type { ServerNotification } from '../../shared/notices/server-notification'

@@ -9,7 +9,7 @@ import type { StandInHosts } from '../../platform/chromium/parts'
  *   --stand-ins=<JSON file>    outside services played on this machine (`StandIns`); no other host can then be reached
  *   --key-store-fd=<number>    an inherited pipe that hands over 32 bytes, the key in place of the system's key store
  *   --as-installed             the automation lease follows the rules of an installed copy
- *   --remote-control-fd=<number>         an inherited two-way pipe for the remote control (see remote-control.ts)
+ *   --remote-control-fd=<number>         an inherited two-way pipe for the remote control (see development/remote-control.ts)
  */
 
 /** Always at 127.0.0.1: the file names a port, never an address. */

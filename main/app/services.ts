@@ -1,4 +1,4 @@
-import type { Store } from '../../shared/account/store-record'
+import type { Store } from '../../shared/stores/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { AppCommand } from '../../shared/market/automation-lease'
 import type { KakaoEvent } from '../../shared/notices/kakao-event'

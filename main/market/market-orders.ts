@@ -1,4 +1,4 @@
-import type { CollectorStore } from '../../shared/account/store-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
 import type { StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/counts'
 

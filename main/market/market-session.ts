@@ -1,4 +1,4 @@
-import type { Store } from '../../shared/account/store-record'
+import type { Store } from '../../shared/stores/store-record'
 import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
 
 /** One browser session that this computer keeps for one account of a marketplace. */

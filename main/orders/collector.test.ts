@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import type { CollectorStore } from '../../shared/account/store-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { type FakeClock, fakeClock } from '../base/fake-clock'

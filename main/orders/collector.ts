@@ -1,4 +1,4 @@
-import type { CollectorStore } from '../../shared/account/store-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'

@@ -1,4 +1,4 @@
-import type { CollectorStore } from '../../shared/account/store-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
 

@@ -1,4 +1,4 @@
-import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import { attentionCounts, needsAttention } from '../../shared/notices/attention'
 import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'

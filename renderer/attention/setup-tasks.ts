@@ -1,4 +1,4 @@
-import type { StoreSetupStep, StoreSetupView } from '../../shared/account/store-setup-record'
+import type { StoreSetupStep, StoreSetupView } from '../../shared/stores/store-setup-record'
 import { marketplaceLabels } from '../frame/nav-config'
 import type { SetupStepId } from '../frame/screens'
 import { button, element, mark } from '../ui/elements'

@@ -1,5 +1,5 @@
-import { hasLoginCheckFailure } from '../../shared/account/store-setup'
-import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import { hasLoginCheckFailure } from '../../shared/stores/store-setup'
+import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { MINUTE } from '../../shared/base/time'
 import { ask } from '../ui/bridge'

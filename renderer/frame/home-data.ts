@@ -1,5 +1,5 @@
-import type { StoreListRow } from '../../shared/account/store-record'
-import type { StoreSetupView } from '../../shared/account/store-setup-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'

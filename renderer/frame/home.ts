@@ -1,6 +1,6 @@
 import type { AppSettings } from '../../shared/account/settings-record'
-import type { StoreSetupView } from '../../shared/account/store-setup-record'
-import { isAppManaged } from '../../shared/account/stores'
+import type { StoreSetupView } from '../../shared/stores/store-setup-record'
+import { isAppManaged } from '../../shared/stores/stores'
 import type { KovelaUser } from '../../shared/account/user'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'

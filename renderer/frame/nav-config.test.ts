@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { defaultStoreId, type NavContext, navigation } from './nav-config'
 

@@ -1,5 +1,5 @@
-import { isAppManaged } from '../../shared/account/stores'
-import type { StoreListRow } from '../../shared/account/store-record'
+import { isAppManaged } from '../../shared/stores/stores'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'

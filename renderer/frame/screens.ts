@@ -1,5 +1,5 @@
-import type { StoreListRow } from '../../shared/account/store-record'
-import type { StoreSetupStep, StoreSetupView } from '../../shared/account/store-setup-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import type { StoreSetupStep, StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'

@@ -1,5 +1,5 @@
 import type { AppSettings } from '../../shared/account/settings-record'
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import { type AutomationState, automationStatus } from '../../shared/diagnostics/automation-status'
 import type { UpdateState } from '../../shared/notices/update-state'
 import { button, element, mark } from '../ui/elements'

@@ -1,5 +1,5 @@
-import type { StoreListRow } from '../../shared/account/store-record'
-import { filterPreConvertedOrders, preAddNoticeDismissed } from '../../shared/account/stores'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import { filterPreConvertedOrders, preAddNoticeDismissed } from '../../shared/stores/stores'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'

@@ -1,4 +1,4 @@
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { orderStatusCounts } from '../../shared/orders/order-status'
 import { purchaseHidden, type SortField, sortGroups } from '../../shared/orders/order-view'

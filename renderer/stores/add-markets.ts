@@ -1,4 +1,4 @@
-import type { StoreCredentials } from '../../shared/account/store-record'
+import type { StoreCredentials } from '../../shared/stores/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import { centerNames, type MarketplaceType } from '../../shared/market/marketplace'
 import type { RegisteredStore } from '../../shared/market/registered-store'

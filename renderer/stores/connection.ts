@@ -1,4 +1,4 @@
-import type { StoreSettingsView } from '../../shared/account/store-record'
+import type { StoreSettingsView } from '../../shared/stores/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { centerNames } from '../../shared/market/marketplace'

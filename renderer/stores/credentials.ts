@@ -1,4 +1,4 @@
-import { autoLoginEnabled } from '../../shared/account/store-switches'
+import { autoLoginEnabled } from '../../shared/stores/store-switches'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { SavedCenterAccount } from '../../shared/bridge-contract/markets'

@@ -1,6 +1,6 @@
-import type { StoreListRow } from '../../shared/account/store-record'
-import { supportsOrderProcessing } from '../../shared/account/store-switches'
-import { isAppManaged } from '../../shared/account/stores'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import { supportsOrderProcessing } from '../../shared/stores/store-switches'
+import { isAppManaged } from '../../shared/stores/stores'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
 

@@ -1,4 +1,4 @@
-import type { StoreSettingsView } from '../../shared/account/store-record'
+import type { StoreSettingsView } from '../../shared/stores/store-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { marketplaceLabels } from '../frame/nav-config'
 import { button, element, mark } from '../ui/elements'

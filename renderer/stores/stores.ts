@@ -1,5 +1,5 @@
-import type { StoreListRow } from '../../shared/account/store-record'
-import { isAppManaged, missingOperatingInfo } from '../../shared/account/stores'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import { isAppManaged, missingOperatingInfo } from '../../shared/stores/stores'
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'

@@ -1,4 +1,4 @@
-import { type StoreSetupInput, storeSetupSteps } from '../../shared/account/store-setup'
+import { type StoreSetupInput, storeSetupSteps } from '../../shared/stores/store-setup'
 import type { InboxNotice, InboxSnapshot } from '../../shared/notices/notice-record'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'

@@ -1,4 +1,4 @@
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
 import { HOUR } from '../../shared/base/time'
 

@@ -1,4 +1,4 @@
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import { classifyOrderLine } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { CenterOrderCounts, OrdersSnapshot } from '../../shared/orders/snapshot'

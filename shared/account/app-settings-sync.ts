@@ -1,6 +1,6 @@
 import { migrateAppSettings } from './app-settings'
 import { isRecord } from '../base/checks'
-import { entryOf, readPerStore } from './per-store'
+import { entryOf, readPerStore } from '../stores/per-store'
 import type { AppSettings, PerStore } from './settings-record'
 
 /*

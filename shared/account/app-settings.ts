@@ -3,7 +3,7 @@ import { normalizeFillStores } from '../products/fill'
 import { normalizeRotateStores } from '../products/rotate'
 import { normalizeNaverAddresses, normalizeSt11Delivery, normalizeTossTemplates } from './center-setup'
 import { isIntegerBetween, isRecord, recordOf } from '../base/checks'
-import { readPerStore } from './per-store'
+import { readPerStore } from '../stores/per-store'
 import type { AppSettings, AutoOrderSetting, NotifyLevel, PerStore } from './settings-record'
 
 export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {

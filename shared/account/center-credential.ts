@@ -1,5 +1,5 @@
 import { isRecord } from '../base/checks'
-import { readPerStore } from './per-store'
+import { readPerStore } from '../stores/per-store'
 import type { PerStore } from './settings-record'
 
 /** How a saved SmartStore account signs in: on the commerce form itself, or with its Naver ID. */

@@ -1,5 +1,5 @@
 import { isIntegerBetween, isRecord } from '../base/checks'
-import { readPerStore } from './per-store'
+import { readPerStore } from '../stores/per-store'
 import type {
   NaverAddressesSetting,
   PerStore,

@@ -1,12 +1,12 @@
 import { anything, type ArgumentCheck, call, number, optional, record, text } from './define'
-import type { StoreSetupView } from '../account/store-setup-record'
+import type { StoreSetupView } from '../stores/store-setup-record'
 import type {
   ConvertedStoreSettings,
   StoreConvertRequest,
   StoreCreateRequest,
   StoreListRow,
   StoreSettingsView,
-} from '../account/store-record'
+} from '../stores/store-record'
 import type { NaverAddressesSetting } from '../account/settings-record'
 import type {
   CreatedNaverAddress,

@@ -1,8 +1,8 @@
-import { entryOf } from '../account/per-store'
+import { entryOf } from '../stores/per-store'
 import type { AppSettings } from '../account/settings-record'
-import type { StoreListRow } from '../account/store-record'
-import { autoCancelEnabled, autoInvoiceEnabled, supportsOrderProcessing } from '../account/store-switches'
-import { isAppManaged } from '../account/stores'
+import type { StoreListRow } from '../stores/store-record'
+import { autoCancelEnabled, autoInvoiceEnabled, supportsOrderProcessing } from '../stores/store-switches'
+import { isAppManaged } from '../stores/stores'
 
 /** Of the stores to which an automation applies: the titles of those where it is on, and of the others. */
 export interface AutomationState {

@@ -1,4 +1,4 @@
-import type { StoreListRow } from '../account/store-record'
+import type { StoreListRow } from '../stores/store-record'
 import type { InquiriesSnapshot, InquiryStoreState } from '../inquiries/inquiry-record'
 import type { OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import { relativeTime } from './relative-time'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { migrateAppSettings } from '../account/app-settings'
-import type { StoreListRow } from '../account/store-record'
+import type { StoreListRow } from '../stores/store-record'
 import type { OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import { automationStatus } from './automation-status'
 import type { HealthRow } from './log-record'

@@ -1,4 +1,4 @@
-import { orderNoticePolicy } from '../account/order-settings'
+import { orderNoticePolicy } from '../stores/order-settings'
 import type { AppSettings, NotifyLevel } from '../account/settings-record'
 import type { LocalNotice } from './notice-record'
 

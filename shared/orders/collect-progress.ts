@@ -1,4 +1,4 @@
-import type { StoreListRow } from '../account/store-record'
+import type { StoreListRow } from '../stores/store-record'
 import type { CollectProgress, CollectStoreRow } from './collect-progress-record'
 
 type ReadStore = Pick<StoreListRow, 'storeId' | 'title' | 'marketplaceType'>

@@ -1,5 +1,5 @@
 import { isIntegerBetween, isRecord } from '../base/checks'
-import { entryOf, readPerStore } from '../account/per-store'
+import { entryOf, readPerStore } from '../stores/per-store'
 import type { AppSettings, AutoFillSetting, PerStore } from '../account/settings-record'
 
 /** Leaves out what is no valid setting. Early versions stored only whether filling was on. */

@@ -1,5 +1,5 @@
 import { isIntegerBetween, isRecord } from '../base/checks'
-import { readPerStore } from '../account/per-store'
+import { readPerStore } from '../stores/per-store'
 import type { PerStore, RotateSetting } from '../account/settings-record'
 
 /** Leaves out what is no valid setting. */

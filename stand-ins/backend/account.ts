@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { ConvertedStoreSettings, Store } from '../../shared/account/store-record'
+import type { ConvertedStoreSettings, Store } from '../../shared/stores/store-record'
 import type { KovelaUser } from '../../shared/account/user'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import { type Call, Refusal, type Site, json } from '../server'

@@ -1,4 +1,4 @@
-import type { Store } from '../../shared/account/store-record'
+import type { Store } from '../../shared/stores/store-record'
 import { DAY } from '../../shared/base/time'
 import { type SeededStore, seller, st11Store, stores, tossStore, webStore } from '../seed'
 import { type Account, newAccount } from './account'

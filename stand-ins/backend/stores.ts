@@ -4,7 +4,7 @@ import type {
   StoreConvertRequest,
   StoreCreateRequest,
   StoreCredentials,
-} from '../../shared/account/store-record'
+} from '../../shared/stores/store-record'
 import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 

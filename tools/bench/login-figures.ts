@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { processTree } from '../../main/app/process-tree'
+import { processTree } from '../../main/app/development/process-tree'
 import { systemClock } from '../../main/base/clock'
 import { governor } from '../../main/market/market-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'

@@ -1,5 +1,5 @@
 import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
-import type { StoreListRow } from '../../shared/account/store-record'
+import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask, until } from './ask'
 import { act, clickOn, press, sees, typeInto } from './page-actions'
 import type { Step } from './steps'

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { errorReportHandlers } from './error-report-handlers'
-import { marketHandlers } from './market-handlers'
+import { marketHandlers } from '../../stores/market-handlers'
 import { placedByHand } from './order-actions'
 
 test('a purchase by hand takes the order from the automatic ones, but never runs beside another', async () => {

@@ -1,4 +1,4 @@
-import { entryOf } from '../../../shared/account/per-store'
+import { entryOf } from '../../../shared/stores/per-store'
 import type { SettingsStore } from '../../account/settings'
 import { messageOf } from '../../base/errors'
 import type { LoginContinue } from '../../market/login/login-continue'

@@ -1,7 +1,7 @@
 import { governor } from '../../market/market-governor'
 import type { AppContext } from '../app-context'
 import type { Account } from '../open-account'
-import type { Stores } from '../stores/open-stores'
+import type { Stores } from '../open-stores'
 import { afterCollection } from './after-collection'
 import { DiagnosticsPublisher } from './diagnostics-publisher'
 import { returnLease } from './lease-return'

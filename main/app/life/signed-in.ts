@@ -1,10 +1,10 @@
-import type { Store } from '../../../shared/account/store-record'
+import type { Store } from '../../../shared/stores/store-record'
 import type { SettingsSyncEngine } from '../../account/settings-sync'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { LoginContinue } from '../../market/login/login-continue'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { InquiryCollecting, Services } from '../services'
-import { isOurs } from '../stores/store-list'
+import { isOurs } from '../../stores/store-list'
 
 interface SignedInDeps {
   /** Follows the rules of an installed copy, which may take the automatic work over. */

@@ -1,4 +1,4 @@
-import type { Marketplace } from '../stores/marketplaces'
+import type { Marketplace } from '../../stores/marketplaces'
 import { NotBuiltError } from './calls'
 
 const refuse = async () => {

@@ -4,7 +4,7 @@ import type {
   SmartstoreCredential,
 } from '../../../shared/account/center-credential'
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { autoLoginEnabled } from '../../../shared/account/store-switches'
+import { autoLoginEnabled } from '../../../shared/stores/store-switches'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { CredentialStore } from '../../account/credential-store'
 

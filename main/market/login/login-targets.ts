@@ -1,4 +1,4 @@
-import { entryOf } from '../../../shared/account/per-store'
+import { entryOf } from '../../../shared/stores/per-store'
 import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
 import { accountNames, type MarketplaceType } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'

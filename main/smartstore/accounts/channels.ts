@@ -1,5 +1,5 @@
 import type { SessionResponse } from '../../../platform/shell'
-import type { Store } from '../../../shared/account/store-record'
+import type { Store } from '../../../shared/stores/store-record'
 import type { NaverChannelView } from '../../../shared/smartstore/accounts'
 import { SmartstoreError } from '../smartstore-error'
 import { channelHash } from './naver-sessions'

@@ -1,6 +1,6 @@
 import type { SessionRequest, SessionResponse, Shell } from '../../../platform/shell'
-import type { Store } from '../../../shared/account/store-record'
-import { marketOf, naverAccountIdOf } from '../../../shared/account/stores'
+import type { Store } from '../../../shared/stores/store-record'
+import { marketOf, naverAccountIdOf } from '../../../shared/stores/stores'
 import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
 import type { LoginStatus } from '../../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../../shared/smartstore/accounts'

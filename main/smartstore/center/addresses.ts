@@ -4,7 +4,7 @@ import type {
   NaverAddressesSetting,
 } from '../../../shared/account/settings-record'
 import { isRecord, recordOf } from '../../../shared/base/checks'
-import { entryOf } from '../../../shared/account/per-store'
+import { entryOf } from '../../../shared/stores/per-store'
 import type {
   CreatedNaverAddress,
   NaverAddressBookView,

@@ -1,6 +1,6 @@
 import text from '../../../in-page/center-channel?text'
 import type { WebPage } from '../../../platform/shell'
-import type { CollectorStore } from '../../../shared/account/store-record'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { centerCall } from './center-call'

@@ -1,4 +1,4 @@
-import type { CollectorStore } from '../../../shared/account/store-record'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import { WORK_PAGE } from '../hosts'
 
 let listStores: () => Promise<readonly CollectorStore[]> = async () => []

@@ -1,5 +1,5 @@
 import type { DeliveryRow, OrderPageResult, OrderRow } from '../../../in-page/order-page'
-import type { CollectorStore } from '../../../shared/account/store-record'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
 import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-settlement'

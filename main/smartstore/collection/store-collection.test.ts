@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
-import type { CollectorStore } from '../../../shared/account/store-record'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { StoreCollectResult } from '../../../shared/orders/snapshot'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'

@@ -1,6 +1,6 @@
 import type { WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
-import type { CollectorStore } from '../../../shared/account/store-record'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
 import type { OrderPageResult } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { until } from '../../../platform/chromium/test-browser'
 import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
 import type { WebPage, WebWindow } from '../../../platform/shell'
-import type { Store } from '../../../shared/account/store-record'
+import type { Store } from '../../../shared/stores/store-record'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { doriNaver, hanaNaver, type NaverLogin, stores as seeded } from '../../../stand-ins/seed'

@@ -1,7 +1,7 @@
 import type { MarketplaceType } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
 import { entryOf } from './per-store'
-import type { AppSettings } from './settings-record'
+import type { AppSettings } from '../account/settings-record'
 import type { ConvertedStoreSettings, Store } from './store-record'
 
 /** Only these stores are ours to change; the others are run from the web edition and are only shown. */

@@ -1,5 +1,5 @@
-import { isAutoOrderSetting } from './app-settings'
-import type { AppSettings, AutoOrderSetting, NotifyLevel, PerStore } from './settings-record'
+import { isAutoOrderSetting } from '../account/app-settings'
+import type { AppSettings, AutoOrderSetting, NotifyLevel, PerStore } from '../account/settings-record'
 import type { StoreSettingsView } from './store-record'
 import {
   autoCancelEnabled,

@@ -1,9 +1,9 @@
-import type { StoreCredentials } from '../../../shared/account/store-record'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
-import type { St11AccountLogin } from '../../../shared/st11/accounts'
-import type { TossAccountLogin } from '../../../shared/toss/accounts'
-import type { AccountSlot, AccountSlots, MarketSessionApi } from '../../market/market-session'
+import type { StoreCredentials } from '../../shared/stores/store-record'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
+import type { St11AccountLogin } from '../../shared/st11/accounts'
+import type { TossAccountLogin } from '../../shared/toss/accounts'
+import type { AccountSlot, AccountSlots, MarketSessionApi } from '../market/market-session'
 
 /** The logins of one marketplace, for all who need them. */
 export type Marketplace<NewAccount = unknown> = MarketSessionApi<NewAccount> & StoreMarketplace

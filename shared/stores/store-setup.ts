@@ -1,7 +1,7 @@
 import type { LoginState } from '../market/login'
 import { centerNames } from '../market/marketplace'
 import { missingRegisterSettings } from '../products/register-settings'
-import type { NotifyLevel } from './settings-record'
+import type { NotifyLevel } from '../account/settings-record'
 import type { StoreSetupStep, StoreSetupView } from './store-setup-record'
 import { centerSetupLabel } from './stores'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { migrateAppSettings } from './app-settings'
+import { migrateAppSettings } from '../account/app-settings'
 import {
   autoOrderStoresPatch,
   commonValue,

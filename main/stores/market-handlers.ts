@@ -1,11 +1,11 @@
-import type { Handlers } from '../../../shared/bridge-contract'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { NaverAccountLogin } from '../../../shared/smartstore/accounts'
-import type { SavedLogins } from '../../market/login/credential-slots'
-import type { SmartstoreSession } from '../../smartstore/session'
-import type { MarketLogin } from '../stores/market-login'
-import type { Marketplaces } from '../stores/marketplaces'
-import type { StoreList } from '../stores/store-list'
+import type { Handlers } from '../../shared/bridge-contract'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
+import type { SavedLogins } from '../market/login/credential-slots'
+import type { SmartstoreSession } from '../smartstore/session'
+import type { MarketLogin } from './market-login'
+import type { Marketplaces } from './marketplaces'
+import type { StoreList } from './store-list'
 
 interface MarketHandlersDeps {
   list: Pick<StoreList, 'listStoresWithAccounts' | 'storeMarkets'>

@@ -1,10 +1,10 @@
-import type { CollectorStore, Store } from '../../../shared/account/store-record'
-import { supportsOrderProcessing } from '../../../shared/account/store-switches'
-import { isAppManaged, marketOf, naverAccountIdOf } from '../../../shared/account/stores'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { KovelaApi } from '../../account/kovela-api'
-import { reportStray } from '../../base/errors'
-import { Emitter } from '../../base/events'
+import type { CollectorStore, Store } from '../../shared/stores/store-record'
+import { supportsOrderProcessing } from '../../shared/stores/store-switches'
+import { isAppManaged, marketOf, naverAccountIdOf } from '../../shared/stores/stores'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { KovelaApi } from '../account/kovela-api'
+import { reportStray } from '../base/errors'
+import { Emitter } from '../base/events'
 import type { StoreMarketplaces } from './marketplaces'
 
 interface StoreListDeps {

@@ -1,5 +1,5 @@
 import { isRecord } from '../base/checks'
-import type { PerStore } from './settings-record'
+import type { PerStore } from '../account/settings-record'
 
 /*
  * Store ids are data: one may be called `constructor` or `__proto__`. Read entries through `entryOf`, and build maps

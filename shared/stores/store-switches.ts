@@ -1,6 +1,6 @@
-import { isMargin } from './app-settings'
+import { isMargin } from '../account/app-settings'
 import { entryOf } from './per-store'
-import type { AppSettings, AutoOrderSetting } from './settings-record'
+import type { AppSettings, AutoOrderSetting } from '../account/settings-record'
 import { isAppManaged } from './stores'
 
 /** What the switches of one store say, for stores that were never switched too. */

@@ -1,24 +1,24 @@
-import type { StoreCredentials, StoreListRow } from '../../../shared/account/store-record'
-import { newStoreAutoOrderPatch } from '../../../shared/account/store-switches'
-import { creationBody, settingsView } from '../../../shared/account/store-wire'
+import type { StoreCredentials, StoreListRow } from '../../shared/stores/store-record'
+import { newStoreAutoOrderPatch } from '../../shared/stores/store-switches'
+import { creationBody, settingsView } from '../../shared/stores/store-wire'
 import {
   centerSetupSaved,
   isAppManaged,
   marketOf,
   mergeConvertedSettings,
   missingOperatingInfo,
-} from '../../../shared/account/stores'
-import type { Handlers } from '../../../shared/bridge-contract'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
-import { missingRegisterSettings } from '../../../shared/products/register-settings'
-import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../../shared/st11/store-create'
-import type { KovelaApi } from '../../account/kovela-api'
-import type { SettingsStore } from '../../account/settings'
-import type { Clock } from '../../base/clock'
-import type { AccountSlot } from '../../market/market-session'
-import type { StoreList } from '../stores/store-list'
-import { accountIdOf, type StoreMarketplaces } from '../stores/marketplaces'
-import { accountOf, type StoreSetup } from '../stores/store-setup'
+} from '../../shared/stores/stores'
+import type { Handlers } from '../../shared/bridge-contract'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { missingRegisterSettings } from '../../shared/products/register-settings'
+import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
+import type { KovelaApi } from '../account/kovela-api'
+import type { SettingsStore } from '../account/settings'
+import type { Clock } from '../base/clock'
+import type { AccountSlot } from '../market/market-session'
+import type { StoreList } from './store-list'
+import { accountIdOf, type StoreMarketplaces } from './marketplaces'
+import { accountOf, type StoreSetup } from './store-setup'
 
 interface StoreHandlersDeps {
   api: Pick<

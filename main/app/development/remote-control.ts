@@ -1,11 +1,11 @@
 import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
-import type { Shell, WebPage, WebWindow } from '../../platform/shell'
-import { messageOf } from '../base/errors'
-import type { HttpAnswer, HttpClient, HttpRequest } from '../base/http-client'
-import type { MainWindow } from './window/main-window'
-import type { EmitToPage } from './page-events'
+import type { Shell, WebPage, WebWindow } from '../../../platform/shell'
+import { messageOf } from '../../base/errors'
+import type { HttpAnswer, HttpClient, HttpRequest } from '../../base/http-client'
+import type { MainWindow } from '../window/main-window'
+import type { EmitToPage } from '../page-events'
 import { processTree, type RunningProcess } from './process-tree'
 
 /*
