@@ -22,6 +22,8 @@ export default {
     'import/no-default-export': 'error',
     // The type check finds missing exports, and unlike this rule it understands `…?text`.
     'import/default': 'off',
+    // A longer file has more than one subject: move one out, with its tests, into a file named after it.
+    'max-lines': ['error', { max: 500 }],
     'typescript/no-floating-promises': 'error',
     'typescript/switch-exhaustiveness-check': 'error',
   },
@@ -32,6 +34,8 @@ export default {
       files: ['main/**/*.ts', 'platform/**/*.ts', 'stand-ins/**/*.ts', 'tools/**/*.ts'],
       rules: { 'no-restricted-globals': ['error', ...browserNames.trim().split(/\s+/)] },
     },
+    // Lists of facts about an outside service: splitting one would only scatter them.
+    { files: ['shared/**/*-manifest.ts', 'shared/**/data/**/*.ts'], rules: { 'max-lines': 'off' } },
     // A test may bring the stand-ins and the neighbours that the room itself is handed.
     {
       files: ['**/*.test.ts', '**/*.d.ts', 'renderer/testing/**/*.ts'],
