@@ -1,9 +1,9 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
-import type { MarketArea } from '../../shared/market/marketplace'
+import { type MarketArea, marketplacesByArea } from '../../shared/market/marketplace'
 import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
-import { LANE_WAIT_REPORT_MS, MARKET_NAMES } from './market-limits'
+import { LANE_WAIT_REPORT_MS } from './market-limits'
 
 /** The smaller, the more urgent. */
 const RANK = { order: 0, inquiry: 1, product: 2, maintenance: 3 }
@@ -47,7 +47,7 @@ export class MarketLaneTimeoutError extends CodedError {
     const minutes = Math.round(waitedMs / MINUTE)
     super(
       'MARKET_LANE_WAIT',
-      `${MARKET_NAMES[market]} 작업 차례를 ${minutes}분 기다리다 포기했습니다(${label}${running}). 다음 주기에 다시 합니다.`,
+      `${marketplacesByArea[market].name} 작업 차례를 ${minutes}분 기다리다 포기했습니다(${label}${running}). 다음 주기에 다시 합니다.`,
       { cls: 'business' },
     )
   }
@@ -66,7 +66,7 @@ export class MarketLane {
     private readonly market: MarketArea,
     private readonly deps: { clock: Clock; log: (entry: DiagLogInput) => void },
   ) {
-    this.#name = MARKET_NAMES[market]
+    this.#name = marketplacesByArea[market].name
   }
 
   /** Rejects with a `MarketLaneTimeoutError` when the lane does not come free in time. */

@@ -1,6 +1,6 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { recordOf } from '../../shared/base/checks'
-import type { MarketArea } from '../../shared/market/marketplace'
+import { type MarketArea, marketplacesByArea } from '../../shared/market/marketplace'
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
@@ -17,7 +17,6 @@ import {
   COOLDOWN_RESET_MS,
   GOVERNED_MARKETS,
   LOGGED_OUT_SKIP_LOG_MS,
-  MARKET_NAMES,
   QUICK_429_COOLDOWN_MS,
   QUICK_429_WINDOW_MS,
 } from './market-limits'
@@ -126,7 +125,7 @@ export class MarketAccess {
     this.#save()
     const signal = block.code === '429' ? 'HTTP 429' : `Cloudflare ${block.code}`
     const ray = block.rayId === undefined ? '' : ` (Ray ID ${block.rayId})`
-    const pause = `${duration / MINUTE}분 동안 ${MARKET_NAMES[market]} 요청을 멈춤(${level + 1}회째)`
+    const pause = `${duration / MINUTE}분 동안 ${marketplacesByArea[market].name} 요청을 멈춤(${level + 1}회째)`
     const message = `차단 신호(${signal})${ray} — ${pause}`
     this.#log(market, { level: 'warn', code: 'MARKET_COOLDOWN', message, cls: 'upstream' })
     this.#scheduleCooldownEnd(market)
@@ -164,7 +163,7 @@ export class MarketAccess {
   }
 
   #log(market: MarketArea, entry: Omit<DiagLogInput, 'area' | 'operation'>) {
-    const message = `${MARKET_NAMES[market]} ${entry.message}`
+    const message = `${marketplacesByArea[market].name} ${entry.message}`
     this.deps.log({ ...entry, area: market, operation: 'traffic', message })
   }
 }

@@ -1,6 +1,5 @@
-import type { MarketArea } from '../../shared/market/marketplace'
+import { type MarketArea, marketplacesByArea } from '../../shared/market/marketplace'
 import { CodedError } from '../base/errors'
-import { MARKET_NAMES } from './market-limits'
 
 /** An answer by which a marketplace tells us to stay away. */
 export interface MarketBlock {
@@ -36,7 +35,7 @@ export function detectMarketBlock(status: number, text = ''): MarketBlock | unde
 
 /** For the person: why automatic work stands still, and until when. */
 export function cooldownMessage(market: MarketArea, { code, until }: MarketCooldown): string {
-  const name = MARKET_NAMES[market]
+  const { name } = marketplacesByArea[market]
   const reason = code === '429' ? '요청이 많다는 응답(429)' : `접속 차단(Cloudflare ${code})`
   const end = new Date(until)
   const time = [end.getHours(), end.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
@@ -54,6 +53,6 @@ export class MarketCooldownError extends CodedError {
 
 export class LoggedOutError extends CodedError {
   constructor(market: MarketArea) {
-    super('LOGGED_OUT', `${MARKET_NAMES[market]} 로그인이 필요합니다.`, { cls: 'auth' })
+    super('LOGGED_OUT', `${marketplacesByArea[market].name} 로그인이 필요합니다.`, { cls: 'auth' })
   }
 }

@@ -1,16 +1,10 @@
-import type { MarketArea } from '../../shared/market/marketplace'
+import { type MarketArea, marketplaces } from '../../shared/market/marketplace'
 import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 
 /** From the one to the other, in milliseconds. */
 export type DelayWindow = readonly [min: number, max: number]
 
-export const GOVERNED_MARKETS: readonly MarketArea[] = ['smartstore', 'toss', 'st11']
-
-export const MARKET_NAMES: Readonly<Record<MarketArea, string>> = {
-  smartstore: '스마트스토어',
-  toss: '토스쇼핑',
-  st11: '11번가',
-}
+export const GOVERNED_MARKETS: readonly MarketArea[] = Object.values(marketplaces).map(({ area }) => area)
 
 export interface PaceLimit {
   /** Between two requests. */

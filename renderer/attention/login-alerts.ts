@@ -1,5 +1,5 @@
 import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
-import { accountNames } from '../../shared/market/marketplace'
+import { marketplaces } from '../../shared/market/marketplace'
 import type { Screens } from '../frame/screens'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
@@ -53,7 +53,7 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
             rest: ` · ${who} — 자동 발주를 멈췄습니다. 오너클랜에서 충전하면 다음 주문 수집 때 이어집니다`,
           }
     }
-    const account = ` · ${accountNames[card.market]} · ${who}`
+    const account = ` · ${marketplaces[card.market].account} · ${who}`
     if (card.kind === 'blocked') {
       return {
         key,

@@ -1,9 +1,9 @@
+import { namesOf } from '../../shared/market/marketplace'
 import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import { attentionCounts, needsAttention } from '../../shared/notices/attention'
 import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import { marketplaceLabels } from '../frame/nav-config'
 import type { Screens } from '../frame/screens'
 import { ask } from '../ui/bridge'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
@@ -191,7 +191,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     const store = stores.get(storeId)
     if (store === undefined) return storeId
     const { title, market = 'naver' } = store
-    return market === 'naver' ? title : `${title} · ${marketplaceLabels[market] ?? market}`
+    return market === 'naver' ? title : `${title} · ${namesOf(market).name}`
   }
 
   const steps = watchSetup(isCurrent, (next) => {

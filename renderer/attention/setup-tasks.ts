@@ -1,5 +1,5 @@
+import { namesOf } from '../../shared/market/marketplace'
 import type { StoreSetupStep, StoreSetupView } from '../../shared/stores/store-setup-record'
-import { marketplaceLabels } from '../frame/nav-config'
 import type { SetupStepId } from '../frame/screens'
 import { button, element, mark } from '../ui/elements'
 import { tag } from '../ui/repaint'
@@ -46,7 +46,7 @@ function drawCard(view: StoreSetupView, actions: SetupActions) {
   const open = remainingSteps(view)
   const locked = steps.filter(({ state }) => state === 'locked')
   const card = element('article', undefined, 'attention-card')
-  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  const { name: market } = namesOf(marketplaceType)
   const list = element('ol', undefined, 'setup-steps')
   list.append(...open.map((step) => drawStep(view, step, actions)))
   card.append(

@@ -2,6 +2,7 @@ import { isAppManaged } from '../../shared/stores/stores'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
+import { isMarketplace, namesOf } from '../../shared/market/marketplace'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { workGroups } from '../../shared/orders/workboard'
 import type { GuideDoc } from '../ui/guide-link'
@@ -19,13 +20,6 @@ export const pageTitles: Readonly<Record<PageId, string>> = {
   account: '내 계정',
   diagnostics: '앱 상태',
   reports: '신고 내역',
-}
-
-export const marketplaceLabels: Record<string, string> = {
-  naver: '스마트스토어',
-  coupang: '쿠팡',
-  st11: '11번가',
-  toss: '토스쇼핑',
 }
 
 /** What the counts and the store entries of the menu are made from. */
@@ -149,7 +143,7 @@ function storeEntries({ snapshot, connections, stores, selectedStore }: NavConte
   return stores.filter(isAppManaged).map((store) => ({
     storeId: store.storeId,
     label: store.title,
-    market: marketplaceLabels[store.marketplaceType] ?? '',
+    market: namesOf(store.marketplaceType).name,
     state: connections.get(store.storeId)?.state ?? stateOfCollection(collections.get(store.storeId)),
     selected: store.storeId === selectedStore,
     missingInfo: store.missingInfo ?? [],
@@ -170,5 +164,5 @@ export function defaultStoreId(
 ): string | undefined {
   const ours = stores.filter(isAppManaged)
   const known = ours.find(({ storeId }) => storeId === remembered)
-  return (known ?? ours.find(({ marketplaceType }) => /^(naver|toss|st11)$/.test(marketplaceType)))?.storeId
+  return (known ?? ours.find(({ marketplaceType }) => isMarketplace(marketplaceType)))?.storeId
 }

@@ -1,6 +1,6 @@
 import type { StoreCredentials } from '../../shared/stores/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
-import { centerNames, type MarketplaceType } from '../../shared/market/marketplace'
+import { type Marketplace, type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { RegisteredStore } from '../../shared/market/registered-store'
 import type { NaverAccountView, NaverChannelView } from '../../shared/smartstore/accounts'
 import type { St11SellerView } from '../../shared/st11/accounts'
@@ -33,12 +33,7 @@ export interface AddedLogin {
 }
 
 /** All in which adding stores differs between the marketplaces. */
-export interface AddMarket {
-  type: MarketplaceType
-  center: string
-  /** What a store is called there: by itself, and as the object of a sentence. */
-  shop: string
-  shopAsObject: string
+export interface AddMarket extends Marketplace {
   loginNote: string
   alreadyLoggedIn: string
   loaded: string
@@ -97,10 +92,7 @@ const st11Shop = ({ sellerNo, memberId, nickname, ...registered }: St11SellerVie
 })
 
 const addNaver: AddMarket = {
-  type: 'naver',
-  center: centerNames.naver,
-  shop: '스토어',
-  shopAsObject: '스토어를',
+  ...marketplaces.naver,
   loginNote:
     '스마트스토어센터에 들어갈 때 쓰는 계정(커머스 ID 또는 네이버 아이디)으로 로그인하면, 그 계정이 관리하는 스마트스토어를 모두 불러옵니다. 로그인 창이 따로 열립니다.',
   alreadyLoggedIn: '이미 로그인된 계정입니다',
@@ -117,10 +109,7 @@ const addNaver: AddMarket = {
 }
 
 const addToss: AddMarket = {
-  type: 'toss',
-  center: centerNames.toss,
-  shop: '상점',
-  shopAsObject: '상점을',
+  ...marketplaces.toss,
   loginNote:
     '토스쇼핑 판매자센터(파트너스) 계정으로 로그인하면, 그 계정에서 연결할 수 있는 상점을 불러옵니다. 로그인 창이 따로 열립니다.',
   alreadyLoggedIn: '이미 로그인된 계정입니다.',
@@ -136,10 +125,7 @@ const addToss: AddMarket = {
 }
 
 const addSt11: AddMarket = {
-  type: 'st11',
-  center: centerNames.st11,
-  shop: '스토어',
-  shopAsObject: '스토어를',
+  ...marketplaces.st11,
   loginNote:
     '11번가 판매자센터(셀러오피스) 계정으로 로그인하면, 그 계정에서 연결할 수 있는 스토어를 불러옵니다. 로그인 창이 따로 열립니다.',
   alreadyLoggedIn: '이미 로그인된 계정입니다.',

@@ -1,8 +1,7 @@
 import type { StoreSettingsView } from '../../shared/stores/store-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
-import { centerNames } from '../../shared/market/marketplace'
-import { marketplaceLabels } from '../frame/nav-config'
+import { marketplaces } from '../../shared/market/marketplace'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { holdFocus } from '../ui/dialogs/hold-focus'
@@ -24,16 +23,14 @@ export function appendSmartstoreConnection(
   isCurrent: () => boolean,
   onStatus: (status: LoginStatus) => void,
 ): { recheck: () => void } {
-  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  const { name: market, center } = marketplaces[marketplaceType]
   let status: LoginStatus | undefined
   const chip = element('span', undefined, 'chip')
   const session = element('span', undefined, 'muted')
   const login = button('', changeLogin)
   login.className = 'tinted'
   const check = button('다시 확인', recheck)
-  const open = button(`${centerNames[marketplaceType]} 열기`, async () =>
-    toast(await ask(kovela.smartstore.openInCenter(storeId))),
-  )
+  const open = button(`${center} 열기`, async () => toast(await ask(kovela.smartstore.openInCenter(storeId))))
   const line = element('div', undefined, 'button-row connection-line')
   line.append(chip, session, element('span', undefined, 'gap'), login, check, open)
   const problem = element('p', undefined, 'error')

@@ -2,8 +2,7 @@ import { autoLoginEnabled } from '../../shared/stores/store-switches'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { SavedCenterAccount } from '../../shared/bridge-contract/markets'
-import type { MarketplaceType } from '../../shared/market/marketplace'
-import { marketplaceLabels } from '../frame/nav-config'
+import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { switchBox } from '../ui/fields'
@@ -146,5 +145,5 @@ const methods = {
 
 function explanation(market: MarketplaceType) {
   const when = market === 'naver' ? '끄거나 로그인 방식을 모를 때는' : '끄면'
-  return `선택 사항 · 저장하면 ${marketplaceLabels[market]} 로그인 창에 아이디·비밀번호가 자동으로 채워집니다. 자동 로그인을 켜면 앱이 로그인까지 누르고, 2단계 인증·보안 확인이 필요할 때만 창을 보여 줍니다. 자동 로그인을 ${when} 칸만 채워 주며, 저장한 계정이 없으면 직접 로그인합니다.`
+  return `선택 사항 · 저장하면 ${marketplaces[market].name} 로그인 창에 아이디·비밀번호가 자동으로 채워집니다. 자동 로그인을 켜면 앱이 로그인까지 누르고, 2단계 인증·보안 확인이 필요할 때만 창을 보여 줍니다. 자동 로그인을 ${when} 칸만 채워 주며, 저장한 계정이 없으면 직접 로그인합니다.`
 }

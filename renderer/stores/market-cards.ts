@@ -1,28 +1,20 @@
-import { type MarketplaceType, marketAreas } from '../../shared/market/marketplace'
+import { type MarketplaceType, isMarketplace, marketplaces, namesOf } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
-import { marketplaceLabels } from '../frame/nav-config'
 import { button, element } from '../ui/elements'
 import { marketMark } from './market-mark'
-
-const lines: Readonly<Record<string, string>> = {
-  naver: '스마트스토어센터에 로그인해 스토어를 불러옵니다.',
-  toss: '토스쇼핑 파트너스에 로그인해 상점을 불러옵니다.',
-  st11: '11번가 셀러오피스에 로그인해 스토어를 불러옵니다.',
-  coupang: '연동을 준비하고 있습니다.',
-}
 
 /** The marketplaces to choose from when a store is added. */
 export function marketCards(open: (market: MarketplaceType) => void): HTMLElement {
   const cards = element('div', undefined, 'market-cards')
-  for (const [market, line] of Object.entries(lines)) {
+  for (const market of [...Object.keys(marketplaces), 'coupang']) {
     const paused = market === 'st11' && ST11_STORE_CREATE_PAUSED
     const card = button('', () => {
       if (isMarketplace(market)) open(market)
     })
     const words = element('span', undefined, 'words')
     words.append(
-      element('strong', marketplaceLabels[market]),
-      element('span', paused ? ST11_STORE_CREATE_PAUSED_MESSAGE : line, 'muted'),
+      element('strong', namesOf(market).name),
+      element('span', paused ? ST11_STORE_CREATE_PAUSED_MESSAGE : explain(market), 'muted'),
     )
     card.append(marketMark(market), words)
     card.disabled = paused || !isMarketplace(market)
@@ -32,4 +24,8 @@ export function marketCards(open: (market: MarketplaceType) => void): HTMLElemen
   return cards
 }
 
-const isMarketplace = (market: string): market is MarketplaceType => Object.hasOwn(marketAreas, market)
+function explain(market: string) {
+  if (!isMarketplace(market)) return '연동을 준비하고 있습니다.'
+  const { center, shopAsObject } = marketplaces[market]
+  return `${center}에 로그인해 ${shopAsObject} 불러옵니다.`
+}

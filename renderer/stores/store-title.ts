@@ -1,6 +1,6 @@
 import type { StoreSettingsView } from '../../shared/stores/store-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
-import { marketplaceLabels } from '../frame/nav-config'
+import { namesOf } from '../../shared/market/marketplace'
 import { button, element, mark } from '../ui/elements'
 import { STORE_ACTIONS } from '../ui/hooks'
 import { marketMark } from './market-mark'
@@ -19,7 +19,7 @@ interface TitleParts {
 
 /** The head of a store's settings: who it is, and what stops it. */
 export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts: TitleParts) {
-  const market = marketplaceLabels[marketplaceType] ?? marketplaceType
+  const { name: market } = namesOf(marketplaceType)
   const line = element('header', undefined, 'store-title')
   const names = element('div', undefined, 'names')
   const badge = element('span', '연결 확인 중', 'chip')

@@ -13,7 +13,7 @@ import type {
   NaverAddressBookView,
   NaverAddressSearchResult,
 } from '../smartstore/address-book'
-import { marketAreas } from '../market/marketplace'
+import { isMarketplace } from '../market/marketplace'
 
 /** The settings of a store, and whether its center set-up is saved on this computer. */
 export type StoreSettings = StoreSettingsView & { centerSetupSaved: boolean }
@@ -30,7 +30,7 @@ const creation: ArgumentCheck<StoreCreateRequest> = (value): value is StoreCreat
   conversion(value) &&
   'marketplaceType' in value &&
   text(value.marketplaceType) &&
-  Object.hasOwn(marketAreas, value.marketplaceType)
+  isMarketplace(value.marketplaceType)
 
 export const stores = {
   list: call<() => StoreListRow[]>([]),

@@ -1,3 +1,4 @@
+import { isMarketplace, type MarketArea, marketplaces } from '../market/marketplace'
 import {
   AUTOMATION_LABELS,
   type Capability,
@@ -28,9 +29,8 @@ export function areaLabel(area: string): string {
 }
 
 /** A store without a marketplace type is one of SmartStore. */
-export function marketOfStore(marketplaceType: string | undefined) {
-  return marketplaceType === 'toss' || marketplaceType === 'st11' ? marketplaceType : 'smartstore'
-}
+export const marketOfStore = (marketplaceType: string = 'naver'): MarketArea =>
+  isMarketplace(marketplaceType) ? marketplaces[marketplaceType].area : 'smartstore'
 
 export function findCapability(market: ContractMarket, name: string): Capability | undefined {
   return manifests[market].capabilities.find((capability) => capability.name === name)

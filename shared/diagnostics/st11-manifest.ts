@@ -1,3 +1,4 @@
+import { marketplaces } from '../market/marketplace'
 import type { CapabilityManifest } from './capability'
 
 const observed = (name: string, label: string) =>
@@ -5,7 +6,7 @@ const observed = (name: string, label: string) =>
 
 export const st11: CapabilityManifest = {
   market: 'st11',
-  label: '11번가',
+  label: marketplaces.st11.name,
   capabilities: [
     observed('account', '계정 확인'),
     observed('addresses', '출고지·반품지·발송예정일'),

@@ -1,5 +1,6 @@
 import type { StoreListRow } from '../stores/store-record'
 import type { InquiriesSnapshot, InquiryStoreState } from '../inquiries/inquiry-record'
+import { type MarketplaceType, marketplaces } from '../market/marketplace'
 import type { OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import { relativeTime } from './relative-time'
 
@@ -33,7 +34,7 @@ type Collected = StoreCollection | InquiryStoreState
 interface StoreView {
   storeId: string
   title: string
-  marketplaceType?: string
+  marketplaceType: MarketplaceType
   order?: StoreCollection
   inquiry?: InquiryStoreState
 }
@@ -71,7 +72,7 @@ function viewsOf(stores: readonly StoreListRow[], orders?: OrdersSnapshot, inqui
     ([storeId, title]): StoreView => ({
       storeId,
       title,
-      marketplaceType: markets.get(storeId),
+      marketplaceType: markets.get(storeId) ?? 'naver',
       order: orderOf.get(storeId),
       inquiry: inquiryOf.get(storeId),
     }),
@@ -88,13 +89,6 @@ function collectedAt({ order, inquiry }: StoreView, orders?: OrdersSnapshot, inq
     inquiry?.collectedAt ??
     (inquiry?.state === 'ok' ? inquiries?.collectedAt : undefined)
   )
-}
-
-/** What people call a store's center, and the account that opens it. */
-function centerOf(marketplaceType?: string) {
-  if (marketplaceType === 'toss') return { center: '토스쇼핑 파트너스', account: '토스' }
-  if (marketplaceType === 'st11') return { center: '11번가 셀러오피스', account: '11번가' }
-  return { center: '스마트스토어', account: '네이버' }
 }
 
 function rowOf(view: StoreView, at: number | undefined, now: number): StoreDiagnosticRow {
@@ -119,11 +113,11 @@ function rowOf(view: StoreView, at: number | undefined, now: number): StoreDiagn
 
 function issuesOf(view: StoreView) {
   const { order, inquiry, marketplaceType } = view
-  const { center, account } = centerOf(marketplaceType)
+  const { type, name, center, account } = marketplaces[marketplaceType]
   const issues: string[] = []
   const actions = new Set<'login' | 'settings'>()
   if (isEither(view, 'logged-out')) {
-    issues.push(`${center} 로그인이 필요합니다.`)
+    issues.push(`${type === 'naver' ? name : center} 로그인이 필요합니다.`)
     actions.add('login')
   }
   if (isEither(view, 'wrong-account')) {

@@ -1,3 +1,4 @@
+import { marketplaces } from '../market/marketplace'
 import type { CapabilityManifest } from './capability'
 
 const observed = (name: string, label: string) =>
@@ -5,7 +6,7 @@ const observed = (name: string, label: string) =>
 
 export const toss: CapabilityManifest = {
   market: 'toss',
-  label: '토스쇼핑',
+  label: marketplaces.toss.name,
   capabilities: [
     observed('account', '계정 확인'),
     observed('orders', '주문 조회'),

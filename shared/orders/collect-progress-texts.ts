@@ -1,5 +1,5 @@
 import { MINUTE, SECOND } from '../base/time'
-import type { MarketplaceType } from '../market/marketplace'
+import { marketplaces } from '../market/marketplace'
 import type { CollectProgress, CollectStoreRow } from './collect-progress-record'
 
 /** How long the summary of a finished run stays on screen. */
@@ -7,12 +7,6 @@ export const DONE_VISIBLE_MS = 8 * SECOND
 
 /** `kind` is the noun of what is collected. */
 type Kind = '주문' | '문의'
-
-const marketLabels: Readonly<Record<MarketplaceType, string>> = {
-  naver: '스마트스토어',
-  st11: '11번가',
-  toss: '토스',
-}
 
 export interface ProgressTotals extends Record<CollectStoreRow['state'], number> {
   total: number
@@ -52,7 +46,7 @@ export function currentLine({ phase, stores }: CollectProgress): string | undefi
     return stores.some(({ state }) => state === 'queued') ? '다음 스토어 준비 중…' : undefined
   }
   const rest = further.length > 0 ? ` 외 ${further.length}곳` : ''
-  return `${first.title} - ${marketLabels[first.market]} 수집 중…${rest}`
+  return `${first.title} - ${marketplaces[first.market].shortName} 수집 중…${rest}`
 }
 
 export function completionLine(

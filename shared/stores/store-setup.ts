@@ -1,5 +1,5 @@
 import type { LoginState } from '../market/login'
-import { centerNames } from '../market/marketplace'
+import { isMarketplace, marketplaces } from '../market/marketplace'
 import { missingRegisterSettings } from '../products/register-settings'
 import type { NotifyLevel } from '../account/settings-record'
 import type { StoreSetupStep, StoreSetupView } from './store-setup-record'
@@ -39,14 +39,12 @@ export function storeSetupSteps(input: StoreSetupInput): StoreSetupStep[] {
 export const hasLoginCheckFailure = (views: readonly StoreSetupView[]): boolean =>
   views.some(({ steps }) => steps.some(({ id, state }) => id === 'login' && state === 'error'))
 
-const centers = new Map<string, string>(Object.entries(centerNames))
-
 const ORDERS_LABEL = '주문 설정 (카카오톡 알림 휴대폰)'
 const REGISTER_LABEL = '상품 등록 설정'
 
 function loginStep({ marketplaceType, login }: StoreSetupInput): StoreSetupStep[] {
   if (login === undefined) return []
-  const market = centers.get(marketplaceType) ?? '판매자센터'
+  const market = isMarketplace(marketplaceType) ? marketplaces[marketplaceType].center : '판매자센터'
   const told = {
     'logged-in': { state: 'done', detail: '로그인됨' },
     'logged-out': { state: 'todo', detail: `${market}에 로그인하세요.` },

@@ -1,4 +1,5 @@
 import { isMargin } from '../account/app-settings'
+import { isMarketplace } from '../market/marketplace'
 import { entryOf } from './per-store'
 import type { AppSettings, AutoOrderSetting } from '../account/settings-record'
 import { isAppManaged } from './stores'
@@ -44,6 +45,6 @@ export function newStoreAutoOrderPatch(
 }
 
 export const supportsOrderProcessing = ({ marketplaceType }: { marketplaceType?: string }): boolean =>
-  marketplaceType === 'naver' || marketplaceType === 'toss' || marketplaceType === 'st11'
+  marketplaceType !== undefined && isMarketplace(marketplaceType)
 
 const marginOf = ({ minMarginRate }: OrderedStore) => (isMargin(minMarginRate) ? minMarginRate : 10)

@@ -1,3 +1,4 @@
+import { isMarketplace } from '../market/marketplace'
 import type { Store, StoreCreateRequest, StoreCredentials, StoreSettingsView } from './store-record'
 import { marketOf, naverAccountIdOf } from './stores'
 
@@ -70,7 +71,7 @@ export function creationBody({
   marketplaceType,
   credentials,
 }: StoreCreateRequest): StoreCreateRequest {
-  if (!['naver', 'toss', 'st11'].includes(marketplaceType)) {
+  if (!isMarketplace(marketplaceType)) {
     throw new Error('스마트스토어·토스쇼핑·11번가 스토어만 생성할 수 있습니다.')
   }
   return { title, marketplaceType, credentials: ownCredentials(marketplaceType, credentials) }

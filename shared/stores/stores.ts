@@ -1,4 +1,4 @@
-import type { MarketplaceType } from '../market/marketplace'
+import { isMarketplace, type MarketplaceType, marketplaces } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
 import { entryOf } from './per-store'
 import type { AppSettings } from '../account/settings-record'
@@ -15,14 +15,8 @@ export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): Mar
 export const naverAccountIdOf = (store: Pick<Store, 'credentials' | 'accountId'>): string | undefined =>
   store.credentials?.naver?.accountId ?? store.accountId
 
-const CENTER_SETUP_LABELS = new Map([
-  ['toss', '토스 배송·반품 양식'],
-  ['st11', '11번가 출고지·반품지'],
-  ['naver', '스마트스토어 출고지·반품지'],
-])
-
 export const centerSetupLabel = (marketplaceType: string): string | undefined =>
-  CENTER_SETUP_LABELS.get(marketplaceType)
+  isMarketplace(marketplaceType) ? marketplaces[marketplaceType].centerSetup : undefined
 
 /**
  * Whether the seller chose the templates or addresses that products need. The center's own defaults do not count: a

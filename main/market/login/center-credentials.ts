@@ -4,7 +4,7 @@ import {
   type NaverLoginMethod,
   credentialToSave,
 } from '../../../shared/account/center-credential'
-import { type MarketplaceType, marketAreas } from '../../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import { MINUTE } from '../../../shared/base/time'
 import type { CredentialStore } from '../../account/credential-store'
 import type { Clock } from '../../base/clock'
@@ -91,4 +91,4 @@ export class CenterCredentials {
 
 const logOf =
   (market: MarketplaceType, storeId: string) => (level: 'info' | 'warn', code: string, message: string) =>
-    diag.log({ level, area: marketAreas[market], operation: 'login', code, message, storeId })
+    diag.log({ level, area: marketplaces[market].area, operation: 'login', code, message, storeId })

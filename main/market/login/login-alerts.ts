@@ -1,8 +1,8 @@
 import type { LoginAlertCard, LoginAlertsSnapshot } from '../../../shared/market/login-alerts'
-import { type MarketArea, type MarketplaceType, marketAreas } from '../../../shared/market/marketplace'
+import { type MarketArea, type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
 import type { LoginContinueSnapshot } from './login-continue'
-import { type LoginStoreRow, MARKETS, groupLoginTargets, titleOf } from './login-targets'
+import { type LoginStoreRow, groupLoginTargets, titleOf } from './login-targets'
 import type { MarketCooldown } from '../market-cooldown'
 
 /** All of it answers from memory, so that the cards can be made anew after every change. */
@@ -43,7 +43,7 @@ function accountCards(
   return groupLoginTargets(rows).flatMap(({ key, market, slotId, storeIds }) => {
     const kind = twoFactor(market, slotId, storeIds)
       ? 'two-factor'
-      : isLoggedOut(marketAreas[market], slotId)
+      : isLoggedOut(marketplaces[market].area, slotId)
         ? 'logged-out'
         : undefined
     const stores = storeIds.map((storeId) => titles.get(storeId) ?? storeId)
@@ -52,9 +52,9 @@ function accountCards(
 }
 
 function blockedCards(rows: readonly LoginStoreRow[], { cooldown }: LoginAlertsInputs): LoginAlertCard[] {
-  return MARKETS.flatMap((market) => {
+  return Object.values(marketplaces).flatMap(({ type: market, area }) => {
     const stores = rows.filter(({ marketplaceType }) => marketplaceType === market).map(titleOf)
-    const pause = cooldown(marketAreas[market])
+    const pause = cooldown(area)
     return pause === undefined || stores.length === 0
       ? []
       : [{ kind: 'blocked', key: `blocked:${market}`, market, stores, code: pause.code, until: pause.until }]

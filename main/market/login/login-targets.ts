@@ -1,6 +1,6 @@
 import { entryOf } from '../../../shared/stores/per-store'
 import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
-import { accountNames, type MarketplaceType } from '../../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
 
@@ -30,14 +30,11 @@ export interface OwnerclanAccountError {
   message: string
 }
 
-/** As the seller sees them listed. */
-export const MARKETS = ['naver', 'toss', 'st11'] as const
-
 export const titleOf = ({ title, storeId }: { title: string; storeId: string }) => title || storeId
 
 /** The accounts of these stores, Naver first. A store without a slot waits for its first login, which is no lapsed one. */
 export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[] {
-  return MARKETS.flatMap((market) => {
+  return Object.values(marketplaces).flatMap(({ type: market, account }) => {
     const slots = new Map<string, LoginStoreRow[]>()
     for (const row of rows) {
       if (row.marketplaceType !== market || row.slotId === undefined) continue
@@ -48,7 +45,7 @@ export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[]
       market,
       slotId,
       storeIds: stores.map(({ storeId }) => storeId),
-      label: `${accountNames[market]} · ${stores.map(titleOf).join('·')}`,
+      label: `${account} · ${stores.map(titleOf).join('·')}`,
     }))
   })
 }
