@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { requestChannels, type Handlers } from '../../shared/bridge-contract'
+import { type AllHandlers, requestChannels } from '../../shared/bridge-contract'
 import { CodedError } from '../base/errors'
 import { answerRequests } from './requests'
 
@@ -9,17 +9,19 @@ class LoginError extends CodedError {
 
 const asUser = <Result>(work: () => Promise<Result>) => work()
 
-/** A work for every call of the contract, with these in place of some. */
-function worksWith(changes: { [Space in keyof Handlers]?: Partial<Handlers[Space]> }): Handlers {
+/** A handler for every call that is not planned, and these. */
+function handlersWith(changes: { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }): AllHandlers {
   const handlers: Record<string, object> = {}
-  for (const { space, name } of requestChannels) handlers[space] = { ...handlers[space], [name]: () => {} }
+  for (const { space, name, call } of requestChannels) {
+    if (!call.planned) handlers[space] = { ...handlers[space], [name]: () => {} }
+  }
   for (const [space, methods] of Object.entries(changes)) handlers[space] = { ...handlers[space], ...methods }
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it was made from the contract
-  return handlers as Handlers
+  return handlers as AllHandlers
 }
 
-const answerWith = (changes: Parameters<typeof worksWith>[0]) =>
-  answerRequests(worksWith(changes), { asUser, complete: true })
+const answerWith = (changes: Parameters<typeof handlersWith>[0], run = asUser) =>
+  answerRequests(handlersWith(changes), { asUser: run, complete: true })
 
 const REFUSED = { ok: false, error: { code: 'INTERNAL', message: '요청을 처리하지 못했습니다.' } }
 
@@ -39,12 +41,12 @@ test.each([
     { ok: false, error: { code: 'INTERNAL', message: '스마트스토어 로그인이 필요합니다.' } },
   ],
   ['a thrown text', () => Promise.reject('secret'), REFUSED],
-])('work that ends with %s is answered as a record', async (_case, get, expected) => {
+])('a handler that ends with %s gives a result record', async (_case, get, expected) => {
   const answer = answerWith({ mcp: { status: get } })
   expect(JSON.parse(JSON.stringify(await answer('mcp:status', [])))).toEqual(expected)
 })
 
-test('no work runs for an unknown channel or wrong arguments', async () => {
+test('no handler runs for an unknown channel or wrong arguments', async () => {
   const work = vi.fn()
   const answer = answerWith({ orders: { getSheet: work }, notifications: { retry: work } })
   const calls: [string, unknown[]][] = [
@@ -59,7 +61,7 @@ test('no work runs for an unknown channel or wrong arguments', async () => {
   expect(work).not.toHaveBeenCalled()
 })
 
-test('an argument that was left out does not reach the work as null', async () => {
+test('an argument that was left out does not reach the handler as null', async () => {
   const refresh = vi.fn()
   const answer = answerWith({ inquiries: { refresh } })
   await answer('inquiries:refresh', [])
@@ -67,20 +69,44 @@ test('an argument that was left out does not reach the work as null', async () =
   expect(refresh.mock.calls).toEqual([[undefined], [undefined]])
 })
 
-test('a raw call gets what was sent, answers its own record, and fails towards the page', async () => {
-  const own = { ok: false as const, error: { code: 'OC_BUSY', message: '…', stockReportHint: true } }
-  const placeOwnerclanOrder = vi.fn(async () => own)
+test('an order action returns its whole result, and is not run as a user action', async () => {
+  const result = { ok: false as const, error: { code: 'OC_STOCK', message: '…', stockReportHint: '…' } }
+  const placeOwnerclanOrder = vi.fn(async () => result)
   const approveCancel = () => Promise.reject(new Error('broken'))
-  const answer = answerWith({ actions: { placeOwnerclanOrder, approveCancel } })
-  expect(await answer('actions:placeOwnerclanOrder', ['store', 5, null, {}])).toBe(own)
-  expect(placeOwnerclanOrder).toHaveBeenCalledWith('store', 5, null, {})
-  await expect(answer('actions:approveCancel', [])).rejects.toThrow('broken')
+  let userActions = 0
+  const run: typeof asUser = (work) => {
+    userActions++
+    return work()
+  }
+  const answer = answerWith({ actions: { placeOwnerclanOrder, approveCancel } }, run)
+  const order = ['store', '1', ['11'], { confirmDuplicate: true }]
+  expect(await answer('actions:placeOwnerclanOrder', order)).toBe(result)
+  expect(placeOwnerclanOrder).toHaveBeenCalledExactlyOnceWith(...order)
+  expect(await answer('actions:placeOwnerclanOrder', ['store', 5, null, {}])).toEqual(REFUSED)
+  expect(await answer('actions:approveCancel', ['store', []])).toEqual({
+    ok: false,
+    error: { code: 'INTERNAL', message: 'broken' },
+  })
+  expect(userActions).toBe(0)
+  await answer('orders:refresh', [])
+  expect(userActions).toBe(1)
 })
 
-test('a listed call without work stops the start of a development run only', async () => {
-  const { orders: _left, ...rest } = worksWith({ stores: { list: () => [] } })
+test('a planned call tells the page that it is not built', async () => {
+  const answer = answerWith({})
+  const error = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
+  for (const [channel, args] of [
+    ['updates:restart', []],
+    ['inquiries:answer', ['key', '안녕하세요']],
+  ] as const) {
+    expect(await answer(channel, [...args])).toEqual({ ok: false, error })
+  }
+})
+
+test('a call without a handler stops the start of a development run only', async () => {
+  const { orders: _left, ...rest } = handlersWith({ stores: { list: () => [] } })
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the type check would refuse
-  const handlers = rest as unknown as Handlers
+  const handlers = rest as unknown as AllHandlers
   expect(() => answerRequests(handlers, { asUser, complete: true })).toThrow('orders:get')
 
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -1,5 +1,5 @@
 import { type Call, type IpcResult, requestChannels, type Handlers } from '../../shared/bridge-contract'
-import { publicCodeOf, reportStray } from '../base/errors'
+import { NotImplementedError, publicCodeOf, reportStray } from '../base/errors'
 
 interface RequestDeps {
   /** Runs work that a person asked for, so that it goes before automatic work. */
@@ -21,7 +21,7 @@ export function answerRequests(handlers: Handlers, { asUser, complete }: Request
   const channels = new Map<string, { call: Call; handler: Handler }>()
   const missing: string[] = []
   for (const { channel, space, name, call } of requestChannels) {
-    const handler = named.get(`${space}.${name}`)
+    const handler = named.get(`${space}.${name}`) ?? (call.planned ? notImplemented : undefined)
     if (handler === undefined) missing.push(channel)
     else channels.set(channel, { call, handler })
   }
@@ -35,16 +35,20 @@ export function answerRequests(handlers: Handlers, { asUser, complete }: Request
     const registered = channels.get(channel)
     if (registered === undefined) return refused
     const { call, handler } = registered
-    // It answers a result record of its own.
-    if (call.raw) return handler(...sent)
     const args = checkedArguments(call, sent)
     if (args === undefined) return refused
     try {
-      return { ok: true, data: await asUser(async () => handler(...args)) }
+      const work = async () => handler(...args)
+      const returned = await (call.asUser === false ? work() : asUser(work))
+      return call.ownResult ? returned : { ok: true, data: returned }
     } catch (error) {
       return failed(error)
     }
   }
+}
+
+const notImplemented = () => {
+  throw new NotImplementedError()
 }
 
 const UNKNOWN_FAILURE = '요청을 처리하지 못했습니다.'
@@ -60,7 +64,7 @@ const failed = (error: unknown): IpcResult => ({
 })
 
 /** Undefined when the page sent something else than the call takes. */
-function checkedArguments({ checks = [] }: Call, sent: unknown[]): unknown[] | undefined {
+function checkedArguments({ checks }: Call, sent: unknown[]): unknown[] | undefined {
   if (sent.length > checks.length) return undefined
   const args: unknown[] = []
   for (const [position, check] of checks.entries()) {

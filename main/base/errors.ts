@@ -24,6 +24,14 @@ export class CodedError extends Error {
   }
 }
 
+/** What a person asked for is planned but not built. The page shows it as a warning instead of a failure. */
+export class NotImplementedError extends CodedError {
+  override readonly publicCode = true
+  constructor() {
+    super('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.')
+  }
+}
+
 /** The code of any error that has one: ours, and those of Node and its network. */
 export function codeOf(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined

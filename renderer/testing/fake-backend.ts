@@ -3,7 +3,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { KovelaUser } from '../../shared/account/user'
-import type { Handlers } from '../../shared/bridge-contract'
+import type { AllHandlers } from '../../shared/bridge-contract'
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
@@ -98,7 +98,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
 }
 
 /** The handlers that a test gives by itself; the rest answers from the backend, or that it is not built. */
-export type SomeHandlers = { [Space in keyof Handlers]?: Partial<Handlers[Space]> }
+export type SomeHandlers = { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }
 
 export function handlersOf(backend: FakeBackend): SomeHandlers {
   const statusOf = (storeId: string) => ({ state: backend.logins.get(storeId) ?? 'logged-in' })

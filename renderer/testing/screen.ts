@@ -1,15 +1,7 @@
 import type { ElementHandle, Page } from 'puppeteer-core'
-import { CodedError } from '../../main/base/errors'
+import { CodedError, NotImplementedError } from '../../main/base/errors'
 import { answerRequests } from '../../main/app/requests'
-import {
-  type Call,
-  contract,
-  eventChannel,
-  type Events,
-  type IpcResult,
-  type PageEvent,
-  type Handlers,
-} from '../../shared/bridge-contract'
+import { contract, eventChannel, type Events, type Handlers } from '../../shared/bridge-contract'
 import { type FakeBackend, type SomeHandlers, someBackend, handlersOf } from './fake-backend'
 
 export interface ScreenOptions {
@@ -40,10 +32,6 @@ export const refusing = (code: string, message: string) => (): never => {
 class Refusal extends CodedError {
   override readonly publicCode = true
 }
-
-const notBuilt = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
-const refuse = refusing(notBuilt.code, notBuilt.message)
-const refuseRaw = (): IpcResult => ({ ok: false, error: notBuilt })
 
 export class Screen {
   readonly backend: FakeBackend
@@ -225,13 +213,13 @@ export class Screen {
     const handlers = Object.entries(contract).map(([space, entries]) => [
       space,
       Object.fromEntries(
-        Object.entries<Call | PageEvent>(entries).map(([name, entry]) => [
+        Object.keys(entries).map((name) => [
           name,
           (...args: unknown[]) => {
             const called = `${space}.${name}`
             this.#calls.push({ name: called, args })
-            const handler =
-              this.#own.get(called) ?? backend.get(called) ?? ('raw' in entry ? refuseRaw : refuse)
+            const handler = this.#own.get(called) ?? backend.get(called)
+            if (handler === undefined) throw new NotImplementedError()
             return handler(...args)
           },
         ]),

@@ -1,27 +1,52 @@
-import { rawCall } from './define'
+import { anything, call, listOf, optional, planned, text } from './define'
 
 type Lines = (storeId: string, productOrderNos: string[]) => unknown
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
 type Request = (storeId: string, request: unknown) => unknown
 
+const texts = listOf(text)
+
+/** The automations call the same functions, so these return whole results and run at the priority of their own work. */
+const own = { asUser: false, ownResult: true } as const
+
 export const actions = {
-  confirmMarketOrders: rawCall<Lines>(),
-  previewOwnerclanOrder: rawCall<(storeId: string, orderNo: string, productOrderNos: string[]) => unknown>(),
-  placeOwnerclanOrder:
-    rawCall<(storeId: string, orderNo: string, productOrderNos: string[], options?: unknown) => unknown>(),
-  markSupplierOrdered: rawCall<(storeId: string, productOrderNos: string[], note?: string) => unknown>(),
-  unmarkSupplierOrdered: rawCall<Lines>(),
-  linkOwnerclanOrders: rawCall<(storeId: string, orderNo: string, purchaseIds: string[]) => unknown>(),
-  registerInvoices: rawCall<(storeId: string, items: unknown[], options?: unknown) => unknown>(),
-  approveCancel: rawCall<Lines>(),
-  handleReturn: rawCall<Claim>(),
-  handleExchange: rawCall<Claim>(),
-  previewProductDeletion: rawCall<Request>(),
-  deleteProducts: rawCall<Request>(),
-  deleteReviewedProducts: rawCall<(storeId: string, productIds: string[]) => unknown>(),
-  addRandomProducts: rawCall<Request>(),
-  previewRandomProducts: rawCall<Request>(),
-  registerReviewedProducts: rawCall<(storeId: string, ids: string[]) => unknown>(),
-  registerByOwnerclanCodes: rawCall<(storeId: string, codes: string[]) => unknown>(),
-  testOwnerclanLogin: rawCall<(storeId: string, input: unknown) => unknown>(),
+  confirmMarketOrders: planned(call<Lines>([text, texts], own)),
+  previewOwnerclanOrder: planned(
+    call<(storeId: string, orderNo: string, productOrderNos: string[]) => unknown>([text, text, texts], own),
+  ),
+  placeOwnerclanOrder: planned(
+    call<(storeId: string, orderNo: string, productOrderNos: string[], options?: unknown) => unknown>(
+      [text, text, texts, anything],
+      own,
+    ),
+  ),
+  markSupplierOrdered: planned(
+    call<(storeId: string, productOrderNos: string[], note?: string) => unknown>(
+      [text, texts, optional(text)],
+      own,
+    ),
+  ),
+  unmarkSupplierOrdered: planned(call<Lines>([text, texts], own)),
+  linkOwnerclanOrders: planned(
+    call<(storeId: string, orderNo: string, purchaseIds: string[]) => unknown>([text, text, texts], own),
+  ),
+  registerInvoices: planned(
+    call<(storeId: string, items: unknown[], options?: unknown) => unknown>(
+      [text, listOf(anything), anything],
+      own,
+    ),
+  ),
+  approveCancel: planned(call<Lines>([text, texts], own)),
+  handleReturn: planned(call<Claim>([text, texts, text], own)),
+  handleExchange: planned(call<Claim>([text, texts, text], own)),
+  previewProductDeletion: planned(call<Request>([text, anything], own)),
+  deleteProducts: planned(call<Request>([text, anything], own)),
+  deleteReviewedProducts: planned(
+    call<(storeId: string, productIds: string[]) => unknown>([text, texts], own),
+  ),
+  addRandomProducts: planned(call<Request>([text, anything], own)),
+  previewRandomProducts: planned(call<Request>([text, anything], own)),
+  registerReviewedProducts: planned(call<(storeId: string, ids: string[]) => unknown>([text, texts], own)),
+  registerByOwnerclanCodes: planned(call<(storeId: string, codes: string[]) => unknown>([text, texts], own)),
+  testOwnerclanLogin: planned(call<(storeId: string, input: unknown) => unknown>([text, anything], own)),
 }

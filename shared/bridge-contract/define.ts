@@ -12,21 +12,23 @@ type Signature = (...args: any[]) => unknown
 
 type ChecksOf<Args extends unknown[]> = { [Position in keyof Args]-?: ArgumentCheck<Args[Position]> }
 
-/** One request of the page. `Work` names its arguments and what a successful answer holds. */
-export interface Call<Work extends Signature = Signature> {
-  kind: 'call'
-  /** Set where it is not the namespace and the method joined by a colon. */
+interface CallOptions {
+  /** Only where it differs from the namespace and the method joined by a colon. */
   channel?: string
-  /** One check an argument; a raw call has none. */
-  checks?: readonly ArgumentCheck<unknown>[]
-  raw?: true
-  /** Never set: carries the type. */
-  work?: Work
+  /** The handler is not run as a user's action: its work sets its own priority in the marketplaces' lanes. */
+  asUser?: false
+  /** The handler returns the whole result record, because its errors have further fields. */
+  ownResult?: true
 }
 
-/** Its work builds the result record itself, examines its own arguments, and is not run as a user action. */
-export interface RawCall<Work extends Signature = Signature> extends Call<Work> {
-  raw: true
+/** One request of the page. `Work` gives the types of its arguments and of the data in a successful result. */
+export interface Call<Work extends Signature = Signature> extends CallOptions {
+  kind: 'call'
+  /** One for each argument. */
+  checks: readonly ArgumentCheck<unknown>[]
+  planned?: true
+  /** Never set: carries the type. */
+  work?: Work
 }
 
 /** One event that the main process sends to the page. */
@@ -41,13 +43,22 @@ export interface PageEvent<Payload = unknown> {
 
 export function call<Work extends Signature>(
   checks: ChecksOf<Parameters<Work>>,
-  channel?: string,
-): Call<Work> {
-  return { kind: 'call', checks: checks as readonly ArgumentCheck<unknown>[], channel }
+  options: CallOptions & { ownResult: true },
+): Call<Work> & { ownResult: true }
+export function call<Work extends Signature>(
+  checks: ChecksOf<Parameters<Work>>,
+  options?: CallOptions,
+): Call<Work>
+export function call(checks: readonly ArgumentCheck<unknown>[], options?: CallOptions): Call {
+  return { kind: 'call', checks, ...options }
 }
 
-export function rawCall<Work extends Signature>(channel?: string): RawCall<Work> {
-  return { kind: 'call', raw: true, channel }
+/**
+ * A call that has no handler yet: the page gets the error `NOT_IMPLEMENTED`. To build it, remove `planned`; the type
+ * check then asks for the handler.
+ */
+export function planned<Planned extends Call>(call: Planned): Planned & { planned: true } {
+  return { ...call, planned: true }
 }
 
 export function event<Payload = void>(

@@ -1,15 +1,15 @@
-import { anything, call, text } from './define'
+import { anything, call, planned, text } from './define'
 
 export const errorReports = {
-  begin: call<(screen: unknown) => unknown>([anything]),
-  pickReference: call<() => unknown>([]),
-  clearReference: call<() => void>([]),
-  preview: call<(input: unknown) => unknown>([anything]),
-  send: call<() => unknown>([]),
-  save: call<() => void>([]),
-  copy: call<() => void>([]),
-  discard: call<() => void>([]),
+  begin: planned(call<(screen: unknown) => unknown>([anything])),
+  pickReference: planned(call<() => unknown>([])),
+  clearReference: planned(call<() => void>([])),
+  preview: planned(call<(input: unknown) => unknown>([anything])),
+  send: planned(call<() => unknown>([])),
+  save: planned(call<() => void>([])),
+  copy: planned(call<() => void>([])),
+  discard: planned(call<() => void>([])),
   list: call<(cursor?: unknown) => unknown>([anything]),
   get: call<(reportId: unknown) => unknown>([anything]),
-  reply: call<(reportId: string, body: string) => unknown>([text, text]),
+  reply: planned(call<(reportId: string, body: string) => unknown>([text, text])),
 }

@@ -3,7 +3,7 @@ import { app } from './app'
 import { agent, mcp } from './assistant'
 import { auth } from './auth'
 import { automation } from './automation'
-import type { Call, IpcResult, PageEvent, RawCall } from './define'
+import type { Call, IpcResult, PageEvent } from './define'
 import { diagnostics } from './diagnostics'
 import { errorReports } from './error-reports'
 import { inquiries } from './inquiries'
@@ -96,23 +96,31 @@ export const eventChannels: readonly string[] = entries.flatMap(({ entry }) =>
   entry.kind === 'event' ? [entry.channel] : [],
 )
 
-type CallsOf<Space> = { [Name in keyof Space as Space[Name] extends Call ? Name : never]: Space[Name] }
-
-/** The work of a raw call gets whatever the page sent. */
-type WorkOf<Entry> =
-  Entry extends RawCall<infer Work>
-    ? (...args: unknown[]) => ReturnType<Answer<Work>>
-    : Entry extends Call<infer Work>
-      ? Work extends (...args: infer Args) => infer Data
-        ? (...args: Args) => Data | Promise<Data>
-        : never
+type HandlerOf<Entry> =
+  Entry extends Call<infer Work>
+    ? Work extends (...args: infer Args) => infer Data
+      ? (...args: Args) => Entry extends { ownResult: true } ? Promise<IpcResult<Data>> : Data | Promise<Data>
       : never
+    : never
 
-/** What the main process registers: the contract's own shape, with the works in place of the calls. */
+type HandlersOf<Space, Left = never> = {
+  [Name in keyof Space as Space[Name] extends Left
+    ? never
+    : Space[Name] extends Call
+      ? Name
+      : never]: HandlerOf<Space[Name]>
+}
+
+/** A handler for every call, the planned ones included: tests try screens before the main process can serve them. */
+export type AllHandlers = { [Space in keyof Contract]: HandlersOf<Contract[Space]> }
+
+type Planned = { planned: true }
+
+/** What the main process must have: a handler for every call that is not planned. */
 export type Handlers = {
-  [Space in keyof Contract]: {
-    [Name in keyof CallsOf<Contract[Space]>]: WorkOf<Contract[Space][Name & keyof Contract[Space]]>
-  }
+  [Space in keyof Contract as keyof HandlersOf<Contract[Space], Planned> extends never
+    ? never
+    : Space]: HandlersOf<Contract[Space], Planned>
 }
 
 type EventsOf<Space> = { [Name in keyof Space as Space[Name] extends PageEvent ? Name : never]: Space[Name] }

@@ -6,6 +6,6 @@ export const login = {
 }
 
 export const loginAlerts = {
-  get: call<() => LoginAlertsSnapshot>([], 'login:alerts'),
+  get: call<() => LoginAlertsSnapshot>([], { channel: 'login:alerts' }),
   onUpdated: event<LoginAlertsSnapshot>('login:alerts-updated'),
 }

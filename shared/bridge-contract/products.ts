@@ -1,4 +1,4 @@
-import { call, event, text } from './define'
+import { call, event, planned, text } from './define'
 
 export const productRegistration = {
   get: call<(storeId: string) => unknown>([text]),
@@ -6,7 +6,7 @@ export const productRegistration = {
 }
 
 export const productRotate = {
-  get: call<(storeId: string) => unknown>([text]),
+  get: planned(call<(storeId: string) => unknown>([text])),
 }
 
 export const productDeletion = {

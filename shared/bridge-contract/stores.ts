@@ -1,4 +1,4 @@
-import { anything, type ArgumentCheck, call, number, optional, record, text } from './define'
+import { anything, type ArgumentCheck, call, number, optional, planned, record, text } from './define'
 import type { StoreSetupView } from '../stores/store-setup-record'
 import type {
   ConvertedStoreSettings,
@@ -50,18 +50,18 @@ export const stores = {
     ) => { store: StoreSettingsView; previous: ConvertedStoreSettings }
   >([text, conversion, optional(text)]),
   delete: call<(storeId: string) => void>([text]),
-  tossTemplates: call<(storeId: string) => unknown>([text]),
-  saveTossTemplates: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
-  searchTossAddress: call<(storeId: string, keyword: string) => unknown>([text, text]),
-  tossTemplateFormOptions: call<(storeId: string) => unknown>([text]),
-  createTossDeliveryTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
-  createTossReturnTemplate: call<(storeId: string, input: unknown) => unknown>([text, anything]),
+  tossTemplates: planned(call<(storeId: string) => unknown>([text])),
+  saveTossTemplates: planned(call<(storeId: string, selection: unknown) => unknown>([text, anything])),
+  searchTossAddress: planned(call<(storeId: string, keyword: string) => unknown>([text, text])),
+  tossTemplateFormOptions: planned(call<(storeId: string) => unknown>([text])),
+  createTossDeliveryTemplate: planned(call<(storeId: string, input: unknown) => unknown>([text, anything])),
+  createTossReturnTemplate: planned(call<(storeId: string, input: unknown) => unknown>([text, anything])),
   naverAddresses: call<(storeId: string) => NaverAddressBookView>([text]),
   saveNaverAddresses: call<(storeId: string, selection: unknown) => NaverAddressesSetting>([text, anything]),
   searchNaverAddress: call<(storeId: string, keyword: string) => NaverAddressSearchResult>([text, text]),
   createNaverAddressBook: call<(storeId: string, input: unknown) => CreatedNaverAddress>([text, anything]),
-  st11Addresses: call<(storeId: string) => unknown>([text]),
-  saveSt11Addresses: call<(storeId: string, selection: unknown) => unknown>([text, anything]),
-  openSt11AddressBook: call<(storeId: string, kind: string) => void>([text, text]),
-  createSt11SendCloseTemplate: call<(storeId: string, days: number) => unknown>([text, number]),
+  st11Addresses: planned(call<(storeId: string) => unknown>([text])),
+  saveSt11Addresses: planned(call<(storeId: string, selection: unknown) => unknown>([text, anything])),
+  openSt11AddressBook: planned(call<(storeId: string, kind: string) => void>([text, text])),
+  createSt11SendCloseTemplate: planned(call<(storeId: string, days: number) => unknown>([text, number])),
 }

@@ -13,17 +13,16 @@ test('a purchase by hand takes the order from the automatic ones, but never runs
     ordering: { isBusy: () => busy },
     autoOrder: { run: async () => {}, stop() {}, manual },
   }
-  const order = ['store', '1', ['11', '12']]
+  const order: [string, string, string[]] = ['store', '1', ['11', '12']]
   expect(await placedByHand(services, place)(...order, { memo: '' })).toBe(done)
   expect(manual).toHaveBeenCalledExactlyOnceWith(...order)
   expect(place).toHaveBeenCalledExactlyOnceWith(...order, { memo: '' })
   busy = true
   expect(await placedByHand(services, place)(...order)).toMatchObject({ error: { code: 'OC_BUSY' } })
   expect([manual, place].map(({ mock }) => mock.calls.length)).toEqual([1, 1])
-  // What makes no sense, and what has no service, the action itself refuses.
-  await placedByHand(services, place)('store', 1, ['11'])
+  // Where ordering could not start, `place` says so.
   await placedByHand({}, place)(...order)
-  expect([manual, place].map(({ mock }) => mock.calls.length)).toEqual([1, 3])
+  expect([manual, place].map(({ mock }) => mock.calls.length)).toEqual([1, 2])
 })
 
 test('reports are only asked for by what can be the name of one', async () => {

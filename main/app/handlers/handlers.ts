@@ -1,17 +1,15 @@
 import type { Handlers } from '../../../shared/bridge-contract'
 import type { AppContext } from '../app-context'
-import { notBuilt } from '../not-built/calls'
 import type { Account } from '../open-account'
 import type { Stores } from '../open-stores'
 import { inquiryHandlers, orderHandlers } from './collector-handlers'
 import { errorReportHandlers } from './error-report-handlers'
 import { marketHandlers } from '../../stores/market-handlers'
-import { placedByHand } from './order-actions'
 import type { settingsHandlers } from './settings-handlers'
 
 /** What the main process does for each request of the page. */
 export function handlersOf(
-  { shell, diagnostics, services }: AppContext,
+  { shell, diagnostics }: AppContext,
   { api, session, lease }: Account,
   stores: Stores,
   settings: ReturnType<typeof settingsHandlers>,
@@ -24,8 +22,7 @@ export function handlersOf(
     message: '개발 실행에서는 업데이트를 확인하지 않습니다',
   })
   return {
-    ...notBuilt,
-    updates: { ...notBuilt.updates, get: updates, check: updates },
+    updates: { get: updates, check: updates },
     diagnostics: {
       get: () => diagnostics.snapshot(),
       resume: (operation) => diagnostics.resume(operation),
@@ -34,7 +31,7 @@ export function handlersOf(
           throw new Error('로그 폴더를 열지 못했습니다.', { cause })
         }),
     },
-    errorReports: { ...notBuilt.errorReports, ...errorReportHandlers(api) },
+    errorReports: errorReportHandlers(api),
     kakao: { status: () => ({ available: false }) },
     login: { stop: () => loginContinue.stop() },
     loginAlerts: { get: () => loginAlerts.snapshot() },
@@ -49,7 +46,6 @@ export function handlersOf(
       changePassword: (request) => session.changePassword(request),
     },
     stores: {
-      ...notBuilt.stores,
       ...stores.handlers,
       naverAddresses: naverAddresses.naverAddressBookView,
       saveNaverAddresses: naverAddresses.saveNaverAddressSelection,
@@ -57,15 +53,11 @@ export function handlersOf(
       createNaverAddressBook: naverAddresses.createNaverAddressBook,
     },
     orders: orderHandlers(stores),
-    inquiries: { ...notBuilt.inquiries, ...inquiryHandlers(stores) },
+    inquiries: inquiryHandlers(stores),
     // Nothing is being registered or deleted.
     productRegistration: { get: () => undefined },
     productDeletion: { get: () => undefined },
     ...marketHandlers(stores),
-    actions: {
-      ...notBuilt.actions,
-      placeOwnerclanOrder: placedByHand(services, notBuilt.actions.placeOwnerclanOrder),
-    },
     app: {
       ...settings,
       copyText: (text) =>

@@ -1,28 +1,29 @@
-import type { IpcResult } from '../../../shared/bridge-contract'
-import { listOf, text } from '../../../shared/bridge-contract/define'
-import type { Services } from '../services'
+import type { AllHandlers, IpcResult } from '../../../shared/bridge-contract'
 
-type Action = (...args: unknown[]) => Promise<IpcResult>
+type PlaceOrder = AllHandlers['actions']['placeOwnerclanOrder']
+
+interface PlacedByHandDeps {
+  /** Undefined where it could not start; `place` then says why. */
+  ordering?: { isBusy(): boolean }
+  autoOrder?: { manual(storeId: string, orderNo: string, productOrderNos: readonly string[]): void }
+}
 
 const BUSY: IpcResult = {
   ok: false,
   error: { code: 'OC_BUSY', message: '오너클랜 발주가 진행 중입니다. 잠시 후 다시 시도하세요.' },
 }
 
-const areOrderNos = listOf(text)
-
 /**
- * A person buys by hand what the automatic orders may be about to buy. From then on the order is theirs, also when the
- * purchase fails. Arguments that make no sense are the action's own to refuse.
+ * Keeps the automatic ordering from buying what a person buys by hand. It never buys that order again, even when the
+ * purchase by hand fails.
  */
 export const placedByHand =
-  (services: Pick<Services, 'ordering' | 'autoOrder'>, place: Action): Action =>
-  async (...args) => {
-    const [storeId, orderNo, productOrderNos] = args
-    const { ordering, autoOrder } = services
-    if (ordering !== undefined && text(storeId) && text(orderNo) && areOrderNos(productOrderNos)) {
+  (deps: PlacedByHandDeps, place: PlaceOrder): PlaceOrder =>
+  async (storeId, orderNo, productOrderNos, options) => {
+    const { ordering, autoOrder } = deps
+    if (ordering !== undefined) {
       if (ordering.isBusy()) return BUSY
       autoOrder?.manual(storeId, orderNo, productOrderNos)
     }
-    return place(...args)
+    return place(storeId, orderNo, productOrderNos, options)
   }

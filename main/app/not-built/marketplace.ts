@@ -1,8 +1,8 @@
+import { NotImplementedError } from '../../base/errors'
 import type { Marketplace } from '../../stores/marketplaces'
-import { NotBuiltError } from './calls'
 
 const refuse = async () => {
-  throw new NotBuiltError()
+  throw new NotImplementedError()
 }
 
 /** Keeps the place of a marketplace that is not built: no account of it is on this computer, and none can be added. */
@@ -19,6 +19,6 @@ export const emptyMarketplace: Marketplace<never> = {
   logout: async () => ({ state: 'logged-out' }),
   openInCenter: refuse,
   selectedSlot() {
-    throw new NotBuiltError()
+    throw new NotImplementedError()
   },
 }
