@@ -1,6 +1,6 @@
 import type { Unsubscribe } from './shell'
 
-/** All who want to hear of one kind of event. One that throws keeps no other from hearing, and harms no caller. */
+/** The listeners of one kind of event. An error in one is logged and stops neither the others nor the caller. */
 export class Listeners<Arguments extends unknown[] = []> {
   #listeners = new Set<(...values: Arguments) => void>()
 
@@ -8,7 +8,7 @@ export class Listeners<Arguments extends unknown[] = []> {
     return this.#listeners.size
   }
 
-  /** `first` puts it ahead of all others. */
+  /** `first` puts it in front of all others. */
   add(listener: (...values: Arguments) => void, first = false): Unsubscribe {
     const own = (...values: Arguments) => listener(...values)
     this.#listeners = new Set(first ? [own, ...this.#listeners] : [...this.#listeners, own])

@@ -30,7 +30,7 @@ export function createShell(options: ShellOptions): Shell {
     hold: (partition) =>
       partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
     onAllClosed() {
-      // After the sessions have heard that the browser is gone.
+      // Wait until the sessions have noticed that the browser is gone: new windows must not use the old contexts.
       if (browser.hasDied() && lost.size > 0) setImmediate(() => lost.call())
       else desktop.app.allWindowsClosed()
     },

@@ -1,7 +1,7 @@
 import type { CDPSession, Page } from 'puppeteer-core'
 import type { BrowserSession, Unsubscribe } from '../shell'
 
-/** What the parts of this shell ask of one another. */
+/** The interfaces between the parts of this shell. */
 
 export interface ShellOptions {
   /** Holds the sessions, the browser's own profile and the instance lock. */
@@ -11,45 +11,47 @@ export interface ShellOptions {
   /** Names the window class, the key-store entry and the login item; never changes between versions. */
   internalName: string
   version: string
-  /** What the browser speaks where the system names no language. */
+  /** The browser's language where the system names none. */
   language: string
   packaged: boolean
   icon?: string
-  /** Development runs only: these hosts are served on this machine, and no other host can be reached. */
+  /** Development runs only: these hosts are served by this machine, and no other host can be reached. */
   standIns?: StandInHosts
-  /** Development runs only: stands in for the system's key store (32 bytes). */
+  /** Development runs only: replaces the system's key store (32 bytes). */
   storeKey?: Uint8Array
 }
 
 export interface StandInHosts {
-  /** Loopback port that serves https for all of them. */
+  /** Port on the loopback address that serves https for all of them. */
   port: number
-  /** Host names; `*.` in front takes in all subdomains. */
+  /** Host names; a leading `*.` includes all subdomains. */
   hosts: readonly string[]
   /** SHA-256 of the certificate's public key, in base64. */
   certificateHash: string
 }
 
-/** The one browser process: started on the first need, and again after it died. */
+/** The one browser process. It is started when it is first needed, and again after a crash. */
 export interface BrowserProcess {
-  /** The connection that makes contexts and pages. A hidden page lives as long as the connection that made it. */
+  /**
+   * The connection that creates contexts and pages. A hidden page lives as long as the connection that created it.
+   */
   root(): Promise<CDPSession>
-  /** A blank hidden page that cannot freeze: windows it opens are refused, its dialogs answered. */
+  /** A blank hidden page that cannot get stuck: its windows are refused, and its dialogs closed. */
   hiddenPage(contextId: string): Promise<Page>
-  /** The process ended by itself or was killed: all contexts and pages are gone. */
+  /** The process crashed or was killed: all contexts and pages are gone. */
   onDied(listener: () => void): Unsubscribe
   close(): Promise<void>
 }
 
-/** A browser session as pages and windows use it. */
+/** A browser session as pages and windows need it. */
 export interface SessionContext extends BrowserSession {
-  /** Opens the session's context, cookies restored, and keeps it open until released. */
+  /** Opens the session's context with its saved cookies, and keeps it open until `release`. */
   hold(): Promise<HeldContext>
 }
 
 export interface HeldContext {
   contextId: string
   release(): void
-  /** Watches a page of this context for cookies that its answers set. */
+  /** Notices cookies that responses to this page set. */
   watch(page: CDPSession): void
 }

@@ -12,14 +12,14 @@ export interface TestPage {
   body?: string
 }
 
-/** A browser of its own for one test file, and a small server that answers from `pages`. Tests only. */
+/** Starts a browser for one test file, and a small server that serves `pages`. For tests only. */
 export async function testBrowser(pages: Record<string, TestPage> = {}) {
   const folder = await mkdtemp(join(tmpdir(), 'browser-test-'))
   const requests: string[] = []
   const server = createServer(({ url = '' }, response) => {
     requests.push(url)
     const page = pages[url]
-    // A page that is not listed never answers.
+    // A page that is not listed gets no response.
     if (page === undefined) return
     response.writeHead(page.status ?? 200, { 'content-type': 'text/html; charset=utf-8', ...page.headers })
     response.end(page.body ?? '')
@@ -40,7 +40,7 @@ export async function testBrowser(pages: Record<string, TestPage> = {}) {
     requests,
     windows,
     site: `http://127.0.0.1:${port}`,
-    /** The same server under another name: another site for the browser. */
+    /** The same server under another name, which the browser takes for another site. */
     otherSite: `http://localhost:${port}`,
     allClosed: () => allClosed,
     openWindow: (show = true) =>
@@ -54,7 +54,7 @@ export async function testBrowser(pages: Record<string, TestPage> = {}) {
   }
 }
 
-/** Waits until it holds, or fails. */
+/** Waits until the condition is true, and fails when that takes too long. */
 export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
   const deadline = Date.now() + 8_000
   while (!(await holds())) {

@@ -9,18 +9,18 @@ import { Windows } from './windows/windows'
 const storeKey = randomBytes(32)
 
 export interface TestShell extends Pick<Shell, 'session' | 'openWindow' | 'openHiddenPage'> {
-  /** Saves all sessions and ends the browser. The next shell on the same folder goes on from there. */
+  /** Saves all sessions and ends the browser. A new shell on the same folder continues with them. */
   close(): Promise<void>
 }
 
 interface TestShellOptions {
   dataFolder: string
   standIns: StandInHosts
-  /** How long a session stays open that nobody uses. */
+  /** How long an unused session stays open. */
   idleMs?: number
 }
 
-/** The sessions and windows of the real shell, for tests: they can end and begin again within one process. */
+/** The sessions and windows of the real shell. Tests can end them and start them again within one process. */
 export function testShell({ dataFolder, standIns, idleMs }: TestShellOptions): TestShell {
   const browser = new ChromiumProcess({
     folder: `${dataFolder}/browser`,

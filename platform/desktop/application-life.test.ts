@@ -40,7 +40,7 @@ test('every quit request asks all listeners in order; once none holds it, the ap
       if (!hold) return
       hold = false
       event.cancel()
-      // Quits again when its work is done; here that is at once.
+      // Asks again when its work is done, which is at once here.
       life.quit()
     },
     { first: true },

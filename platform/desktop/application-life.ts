@@ -2,7 +2,7 @@ import { Listeners } from '../listeners'
 import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../shell'
 import { InstanceLock } from './instance-lock'
 
-/** A browser that does not end must not keep the application from ending. */
+/** A browser that hangs must not keep the application from ending. */
 const BROWSER_END_MS = 10_000
 const END_SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP', 'SIGBREAK'] as const
 
@@ -10,15 +10,15 @@ export interface LifeOptions {
   dataFolder: string
   version: string
   packaged: boolean
-  /** The browser's version, as far as it is known. */
+  /** Empty until the version is known. */
   browserVersion(): string
-  /** Closes all windows and ends the browser, with all that its sessions keep on the disk. */
+  /** Saves all sessions, closes all windows and ends the browser. */
   endBrowser(): Promise<void>
   /** Ends the process. */
   exit(): void
 }
 
-/** The application from its start to its end. Once it owns its data folder it lives until it is told to quit. */
+/** The start and the end of the application. Once it owns its data folder, it runs until it is told to quit. */
 export class ApplicationLife implements ShellApp {
   readonly ready = Promise.resolve()
   readonly info: RuntimeInfo
@@ -44,7 +44,7 @@ export class ApplicationLife implements ShellApp {
     return this.#lock.take(onLaterLaunch)
   }
 
-  /** The Dock shows the browser's own icon here, and its clicks go to the browser: nothing to hear. */
+  /** The Dock shows the browser's icon here, so clicks go to the browser and never reach us. */
   onActivate(): Unsubscribe {
     return () => {}
   }
@@ -61,7 +61,7 @@ export class ApplicationLife implements ShellApp {
     return this.#willQuit.add(listener)
   }
 
-  /** Told by whoever keeps the windows, each time the last one is gone. */
+  /** Called each time the last window has closed. */
   allWindowsClosed(): void {
     if (this.#state !== 'ending') this.#windowsClosed.call()
   }
@@ -69,7 +69,8 @@ export class ApplicationLife implements ShellApp {
   quit(): void {
     if (this.#state === 'ending') return
     if (this.#state === 'asking') {
-      // A listener held this request and asks anew: that is the next request, after this one has gone round.
+      // A listener cancelled this request and already asks again. That request starts after this one has reached all
+      // listeners.
       this.#askAgain = true
       return
     }
@@ -98,7 +99,7 @@ export class ApplicationLife implements ShellApp {
     }
   }
 
-  /** Lets go of the process without ending it. */
+  /** Gives up the data folder and the signal handlers without ending the process. */
   release(): void {
     this.#removeSignals()
     this.#lock.release()
@@ -111,7 +112,7 @@ export class ApplicationLife implements ShellApp {
   }
 
   async #end() {
-    // Before the browser ends: what works with its pages stops first.
+    // Before the browser ends: work that uses its pages has to stop first.
     this.#willQuit.call()
     let timer: NodeJS.Timeout | undefined
     const deadline = new Promise<void>((resolve) => {
@@ -135,7 +136,7 @@ function runtimeInfo(options: LifeOptions): RuntimeInfo {
     arguments: process.argv.slice(2),
     platform: process.platform,
     arch: process.arch,
-    // Loads all that this process knows of languages, and few ask.
+    // Reading it loads the language data of the whole process, and only few need it.
     get locale() {
       return Intl.DateTimeFormat().resolvedOptions().locale
     },

@@ -1,7 +1,7 @@
 import type { WebWindow } from '../shell'
 import type { SystemPrograms } from './system-programs'
 
-/** Copies with a program of the system; where there is none, through the page of the application's window. */
+/** Copies text with a program of the system. Where there is none, the page of the application's window does it. */
 export class Clipboard {
   constructor(private readonly deps: { programs: SystemPrograms; appWindow(): WebWindow | undefined }) {}
 
@@ -18,7 +18,7 @@ export class Clipboard {
   async #byProgram(text: string): Promise<boolean> {
     const { programs } = this.deps
     if (process.platform === 'win32') {
-      // As base64, because the input is read in the console's old character set.
+      // As base64, because PowerShell reads its input in the console's old character set.
       const input = Buffer.from(text).toString('base64')
       return (await programs.powerShell(WINDOWS_COPY, { input })).ok
     }
@@ -26,7 +26,7 @@ export class Clipboard {
       const environment = { LC_CTYPE: 'UTF-8' }
       return (await programs.run('/usr/bin/pbcopy', [], { input: text, environment })).ok
     }
-    // These leave a part of themselves behind, which hands the text out until something else is copied.
+    // These programs leave a process running that provides the text until something else is copied.
     const wayland = process.env['WAYLAND_DISPLAY'] ? programs.find('wl-copy') : undefined
     if (wayland) return (await programs.run(wayland, [], { input: text, output: false })).ok
     const xclip = programs.find('xclip')

@@ -6,19 +6,25 @@ import type { SystemPrograms } from './system-programs'
 
 export interface DialogOptions {
   programs: SystemPrograms
-  /** An empty page. */
+  /** Returns the path of an empty page. */
   blankPage(): string
   /** Opens a window like the application's own, beside it. */
   openDialog(options: AppWindowOptions): AppWindow
   appWindow(): WebWindow | undefined
 }
 
-/** The page cannot see or change what runs here. */
+/** An isolated world, so that scripts of the page can neither see nor change the question. */
 const WORLD = 'dialogs'
-/** A person may take long to answer, a call to a page may not: so the page is asked again and again. */
+/**
+ * A person may take long to answer, but a call to a page has a time limit. So the answer is asked for again and
+ * again.
+ */
 const ASK_EVERY_MS = 15_000
 
-/** Questions stand in a small window of the browser, and files are opened through its chooser: alike on every system. */
+/**
+ * Questions are shown in a small browser window, and files are opened through the browser's file chooser. So both
+ * work the same on every system.
+ */
 export function createDialogs(options: DialogOptions): Dialogs {
   return {
     async ask({ parent, title, message, detail, buttons, cancelIndex }) {
@@ -49,7 +55,7 @@ export function createDialogs(options: DialogOptions): Dialogs {
       const accept = filters.flatMap((filter) => filter.extensions.map((extension) => `.${extension}`))
       const chosen = answerOf<{ name: string; data: string } | null>(window, OPEN_FILE, accept.join(','))
       const file = await chosen.catch((error: unknown) => {
-        // The chooser went with its window.
+        // The file chooser closed with its window.
         if (window.isDestroyed()) return null
         throw error
       })
@@ -59,7 +65,7 @@ export function createDialogs(options: DialogOptions): Dialogs {
     async saveFile({ title, name, content }) {
       const path = await chooseSavePath(options.programs, title, name)
       if (path === undefined) return false
-      // Also where it replaces a file that others could read.
+      // `mode` has no effect on a file that already exists, which others might be able to read.
       await writeFile(path, content, { mode: 0o600 })
       await chmod(path, 0o600)
       return true
@@ -67,7 +73,7 @@ export function createDialogs(options: DialogOptions): Dialogs {
   }
 }
 
-/** In the middle of the window that it asks about. */
+/** Returns bounds in the middle of the window that the question belongs to. */
 function over(parent: WebWindow | undefined): { x?: number; y?: number; width: number; height: number } {
   const size = { width: 460, height: 240 }
   const { x, y, width, height } = parent?.normalBounds() ?? { x: 0, y: 0, width: 0, height: 0 }
@@ -125,7 +131,7 @@ const OPEN_FILE = `accept => new Promise((done, fail) => {
     reader.onload = () => done({ name: file.name, data: reader.result.slice(reader.result.indexOf(',') + 1) })
     reader.readAsDataURL(file)
   }
-  // Kept from being forgotten while the chooser is open.
+  // Without a reference the input could be garbage-collected while the chooser is open.
   globalThis.chooser = input
   input.click()
 })`

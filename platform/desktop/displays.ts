@@ -1,7 +1,7 @@
 import type { Display } from '../shell'
 import type { ServicePage } from './service-page'
 
-/** The screens as the browser sees them, in the units in which it places windows. */
+/** Returns the screens as the browser sees them, in the units in which it places windows. */
 export async function displays(page: ServicePage): Promise<Display[]> {
   const held = page.hold()
   try {

@@ -16,17 +16,17 @@ import { SystemPrograms } from './system-programs'
 /** What these services need of the browser. */
 export interface DesktopBrowser {
   readonly process: BrowserProcess
-  /** Its version, as far as it is known. */
+  /** Empty until the version is known. */
   version(): string
-  /** Closes all windows and ends the browser, with all that its sessions keep on the disk. */
+  /** Saves all sessions, closes all windows and ends the browser. */
   end(): Promise<void>
-  /** Opens a window like the application's own, beside it: its end is not the end of the last window. */
+  /** Opens a second window like the application's own. It does not count for `onAllWindowsClosed`. */
   openDialog(options: AppWindowOptions): AppWindow
-  /** The application's own window, while there is one. */
+  /** The application's own window, if it is open. */
   appWindow(): WebWindow | undefined
 }
 
-/** The services of the operating system. `app.allWindowsClosed()` is called by whoever keeps the windows. */
+/** The services of the operating system. The code that counts the windows calls `app.allWindowsClosed()`. */
 export interface Desktop
   extends Omit<
     Shell,
@@ -55,7 +55,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
   })
   return {
     app,
-    // Only a program with a window loop of its own can stand in the tray or put a number on its icon.
+    // Both need a native program with a window loop of its own.
     tray: { available: () => false, create: () => undefined },
     badge: { set: () => false },
     notices: new Notices({ browser: browser.process, page, icon: options.icon }),
@@ -71,7 +71,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     openExternal: (url) => openExternal(programs, url),
     openFolder: (path) => openFolder(programs, path),
     idleSeconds: () => idleSeconds(programs),
-    // Hosts served on this machine are reached without any network.
+    // Hosts served by this machine can be reached without a network.
     online: () => options.standIns !== undefined || online(),
     power: new Power({ programs, name: options.name }),
   }

@@ -79,7 +79,7 @@ test('starts at the same moment give exactly one winner, also over what a killed
 })
 
 test('a later start shows the running one, and learns it within a second', async () => {
-  // Longer than the address of a socket can be.
+  // Longer than a socket address may be.
   const dataFolder = join(folder, 'long'.repeat(30))
   const first = await contender(dataFolder)
   first.say('take')

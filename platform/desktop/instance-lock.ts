@@ -4,18 +4,17 @@ import { connect, createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
-/** A later launch learns within a second that another instance runs, even when that one is too busy to answer. */
+/** A later launch learns within a second that another instance runs, even if that one is too busy to answer. */
 const ANSWER_MS = 700
-/** How long a launch waits for an instance that is about to end. */
+/** How long a launch waits for an instance that is ending. */
 const ENDING_MS = 15_000
-/** What a socket address can hold on every system. */
+/** The longest socket address that every system accepts. */
 const ADDRESS_BYTES = 100
 
 /**
- * Makes one process the owner of a data folder, and lets later launches tell it so.
- *
- * The owner is whoever listens: the system ends that with the process, so nothing that a killed process or a renamed
- * machine left behind can block a start.
+ * Makes one process the owner of a data folder, and lets later launches notify it. The owner is the process that
+ * listens on the folder's socket. The system closes the socket with the process, so nothing that a killed process or
+ * a renamed computer left behind can block a start.
  */
 export class InstanceLock {
   #server: Server | undefined
@@ -23,7 +22,7 @@ export class InstanceLock {
 
   constructor(private readonly folder: string) {}
 
-  /** False when another process owns the folder; that one has then been told. */
+  /** Returns false when another process owns the folder. That process has been notified then. */
   async take(onLaterLaunch: () => void): Promise<boolean> {
     if (this.#server) return true
     mkdirSync(this.folder, { recursive: true })
@@ -50,7 +49,10 @@ export class InstanceLock {
     }
   }
 
-  /** From now on a later launch waits for the end of this process, instead of leaving the person without a window. */
+  /**
+   * From now on a later launch waits until this process has ended, and then starts. Otherwise it would end too, and
+   * the person would have no window.
+   */
   ending(sure = true): void {
     this.#ending = sure
   }
@@ -64,7 +66,7 @@ export class InstanceLock {
     socket.on('error', () => socket.destroy())
     socket.once('data', () => {
       if (this.#ending) {
-        // The open connection ends with this process: that is what the other one waits for.
+        // The connection stays open until this process ends, which is what the other process waits for.
         socket.write('ending')
         return
       }
@@ -76,7 +78,7 @@ export class InstanceLock {
 
 interface Holder {
   connect(): Socket
-  /** Removes what this holder left; called only when nobody listens there any more. */
+  /** Removes what this holder left. Called only when nobody listens there any more. */
   forget(): void
 }
 
@@ -87,9 +89,9 @@ interface Claim {
 }
 
 /**
- * Linux and macOS: a folder `instance` with one socket in it. Each contender listens first, in a folder of its own, and
- * then renames that folder. The system lets a folder replace an empty one only, so exactly one contender gets through,
- * and whoever finds a socket there finds it answered as long as its process lives.
+ * Linux and macOS: a folder `instance` with one socket in it. Each process first listens on a socket in a folder of
+ * its own, and then renames that folder to `instance`. The system only replaces an empty folder, so exactly one
+ * process succeeds, and the socket found there is answered as long as its process lives.
  */
 class SocketClaim implements Claim {
   readonly #id = randomBytes(4).toString('hex')
@@ -118,7 +120,7 @@ class SocketClaim implements Claim {
   holders() {
     return readdirSync(this.#place).map((name) => ({
       connect: () => atShortAddress(this.#place, name, (path) => connect(path)),
-      // Every socket has a name of its own, so this never hits one that took the place in the meantime.
+      // Every socket has its own name, so this never removes the one of a process that has just taken over.
       forget: () => rmSync(join(this.#place, name), { recursive: true, force: true }),
     }))
   }
@@ -128,7 +130,7 @@ class SocketClaim implements Claim {
   }
 }
 
-/** Windows: a named pipe, which only one process can open for listening and which ends with it. */
+/** Windows: a named pipe. Only one process can listen on it, and it is closed with that process. */
 class PipeClaim implements Claim {
   readonly #address: string
 
@@ -154,14 +156,16 @@ class PipeClaim implements Claim {
   withdraw() {}
 }
 
-/** Node binds and connects within the call, so the working folder is another one for just that moment. */
+/**
+ * Changes the working folder while the socket is opened, when the full path would be too long for a socket address.
+ */
 function atShortAddress<T>(folder: string, name: string, use: (path: string) => T): T {
   const path = join(folder, name)
   if (Buffer.byteLength(path) <= ADDRESS_BYTES) return use(path)
   const before = process.cwd()
   process.chdir(folder)
   try {
-    // A bare name of digits would be taken for a port.
+    // A name of digits only would be taken for a port.
     return use(`./${name}`)
   } finally {
     process.chdir(before)
@@ -179,7 +183,7 @@ function listen(server: Server, start: () => void): Promise<void> {
   })
 }
 
-/** Says "show yourself" to whoever listens. `again`: it ended while we spoke. */
+/** Tells the listening process to show its window. Returns `again` when that process ended meanwhile. */
 function tell(open: () => Socket, patienceMs: number): Promise<'running' | 'gone' | 'again'> {
   return new Promise((resolve) => {
     const socket = open()
@@ -201,7 +205,7 @@ function tell(open: () => Socket, patienceMs: number): Promise<'running' | 'gone
     })
     socket.on('error', (error) => {
       if (connected) finish('again')
-      // A full queue or a refused right means that somebody is there.
+      // A full queue or a missing right means that a process listens.
       else finish(['EAGAIN', 'EBUSY', 'EACCES', 'EPERM'].includes(codeOf(error)) ? 'running' : 'gone')
     })
     socket.on('close', () => finish('again'))

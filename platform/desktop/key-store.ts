@@ -8,15 +8,15 @@ const NONCE_LENGTH = 12
 const TAG_LENGTH = 16
 const HEAD_LENGTH = 1 + NONCE_LENGTH + TAG_LENGTH
 
-/** How long the system's key store may take to be there at all. */
+/** How long connecting to the system's key store may take. */
 const CONNECT_LIMIT_MS = 3_000
-/** A locked key store asks the person for a password: that takes as long as people take. */
+/** A locked key store asks the person for a password first. */
 const ANSWER_LIMIT_MS = 60_000
 
 /**
- * Connecting to a secret service that hangs blocks the calling thread for good, so a process of its own asks and is
- * killed when it takes too long. The key comes back over its output, which nobody else can read. On Linux the secret
- * service is named, because the default falls back to kernel memory that a restart of the computer empties.
+ * Connecting to a secret service that hangs blocks the calling thread for ever. So a separate process does it and is
+ * killed when it takes too long. It returns the key over its output, which nobody else can read. On Linux the secret
+ * service is named, because the default falls back to kernel memory, which is lost when the computer restarts.
  */
 const askForKey = `
 const [application, name] = process.argv.slice(1)
@@ -31,7 +31,10 @@ if (!key) {
 process.stdout.write(Buffer.from(key).toString('base64'))
 `
 
-/** Texts under a key that the system's key store holds. Without a key store it can keep nothing, and says so. */
+/**
+ * Encrypts texts with a key from the system's key store. Without one `available` returns false, and nothing can be
+ * encrypted.
+ */
 export class DesktopKeyStore implements KeyStore {
   readonly ready: Promise<void>
   #key: Uint8Array | undefined

@@ -10,7 +10,7 @@ export interface LoginItemOptions {
   internalName: string
 }
 
-/** Starts this program at login, with the command line that it runs by now. */
+/** Starts this program at login with its current command line. */
 export function createLoginItem(options: LoginItemOptions): LoginItem {
   const command = (argument: string) => [process.execPath, ...process.argv.slice(1, 2), argument]
   if (process.platform === 'win32') return windowsLoginItem(options, command)
@@ -47,7 +47,7 @@ function read(file: string): string | undefined {
   }
 }
 
-/** Quoted twice, as the format asks: for the command line, and again as a text value. */
+/** The format needs two levels of quoting: one for the command line, and one for the text value. */
 export function autostartEntry(options: LoginItemOptions, command: readonly string[]): string {
   const value = (text: string) => text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
   const quoted = command.map((part) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`)
@@ -100,7 +100,7 @@ function windowsLoginItem(
   }
   return {
     available: () => true,
-    // Let the registry compare: what it prints has lost the letters that the console does not know.
+    // The registry compares the value itself, because its output loses letters that the console cannot show.
     get: (argument) => registry('query', RUN_KEY, '/f', windowsCommandLine(command(argument)), '/d', '/e'),
     set: (enabled, argument) =>
       enabled
@@ -118,7 +118,7 @@ function windowsLoginItem(
   }
 }
 
-/** Each part in quotes, with the backslashes before a quote doubled, as Windows programs take their line apart. */
+/** Puts each part in quotes and doubles the backslashes before a quote, as Windows programs expect. */
 export function windowsCommandLine(command: readonly string[]): string {
   return command.map((part) => `"${part.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`).join(' ')
 }

@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os'
 
-/** False when no interface has an address that reaches beyond its own cable. */
+/** Returns false when no network interface has an address that reaches beyond the local link. */
 export function online(interfaces = networkInterfaces()): boolean {
   return Object.values(interfaces)
     .flat()

@@ -3,12 +3,12 @@ import type { BrowserProcess } from '../chromium/parts'
 import type { NoticeService } from '../shell'
 import type { ServicePage } from './service-page'
 
-/** A notice that still stands in the system's list after this no longer answers to a click. */
+/** After this time clicks on a notice that is still in the system's list have no effect. */
 const WATCHED_MS = 60 * 60_000
 
 type Notice = Parameters<NoticeService['show']>[0]
 
-/** Notices through the browser: it knows the way of each system, and tells of clicks on all of them. */
+/** Shows notices through the browser, which supports those of every system and reports clicks on them. */
 export class Notices implements NoticeService {
   readonly #standing = new Map<number, { notice: Notice; timer: NodeJS.Timeout }>()
   #last = 0

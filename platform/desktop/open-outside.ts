@@ -3,7 +3,7 @@ import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { type SystemPrograms, windowsProgram } from './system-programs'
 
-/** A program that has not failed by then has done its work, or goes on as the person's own browser. */
+/** A program that has not failed within this time has succeeded, or keeps running as the person's browser. */
 const FAILS_WITHIN_MS = 3_000
 
 /** Opens a web address in the person's own browser. */
@@ -24,10 +24,10 @@ export async function openFolder(programs: SystemPrograms, path: string): Promis
   const folder = resolve(path)
   if (!statSync(folder).isDirectory()) throw new Error(`Not a folder: ${folder}`)
   if (process.platform === 'win32') {
-    // In quotes always: the file manager takes a comma for the end of the path. Its exit code says nothing.
+    // Always in quotes, because the file manager takes a comma for the end of the path. Its exit code means nothing.
     await hand(windowsProgram('explorer.exe'), [`"${folder}"`], { anyCode: true, verbatim: true })
   } else if (process.platform === 'darwin') {
-    // Named, because a folder may be a program, which would be started.
+    // The Finder is named, because a folder may be an application bundle, which would be started.
     await hand('/usr/bin/open', ['-a', 'Finder', folder])
   } else {
     await hand(opener(programs), [folder])
@@ -41,7 +41,7 @@ function opener(programs: SystemPrograms): string {
   return program
 }
 
-/** What is opened belongs to the person and outlives the application. */
+/** Starts a program that keeps running when the application ends. */
 function hand(
   file: string,
   programArguments: string[],

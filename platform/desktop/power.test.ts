@@ -3,7 +3,7 @@ import { Power } from './power'
 import { SystemPrograms } from './system-programs'
 
 const programs = new SystemPrograms()
-// Nothing of this machine's own power service.
+// Without it the test would react to the real power service of this machine.
 programs.find = () => undefined
 const power = new Power({ programs, name: 'Test' })
 

@@ -4,14 +4,14 @@ import type { PowerService, Unsubscribe } from '../shell'
 import type { SystemPrograms } from './system-programs'
 
 const TICK_MS = 5_000
-/** A busy machine delays a tick by seconds; only more than this is sleep. */
+/** A busy machine delays a tick by seconds. Only a longer delay counts as sleep. */
 const SLEEP_MS = 15_000
 
 type PowerEvent = 'suspend' | 'resume' | 'unlock'
 
 /**
- * Sleep shows as a jump of the clock between two ticks, so `suspend` comes after the fact, right before `resume`. An
- * unlocked screen is heard of where the system has a login service that tells.
+ * Sleep is recognised by a jump of the clock between two ticks, so `suspend` fires only after waking, right before
+ * `resume`. `unlock` fires only on Linux, where the login service reports it.
  */
 export class Power implements PowerService {
   readonly #listeners = { suspend: new Listeners(), resume: new Listeners(), unlock: new Listeners() }
@@ -42,7 +42,7 @@ export class Power implements PowerService {
     return this.#awake !== undefined
   }
 
-  /** Each of these ends with its input or with our process, also when we are killed. */
+  /** Each of these programs ends when its input or our process ends, even if we are killed. */
   #keepAwake(): ChildProcess | undefined {
     const { programs, name } = this.deps
     if (process.platform === 'win32') return programs.startPowerShell(WINDOWS_AWAKE)
@@ -78,7 +78,8 @@ export class Power implements PowerService {
     const gdbus = programs.find('gdbus')
     if (!gdbus) return undefined
     const monitor = ['monitor', '--system', '--dest', 'org.freedesktop.login1']
-    // It reads nothing whose end could tell it that we were killed, so the system ends it with us.
+    // The monitor reads no input, so it would not notice if we were killed. `setpriv` makes the system end it with
+    // us.
     const tie = programs.find('setpriv')
     const child = tie
       ? programs.start(tie, ['--pdeathsig', 'TERM', gdbus, ...monitor])
@@ -90,7 +91,10 @@ export class Power implements PowerService {
   }
 }
 
-/** Continuous, system required: the display may still turn off. It holds as long as this program reads. */
+/**
+ * The flags mean "continuous" and "system required": the display may still turn off. They apply until this script's
+ * input ends.
+ */
 const WINDOWS_AWAKE = `
 $power = Add-Type -PassThru -Namespace Desktop -Name Power -MemberDefinition @'
 [DllImport("kernel32.dll")] public static extern uint SetThreadExecutionState(uint flags);

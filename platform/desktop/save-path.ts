@@ -4,7 +4,7 @@ import type { SystemPrograms } from './system-programs'
 
 const PATIENCE_MS = 60 * 60_000
 
-/** Asks where to save, in the system's own dialog. Undefined when the person cancelled. */
+/** Asks where to save a file, in the system's own dialog. Returns undefined when the person cancelled. */
 export async function chooseSavePath(
   programs: SystemPrograms,
   title: string,
@@ -40,7 +40,7 @@ const MAC_SAVE = `on run texts
   POSIX path of (choose file name with prompt (item 1 of texts) default name (item 2 of texts))
 end run`
 
-/** The owner keeps the dialog in front of the application's window. */
+/** Without an owner the dialog could open behind the application's window. */
 const WINDOWS_SAVE = `
 [Console]::OutputEncoding = [Text.Encoding]::UTF8
 Add-Type -AssemblyName System.Windows.Forms

@@ -4,13 +4,10 @@ import { pathToFileURL } from 'node:url'
 import type { Page } from 'puppeteer-core'
 import type { BrowserProcess } from '../chromium/parts'
 
-/** Closed when nobody has needed it for so long. */
+/** How long the unused page stays open. */
 const KEPT_MS = 60_000
 
-/**
- * A hidden page of our own through which the browser answers for the system: it may show notices and see the screens.
- * It is opened on the first need and shared.
- */
+/** A hidden page that may show notices and read the screens. It is opened when it is first needed, and shared. */
 export class ServicePage {
   #opened: Promise<{ page: Page; close: () => Promise<unknown> }> | undefined
   #users = 0
@@ -28,12 +25,12 @@ export class ServicePage {
     })
   }
 
-  /** Hears what scripts of the page say with `tell(id, event)`. */
+  /** Sets the function that is called when a script of the page calls `tell(id, event)`. */
   onTold(listener: (id: number, event: string) => void): void {
     this.#told = listener
   }
 
-  /** The page stays until `release` has been called as often as this. */
+  /** Keeps the page open until `release` has been called as many times as `hold`. */
   async hold(): Promise<Page> {
     this.#users += 1
     clearTimeout(this.#timer)
@@ -77,7 +74,7 @@ export class ServicePage {
       }
       const page = await browser.hiddenPage(browserContextId)
       await page.exposeFunction('tell', (id: number, event: string) => this.#told(id, event))
-      // Both need a page with an address that the browser trusts: a file of ours is one.
+      // Both permissions need a page with a trusted address, such as a file.
       await page.goto(pathToFileURL(blankPage(dataFolder)).href)
       return { page, close }
     } catch (error) {
@@ -87,7 +84,7 @@ export class ServicePage {
   }
 }
 
-/** An empty page in a file of its own, for what the application's own page does not show. */
+/** Writes an empty page and returns its path. */
 export function blankPage(dataFolder: string): string {
   const file = join(dataFolder, 'blank.html')
   writeFileSync(file, '<!doctype html><meta charset="utf-8">')

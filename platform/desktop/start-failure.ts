@@ -1,11 +1,11 @@
 import type { SystemPrograms } from './system-programs'
 
-/** Nobody may sit there, and the process is to end. */
+/** The process must end even if nobody is there to close the dialog. */
 const PATIENCE_MS = 10 * 60_000
 
-/** Shows a message in the system's own dialog; nothing where there is none. */
+/** Shows a message in the system's own dialog, or nothing where there is none. */
 export async function showStartFailure(programs: SystemPrograms, title: string, message: string) {
-  // Nothing else keeps the process so early, and the dialog would end with it.
+  // Without a timer the process would end at once, and the dialog with it.
   const stay = setTimeout(() => {}, PATIENCE_MS)
   await show(programs, title, message)
   clearTimeout(stay)

@@ -6,29 +6,29 @@ import { delimiter, join } from 'node:path'
 const DEADLINE_MS = 10_000
 
 export interface RunOptions {
-  /** What the program reads. */
+  /** Written to the program's standard input. */
   input?: string
-  /** Added to our own environment: the way for texts that must not become part of a script. */
+  /** Added to our own environment. Texts from outside go here, because inside a script they could run as code. */
   environment?: Record<string, string>
   deadlineMs?: number
-  /** False for programs that leave a part of themselves running, which would hold the output open. */
+  /** False for programs that leave a process running, which would keep the output open. */
   output?: boolean
 }
 
 export interface RunResult {
-  /** It ended by itself, in time, and reported success. */
+  /** The program ended in time and reported success. */
   ok: boolean
   output: string
 }
 
-/** Small programs of the operating system, run without a shell and ended with the application. */
+/** Runs small programs of the operating system, without a shell. They end with the application. */
 export class SystemPrograms {
   readonly #running = new Set<ChildProcess>()
   readonly #atExit = () => {
     for (const child of this.#running) child.kill()
   }
 
-  /** The first of these programs that this machine has. */
+  /** Returns the path of the first of these programs that is installed. */
   find(...names: string[]): string | undefined {
     const folders = (process.env['PATH'] ?? '').split(delimiter).filter((folder) => folder.startsWith('/'))
     for (const name of names) {
@@ -59,7 +59,7 @@ export class SystemPrograms {
     })
   }
 
-  /** Starts a program that goes on until it is killed, its input ends, or the application does. */
+  /** Starts a program that runs until it is killed, its input ends, or the application ends. */
   start(file: string, programArguments: readonly string[], options: RunOptions = {}): ChildProcess {
     const child = spawn(file, programArguments, {
       stdio: ['pipe', options.output === false ? 'ignore' : 'pipe', 'ignore'],
@@ -73,14 +73,16 @@ export class SystemPrograms {
     }
     child.on('exit', ended)
     child.on('error', ended)
-    // It may end before it has read everything.
+    // The program may end before it has read all its input.
     child.stdin?.on('error', () => {})
     child.unref()
     for (const stream of [child.stdin, child.stdout]) if (stream instanceof Socket) stream.unref()
     return child
   }
 
-  /** Runs a fixed PowerShell script; what varies comes through the environment or the input, never the script. */
+  /**
+   * Runs a fixed PowerShell script. Pass varying texts through the environment or the input, never inside the script.
+   */
   powerShell(script: string, options: RunOptions = {}): Promise<RunResult> {
     return this.run(windowsProgram(POWERSHELL), powerShellArguments(script), options)
   }
@@ -92,7 +94,7 @@ export class SystemPrograms {
 
 const POWERSHELL = 'System32\\WindowsPowerShell\\v1.0\\powershell.exe'
 
-/** A program in the Windows folder by its full path, so that no other of that name is started. */
+/** Returns the full path of a program in the Windows folder, so that no other program of that name is started. */
 export function windowsProgram(path: string): string {
   return `${process.env['SystemRoot'] ?? 'C:\\Windows'}\\${path}`
 }

@@ -15,22 +15,22 @@ interface Running {
   connection: Connection
   root: CDPSession
   targets: PageTargets
-  /** The driver's whole view of the browser, which only its hidden pages need. */
+  /** The driver's full view of the browser, which only hidden pages need. */
   driver?: Promise<Browser>
 }
 
 const START_LIMIT_MS = 30_000
 const COMMAND_LIMIT_MS = 30_000
 /**
- * The browser outlives the work that needs it first. Started inside that work, it would pass all later events off as a
- * part of it.
+ * Without it, all later events of the browser would run in the async context of the work that started it first, and a
+ * job in a marketplace's lane would seem to cause them.
  */
 const apart = new AsyncResource('Browser')
 
 export class ChromiumProcess implements BrowserProcess {
-  /** What all pages say they are. Takes effect with the next start. */
+  /** Returns the user agent for all pages. Takes effect with the next start. */
   userAgent: ((version: string) => string) | undefined
-  /** Known from the first start on. */
+  /** Empty until the first start. */
   version = ''
   #running: Promise<Running> | undefined
   #closing = false
@@ -39,7 +39,7 @@ export class ChromiumProcess implements BrowserProcess {
 
   constructor(private readonly options: StartOptions) {}
 
-  /** It ended without being asked, and has not been needed since. */
+  /** Whether it crashed or was killed, and has not been started again since. */
   hasDied(): boolean {
     return this.#died
   }
@@ -52,7 +52,7 @@ export class ChromiumProcess implements BrowserProcess {
     return (await this.#run()).targets
   }
 
-  /** Opens a window without tabs and address bar; the browser starts with it when it does not run yet. */
+  /** Opens a window without tabs and address bar, and starts the browser with it if it is not running. */
   async openApp(address: string): Promise<PageTarget> {
     if (this.#running === undefined) {
       const { targets } = await this.#run(address)
@@ -71,7 +71,7 @@ export class ChromiumProcess implements BrowserProcess {
       timeout: 10_000,
     })
     const page = await target.asPage()
-    // A window that it opened would be closed at once; so the page is told that there is none.
+    // The window would be closed at once, and the page would wait for it. So `window.open` returns null instead.
     await page.evaluateOnNewDocument(refuseWindows)
     page.on('dialog', (dialog) => {
       const answer = dialog.type() === 'beforeunload' ? dialog.accept() : dialog.dismiss()
@@ -161,10 +161,10 @@ export class ChromiumProcess implements BrowserProcess {
 function kill({ child }: StartedBrowser): void {
   if (child.pid === undefined) return
   try {
-    // With its helpers, which stand in its process group.
+    // The browser's helper processes are in its process group.
     if (process.platform === 'win32') child.kill()
     else process.kill(-child.pid, 'SIGKILL')
   } catch {
-    // It has ended by itself.
+    // It has already ended.
   }
 }

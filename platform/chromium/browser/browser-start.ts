@@ -7,20 +7,20 @@ import { prepareProfile } from './profile-folder'
 import { needsVirtualDisplay, startVirtualDisplay } from './virtual-display'
 
 export interface StartOptions {
-  /** The browser's own profile. */
+  /** The browser's profile folder. */
   folder: string
   windowClass: string
-  /** What it speaks where the system names no language; else English. */
+  /** The browser's language where the system names none; English by default. */
   language?: string
   standIns?: StandInHosts
-  /** What all pages say they are; the browser's own text unless given. */
+  /** The user agent of all pages; the browser's own by default. */
   userAgent?: () => Promise<string | undefined>
 }
 
 export interface StartedBrowser {
   child: ChildProcess
   transport: PipeTransport
-  /** The last lines it wrote, for the message of a failed start. */
+  /** The last lines that it wrote, for the message of a failed start. */
   lastWords(): string
   /** Opens a window without tabs and address bar on this address. */
   openApp(address: string): void
@@ -39,7 +39,7 @@ function commonArguments({ folder, windowClass, standIns }: StartOptions): strin
   const isRoot = process.getuid?.() === 0
   const list = [`--user-data-dir=${folder}`, `--class=${windowClass}`]
   if (isRoot) list.push('--no-sandbox')
-  // Without it every window would carry a bar about these switches.
+  // Without it every window would show a warning bar about these switches.
   if (isRoot || standIns !== undefined) list.push('--test-type')
   return list
 }
@@ -58,16 +58,17 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
     '--disable-component-update',
     '--disable-background-networking',
     '--disable-breakpad',
-    // The application lives on without a window. (With extensions switched off its hidden pages would still end.)
+    // Otherwise the browser would end with its last window. (Hidden pages would still be closed if extensions were
+    // off.)
     '--keep-alive-for-test',
-    // Hidden pages work at full speed, and the application itself decides on the windows that pages open.
+    // Hidden pages must run at full speed, and the application itself decides which windows pages may open.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
     '--disable-popup-blocking',
     '--disable-hang-monitor',
     '--disable-dev-shm-usage',
-    // The profile keeps no secrets, so it never asks for the person's key ring.
+    // The profile holds no secrets. Without these the system would ask the person to unlock the key ring.
     '--password-store=basic',
     '--use-mock-keychain',
   ]
@@ -79,19 +80,19 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
       `--host-resolver-rules=${[...rules, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1'].join(', ')}`,
       `--ignore-certificate-errors-spki-list=${standIns.certificateHash}`,
     )
-    // All hosts stand on this machine then; real ones may ask one another.
+    // All hosts are on this machine then, and the browser would block their requests to one another.
     off.push('LocalNetworkAccessChecks')
   }
   list.push(`--disable-features=${off.join(',')}`)
   return list
 }
 
-/** Windows and macOS tell the browser in their own ways, and it looks at no variable there. */
+/** Only Linux browsers take their language from these variables; on Windows and macOS the result has no effect. */
 function namesLanguage({ LANGUAGE, LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): boolean {
   return !/^(C|POSIX)?(\.|$)/.test(LANGUAGE || LC_ALL || LC_MESSAGES || LANG || '')
 }
 
-/** Starts the browser; `app` is the address of a first window without tabs, else it starts without any. */
+/** Starts the browser. `app` is the address of a first window without tabs; without it no window opens. */
 export async function startBrowser(options: StartOptions, app?: string): Promise<StartedBrowser> {
   const program = findBrowser()
   if (program === undefined) {
@@ -117,7 +118,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     {
       env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // An interrupt in the terminal goes to us alone: we end the browser when everything is saved.
+      // Ctrl+C in the terminal must reach only us: we end the browser after everything is saved.
       detached: process.platform !== 'win32',
     },
   )
@@ -135,7 +136,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     transport: new PipeTransport(output, input),
     lastWords: () => words.trim(),
     openApp(address) {
-      // A second start hands its window to the first and ends.
+      // A second process hands the window over to the running browser and ends.
       const second = spawn(program, [...commonArguments(options), `--app=${address}`], {
         env,
         stdio: 'ignore',

@@ -7,8 +7,8 @@ import { findBrowser } from './find-browser.mjs'
 const inText = /\d+(\.\d+){3}/
 
 /**
- * The version of the installed browser, known before it runs: what pages are told of it is fixed at its start. Asking
- * takes a twentieth of a second, so the answer is kept until another program stands there.
+ * The version of the installed browser. The user agent needs it before the browser starts. Asking the program takes
+ * 50 ms, so the version is saved until the program's file changes.
  */
 export async function installedVersion(folder: string): Promise<string> {
   const found = findBrowser()
@@ -21,7 +21,7 @@ export async function installedVersion(folder: string): Promise<string> {
     const [known, version] = readFileSync(file, 'utf8').split('\n')
     if (known === key && version) return version
   } catch {
-    // Not asked yet.
+    // Nothing is saved yet.
   }
   const version = await ask(program)
   if (version !== '') {
@@ -32,7 +32,8 @@ export async function installedVersion(folder: string): Promise<string> {
 }
 
 async function ask(program: string): Promise<string> {
-  // There the program would open a window; its files stand in a folder named by the version.
+  // On Windows `--version` would open a window, but the program's folder contains one that is named after the
+  // version.
   const text =
     process.platform === 'win32'
       ? readdirSync(dirname(program))

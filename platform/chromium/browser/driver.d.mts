@@ -1,7 +1,7 @@
 import type { Browser, Connection, ConnectionTransport } from 'puppeteer-core'
 
-/** Speaks to a browser over this transport. Commands end after `timeout` milliseconds. */
+/** Opens the protocol connection on this transport. Commands fail after `timeout` milliseconds. */
 export function connect(transport: ConnectionTransport, timeout: number): Promise<Connection>
 
-/** The driver's whole view of that browser. */
+/** Gives the driver its full view of the browser. */
 export function drive(connection: Connection): Promise<Browser>

@@ -1,6 +1,6 @@
-// Plain JavaScript, because the driver's typings of its single parts do not fit those of the whole.
+// Plain JavaScript, because the driver's types for these inner modules do not match its public ones.
 
-/** This part of the driver loads in a moment; the whole would take longer than the browser's start. */
+/** Importing only this module takes a moment; importing the whole driver takes longer than starting the browser. */
 export async function connect(transport, timeout) {
   const { Connection } = await import('puppeteer-core/internal/cdp/Connection.js')
   return new Connection('', transport, 0, timeout)
@@ -10,7 +10,7 @@ export async function drive(connection) {
   const { CdpBrowser } = await import('puppeteer-core/internal/cdp/Browser.js')
   // oxlint-disable-next-line no-underscore-dangle -- the way to a driver on a connection that stands already
   const browser = await CdpBrowser._create(connection, [], false, null)
-  // It would let every new page begin before we have prepared it.
+  // By default the driver resumes every new page before we have prepared it.
   const leave = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true }
   await connection.send('Target.setAutoAttach', leave)
   return browser

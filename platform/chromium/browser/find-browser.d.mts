@@ -1,2 +1,2 @@
-/** The program of an installed Chromium, Chrome or Edge. */
+/** Returns the path of an installed Chromium, Chrome or Edge. */
 export function findBrowser(): string | undefined

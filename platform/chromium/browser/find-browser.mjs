@@ -1,4 +1,4 @@
-// Plain JavaScript, because the set-up of a new clone asks it before anything is built.
+// Plain JavaScript, because the set-up of a new clone runs it before anything is built.
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 

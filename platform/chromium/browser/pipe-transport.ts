@@ -1,11 +1,11 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ConnectionTransport } from 'puppeteer-core'
 
-/** Messages to and from the browser over two pipes, each ended by a zero byte. */
+/** Exchanges messages with the browser over two pipes. Each message ends with a zero byte. */
 export class PipeTransport implements ConnectionTransport {
   onmessage?: (message: string) => void
   onclose?: () => void
-  /** Resolves when the browser has gone, or we have. */
+  /** Resolves when either side has closed the connection. */
   readonly closed: Promise<void>
   #tellClosed = () => {}
   #parts: Buffer[] = []
@@ -20,7 +20,7 @@ export class PipeTransport implements ConnectionTransport {
     })
     input.on('data', (chunk: Buffer) => this.#read(chunk))
     input.on('close', () => this.close())
-    // A pipe breaks when the browser dies; its end is told by `close`.
+    // The pipe breaks when the browser dies; `close` reports that.
     input.on('error', () => this.close())
     output.on('error', () => this.close())
   }
@@ -45,7 +45,8 @@ export class PipeTransport implements ConnectionTransport {
       const message = this.#parts.length === 0 ? last : Buffer.concat([...this.#parts, last])
       this.#parts = []
       const text = message.toString('utf8')
-      // One turn each: what waits for an answer can listen before the next message is handled.
+      // One message per turn, so that code awaiting a response can add its listeners before the next message is
+      // handled.
       setImmediate(() => this.onmessage?.(text))
       start = end + 1
       end = chunk.indexOf(0, start)

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSyn
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 
-/** How the browser behaves in every window; it reads this before its first start in the folder. */
+/** Settings for every window. The browser reads them only when it starts in this folder for the first time. */
 const firstPreferences = {
   translate: { enabled: false },
   credentials_enable_service: false,
@@ -13,7 +13,7 @@ const firstPreferences = {
   },
 }
 
-/** Makes the browser's own profile folder ready for a start. */
+/** Prepares the browser's profile folder for a start. */
 export async function prepareProfile(folder: string): Promise<void> {
   const preferences = join(folder, 'Default', 'Preferences')
   if (!existsSync(preferences)) {
@@ -24,8 +24,9 @@ export async function prepareProfile(folder: string): Promise<void> {
 }
 
 /**
- * The application's own instance lock says that nobody else may use this folder. What holds it still is a browser
- * that is about to end, or a lock left behind; one that names another computer would stop the start with a dialog.
+ * Removes the browser's lock on the folder. We hold the application's own instance lock, so the browser's can only
+ * belong to a browser that is about to end, or be left over. If it names another computer, the browser would show a
+ * dialog and not start.
  */
 async function releaseLock(folder: string): Promise<void> {
   const deadline = performance.now() + 3_000
@@ -38,7 +39,7 @@ async function releaseLock(folder: string): Promise<void> {
   for (const name of ['Lock', 'Socket', 'Cookie']) rmSync(join(folder, `Singleton${name}`), { force: true })
 }
 
-/** The living process of this computer that the lock names. */
+/** Returns the process that the lock names, if it runs on this computer. */
 function holderOf(folder: string): number | undefined {
   let text: string
   try {
@@ -53,7 +54,7 @@ function holderOf(folder: string): number | undefined {
   } catch {
     return undefined
   }
-  // The number may have gone to another program since.
+  // The process id may have been reused by another program.
   return process.platform === 'linux' && !isBrowserOf(id, folder) ? undefined : id
 }
 

@@ -7,13 +7,13 @@ export interface VirtualDisplay {
   end(): void
 }
 
-/** Where Linux shows no desktop (a server, a test machine) the windows stand on a display in memory. */
+/** Linux without a desktop (a server, a test machine) needs a display in memory for the windows. */
 export function needsVirtualDisplay(): boolean {
   return process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
 }
 
 export async function startVirtualDisplay(): Promise<VirtualDisplay> {
-  // `-terminate` ends it with its last client, so that it never outlives the browser, even when we are killed.
+  // `-terminate` ends it with its last client. Without it the display would outlive the browser when we are killed.
   const child = spawn(
     'Xvfb',
     ['-displayfd', '3', '-terminate', '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'],
@@ -30,11 +30,14 @@ export async function startVirtualDisplay(): Promise<VirtualDisplay> {
   }
 }
 
-/** Without any client it would wait for a first one, for ever when we are killed before the browser has come. */
+/**
+ * Connects a first client. `-terminate` only takes effect after one: if we were killed before the browser connects,
+ * the display would run for ever.
+ */
 function keepCompany(number: string): void {
   const client = connect(`/tmp/.X11-unix/X${number}`)
   client.on('error', () => {})
-  // What a client says first: the order of its bytes, version 11 of the protocol, and no password.
+  // The connection request of an X11 client: byte order, protocol version 11, no password.
   client.write(Uint8Array.of(0x6c, 0, 11, 0, 0, 0, 0, 0, 0, 0, 0, 0))
   client.resume().unref()
 }

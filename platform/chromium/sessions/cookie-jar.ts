@@ -7,12 +7,15 @@ interface CookieChange {
   removed: boolean
 }
 
-/** The cookies of a session as last seen. The browser tells of no change, so each look at them is compared. */
+/**
+ * The cookies of a session as last read. The browser reports no cookie changes, so each reading is compared with the
+ * one before.
+ */
 export class CookieJar {
   #cookies = new Map<string, JarCookie>()
   readonly #onChanged = new Listeners<[CookieChange]>()
 
-  /** Takes cookies of an earlier run: nobody is told, for nothing changes. */
+  /** Fills the jar with the cookies of an earlier run. Listeners are not called, because nothing changes. */
   restore(cookies: readonly JarCookie[]): void {
     this.#cookies = byIdentity(cookies)
   }
@@ -23,7 +26,10 @@ export class CookieJar {
     return [...this.#cookies.values()].filter(({ expires }) => expires === undefined || expires > now)
   }
 
-  /** Takes what the browser holds now; answers what differs. A changed cookie is a removal and a new one. */
+  /**
+   * Takes the cookies that the browser holds now and returns the differences. A changed cookie is a removal and a new
+   * one.
+   */
   update(cookies: readonly JarCookie[]): CookieChange[] {
     const before = this.#cookies
     this.#cookies = byIdentity(cookies)
@@ -46,7 +52,7 @@ function byIdentity(cookies: readonly JarCookie[]): Map<string, JarCookie> {
   return new Map(cookies.map((cookie) => [cookieIdentity(cookie), cookie]))
 }
 
-/** The cookies of `all` that `others` does not hold as they are. */
+/** Returns the cookies of `all` that are missing in `others` or differ there. */
 function missingIn(others: Map<string, JarCookie>, all: Map<string, JarCookie>): JarCookie[] {
   return [...all]
     .filter(([identity, cookie]) => JSON.stringify(others.get(identity)) !== JSON.stringify(cookie))

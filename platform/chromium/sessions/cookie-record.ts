@@ -1,10 +1,10 @@
 import type { Protocol } from 'puppeteer-core'
 import type { Cookie } from '../../shell'
 
-/** A cookie as the browser takes it back: equal in every field to the one it gave. */
+/** A cookie with every field that the browser needs to restore it exactly as it was. */
 export type JarCookie = Protocol.Network.CookieParam & { domain: string; path: string }
 
-/** Cookies are the same cookie when these agree. */
+/** Two cookies with the same identity replace each other. */
 export function cookieIdentity(cookie: JarCookie): string {
   return JSON.stringify([cookie.name, cookie.domain, cookie.path, cookie.partitionKey])
 }
@@ -53,12 +53,12 @@ export function fromCookie(cookie: Cookie): JarCookie {
     secure: cookie.secure,
     httpOnly: cookie.httpOnly,
     sameSite: cookie.sameSite && sameSiteNames[cookie.sameSite],
-    // The browser takes zero and less for "no expiry".
+    // The browser takes zero and below for "no expiry", and would keep a cookie that was to be removed.
     expires: cookie.expires === undefined ? undefined : Math.max(cookie.expires, 1),
   }
 }
 
-/** Whether a request to `url` would carry the cookie, and whether name and domain are the asked ones. */
+/** Whether a request to `url` would carry the cookie, and its name and domain match. */
 export function matchesFilter(
   cookie: Cookie,
   filter: { url?: string; name?: string; domain?: string },
@@ -76,7 +76,7 @@ function isWithin(host: string, domain: string): boolean {
   return host === domain || host.endsWith(`.${domain}`)
 }
 
-/** Whether this is a cookie as it was saved. */
+/** Checks a cookie that was read from a file. */
 export function isJarCookie(saved: unknown): saved is JarCookie {
   if (typeof saved !== 'object' || saved === null) return false
   const fields = new Map<string, unknown>(Object.entries(saved))

@@ -2,27 +2,27 @@ import type { CDPSession } from 'puppeteer-core'
 import { type JarCookie, toJarCookie } from './cookie-record'
 
 /**
- * Stands in every context. The browser's network process may crash alone: the context lives on then, but has lost all
- * cookies, and without this one that would look like a person who signed out everywhere.
+ * We put this cookie into every context. If the browser's network process crashes alone, the context lives on but
+ * loses all its cookies. Without the marker that would look as if the person had signed out everywhere.
  */
 const marker: JarCookie = { name: 'complete', value: '1', domain: 'session.invalid', path: '/' }
 
-/** A network process that crashes leaves the question without an answer. */
+/** If the network process crashes, the command never gets a response. */
 const answerLimit = { timeout: 5_000 }
 
-/** The cookies of a context; undefined when it has lost them. */
+/** Returns the cookies of a context, or undefined when the context has lost them. */
 export async function readCookies(root: CDPSession, contextId: string): Promise<JarCookie[] | undefined> {
   const { cookies } = await root.send('Storage.getCookies', { browserContextId: contextId }, answerLimit)
   if (!cookies.some(({ domain }) => domain === marker.domain)) return undefined
   return (
     cookies
-      // The browser names no site for a cookie of a nameless one, and takes none back.
+      // A partitioned cookie without a site name cannot be restored.
       .filter(({ domain, partitionKeyOpaque }) => domain !== marker.domain && !partitionKeyOpaque)
       .map(toJarCookie)
   )
 }
 
-/** Gives a context the cookies it is to hold. */
+/** Puts saved cookies into a context. */
 export async function restoreCookies(
   root: CDPSession,
   contextId: string,
@@ -33,7 +33,7 @@ export async function restoreCookies(
   try {
     await put([...cookies, marker])
   } catch {
-    // One that a newer browser refuses must not cost the others.
+    // A newer browser may refuse one of them, and refuses all with it. So each is set alone.
     for (const cookie of cookies) await put([cookie]).catch(() => {})
     await put([marker])
   }

@@ -4,7 +4,7 @@ import { OriginPage, type PageAnswer } from './session-page'
 import { unlessAborted } from './session-wait'
 
 const TIMEOUT_MS = 30_000
-/** A page takes 15 MB, so it stays only as long as the next step of the same work may need it. */
+/** A page takes 15 MB of memory, so it is kept only as long as the next step of the same work may need it. */
 const IDLE_PAGE_MS = 5_000
 const MOST_PAGES = 6
 
@@ -14,7 +14,10 @@ interface Parts {
   hold(): Promise<HeldContext>
 }
 
-/** Requests of a session: each takes a blank page on the address's own origin, and leaves it to the next one. */
+/**
+ * Sends the requests of a session. Each runs in a blank page on the origin of its address, which the next request
+ * reuses.
+ */
 export class SessionFetcher {
   readonly #idle = new Map<OriginPage, NodeJS.Timeout>()
   readonly #running = new Set<AbortController>()
@@ -44,7 +47,7 @@ export class SessionFetcher {
     }
   }
 
-  /** Ends all requests and pages: their context is no more. */
+  /** Aborts all requests and closes all pages, because their context is gone. */
   drop(reason: string): void {
     for (const end of this.#running) end.abort(new Error(reason))
     for (const page of this.#idle.keys()) this.#close(page)
@@ -61,7 +64,8 @@ export class SessionFetcher {
     }
     signal.throwIfAborted()
     this.#busyPages++
-    // The page, not the caller, gives the place back: one that is still opening counts until it has closed.
+    // Counted until the page has closed, not until the caller gives up: otherwise aborted calls could open more pages
+    // than allowed.
     const work = this.#inPage(url, origin, request, signal).finally(() => {
       this.#busyPages--
       for (const wake of this.#waiting.splice(0)) wake()

@@ -11,10 +11,10 @@ export interface SavedSession {
   storage: [origin: string, items: [key: string, value: string][]][]
 }
 
-// Names that mean a device on Windows, whatever stands after a dot.
+// Windows reserves these names for devices, whatever extension follows.
 const deviceName = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i
 
-/** The folder of a partition. A name that could mean any other place than a folder of its own is refused. */
+/** Returns the folder of a partition. Refuses a name that could lead to any place but a folder of its own. */
 export function partitionFolder(dataFolder: string, partition: string): string {
   const name = /^persist:([a-z0-9][a-z0-9._-]{0,127})$/i.exec(partition)?.[1]
   if (name === undefined || name.endsWith('.') || deviceName.test(name)) {
@@ -24,8 +24,8 @@ export function partitionFolder(dataFolder: string, partition: string): string {
 }
 
 /**
- * The encrypted file of a session. Its operations run one after the other, so that a removal also ends what was being
- * written before it. Without a key store nothing is read or written, and what an earlier run left stays as it is.
+ * The encrypted file of a session. Its operations run one after the other, so that `remove` also removes what was
+ * just being written. Without a key store nothing is read or written, and the file of an earlier run stays as it is.
  */
 export class SessionFile {
   #last: Promise<unknown> = Promise.resolve()
@@ -35,7 +35,7 @@ export class SessionFile {
     private readonly keyStore: KeyStore,
   ) {}
 
-  /** A file that cannot be understood is moved aside; one that cannot be read now rejects. */
+  /** A damaged file is moved aside. Rejects when the file cannot be read now. */
   read(): Promise<SavedSession | undefined> {
     return this.#inTurn(async () => {
       await this.keyStore.ready
@@ -54,7 +54,7 @@ export class SessionFile {
     })
   }
 
-  /** `content` is asked when the writing begins. */
+  /** `content` is called when its turn to be written comes. */
   write(content: () => SavedSession): Promise<void> {
     return this.#inTurn(async () => {
       if (!this.keyStore.available()) return
@@ -90,7 +90,7 @@ export class SessionFile {
 
 const heldCodes = new Set<unknown>(['EPERM', 'EACCES', 'EBUSY'])
 
-/** On Windows a virus scanner may hold the old file for a moment. */
+/** On Windows a virus scanner may lock the old file for a moment. */
 async function replace(from: string, to: string): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -13,11 +13,11 @@ export interface PageAnswer {
   url: string
   headers: [name: string, value: string][]
   body: Buffer
-  /** The server sent us to another origin, which was not asked. */
+  /** The target of a redirect to another origin, to which no request was sent. */
   redirectedTo?: string
 }
 
-/** What became of a request of which the page itself learns only that it failed. */
+/** Why a request failed. The page itself only learns that it did. */
 interface Fate {
   redirectedTo?: string
   failure?: string
@@ -27,7 +27,7 @@ type PausedRequest = Protocol.Fetch.RequestPausedEvent
 
 const redirects = new Set([301, 302, 303, 307, 308])
 
-/** Runs in the page. The body travels as base64: a text would lose bytes that are no UTF-8. */
+/** Runs in the page. The body travels as base64, because as text it would lose bytes that are not valid UTF-8. */
 const sendRequest = `async ({ url, method, contentType, text, base64 }) => {
   const body = base64 === undefined ? text : await (await fetch('data:;base64,' + base64)).arrayBuffer()
   const headers = contentType === undefined ? {} : { 'content-type': contentType }
@@ -43,8 +43,8 @@ const sendRequest = `async ({ url, method, contentType, text, base64 }) => {
 }`
 
 /**
- * A blank hidden page that stands on an origin without having asked its server. What it requests and stores is the
- * origin's own, with the cookies, the connections and the manners of the browser.
+ * A blank hidden page on an origin whose server was not asked for it. The browser treats its requests and its storage
+ * as the origin's own, with cookies and connections.
  */
 export class OriginPage {
   #headers: Record<string, string> = {}
@@ -63,7 +63,7 @@ export class OriginPage {
       const opened = new OriginPage(origin, page, client)
       page.on('error', () => opened.close())
       client.on('Fetch.requestPaused', (paused) => {
-        // Refused when the page has gone meanwhile.
+        // Fails when the page has closed meanwhile.
         opened.#decide(paused).catch(() => {})
       })
       await Promise.all([
@@ -80,9 +80,9 @@ export class OriginPage {
     }
   }
 
-  /** One at a time. */
+  /** Call it for one request at a time. */
   async send({ url, method, headers, body }: PageRequest): Promise<PageAnswer> {
-    // The page itself may set the content type only; the rest is put in on the way out.
+    // The page may only set the content type. The other headers are added when the request leaves the browser.
     const own = new Map(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
     const contentType = own.get('content-type')
     own.delete('content-type')
@@ -108,7 +108,7 @@ export class OriginPage {
     }
   }
 
-  /** Runs a function of the page with one plain argument; it may take as long as it likes. */
+  /** Calls a function in the page with one plain argument. There is no time limit. */
   async run<T>(script: string, argument: unknown): Promise<T> {
     const { result, exceptionDetails } = await this.client.send(
       'Runtime.evaluate',
@@ -128,7 +128,7 @@ export class OriginPage {
     return this.page.isClosed()
   }
 
-  /** Also ends the request that is under way. */
+  /** Also aborts the running request. */
   close(): void {
     this.page.close().catch(() => {})
   }
@@ -167,7 +167,7 @@ export class OriginPage {
   }
 }
 
-/** `NameNotResolved` becomes `ERR_NAME_NOT_RESOLVED`, as browsers call it. */
+/** `NameNotResolved` becomes `ERR_NAME_NOT_RESOLVED`, the name that browsers show. */
 function networkError(reason: Protocol.Network.ErrorReason): string {
   return `ERR${reason.replace(/[A-Z]/g, (letter) => `_${letter}`).toUpperCase()}`
 }

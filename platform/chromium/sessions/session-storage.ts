@@ -7,7 +7,7 @@ const putItems = `(items) => {
   for (const [key, value] of items) localStorage.setItem(key, value)
 }`
 
-/** The local storage of the origins that a session keeps, followed through the changes that its pages tell. */
+/** Copies of the local storage of the origins that a session keeps, updated by the change events of its pages. */
 export class KeptStorage {
   readonly #kept = new Set<string>()
   readonly #origins = new Map<string, Map<string, string>>()
@@ -18,7 +18,7 @@ export class KeptStorage {
     for (const origin of origins) this.#kept.add(new URL(origin).origin)
   }
 
-  /** Takes what an earlier run saved. */
+  /** Fills the copies from an earlier run. */
   restore(saved: SavedSession['storage']): void {
     for (const [origin, items] of saved) this.#origins.set(origin, new Map(items))
   }
@@ -31,7 +31,7 @@ export class KeptStorage {
     this.#origins.clear()
   }
 
-  /** Puts the items into a context that has no page yet. */
+  /** Writes the copies into a new context, before its first page opens. */
   async fill(browser: BrowserProcess, contextId: string): Promise<void> {
     const filled = [...this.#origins].filter(([origin, items]) => this.#kept.has(origin) && items.size > 0)
     await Promise.all(
@@ -47,7 +47,7 @@ export class KeptStorage {
       { isLocalStorage, storageKey }: { isLocalStorage: boolean; storageKey?: string },
       apply: (items: Map<string, string>) => void,
     ) => {
-      // Inside a frame of another site the key names both sites: that storage is another one.
+      // The key of a frame inside another site names both sites. That is a separate storage, which we do not keep.
       const origin = storageKey?.replace(/\/$/, '')
       if (!isLocalStorage || origin === undefined || !this.#kept.has(origin) || !isCurrent()) return
       const items = this.#origins.get(origin) ?? new Map<string, string>()

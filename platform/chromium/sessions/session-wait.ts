@@ -1,4 +1,4 @@
-/** Waits for work that may never end once the signal is given; the work itself is left alone. */
+/** Waits for the work until the signal is aborted. The work itself is not stopped. */
 export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise<T>((resolve, reject) => {
     const stop = () => reject(signal.reason)
@@ -8,7 +8,10 @@ export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise
   })
 }
 
-/** A call during a run shares the run after it, which sees all that stood before the call. */
+/**
+ * Runs the task once at a time. Calls during a run share one further run, which sees everything that happened before
+ * them.
+ */
 export function oneAtATime(task: () => Promise<void>): () => Promise<void> {
   let last = Promise.resolve()
   let next: Promise<void> | undefined

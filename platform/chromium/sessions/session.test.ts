@@ -48,7 +48,7 @@ const startBrowser = () =>
     windowClass: 'sessions-test',
     standIns: server.address,
   })
-/** A session object of its own, as a new start of the application makes it. */
+/** A new session object on the same files, like after a restart of the application. */
 const openSession = (partition: string, idleMs?: number) => {
   const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey })
   return new ChromiumSession(partition, { dataFolder, browser, keyStore, idleMs })
@@ -139,7 +139,7 @@ it('lets a context rest, and brings back cookies without an expiry and the kept 
   const session = openSession('persist:rest', 50)
   session.keepLocalStorage([shop])
   await session.cookies.set(login({ expires: undefined }))
-  /** Answers what an earlier page left, and leaves something itself. */
+  /** Returns what an earlier page stored, and stores something itself. */
   const visit = async (held: HeldContext) => {
     const page = await browser.hiddenPage(held.contextId)
     const client = await page.createCDPSession()

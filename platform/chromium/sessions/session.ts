@@ -15,21 +15,21 @@ export interface SessionParts {
   dataFolder: string
   browser: BrowserProcess
   keyStore: KeyStore
-  /** How long a context stays that nobody uses; ten minutes unless given. */
+  /** How long an unused context stays open; ten minutes by default. */
   idleMs?: number
 }
 
 interface OpenContext {
   root: CDPSession
   contextId: string
-  /** Local storage being put back, from the first page on. */
+  /** Local storage is restored when the first page is opened. */
   filling?: Promise<void>
 }
 
 /**
- * A persistent session: a browser context in memory, opened when it is needed, whose cookies are kept here. They are
- * compared and saved after each change, so whatever ends the context (a long rest, a browser that died, the end of the
- * application), the next one begins where it stood.
+ * A persistent session. The browser only knows contexts in memory, so this opens one when it is needed and keeps its
+ * cookies itself: they are compared and saved after each change. However the context ends (unused for long, a crash
+ * of the browser, the end of the application), the next one has the same cookies.
  */
 export class ChromiumSession implements SessionContext {
   readonly storagePath: string
@@ -48,9 +48,12 @@ export class ChromiumSession implements SessionContext {
   readonly #fetcher: SessionFetcher
   #loading: Promise<void> | undefined
   #clearings = 0
-  /** The present context, also while it opens. Another one, or none, means that all before it is over. */
+  /**
+   * The current context, also while it is being opened. Code that awaits something compares it afterwards: if it has
+   * changed, the old context is gone.
+   */
   #context: Promise<OpenContext> | undefined
-  /** Given when the present context ends: commands about it are never answered then. */
+  /** Aborted when the current context ends, because the browser never responds to commands about an ended context. */
   #contextEnd = new AbortController()
   #unsaved = false
   #holders = 0
@@ -81,7 +84,7 @@ export class ChromiumSession implements SessionContext {
 
   hold(): Promise<HeldContext> {
     return this.#hold(async (context) => {
-      // A login counts more than a storage that cannot be put back, so a failure leaves it empty.
+      // The login cookies matter more: if the storage cannot be restored, the page starts without it.
       context.filling ??= this.#storage.fill(this.parts.browser, context.contextId).catch(() => {})
       await context.filling
     })
@@ -94,9 +97,9 @@ export class ChromiumSession implements SessionContext {
     this.#loading = Promise.resolve()
     this.#storage.clear()
     this.#unsaved = false
-    // Asked for at once: what is being written ends before it, and what a new login writes comes after it.
+    // Queued at once, so that it removes what is being written now, but not what a new login writes afterwards.
     const removed = this.#file.remove().catch((error: unknown) => {
-      // What cannot be removed is at least written over by the next save.
+      // If the file cannot be removed, the next save must at least overwrite it.
       this.#unsaved = true
       throw error
     })
@@ -119,7 +122,7 @@ export class ChromiumSession implements SessionContext {
     try {
       const opening = this.#open()
       const context = await opening
-      // Also gives back what a crash took from it.
+      // Also restores cookies that a crash of the network process has deleted.
       await this.#check()
       await prepare?.(context)
       if (this.#context !== opening) throw new Error('The session ended while it was opened')
@@ -148,7 +151,7 @@ export class ChromiumSession implements SessionContext {
     return { root, contextId }
   }
 
-  /** Reads once a run what the last one saved. */
+  /** Reads the saved file once per run. */
   #load(): Promise<void> {
     this.#loading ??= this.#read()
     return this.#loading
@@ -198,9 +201,9 @@ export class ChromiumSession implements SessionContext {
     page.on('Network.responseReceivedExtraInfo', ({ headers }) => {
       if (Object.keys(headers).some((name) => name.toLowerCase() === 'set-cookie')) this.#look()
     })
-    // Only the headers are wanted: without limits it keeps a copy of each answer's body.
+    // We need only the headers. Without these limits the browser keeps a copy of every response body.
     page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {})
-    // Scripts set cookies without a word to anyone.
+    // The browser reports no cookies that scripts set.
     this.#pollTimer ??= setInterval(() => this.#poll(), POLL_MS).unref()
   }
 
@@ -212,14 +215,14 @@ export class ChromiumSession implements SessionContext {
     this.#pollTimer = undefined
   }
 
-  /** Compares in the background. What fails now is seen by the next look, or told by `flush`. */
+  /** Compares and saves in the background. After a failure the next call tries again, and `flush` reports it. */
   #look(): void {
     this.#check()
       .then(() => this.#save())
       .catch(() => {})
   }
 
-  /** Takes in what the browser holds now. */
+  /** Reads the cookies that the browser holds now. */
   readonly #check = oneAtATime(async () => {
     const opened = this.#context
     if (opened === undefined) return
@@ -236,7 +239,7 @@ export class ChromiumSession implements SessionContext {
       if (changes.length > 0) this.#unsaved = true
       this.#jar.tell(changes)
     } catch (error) {
-      // What was seen last is what the session holds now.
+      // The context ended meanwhile. The cookies of the last reading stay valid.
       if (!signal.aborted) throw error
     }
   })
@@ -281,7 +284,10 @@ export class ChromiumSession implements SessionContext {
   }
 }
 
-/** Its windows end with the context; hidden pages would live on, with all its cookies, and are closed one by one. */
+/**
+ * Closing the context closes its windows, but not its hidden pages, which would keep all its cookies in use. They are
+ * closed one by one.
+ */
 async function dispose({ root, contextId }: OpenContext): Promise<void> {
   try {
     await root.send('Target.disposeBrowserContext', { browserContextId: contextId })

@@ -1,6 +1,6 @@
 import type { BrowserProcess, HeldContext } from '../parts'
 
-/** For windows that are no login: nothing of it is kept. */
+/** Opens a context for windows that need no login. Nothing of it is saved. */
 export async function holdTemporary(browser: BrowserProcess): Promise<HeldContext> {
   const root = await browser.root()
   const { browserContextId } = await root.send('Target.createBrowserContext')

@@ -4,9 +4,9 @@ import { appPageScript } from './app-page-script'
 
 export interface AppBridgeParts {
   session: CDPSession
-  /** Names the window's top frame. */
+  /** Returns the id of the window's top frame. */
   mainFrame: () => string
-  /** The page that may ask. */
+  /** Only this page may send requests. */
   address: string
   bridge: string
   onCall(channel: string, args: unknown[]): Promise<unknown>
@@ -20,17 +20,19 @@ interface Message {
   error?: string
 }
 
-/** In letters. The browser ends the connection over a message of 100 MB, and a letter takes up to three bytes. */
+/**
+ * In characters. The browser drops the connection over a message of 100 MB, and a character takes up to three bytes.
+ */
 const LARGEST_MESSAGE = 30_000_000
 
-/** Requests and events between the application's own page and the main process. */
+/** Carries requests and events between the application's own page and the main process. */
 export class AppBridge {
   readonly #door = `door${randomBytes(12).toString('hex')}`
   readonly #frames = new Map<number, string>()
-  /** Whether the document behind a script context is the page itself. */
+  /** Whether the document of a script context is the application's own page. */
   readonly #checked = new Map<number, Promise<boolean>>()
   #receiver: string | undefined
-  /** What was said since the greeting, while the page's receiver is fetched. */
+  /** Messages for a page that has just announced itself, until its receiving function is known. */
   #early: string[] = []
 
   constructor(private readonly parts: AppBridgeParts) {
@@ -51,7 +53,7 @@ export class AppBridge {
     })
   }
 
-  /** Before the page is loaded. */
+  /** Must be called before the page is loaded. */
   async install(): Promise<void> {
     const { session, bridge } = this.parts
     const source = appPageScript(this.#door, bridge, LARGEST_MESSAGE)
@@ -82,7 +84,7 @@ export class AppBridge {
     const name = JSON.stringify(this.#door)
     try {
       const [place, receiver] = await Promise.all([
-        // The one thing about its address that no script can change.
+        // `location.href` cannot be faked by scripts of the page.
         evaluate('location.href'),
         evaluate(
           `(() => { const receive = globalThis[${name}]; delete globalThis[${name}]; return receive })()`,
@@ -93,7 +95,7 @@ export class AppBridge {
       for (const text of this.#early.splice(0)) this.#say(text)
       return true
     } catch {
-      // It has left already.
+      // The page has already navigated away.
       return false
     }
   }
@@ -113,7 +115,7 @@ export class AppBridge {
     const { id, channel, args } = message
     if (typeof id !== 'number') return
     const answer = await this.#answer(text, channel, args)
-    // Another document may stand there now; it has questions of its own.
+    // Another document may be loaded now, whose requests have the same ids.
     if (this.#checked.has(contextId)) this.#say(sendable({ id, ...answer }))
   }
 

@@ -1,13 +1,14 @@
 /**
- * The text that runs in the application's own page before its scripts. It takes the way out of the page's reach, keeps
- * the browser's shortcuts, drops and links from leading the window away, and gives the bridge its transport.
+ * Returns the script that runs in the application's own page before its other scripts. It hides the connection from
+ * the page, keeps shortcuts, dropped files and links from navigating the window away, and gives the bridge its
+ * transport.
  */
 export function appPageScript(door: string, bridge: string, largestMessage: number): string {
   return `(() => {
   const send = globalThis[${quote(door)}]
   delete globalThis[${quote(door)}]
   if (window !== window.top || location.protocol !== 'file:') return
-  // Kept as they are now: the page may change its own.
+  // Keep the originals: scripts of the page could replace these functions.
   const { parse, stringify } = JSON
   ${guard}
   const waiting = new Map()
@@ -46,7 +47,7 @@ export function appPageScript(door: string, bridge: string, largestMessage: numb
     if (error === undefined) caller?.resolve(data)
     else caller?.reject(new Error(error))
   }
-  // The shell takes it from here as soon as it hears the greeting.
+  // The main process fetches and deletes it as soon as it receives the empty message below.
   Object.defineProperty(globalThis, ${quote(door)}, { value: receive, configurable: true })
   send('')
   ;(${bridge}).expose(shellTransport, ${quote(process.platform)})
@@ -78,7 +79,7 @@ const guard = `const openOutside = (address) => send(stringify({ outside: String
     'keydown',
     (event) => {
       const { key, altKey, shiftKey } = event
-      // Keys of the input method and of the system, and letters typed with the right Alt key.
+      // Leave alone: keys of the input method and of the system, and characters typed with the right Alt key.
       if (event.isComposing || event.keyCode === 229 || event.getModifierState('AltGraph')) return
       if (altKey && key === 'F4') return
       const command = event.ctrlKey || event.metaKey

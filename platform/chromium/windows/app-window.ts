@@ -16,15 +16,15 @@ export interface AppWindowParts {
 interface Present {
   page: ChromiumPage
   bridge: Promise<AppBridge>
-  /** None while the page runs without one. */
+  /** Missing while the window is hidden. */
   window?: ChromiumWindow
 }
 
-/** What the window shows until the page has its bridge. */
+/** Shown until the page has its bridge. */
 const placeholder = 'data:text/html;charset=utf-8,'
 const windowEvents: readonly WindowEvent[] = ['focus', 'show', 'resize', 'move', 'maximize', 'unmaximize']
 
-/** Undefined where the window can be reached with the mouse; else a place on the screen that is nearest. */
+/** Returns undefined when the mouse can reach the window, else the nearest corner of the screen. */
 const placeInSight = `(() => {
   const { availLeft: x, availTop: y, availWidth, availHeight } = screen
   const reach = 100
@@ -33,22 +33,22 @@ const placeInSight = `(() => {
   return seen ? undefined : { x, y }
 })()`
 
-/** The screen on which it stood may be gone. */
+/** The screen on which the window was last time may be gone. */
 async function bringIntoSight(page: ChromiumPage, window: ChromiumWindow): Promise<void> {
   const place = await page.run<{ x: number; y: number } | undefined>(placeInSight)
   if (place !== undefined && !window.isMaximized()) window.place(place)
 }
 
 /**
- * The application's own window. The browser cannot hide one: hidden, its page runs without a window, and the next show
- * loads it anew in one.
+ * The application's own window. The browser cannot hide a window, so `hide` closes it and moves the page into a
+ * hidden one, and `show` loads the page again in a new window.
  */
 export class ChromiumAppWindow implements AppWindow {
   readonly loaded: Promise<void>
   readonly #address: string
   readonly #events = new Map<WindowEvent, Listeners>()
   #present: Present
-  /** Where it stands, or shall stand; without a place the system finds one. */
+  /** Where the window is or will be. Without a position the system chooses one. */
   #place: Partial<Bounds>
   #destroyed = false
 
@@ -82,7 +82,7 @@ export class ChromiumAppWindow implements AppWindow {
     const { page, window } = this.#present
     if (window === undefined) throw new Error('A hidden window has no picture.')
     const { session } = await page.ready
-    // Without its letters it would not be the page that a person sees.
+    // Without its fonts the picture would not show what a person sees.
     await page.run('document.fonts.ready.then(() => 0)', { timeoutMs: 3_000 }).catch(() => {})
     const picture = session.send('Page.captureScreenshot', { format: 'png' })
     const { data } = await withDeadline(picture, 10_000, 'The window gave no picture in time.')
@@ -167,7 +167,7 @@ export class ChromiumAppWindow implements AppWindow {
       .catch((error) => {
         if (!this.#destroyed) console.error('The page could not be loaded again.', error)
       })
-      // Not before: a page that begins while the last window closes ends with it.
+      // Close the old page last: when the last window closes, a page that is just being opened closes with it.
       .finally(() => before.page.destroy())
   }
 

@@ -9,7 +9,7 @@ interface Place {
   url: string
 }
 
-/** Script worlds beside the page's own: they share its document and nothing else. */
+/** Isolated script worlds: they share the page's document, but no script objects. */
 export class IsolatedWorlds {
   readonly #listeners = new Map<string, Set<WorldListener>>()
   readonly #places = new Map<number, Place>()
@@ -20,7 +20,7 @@ export class IsolatedWorlds {
     private readonly navigation: PageNavigation,
   ) {}
 
-  /** The world of this name in the present document. */
+  /** Returns the context id of this world in the current document. */
   async enter(worldName: string): Promise<number> {
     const frameId = this.navigation.mainFrame
     return (await this.session.send('Page.createIsolatedWorld', { frameId, worldName })).executionContextId
@@ -42,7 +42,7 @@ export class IsolatedWorlds {
     this.#listeners.get(world)?.delete(listener)
   }
 
-  /** Runs a script in that world of every document, the present one included. */
+  /** Runs a script in that world of the current and every later document. */
   async install(worldName: string, source: string): Promise<void> {
     const script = { worldName, source, runImmediately: true }
     await this.session.send('Page.addScriptToEvaluateOnNewDocument', script)

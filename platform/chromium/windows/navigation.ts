@@ -1,10 +1,10 @@
 import type { CDPSession } from 'puppeteer-core'
 import type { Navigation } from '../../shell'
 
-/** Follows where a page goes. */
+/** Follows the navigations of a page. */
 export class PageNavigation {
   url = 'about:blank'
-  /** Names the present document. */
+  /** The loader id of the current document. */
   loader = ''
   #status: number | undefined
   #answered = { loader: '', status: 0 }
@@ -54,7 +54,7 @@ export class PageNavigation {
     })
   }
 
-  /** Notes from now on which documents come and which of them have loaded. */
+  /** Records from now on which documents appear and which of them have loaded. */
   follow(): LoadWait {
     const wait = new LoadWait(() => this.#waits.delete(wait))
     this.#waits.add(wait)
@@ -79,7 +79,7 @@ export class LoadWait {
     this.#check()
   }
 
-  /** A page that sent the browser on before it got there counts with the one after it. */
+  /** A page that redirects by script before it has loaded counts as loaded when the next one is. */
   reached(stage: 'parsed' | 'finished'): void {
     for (const loader of this.#reached.committed) this.#reached[stage].add(loader)
     this.#check()

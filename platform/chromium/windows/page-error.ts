@@ -1,13 +1,13 @@
 import type { Protocol } from 'puppeteer-core'
 
 export type PageErrorCode =
-  /** It went to another document before the script ended. */
+  /** The page navigated to another document before the script ended. */
   | 'PAGE_LEFT'
   | 'PAGE_CRASHED'
   | 'PAGE_GONE'
   | 'PAGE_TIMEOUT'
   | 'PAGE_LOAD_FAILED'
-  /** The script itself raised the error. */
+  /** The script itself threw the error. */
   | 'SCRIPT_FAILED'
 
 export class PageError extends Error {
@@ -25,7 +25,7 @@ export class PageError extends Error {
 export const pageGone = () => new PageError('PAGE_GONE', 'The page has gone.')
 export const pageCrashed = () => new PageError('PAGE_CRASHED', 'The page has crashed.')
 
-/** What a script threw, with the text that it gave. */
+/** Makes an error of what a script threw, with its message. */
 export function scriptError({ exception, text }: Protocol.Runtime.ExceptionDetails): PageError {
   return new PageError('SCRIPT_FAILED', thrownText(exception) ?? text)
 }
@@ -36,13 +36,13 @@ function thrownText(thrown: Protocol.Runtime.RemoteObject | undefined): string |
   if (thrown.subtype !== 'error') {
     return thrown.preview?.properties.find(({ name }) => name === 'message')?.value ?? thrown.description
   }
-  // "TypeError: the message", then the places it passed.
+  // The description is "TypeError: the message", followed by the stack.
   const [first = ''] = (thrown.description ?? '').split(/\n {4}at /)
   const name = `${thrown.className}: `
   return first.startsWith(name) ? first.slice(name.length) : first
 }
 
-/** Why a request to the page was not answered. */
+/** Returns the error that explains why a command to the page failed. */
 export function unanswered(error: unknown): Error {
   if (!(error instanceof Error)) return new Error(String(error))
   if (/Target closed|Session closed|Connection closed/.test(error.message)) return pageGone()

@@ -2,16 +2,16 @@ import type { CDPSession, Protocol } from 'puppeteer-core'
 import type { Unsubscribe } from '../../shell'
 import { withDeadline } from '../deadline'
 
-/** A page as the browser keeps it, with our connection to it. */
+/** A page of the browser with our connection to it. */
 export interface PageTarget {
   id: string
   contextId: string
   session: CDPSession
-  /** The connection that moves its window. */
+  /** The browser connection, which moves the page's window. */
   root: CDPSession
-  /** True for a page that no window shows. */
+  /** True for a page without a window. */
   hidden: boolean
-  /** Lets a new page begin: until then its first request has not been sent. */
+  /** Starts a new page. Until then it sends no request. */
   begin(): void
   onEnd(listener: () => void): Unsubscribe
 }
@@ -23,14 +23,14 @@ export interface NewWindow {
   minimized: boolean
 }
 
-/** Nobody in the application asked for such a page: a tab that a person opened beside ours. */
+/** A page that no code of ours has claimed by then is a tab that the person opened. */
 const STRAY_AFTER_MS = 3_000
 const ARRIVAL_LIMIT_MS = 10_000
 const STUCK_AFTER_MS = 3_000
-/** An empty window asks for nothing. */
+/** A page that sends no request within this time is an empty window. */
 const ASKS_WITHIN_MS = 1_000
 
-/** Meets every new page of the browser before it sends its first request, and gives it to whoever asked for it. */
+/** Stops every new page of the browser before its first request, and hands it to the code that opened it. */
 export class PageTargets {
   readonly #popups = new Map<string, (popup: PageTarget) => void>()
   readonly #arrived = new Map<string, PageTarget>()
@@ -38,7 +38,7 @@ export class PageTargets {
   readonly #awaitedApps: ((target: PageTarget) => void)[] = []
   readonly #ends = new Map<string, Set<() => void>>()
 
-  /** The context of the browser's own profile, where the application's page lives. */
+  /** The context of the browser's own profile, in which the application's page runs. */
   #ownContextId = ''
 
   private constructor(private readonly root: CDPSession) {}
@@ -47,7 +47,7 @@ export class PageTargets {
     const targets = new PageTargets(root)
     root.on('Target.attachedToTarget', (event) => targets.#meet(event))
     root.on('Target.detachedFromTarget', ({ sessionId }) => targets.#end(sessionId))
-    // Answered in this order, so the context is known when the first page is told.
+    // The browser responds in this order, so the context is known before the first page is reported.
     const contexts = root.send('Target.getBrowserContexts').then(({ defaultBrowserContextId = '' }) => {
       targets.#ownContextId = defaultBrowserContextId
       return undefined
@@ -75,7 +75,7 @@ export class PageTargets {
     return this.#claim(targetId)
   }
 
-  /** The window without tabs that `open` asks for. */
+  /** Returns the window without tabs that `open` makes the browser show. */
   async openApp(open: () => Promise<void>): Promise<PageTarget> {
     const arrived = this.#takeArrivedApp()
     if (arrived !== undefined) return arrived
@@ -84,7 +84,7 @@ export class PageTargets {
     return withDeadline(awaited, ARRIVAL_LIMIT_MS, 'The application window did not open.')
   }
 
-  /** A page without a window; without a context it belongs to the application itself. */
+  /** Opens a page without a window, in the application's own context by default. */
   async openHidden(contextId?: string): Promise<PageTarget> {
     const targetId = await this.createHidden(contextId)
     const { sessionId } = await this.root.send('Target.attachToTarget', { targetId, flatten: true })
@@ -98,7 +98,7 @@ export class PageTargets {
     try {
       return (await create()).targetId
     } catch {
-      // The first one of a browser without any window needs another page beside it for a moment.
+      // A browser without any window refuses the first hidden page. It needs another page beside it for a moment.
       const windowState = 'minimized'
       const seed = await this.root.send('Target.createTarget', {
         ...page,
@@ -112,11 +112,11 @@ export class PageTargets {
     }
   }
 
-  /** Ends a page whatever it says. */
+  /** Closes a page even if it objects. */
   end({ id, session }: PageTarget): void {
     const close = () => this.root.send('Target.closeTarget', { targetId: id })
     close().catch(() => {})
-    // A page that is stuck in a script does not hear it.
+    // A page that is stuck in a script ignores the command.
     setTimeout(() => {
       if (session.detached) return
       session.send('Page.crash').catch(() => {})
@@ -124,11 +124,12 @@ export class PageTargets {
     }, STUCK_AFTER_MS).unref()
   }
 
-  /** Ends a page that has not begun, without a request of it. */
+  /** Closes a page that has not started, without letting it send a request. */
   refuse(target: PageTarget): void {
     const { session } = target
     const end = () => this.end(target)
-    // Its opener waits until it has begun. Its end would let go what is held back, so that is refused before.
+    // The page must be started, because its opener waits for that. Closing it would release the requests that we hold
+    // back, so they are failed first.
     session.on('Fetch.requestPaused', ({ requestId }) => {
       session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }).then(end, end)
     })
@@ -137,7 +138,7 @@ export class PageTargets {
     setTimeout(end, ASKS_WITHIN_MS).unref()
   }
 
-  /** Pages that this one opens are told here; without a listener they are closed. */
+  /** Calls the listener with each page that this one opens. Without a listener they are closed. */
   onPopup(openerId: string, listener: (popup: PageTarget) => void): Unsubscribe {
     this.#popups.set(openerId, listener)
     return () => void this.#popups.delete(openerId)
@@ -149,7 +150,7 @@ export class PageTargets {
   }
 
   #meet({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
-    // Hidden pages are told too; whoever opened one has its session already.
+    // Hidden pages are reported too, but the code that opened one has already attached to it.
     if (targetInfo.type !== 'page') return
     const { targetId: id, openerId, browserContextId: contextId = this.#ownContextId } = targetInfo
     const target = this.#target(this.#session(sessionId), { id, contextId, hidden: false })
@@ -166,7 +167,10 @@ export class PageTargets {
     else this.#keep(target, targetInfo.url)
   }
 
-  /** The answer that names a page we asked for comes after the page itself. */
+  /**
+   * The browser reports a new page before it responds to the command that opened it. So the page is kept until it is
+   * claimed.
+   */
   #keep(target: PageTarget, url: string): void {
     this.#arrived.set(target.id, target)
     const timer = setTimeout(() => {
@@ -209,7 +213,7 @@ export class PageTargets {
       root: this.root,
       begin: () => void session.send('Runtime.runIfWaitingForDebugger').catch(() => {}),
       onEnd: (listener) => {
-        // It may have ended before anyone listened.
+        // The page may have closed before anyone listened.
         if (session.detached) queueMicrotask(listener)
         else ends.add(listener)
         return () => void ends.delete(listener)

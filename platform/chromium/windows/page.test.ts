@@ -18,7 +18,7 @@ const hiddenPage = () => setup.windows.openHidden('test')
 test.each([
   ['/moved', ['start /moved', 'redirect /', 'navigate / 200', 'finish / 200']],
   ['/forbidden', ['start /forbidden', 'navigate /forbidden 403', 'finish /forbidden 403']],
-  // Without a body the browser calls the load failed; the status is known all the same.
+  // Without a body the browser reports a failed load, but the status is known all the same.
   ['/too-many', ['start /too-many', 'navigate /too-many 429']],
 ])('tells the way of a load before it settles: %s', async (path, expected) => {
   const page = await hiddenPage()
@@ -71,7 +71,7 @@ test('a waiting script rejects when its page navigates, crashes or goes away', a
     const ended = end()
     await rejected
     if (code !== 'PAGE_CRASHED') await ended
-    // A crashed page answers no script until it is loaded again.
+    // A crashed page runs no script until it is loaded again.
     else await page.load(setup.site)
   }
   await expect(wait()).rejects.toMatchObject({ code: 'PAGE_GONE' })

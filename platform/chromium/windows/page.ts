@@ -11,14 +11,14 @@ import { UnloadGuard } from './unload-guard'
 export interface OpenedPage {
   target: PageTarget
   targets: PageTargets
-  /** Keeps the page's session open as long as the page lives. */
+  /** Keeps the page's session open as long as the page exists. */
   held?: HeldContext
 }
 
 export interface PageParts {
-  /** The page itself, which may still be on its way. */
+  /** Resolves with the page when it is open. */
   opening: Promise<OpenedPage>
-  /** Puts a window around a page that this one opened. */
+  /** Makes a window object for a page that this one opened. */
   adopt(popup: PageTarget, show: boolean): WebWindow
 }
 
@@ -33,17 +33,17 @@ const LOAD_LIMIT_MS = 30_000
 const RUN_LIMIT_MS = 60_000
 const COMMAND_LIMIT_MS = 15_000
 
-/** For pages that no window shows: what they would open could not be seen either. */
+/** For pages without a window: nobody would see what they open. */
 export const refuseWindows = 'window.open = () => null'
 
-/** The browser would keep what every request of the page brought, up to hundreds of megabytes. */
+/** By default the browser keeps the response of every request of the page, up to hundreds of megabytes. */
 const keepNoBodies = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }
 
 let lastId = 0
 
 export class ChromiumPage implements WebPage {
   readonly id = ++lastId
-  /** Resolves when the page can be worked with; its first request has not been sent before. */
+  /** Resolves when the page can be used. It sends no request before. */
   readonly ready: Promise<ReadyPage>
   #present: ReadyPage | undefined
   #destroyed = false
@@ -68,30 +68,31 @@ export class ChromiumPage implements WebPage {
     return this.loadUntil('finished', url, timeoutMs)
   }
 
-  /** `parsed`: its scripts have run, pictures and fonts may still be on their way. */
+  /** `parsed`: its scripts have run, but pictures and fonts may still be loading. */
   async loadUntil(stage: 'parsed' | 'finished', url: string, timeoutMs = LOAD_LIMIT_MS): Promise<void> {
     const { session, navigation, guard } = await this.ready
-    // The browser leaves a request to an ended page unanswered.
+    // The browser never responds to commands for a closed page.
     if (this.#destroyed) throw pageGone()
     const wait = navigation.follow()
     let waiting = true
     this.#loads++
     const go = async () => {
-      // The driver forgets the request a little later than we do.
+      // Our own time limit has to come first, so that its error is the one that callers see.
       const navigate = () => session.send('Page.navigate', { url }, { timeout: timeoutMs + 1_000 })
       let answer = await navigate()
-      // The page asked to stay, and the person is being asked: their answer is the page's.
+      // The page asked to stay, and the person is still being asked. If they leave, load again.
       const leaves = answer.errorText === 'net::ERR_ABORTED' && (await guard.asking)
       if (leaves && waiting) answer = await navigate()
       const { errorText, loaderId, isDownload } = answer
       if (errorText || isDownload) {
-        // A refused or failed load may still bring a document of its own, and a status that is told with it.
+        // A refused or failed load may still show an error document. Wait for it, so that its status is reported
+        // first.
         if (loaderId && errorText !== 'net::ERR_ABORTED') {
           await this.#limited(wait.until('committed', loaderId), 1_000, '').catch(() => {})
         }
         throw new PageError('PAGE_LOAD_FAILED', `The page could not be loaded: ${errorText || 'a download'}`)
       }
-      // Without a new document the address changed within the page.
+      // Without a loader id the address changed within the same document.
       if (loaderId) await wait.until(stage, loaderId)
     }
     try {
@@ -232,7 +233,7 @@ export class ChromiumPage implements WebPage {
     }
   }
 
-  /** Holds back what would bring another document until it has been allowed. */
+  /** Holds each request for a new document until `allow` has decided. */
   async #askBeforeNavigation(session: CDPSession): Promise<void> {
     session.on('Fetch.requestPaused', ({ requestId, frameId, request, redirectedRequestId }) => {
       const ownPage = frameId !== this.#present?.navigation.mainFrame
@@ -269,7 +270,7 @@ export class ChromiumPage implements WebPage {
     }
   }
 
-  /** A script that never gives way would keep all later ones waiting. */
+  /** An endless loop in a script would keep all later scripts waiting. */
   #freeStuckPage(session: CDPSession): void {
     session
       .send('Runtime.evaluate', { expression: '0' }, { timeout: 500 })
@@ -277,7 +278,7 @@ export class ChromiumPage implements WebPage {
       .catch(() => {})
   }
 
-  /** Ends a wait that takes too long, or whose page crashes or goes away. */
+  /** Rejects when the work takes too long, or the page crashes or closes. */
   async #limited<T>(work: Promise<T>, milliseconds: number, message: string): Promise<T> {
     let interrupt = (_reason: Error) => {}
     const interrupted = new Promise<never>((_, reject) => {
@@ -315,7 +316,7 @@ export class ChromiumPage implements WebPage {
 
 function prepareHidden(session: CDPSession): Promise<unknown>[] {
   session.on('Page.javascriptDialogOpening', ({ type }) => {
-    // Nobody sees the question, and the page would wait for ever.
+    // Nobody can see the dialog, and the page would wait for ever.
     if (type === 'beforeunload') return
     session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {})
   })

@@ -1,22 +1,22 @@
 import type { CDPSession } from 'puppeteer-core'
 
 export interface GuardedPage {
-  /** True while the application itself loads another address and waits for the outcome. */
+  /** True while the application itself loads another address and waits for the result. */
   loading(): boolean
   go(url: string): Promise<void>
   end(): void
 }
 
 /**
- * Answers for the person when a page wants to keep them. The browser shows a question of its own as soon as an answer
- * takes time; so a slow one is "stay" at first, and leaving is made up for afterwards.
+ * Answers the "Leave this page?" dialog for the person. The browser shows its own dialog unless the answer comes at
+ * once. So while the person is still being asked we answer "stay", and repeat the navigation if they decide to leave.
  */
 export class UnloadGuard {
   leave: () => boolean | Promise<boolean> = () => true
-  /** The question being asked. */
+  /** Resolves with the person's decision while they are being asked. */
   asking: Promise<boolean> | undefined
   #leaving = false
-  /** Where the page was about to go; none while its window closes. */
+  /** Where the page was about to go; undefined while its window closes. */
   #next: { url: string; sendsForm: boolean } | undefined
 
   constructor(
@@ -43,7 +43,7 @@ export class UnloadGuard {
 
   #answer(): void {
     const next = this.#next
-    // Whoever sends a form loses nothing by leaving.
+    // Sending a form saves what was typed, so nothing is lost by leaving.
     const decision = this.#leaving || next?.sendsForm ? true : this.#ask()
     if (typeof decision === 'boolean') {
       this.#reply(decision)

@@ -37,7 +37,7 @@ test('a popup of a hidden window has its opener, starts hidden, and is shown lat
   const [popup] = popups
   if (popup === undefined) throw new Error('No popup was told.')
 
-  // Whoever listens hears of its first page from the start.
+  // The listener hears the navigations of the first page from the start.
   expect(told[0]).toBe('start /login')
   expect([window.isVisible(), popup.isVisible()]).toEqual([false, false])
   expect(await popup.page.run("opener.document.title = 'logged in'; innerWidth")).toBe(500)
@@ -85,7 +85,7 @@ test('a page that blocks leaving is asked about, and stays or goes as answered',
   window.page.onUnloadBlocked(() => answers[asked++] ?? true)
   const closed = closings(window)
   await window.page.load(`${setup.site}/unsaved`)
-  // Browsers ask only where a person has done something.
+  // Browsers ask before leaving only after the person has used the page.
   await window.page.run('0', { userGesture: true })
 
   window.close()
@@ -116,7 +116,7 @@ test('closed comes once, and the end of the last window is told', async () => {
   expect(closed[1]).toEqual(['closed'])
   await until(() => asked.isDestroyed())
   expect(setup.allClosed()).toBe(before)
-  // A page that hangs cannot hold its window.
+  // A page that hangs must not keep its window open.
   stuck.page.run('for (;;);').catch(() => {})
   stuck.destroy()
   expect(setup.allClosed()).toBe(before + 1)

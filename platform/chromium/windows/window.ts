@@ -11,11 +11,11 @@ export interface WindowParts {
   page: ChromiumPage
   shown: boolean
   bounds: Bounds
-  /** The window stands already, as the page that opened it wished; it is hidden now if it shall be. */
+  /** Set when a page opened this window: it already exists, and is hidden now if `shown` is false. */
   popup?: PageTarget
 }
 
-/** Nobody tells us that a window was moved: it is looked at while someone wants to know. */
+/** The browser does not report moved windows, so their bounds are read at this interval while somebody listens. */
 const LOOK_EVERY_MS = 1_000
 const COMMAND_LIMIT_MS = 10_000
 const STUCK_AFTER_MS = 5_000
@@ -26,7 +26,7 @@ export class ChromiumWindow implements WebWindow {
   #shown: boolean
   #state: State
   #normal: Bounds
-  /** What the last look found; events tell what has changed since. */
+  /** The bounds of the last reading. Events are fired for what has changed since. */
   #seen: (Bounds & { maximized: boolean }) | undefined
   #last: Promise<unknown> = Promise.resolve()
   #lookTimer: NodeJS.Timeout | undefined
@@ -56,7 +56,7 @@ export class ChromiumWindow implements WebWindow {
     this.#tell('show')
   }
 
-  /** As far as the system allows: a window without a picture, in the list of windows only. */
+  /** The browser cannot hide a window. Minimised it is at least off the screen, though still in the task bar. */
   hide(): void {
     if (this.isDestroyed() || !this.#shown) return
     this.#shown = false
@@ -73,7 +73,7 @@ export class ChromiumWindow implements WebWindow {
     })
   }
 
-  /** A maximised window stays as it is. */
+  /** Leaves a maximised window maximised. */
   restore(): void {
     if (!this.#shown) return
     if (this.#state === 'minimized') this.#state = 'normal'
@@ -87,7 +87,7 @@ export class ChromiumWindow implements WebWindow {
     if (this.#shown) this.#setState('maximized')
   }
 
-  /** Moves it there; what is left out stays as it is. */
+  /** Missing values stay as they are. */
   place({ x: left, y: top, width, height }: Partial<Bounds>): void {
     this.#do(async (root, windowId) => {
       await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
@@ -137,14 +137,14 @@ export class ChromiumWindow implements WebWindow {
     session.once('Page.javascriptDialogOpening', () => {
       asked = true
     })
-    // A page that is stuck in a script can neither answer nor be asked.
+    // A page that is stuck in a script neither closes nor asks.
     setTimeout(() => {
       if (!asked) this.destroy()
     }, STUCK_AFTER_MS).unref()
     await session.send('Page.close')
   }
 
-  /** Before the page is ready, so that a hidden window is seen as briefly as can be. */
+  /** Runs before the page is ready, so that a window that should be hidden is visible only for a moment. */
   #takeOver({ id: targetId, root }: PageTarget): void {
     this.#queue(async () => {
       const { windowId, bounds } = await root.send('Browser.getWindowForTarget', { targetId })
@@ -162,13 +162,13 @@ export class ChromiumWindow implements WebWindow {
     this.#do(async (root, windowId) => {
       const { bounds } = await root.send('Browser.getWindowBounds', { windowId })
       if (bounds.windowState === state) return
-      // From one special state to another the way leads over the normal one.
+      // The browser refuses to change from one special state to another directly.
       if (bounds.windowState !== 'normal' && state !== 'normal') await setState(root, windowId, 'normal')
       await setState(root, windowId, state)
     })
   }
 
-  /** One command after the other, as they were given. */
+  /** Runs the commands one after the other, in the order of the calls. */
   #do(command: (root: CDPSession, windowId: number) => Promise<void>): void {
     const run = async () => {
       const { target } = await this.page.ready
@@ -185,7 +185,7 @@ export class ChromiumWindow implements WebWindow {
       .catch(() => {})
   }
 
-  /** A page in a hidden window works as if it were seen: it draws, and its timers run. */
+  /** Without it a page in a hidden window would not draw, and its timers would be slowed down. */
   #emulateFocus(enabled: boolean): void {
     this.page.ready
       .then(({ session }) => session.send('Emulation.setFocusEmulationEnabled', { enabled }))
@@ -223,7 +223,7 @@ export class ChromiumWindow implements WebWindow {
   #remember({ left = 0, top = 0, width = 0, height = 0, windowState = 'normal' }: Protocol.Browser.Bounds) {
     const maximized = windowState === 'maximized'
     this.#state = windowState
-    // A minimised window tells where it will stand again, a maximised one does not.
+    // For a minimised window the browser reports where it will be restored, for a maximised one it does not.
     if (!maximized && windowState !== 'fullscreen') this.#normal = { x: left, y: top, width, height }
     this.#seen = { ...this.#normal, maximized }
     return this.#seen

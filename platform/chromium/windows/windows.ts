@@ -7,7 +7,7 @@ import { ChromiumWindow } from './window'
 
 export interface WindowsParts {
   browser: ChromiumProcess
-  /** Opens the browser session of this name, and keeps it open until released. */
+  /** Opens the browser session of this name, and keeps it open until `release`. */
   hold(partition: string): Promise<HeldContext>
   onAllClosed(): void
 }
@@ -40,7 +40,7 @@ export class Windows {
     return page
   }
 
-  /** Counts a window of whatever kind, so that the end of the last one is told. */
+  /** Counts a window of any kind, so that `onAllClosed` fires after the last one. */
   add(window: WebWindow): void {
     this.#open.add(window)
     window.on('closed', () => {
@@ -67,7 +67,7 @@ export class Windows {
     return new ChromiumPage({ opening, adopt: (popup, show) => this.#adopt(partition, popup, show) })
   }
 
-  /** Until it has its window and its rules, the popup waits with its first request. */
+  /** The popup sends no request until its window object and its rules exist. */
   #adopt(partition: string, popup: PageTarget, show: boolean): WebWindow {
     const opening = this.#openPage(partition, async () => popup)
     opening.catch(async () => (await this.parts.browser.targets()).refuse(popup)).catch(() => {})
