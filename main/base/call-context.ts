@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-/** A value that belongs to one call and to all that it starts: awaited work, timers, callbacks. */
+/** A value for one call and everything that it starts: awaited work, timers, callbacks. */
 export class CallContext<Value> {
   readonly #storage = new AsyncLocalStorage<Value | undefined>()
 
@@ -12,7 +12,7 @@ export class CallContext<Value> {
     return this.#storage.run(value, work)
   }
 
-  /** Runs work that lives on its own: nothing of the surrounding call reaches it. */
+  /** Runs work outside the surrounding call, so that `get` returns undefined in it. */
   leave<Result>(work: () => Result): Result {
     return this.#storage.run(undefined, work)
   }

@@ -1,16 +1,19 @@
 import { reportStray } from './errors'
 
-/** Collects the ends of what a service starts, each in the statement that starts it. */
+/**
+ * Collects what must be stopped together with a service. Add each timer's or listener's end in the statement that
+ * starts it.
+ */
 export class Cleanup {
   #ends: (() => void)[] | undefined = []
 
-  /** What comes after the clean-up has run ends at once: a late start must not outlive its service. */
+  /** After `run` the ends are called at once, because a timer that starts late must not outlive its service. */
   add(...ends: (() => void)[]) {
     if (this.#ends === undefined) ends.forEach(end)
     else this.#ends.push(...ends)
   }
 
-  /** Runs the ends once, the latest first; one that throws does not keep the others from running. */
+  /** Calls each end once, the latest first. An error in one does not stop the others. */
   run() {
     const ends = this.#ends ?? []
     this.#ends = undefined

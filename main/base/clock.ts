@@ -1,24 +1,24 @@
 import { CodedError } from './errors'
 import type { Unsubscribe } from './events'
 
-/** All time goes through one of these, so that tests can move it (see fake-clock.ts). */
+/** All code takes the time from a `Clock`, so that tests can control it (see fake-clock.ts). */
 export interface Clock {
-  /** Milliseconds since 1970. The person may set it, also back. */
+  /** Milliseconds since 1970. The person may change the time, even backwards. */
   now(): number
-  /** Runs the work once, unless the answer is called before. */
+  /** Runs the work once, unless the returned function is called first. */
   after(milliseconds: number, work: () => void, options?: TimerOptions): Unsubscribe
-  /** Runs the work again and again, the first time after one period. */
+  /** Runs the work repeatedly, the first time after one period. */
   every(milliseconds: number, work: () => void, options?: TimerOptions): Unsubscribe
-  /** Rejects with the signal's reason when that comes first. */
+  /** Rejects with the signal's reason if it is aborted first. */
   sleep(milliseconds: number, signal?: AbortSignal): Promise<void>
 }
 
 export interface TimerOptions {
-  /** Lets the process end while the timer still waits. */
+  /** Does not keep the process running. */
   background?: boolean
 }
 
-/** Makes a whole clock of its two basic powers. */
+/** Builds a complete clock from `now` and `after`. */
 export function clockOf({ now, after }: Pick<Clock, 'now' | 'after'>): Clock {
   return {
     now,
@@ -29,7 +29,8 @@ export function clockOf({ now, after }: Pick<Clock, 'now' | 'after'>): Clock {
         cancel = after(
           milliseconds,
           () => {
-            // Armed first: work that throws does not end the series, and work that cancels does.
+            // Set the next timer first, so that an error in the work does not end the series, and the work itself can
+            // end it.
             arm()
             work()
           },
@@ -55,7 +56,7 @@ export function clockOf({ now, after }: Pick<Clock, 'now' | 'after'>): Clock {
   }
 }
 
-/** Node runs a longer timer at once. */
+/** Node runs a timer at once if it is longer than this. */
 const LONGEST_TIMER = 2 ** 31 - 1
 
 export const systemClock: Clock = clockOf({
@@ -81,8 +82,8 @@ export class DeadlineError extends CodedError {
 }
 
 /**
- * Gives work a limited time. Its signal is aborted at the deadline, or with the given one; the answer rejects at that
- * moment, also when the work heeds no signal.
+ * Runs work with a time limit. Its signal is aborted at the deadline or together with `outer`. The returned promise
+ * rejects at the same moment, even if the work ignores the signal.
  */
 export async function withDeadline<Result>(
   clock: Clock,

@@ -1,16 +1,16 @@
 import type { FailureClass } from '../../shared/base/failure-class'
 
 /**
- * An error that callers tell by its code (UPPER_SNAKE). The classes of our errors extend it:
+ * An error with a code (UPPER_SNAKE) that callers can test. All our error classes extend it:
  *
  *     export class LoginError extends CodedError {
  *       override readonly publicCode = true
  *     }
  */
 export class CodedError extends Error {
-  /** Where its thrower knows. */
+  /** Set by code that knows why it failed. */
   readonly cls?: FailureClass
-  /** Set by classes whose codes may be told outside this process; those of all others stay inside. */
+  /** True for classes whose codes the page may see. All other codes stay inside this process. */
   readonly publicCode: boolean = false
 
   constructor(
@@ -24,7 +24,7 @@ export class CodedError extends Error {
   }
 }
 
-/** What a person asked for is planned but not built. The page shows it as a warning instead of a failure. */
+/** The person asked for a feature that is planned but not built. The page shows a warning instead of an error. */
 export class NotImplementedError extends CodedError {
   override readonly publicCode = true
   constructor() {
@@ -32,25 +32,28 @@ export class NotImplementedError extends CodedError {
   }
 }
 
-/** The code of any error that has one: ours, and those of Node and its network. */
+/** Returns the code of any error that has one: ours, and those of Node and its network modules. */
 export function codeOf(error: unknown): string | undefined {
   return error instanceof Error && 'code' in error && typeof error.code === 'string' ? error.code : undefined
 }
 
-/** The text of anything that was caught. `otherwise` takes the place of one that says nothing. */
+/** Returns the message of anything that was caught, or `otherwise` when there is none. */
 export function messageOf(error: unknown, otherwise?: string): string {
   if (error instanceof Error) return error.message || (otherwise ?? '')
   return otherwise ?? String(error)
 }
 
-/** The code as far as it may be told outside this process. Looks at the fields, so that any error class can take part. */
+/**
+ * Returns the code if the page may see it. It checks the fields, not the class, so that errors outside `CodedError`
+ * work too.
+ */
 export function publicCodeOf(error: unknown): string | undefined {
   return error instanceof Error && 'publicCode' in error && error.publicCode === true
     ? codeOf(error)
     : undefined
 }
 
-/** For failures that nobody waits for, and that must not stop the work around them. */
+/** For errors that no caller handles, and that must not stop the work around them. */
 export function reportStray(error: unknown) {
   console.error(error)
 }

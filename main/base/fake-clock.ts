@@ -3,15 +3,15 @@ import { type Clock, clockOf } from './clock'
 import type { Unsubscribe } from './events'
 
 export interface FakeClock extends Clock {
-  /** Lets time pass: timers run in their order, each followed by all that waited for it. */
+  /** Moves the time forward: runs the timers in order, and after each one the code that awaited it. */
   advance(milliseconds: number): Promise<void>
-  /** Sets the wall clock as a person does; timers take no notice. */
+  /** Changes the wall clock like a person does. Timers are not affected. */
   setTime(now: number): void
-  /** Timers that still wait. */
+  /** The number of timers that have not run yet. */
   pending(): number
 }
 
-/** For tests: stands still until it is moved. */
+/** A clock for tests, which stands still until `advance` is called. */
 export function fakeClock(start = 1_700_000_000_000): FakeClock {
   const timers = new Set<{ due: number; work: () => void }>()
   let passed = 0
@@ -26,7 +26,7 @@ export function fakeClock(start = 1_700_000_000_000): FakeClock {
   const advance = async (milliseconds: number) => {
     const end = passed + milliseconds
     for (;;) {
-      // Work that is under way arms its timers first.
+      // Running work gets a turn to set its timers first.
       await nextTurn()
       const next = [...timers].filter(({ due }) => due <= end).toSorted((a, b) => a.due - b.due)[0]
       if (next === undefined) break

@@ -8,12 +8,12 @@ export interface HttpRequest {
   method?: string
   headers?: Record<string, string>
   body?: string
-  /** For all of it: connecting, the headers and the body of the answer. */
+  /** For the whole exchange: connecting, the headers and the body of the response. */
   timeoutMs: number
   signal?: AbortSignal
   /**
-   * Uses no connection that is open already. The server may be closing it just now, and then nobody can tell whether
-   * the call arrived: too much doubt for a purchase.
+   * Never reuses an open connection. The server may be closing it at this moment, and then nobody can tell whether
+   * the request arrived. A purchase must not be sent like that.
    */
   newConnection?: boolean
   maxBytes?: number
@@ -26,18 +26,18 @@ export interface HttpAnswer {
   text: string
 }
 
-/** Hosts that are served on this machine. */
+/** Hosts that are served by this machine. */
 export interface LocalHosts {
   port: number
-  /** `*.` in front of a name takes in all its subdomains. */
+  /** A leading `*.` includes all subdomains. */
   hosts: readonly string[]
-  /** The only one that is trusted then (PEM). */
+  /** The only certificate that is trusted (PEM). */
   certificate: string
 }
 
 /**
- * No whole answer came. The code is `TIMEOUT`, `ANSWER_TOO_LARGE`, or the system's own for a connection that failed
- * (`ECONNREFUSED`, `ECONNRESET`, `ENOTFOUND`).
+ * There was no complete response. The code is `TIMEOUT`, `ANSWER_TOO_LARGE`, or that of the system for a failed
+ * connection (`ECONNREFUSED`, `ECONNRESET`, `ENOTFOUND`).
  */
 export class NoAnswerError extends CodedError {}
 
@@ -51,13 +51,16 @@ interface Target {
   ca?: string
 }
 
-/** Servers keep idle connections for 5 seconds and more; we let go of them first. */
+/**
+ * Servers close idle connections after 5 seconds or later. We close them first, so that no request is sent into a
+ * closing one.
+ */
 const IDLE_MS = 4000
 const MAX_BYTES = 32 * 1024 * 1024
 
 /**
- * Calls JSON services over https. Any status is an answer; nothing is repeated or redirected, because only the caller
- * knows what may be sent twice, and where its token may go.
+ * Sends requests to JSON services over https. A response with any status is returned. It neither retries nor follows
+ * redirects, because only the caller knows what may be sent twice and where its token may go.
  */
 export class HttpClient {
   readonly #agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
@@ -68,12 +71,12 @@ export class HttpClient {
     this.#clock = deps.clock
   }
 
-  /** Development runs only: these hosts are served locally, and no other host can be reached. */
+  /** Development runs only: these hosts are served by this machine, and no other host can be reached. */
   route(local: LocalHosts) {
     this.#local = local
   }
 
-  /** Rejects with a `NoAnswerError`, or with the signal's reason when that was aborted. */
+  /** Rejects with a `NoAnswerError`, or with the signal's reason if that was aborted. */
   async send(url: string, call: HttpRequest): Promise<HttpAnswer> {
     const target = this.#target(new URL(url))
     const agent = call.newConnection ? false : this.#agent
@@ -124,7 +127,7 @@ async function exchange(
 ): Promise<HttpAnswer> {
   const headers = { ...target.headers, ...call.headers }
   const sent = request({ ...target, method: call.method ?? 'GET', headers, agent, signal })
-  // A connection that breaks after the headers is told by the answer's body.
+  // If the connection breaks after the headers, reading the body below fails.
   sent.on('error', () => {})
   sent.end(call.body)
   const [response]: IncomingMessage[] = await once(sent, 'response')

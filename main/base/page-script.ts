@@ -8,7 +8,7 @@ type ArgumentsOf<Work> = Work extends (...args: infer Args) => unknown ? Args : 
 type AnswerOf<Work> = Work extends (...args: never[]) => infer Answer ? Awaited<Answer> : never
 
 export interface PageScript<Module> {
-  /** The text of a script that calls one of the module's functions; for `run` of a page. */
+  /** Returns a script that calls one of the module's functions; pass it to `run` of a page. */
   call<Name extends keyof Functions<Module> & string>(
     name: Name,
     ...args: ArgumentsOf<Module[Name]>
@@ -16,7 +16,7 @@ export interface PageScript<Module> {
 }
 
 /**
- * The functions of a module that was built to text, to be run in a page:
+ * Makes the functions of a module callable in a page. The module is imported as built text:
  *
  *     import text from '../../in-page/trial?text'
  *     const trial = pageScript<typeof import('../../in-page/trial')>(text)
@@ -30,9 +30,9 @@ export function pageScript<Module>(text: string): PageScript<Module> {
   }
 }
 
-/** Data becomes one text in quotes that the page parses: nothing in it can end the text and run. */
+/** Writes data as a text that the page parses. Whatever it contains, it cannot become code. */
 function literal(args: readonly unknown[]): string {
-  // JSON would turn an argument that was left out into null.
+  // JSON would turn a missing argument into null.
   const given = args.slice(0, args.findLastIndex((argument) => argument !== undefined) + 1)
   return `JSON.parse(${JSON.stringify(JSON.stringify(given))})`
 }

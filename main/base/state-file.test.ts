@@ -57,7 +57,7 @@ test('a write that fails leaves the old content and nothing else', () => {
   expect(() => writeState(join(folder, 'new'), [2])).toThrow()
   stop()
   expect(readState(file, numbers)).toEqual({ state: 'read', content: [1] })
-  // Nor does it take the room that the log needs to tell of a full disk.
+  // The log needs the space to report that the disk is full.
   expect([whenTold, halves()]).toEqual([[], []])
 })
 
@@ -94,7 +94,7 @@ test('a process killed while it writes leaves a whole file, 40 times', async () 
     }
   }
   await Promise.all([0, 1, 2, 3, 4, 5, 6, 7].map(killMany))
-  // They were killed between writes of both kinds, not before the first.
+  // Otherwise they were all killed before their first write, and the test has shown nothing.
   expect(lengths).toContain(20_000)
   expect(lengths).toContain(60_000)
 })

@@ -14,32 +14,32 @@ import { codeOf } from './errors'
 import type { Unsubscribe } from './events'
 
 /*
- * Files that hold what the application knows between two runs. They are replaced whole: whoever reads one finds the
- * old content or the new, never a piece. Everything is synchronous, so that two writes never overlap and what was
- * written down is on its way to the disk when the next statement runs.
+ * Files that keep the application's state between runs. A file is always replaced as a whole, so a reader finds the
+ * old content or the new, never a part. Everything is synchronous, so that two writes cannot overlap, and the file is
+ * written before the next statement runs.
  */
 
 export type Reading<Content> =
   | { state: 'absent' }
-  /** It is there, but the system does not hand it out. */
+  /** The file exists, but cannot be read now. */
   | { state: 'unreadable'; error: unknown }
-  /** Its content is not what we wrote. */
+  /** The file does not contain what we write. */
   | { state: 'damaged'; error: unknown }
   | { state: 'read'; content: Content }
 
 export interface WriteOptions {
-  /** Waits until the content is on the disk, for what must survive a power failure. */
+  /** Waits until the content is on the disk, for data that must survive a power failure. */
   flush?: boolean
-  /** The same for the folder's entry, for a new file. Windows has no such thing. */
+  /** Does the same for the folder's entry of a new file. Has no effect on Windows. */
   flushFolder?: boolean
-  /** Read and written by the owner only, unless given. */
+  /** By default only the owner may read and write the file. */
   mode?: number
 }
 
 export interface FileTrouble {
   file: string
   kind: 'unreadable' | 'damaged' | 'unwritten'
-  /** Its text may hold a piece of the file. */
+  /** Its message may quote a part of the file. */
   error: unknown
 }
 
@@ -47,7 +47,10 @@ const untold: FileTrouble[] = []
 const keepForLater = (trouble: FileTrouble): void => void untold.push(trouble)
 let tell = keepForLater
 
-/** For the log: hears of every file that fails, those before this call included. What follows is for its owner to say. */
+/**
+ * Reports every file that fails to the log, including those before this call. What to do about it is up to the file's
+ * owner.
+ */
 export function onFileTrouble(listener: (trouble: FileTrouble) => void): Unsubscribe {
   tell = listener
   untold.splice(0).forEach(listener)
@@ -56,7 +59,7 @@ export function onFileTrouble(listener: (trouble: FileTrouble) => void): Unsubsc
   }
 }
 
-/** Reads a JSON file. `parse` makes the content of it, and throws where it does not fit. */
+/** Reads a JSON file. `parse` converts the content, and throws if it is not valid. */
 export function readState<Content>(file: string, parse: (json: unknown) => Content): Reading<Content> {
   return readStateBytes(file, (bytes) => parse(JSON.parse(bytes.toString('utf8'))))
 }
@@ -78,7 +81,7 @@ export function readStateBytes<Content>(file: string, parse: (bytes: Buffer) => 
   }
 }
 
-/** Throws when the file could not be replaced; it then holds what it held before. */
+/** Throws when the file could not be replaced. It then keeps its old content. */
 export function writeState(file: string, content: unknown, options?: WriteOptions) {
   writeStateBytes(file, JSON.stringify(content), options)
 }
@@ -90,7 +93,7 @@ export function writeStateBytes(
 ) {
   const temporary = `${file}.tmp`
   try {
-    // One left by a killed run would keep its own mode.
+    // A file left by a killed run would keep its old mode.
     rmSync(temporary, { force: true })
     mkdirSync(dirname(file), { recursive: true })
     const descriptor = openSync(temporary, 'wx', mode)
@@ -103,7 +106,7 @@ export function writeStateBytes(
     whenUnlocked(() => renameSync(temporary, file))
   } catch (error) {
     try {
-      // Before it is told: on a full disk the log needs the room.
+      // Delete it before the failure is reported: if the disk is full, the log needs the space.
       rmSync(temporary, { force: true })
     } finally {
       tell({ file, kind: 'unwritten', error })
@@ -113,7 +116,7 @@ export function writeStateBytes(
   if (flushFolder && process.platform !== 'win32') flushEntries(dirname(file))
 }
 
-/** Keeps a damaged file for whoever can still make something of it, and answers its new name. */
+/** Renames a damaged file, so that its content is not lost, and returns its new name. */
 export function moveAside(file: string, now: number, mark = 'corrupt'): string {
   let stamp = now
   while (existsSync(`${file}.${mark}-${stamp}`)) stamp++
@@ -133,7 +136,7 @@ function flushEntries(folder: string) {
 
 const WAITS = [5, 10, 20, 40, 80, 160, 320]
 
-/** On Windows a virus scanner or a backup holds a file for a moment, now and then. */
+/** On Windows a virus scanner or a backup locks files for a moment. */
 function whenUnlocked<Result>(work: () => Result): Result {
   for (const wait of WAITS) {
     try {

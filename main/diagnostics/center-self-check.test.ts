@@ -87,7 +87,7 @@ test('a text that is gone from the center pauses what relies on it, until it is 
   await selfCheck.selfCheck(page)
   expect(diagnostics.snapshot().contractChecks).toHaveLength(12)
   expect(diagnostics.snapshot().contractChecks.filter(({ ok, status }) => !ok || status)).toEqual([])
-  // It is loaded by another page, beside the bundles of this one.
+  // This script is loaded by another page than the other bundles.
   expect(setup.requests).toContain('/static/order.bundle.js?c1&x')
   setup.requests.length = 0
   await selfCheck.selfCheck(page)

@@ -9,7 +9,7 @@ import type { Diagnostics } from './logger'
 
 const sources = pageScript<typeof import('../../in-page/center-sources')>(text)
 
-/** Both checks read a few of the center's files, one after another at the market's pace. */
+/** Both checks read several of the center's files, one after another at the market's pace. */
 const CHECK = { timeoutMs: MINUTE }
 
 const area = 'smartstore'
@@ -19,8 +19,8 @@ const requiredMarkers = manifests[area].capabilities.flatMap(({ name: operation,
 )
 
 /**
- * Looks into the SmartStore center's own code for the texts that our requests rely on, so that a change is known before
- * an automation meets it. Cheap to call: it does nothing unless a check is due.
+ * Searches the SmartStore center's own scripts for the texts that our requests rely on, so that we notice a change
+ * before it breaks an automation. It does nothing unless a check is due, so it may be called often.
  */
 export class CenterSelfCheck {
   #running: Promise<void> | undefined
@@ -28,12 +28,12 @@ export class CenterSelfCheck {
   constructor(
     private readonly deps: {
       diagnostics: Diagnostics
-      /** Runs a script in a center page as one request of the market. */
+      /** Runs a script in a center page as one request in the market's pace. */
       governed: <Answer>(page: WebPage, run: () => Promise<Answer>) => Promise<Answer>
     },
   ) {}
 
-  /** Called for every center page that has just loaded. Tells whether the center runs a new version. */
+  /** Called for every center page that has just loaded. Returns whether the center runs a new version. */
   readonly observeAssets = async (page: WebPage): Promise<boolean> => {
     const { diagnostics, governed } = this.deps
     if (!diagnostics.centerCheckDue(area, 'assets')) return false
@@ -44,7 +44,7 @@ export class CenterSelfCheck {
     return changed
   }
 
-  /** One check at a time: whoever comes while it runs, from whatever page, waits for the same. */
+  /** Only one check runs at a time. Calls during it wait for the same result. */
   readonly selfCheck = async (page: WebPage, { force = false } = {}): Promise<void> => {
     if (this.#running === undefined && !force && !this.deps.diagnostics.centerCheckDue(area, 'markers'))
       return
@@ -75,7 +75,7 @@ export class CenterSelfCheck {
   }
 }
 
-/** For whoever asked for a check that could not be made. It stays due. */
+/** For checks that could not be made. They stay due. */
 export const logCheckUnavailable = (error: unknown) =>
   diag.log({
     level: 'warn',

@@ -20,7 +20,7 @@ const TIME_OUT_TEXT = /시간 초과|timed? ?out/i
 export const isFailureClass = (value: unknown): value is FailureClass =>
   FAILURE_CLASSES.some((cls) => cls === value)
 
-/** The failure class of anything that was caught. */
+/** Returns the failure class of anything that was caught. */
 export function classifyError(error: unknown): FailureClass {
   if (error instanceof ContractChangedError) return 'drift'
   if (!isRecord(error)) return 'unknown'
@@ -30,7 +30,7 @@ export function classifyError(error: unknown): FailureClass {
   const backend = name === 'KovelaApiError' ? classifyBackendError(error) : undefined
   if (backend !== undefined) return backend
   if ((typeof code === 'string' && LOGIN_CODES.includes(code)) || LOGIN_TEXT.test(message)) return 'auth'
-  // Before the time-outs: a connection that ran out of time is our connection.
+  // Test this before the time-outs: when connecting times out, the fault is our network, not the service.
   if (CONNECTION_TEXT.test(message)) return 'network'
   return TIME_OUT_TEXT.test(message) ? 'upstream' : 'unknown'
 }
@@ -41,7 +41,9 @@ function classifyBackendError({ code, status }: Record<string, unknown>): Failur
   return typeof status === 'number' && (status === 429 || status >= 500) ? 'upstream' : undefined
 }
 
-/** For what fails after a contract change that was logged already: the same cause is not to be reported twice. */
+/**
+ * For errors that follow from a contract change. The change itself has been logged, and must not be reported twice.
+ */
 export function classifyFollowUp(error: unknown): FailureClass {
   const recorded = isRecord(error) && (error.code === 'CONTRACT_CHANGED' || error.recordedDrift === true)
   return recorded ? 'business' : classifyError(error)

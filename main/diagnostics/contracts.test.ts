@@ -10,7 +10,7 @@ import { configureDiagnostics } from './diag'
 
 const requestQueue = pageScript<typeof import('../../in-page/request-queue')>(queueText)
 const pages: Record<string, TestPage> = { '/': { body: 'center' } }
-/** Browsers remember this answer for good unless told otherwise. */
+/** Browsers cache this status for ever unless told otherwise. */
 const gone = { status: 410, headers: { 'cache-control': 'no-store' } }
 let setup: Awaited<ReturnType<typeof testBrowser>>
 let page: WebPage
@@ -37,7 +37,7 @@ beforeEach(() => {
 })
 const logged = () => entries.map(({ operation, expected }) => `${operation}: ${expected}`)
 
-/** Sends requests as a script of ours does, and answers what each one got. */
+/** Sends requests like our page scripts do, and returns the results. */
 const send = (...requests: [url: string, init?: object][]) =>
   page.run<string[]>(`Promise.all(${JSON.stringify(requests)}.map((request) => fetch(...request).then(
     async (answer) => answer.status + ' ' + (await answer.text()),
@@ -111,7 +111,7 @@ test('the first enforced change ends the work; all are logged, none twice', asyn
     shape: '{token:number}',
     http: { method: 'POST', path: '/api/products-for-excel/list/download-excel-async', status: 200 },
   })
-  // It answered well once, but has changed all the same.
+  // Its first response was fine, but a later one has changed.
   expect(healthy).toEqual([])
   await finishCenter(page, 'store-1')
   expect(logged()).toHaveLength(3)
@@ -158,7 +158,7 @@ test('answers that the caller has parsed itself are checked against the same man
   expect(() => failContract('ownerclan', 'api', 'GraphQL 경로·스키마 변경(HTTP 404)', 404)).toThrow(
     '오너클랜 응답 구조가 바뀌었습니다.',
   )
-  // Only observed: recorded, and the work goes on.
+  // This capability only observes: the change is logged, and the work continues.
   failContract('toss', 'orders', 'known path HTTP 404', 404, 'GET')
   expect(logged()).toHaveLength(3)
 })

@@ -8,17 +8,20 @@ import { diag } from './diag'
 
 const hook = pageScript<typeof import('../../in-page/contract-hook')>(text)
 
-/** A page that hangs must not keep the lane. */
+/** A page that hangs must not block the lane. */
 const LOOK = { timeoutMs: 5000 }
 
-/** Watches the answers that a SmartStore center page gets. Called before each piece of work in the page. */
+/**
+ * Starts checking the responses that a SmartStore center page receives. Call it before each piece of work in the
+ * page.
+ */
 export async function prepareCenter(page: WebPage) {
   await page.run(hook.call('watchAnswers', endpointEntries('smartstore')), LOOK)
 }
 
 /**
- * Logs what was found in the page since `prepareCenter`. Throws a `ContractChangedError` when the work relied on an
- * answer that has changed: it comes before whatever the work itself answered.
+ * Logs the changes found in the page since `prepareCenter`. Throws a `ContractChangedError` when the work relied on a
+ * response that has changed. That error replaces any result of the work.
  */
 export async function finishCenter(page: WebPage, storeId?: string) {
   const { events, healthy } = await page.run(hook.call('takeFindings'), LOOK)
@@ -43,8 +46,8 @@ export async function finishCenter(page: WebPage, storeId?: string) {
 }
 
 /**
- * For answers that the caller has parsed itself. The endpoint is named by its path or GraphQL operation in the manifest.
- * A change is logged, and thrown unless the capability only observes.
+ * Checks a response that the caller has parsed itself. `endpoint` is its path or GraphQL operation in the manifest. A
+ * change is logged, and thrown unless the capability only observes.
  */
 export function checkContract(
   value: unknown,
@@ -62,7 +65,7 @@ export function checkContract(
   }
 }
 
-/** The same for a change that needs no look at the content: a known path is gone, or a page came instead of data. */
+/** Records a change without checking the content: a known path is gone, or a page was returned instead of data. */
 export function failContract(
   market: ContractMarket,
   capability: string,

@@ -9,10 +9,10 @@ const KEPT_MS = 13 * DAY
 
 const dateOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 
-/** The log on the disk: a file a day (UTC), a line an entry. */
+/** The log on the disk: one file per day (UTC), one line per entry. */
 export class DayFiles {
   #cleanedOn = ''
-  /** The disk was full in the middle of a line. The next one must not become a part of it. */
+  /** The disk was full in the middle of a line, so the next entry must start on a new one. */
   #cut = false
 
   constructor(readonly folder: string) {}
@@ -22,7 +22,7 @@ export class DayFiles {
   }
 
   append(entry: DiagLogEntry) {
-    // People open this folder, and may delete it.
+    // Create it again each time: people open this folder and may delete it.
     this.create()
     const file = join(this.folder, `diag-${dateOf(entry.ts)}.jsonl`)
     const start = this.#cut ? '\n' : ''
@@ -31,7 +31,7 @@ export class DayFiles {
     this.#cut = false
   }
 
-  /** Deletes the files that are too old; looks once a day. */
+  /** Deletes files that are too old, at most once a day. */
   removeOld(now: number) {
     const today = dateOf(now)
     if (today === this.#cleanedOn) return
@@ -43,14 +43,14 @@ export class DayFiles {
     }
   }
 
-  /** Every line that can be read, as what it holds. */
+  /** Returns the content of every line that can be read. */
   *read(): Generator {
     for (const name of readdirSync(this.folder).filter((file) => DAY_FILE.test(file))) {
       for (const line of readFileSync(join(this.folder, name), 'utf8').split('\n')) {
         try {
           yield JSON.parse(line)
         } catch {
-          // Cut off by a crash, or the empty end.
+          // A line cut off by a crash, or the empty end of the file.
         }
       }
     }

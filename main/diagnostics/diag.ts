@@ -2,7 +2,7 @@ import type { Automation, ContractMarket } from '../../shared/diagnostics/capabi
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
 
-/** The log as the rest of the application uses it. */
+/** What the rest of the application uses of the log. */
 export interface DiagnosticsLog {
   log(input: DiagLogInput): unknown
   rejected(input: DiagLogInput, rejection: CenterRejection): unknown
@@ -13,13 +13,13 @@ export interface DiagnosticsLog {
 
 let configured: DiagnosticsLog | undefined
 
-/** Points `diag` at the one log of this process; without an argument it is silent again. */
+/** Connects `diag` to the log of this process, or disconnects it when called without an argument. */
 export function configureDiagnostics(log?: DiagnosticsLog) {
   configured = log
 }
 
 /**
- * Everybody logs through this. It never fails its caller, and does nothing until the log is configured.
+ * The log for all code. It never throws, and does nothing until `configureDiagnostics` was called.
  *
  *     diag.log({ level: 'warn', area: 'toss', operation: 'orders', code: 'READ_FAILED', message: '…', cls })
  */
@@ -27,17 +27,17 @@ export const diag = {
   log(input: DiagLogInput) {
     configured?.log(input)
   },
-  /** A refusal by the center that was dealt with, and its evidence. */
+  /** Logs that the center refused something and that this was handled, with the evidence. */
   rejected(input: DiagLogInput, rejection: CenterRejection) {
     configured?.rejected(input, rejection)
   },
-  /** A success of frequent work: costs next to nothing. */
+  /** Records a success of frequent work. Costs almost nothing. */
   touch(area: string, operation: string) {
     configured?.touch(area, operation)
   },
-  /** Whether `area.operation` waits for a person, because the other side has changed. */
+  /** Whether `area.operation` is paused until a person has looked, because the service has changed. */
   isPaused: (key: string) => configured?.isPaused(key) ?? false,
-  /** Whether an automation needs something that is paused on this market. */
+  /** Whether the automation needs a capability of this market that is paused. */
   blocked: (market: ContractMarket, automation: Automation) =>
     configured?.blocked(market, automation) ?? false,
 }

@@ -1,7 +1,7 @@
 import type { DiagLogEntry, DiagLogInput } from '../../shared/diagnostics/log-record'
 import { sanitize } from './sanitize'
 
-/** The line that is kept of a call: masked, cut, and without a field that says nothing. */
+/** Makes the log entry: personal data is masked, long texts are cut, and empty fields are left out. */
 export function logEntryOf(
   input: DiagLogInput,
   ts: number,
@@ -31,7 +31,7 @@ const storeTail = (storeId: string) => storeId.slice(-4).replaceAll(/[^A-Za-z0-9
 const assetsFor = (area: string, assets: ReadonlyMap<string, string>) =>
   area === 'smartstore' ? [...assets].map(([name, version]) => `${name}:${version}`).join(',') : ''
 
-/** The backend refuses a report with an empty path, so what is empty is left out. */
+/** Empty fields are left out, because the backend refuses reports with an empty path. */
 function httpOf({ method = '', path = '', status }: NonNullable<DiagLogInput['http']> = {}) {
   const shownPath = sanitize(path.replace(/[?#].*$/s, '').replaceAll(/[0-9]{5,}/g, ':id'), 200)
   const http = {

@@ -6,7 +6,7 @@ import type { Unsubscribe } from '../base/events'
 import { type FileTrouble, onFileTrouble } from '../base/state-file'
 import { diag } from './diag'
 
-/** Some files are read or written every minute. */
+/** Some files are read or written every minute. Each trouble is logged again only after this time. */
 const AGAIN_MS = HOUR
 
 const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
@@ -15,7 +15,7 @@ const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
   unwritten: { code: 'FILE_NOT_WRITTEN', message: '파일을 저장하지 못했습니다' },
 }
 
-/** Logs which of our files fail, and how. The error's own text stays out of the log: it may quote the file. */
+/** Logs which of our files fail, and how. The error's message is left out, because it may quote the file. */
 export function logFileTroubles(clock: Pick<Clock, 'now'>): Unsubscribe {
   const logged = new Map<string, number>()
   return onFileTrouble(({ file, kind, error }) => {
@@ -23,7 +23,7 @@ export function logFileTroubles(clock: Pick<Clock, 'now'>): Unsubscribe {
     const now = clock.now()
     const age = now - (logged.get(`${kind} ${name}`) ?? Number.NEGATIVE_INFINITY)
     if (age >= 0 && age < AGAIN_MS) return
-    // Noted first: the entry makes the log save itself, which may fail in the same way.
+    // Remember it first: logging makes the log save its own file, which may fail in the same way.
     logged.set(`${kind} ${name}`, now)
     const errorCode = codeOf(error)
     const { code, message } = SAID[kind]

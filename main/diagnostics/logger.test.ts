@@ -56,7 +56,7 @@ test.each([
 
 test('an entry keeps what helps to find a fault, and nothing that tells a person', () => {
   const given = entry({
-    // A long one must not hold up the application either.
+    // A very long text must not slow down the application.
     message: 'x'.repeat(1_000_000),
     storeId: 'store-a.b!',
     ref: '2024-0001-2345',
@@ -95,7 +95,7 @@ test('a success is written once an hour, and at once after a failure', async () 
   diagnostics.log(success())
   expect(lines().map(({ code }) => code)).toEqual(['SUCCESS', 'SUCCESS', 'READ_FAILED', 'SUCCESS'])
 
-  // The next run keeps to the same hour.
+  // After a restart the same hour still counts.
   diagnostics.persist()
   open().log(success())
   expect(lines()).toHaveLength(4)
@@ -263,7 +263,7 @@ test.each([
 test('neither the disk nor a listener can fail the caller', () => {
   const told = vi.spyOn(console, 'error').mockReturnValue()
   rmSync(join(directory, 'logs'), { recursive: true })
-  // A file where the folder should be fails also for root.
+  // The root user can write to any folder, but not to a file in place of one.
   writeFileSync(join(directory, 'logs'), '')
   chmodSync(join(directory, 'logs'), 0o400)
   diagnostics = open()

@@ -25,7 +25,7 @@ import { sanitize } from './sanitize'
 import { type DiagnosticsState, documentOf, dropFuture, failedLast, keyOf, parseState } from './state'
 
 const RING_SIZE = 1000
-/** A fault that comes without end must not make the state file grow without end. */
+/** A fault that repeats for ever must not make the state file grow for ever. */
 const COUNTED_FAILURES = 1000
 const SUCCESS_LINE_MS = HOUR
 const TOUCH_SAVE_MS = MINUTE
@@ -34,16 +34,16 @@ const NOT_FOUND_DRIFT_MS = 10 * MINUTE
 
 export interface DiagConnectivity {
   isOnline(): boolean
-  /** When the computer last woke or was unlocked. */
+  /** When the computer last woke up or was unlocked. */
   lastResumeAt(): number | undefined
 }
 
 /**
- * The log, the health of every operation, and what is paused. Nothing here fails its caller: a full disk or a faulty
- * listener is told on the console only.
+ * The log, the health of every operation, and the paused operations. Logging never fails its caller: a full disk or a
+ * faulty listener is only reported on the console.
  */
 export class Diagnostics implements DiagnosticsLog {
-  /** The data folder; reports keep their own files there. */
+  /** The data folder, in which reports keep their own files. */
   readonly directory: string
   readonly version: string
   readonly logsPath: string
@@ -76,9 +76,9 @@ export class Diagnostics implements DiagnosticsLog {
     this.persist()
   }
 
-  /** Runs after every entry and every change of a pause or check. */
+  /** Fires after every entry and every change of a pause or check. */
   readonly subscribe = this.#changed.on
-  /** Every failure, with whether something else has worked just before it. */
+  /** Fires for every failure. `witnessed` tells whether another operation succeeded just before. */
   readonly onReport = this.#failed.on
   readonly onRejection = this.#rejected.on
 
@@ -114,14 +114,17 @@ export class Diagnostics implements DiagnosticsLog {
     return entry
   }
 
-  /** A refusal by the center that was dealt with: reported, but no failure. */
+  /**
+   * Logs that the center refused something and that this was handled: it is reported, but does not count as a
+   * failure.
+   */
   rejected(input: DiagLogInput, rejection: CenterRejection): DiagLogEntry {
     const entry = this.log(input)
     this.#rejected.emit({ entry, rejection })
     return entry
   }
 
-  /** A success of frequent work: mostly a change in memory only. */
+  /** Records a success of frequent work, usually in memory only. */
   touch(area: string, operation: string) {
     const key = keyOf({ area, operation })
     const now = this.#clock.now()
@@ -145,7 +148,7 @@ export class Diagnostics implements DiagnosticsLog {
       if (failures.has(key)) failures.set(key, times)
     }
     return {
-      // Entries never change once they are written.
+      // A shallow copy is enough, because entries never change.
       entries: [...this.#entries],
       health: [...health.values()].map((row) => ({ ...row })),
       contractChecks: contractChecks.map((check) => ({ ...check })),
@@ -154,7 +157,7 @@ export class Diagnostics implements DiagnosticsLog {
     }
   }
 
-  /** The live row, for frequent readers. */
+  /** The row itself, not a copy, for frequent readers. */
   healthRow(area: string, operation: string): Readonly<HealthRow> | undefined {
     return this.#state.health.get(keyOf({ area, operation }))
   }
@@ -167,14 +170,14 @@ export class Diagnostics implements DiagnosticsLog {
     return pauses.blocked(this.#state, market, automation)
   }
 
-  /** A person has looked: work that needs this goes on. */
+  /** Called when a person has looked. Work that needs this operation continues. */
   resume(key: string) {
     pauses.resume(this.#state, key)
     this.#saveSoon()
     this.#changed.emit()
   }
 
-  /** The verdicts of one whole self-check of a center. */
+  /** Takes the results of one complete self-check of a center. */
   checks(checks: readonly MarkerCheck[]) {
     pauses.recordChecks(this.#state, checks)
     this.#saveSoon()
@@ -198,7 +201,7 @@ export class Diagnostics implements DiagnosticsLog {
     this.#saveSoon()
   }
 
-  /** Takes the versions of SmartStore's own scripts, and tells whether one that was known has changed. */
+  /** Takes the versions of SmartStore's own scripts. Returns whether a known one has changed. */
   assets(versions: Readonly<Record<string, string>>): boolean {
     const known = this.#state.centerAssets
     let anyChanged = false
@@ -236,14 +239,14 @@ export class Diagnostics implements DiagnosticsLog {
     quietly(() => writeState(this.#file, documentOf(this.#state)))
   }
 
-  /** After the caller's turn: its work does not wait for the disk, and many entries are saved once. */
+  /** Saves after the current work, so that callers do not wait for the disk and many entries are saved at once. */
   #saveSoon() {
     this.#saving ??= this.#clock.after(0, () => this.persist())
   }
 
   /**
-   * A read that finds a known path gone may have met a moment's trouble: only when it goes on without a success has the
-   * path really moved. A write is never given that time.
+   * When a read finds that a known path is gone (404, 410), that may be a short failure of the service. It counts as
+   * a change only after several failures without a success between them. For a write it counts at once.
    */
   #isPassingNotFound(key: string, entry: DiagLogEntry): boolean {
     const { ts, level, code, http, expected = '' } = entry
@@ -254,7 +257,7 @@ export class Diagnostics implements DiagnosticsLog {
       /^known path HTTP (?:404|410)(?![0-9])/.test(expected)
     if (!applies) return false
     const { first: began, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
-    // The clock may have been set back since.
+    // The clock may have been set back meanwhile.
     const first = Math.min(began, ts)
     this.#state.notFoundStreaks.set(key, { first, count: count + 1 })
     if (count + 1 >= NOT_FOUND_DRIFT_COUNT && ts - first >= NOT_FOUND_DRIFT_MS) return false
@@ -275,7 +278,7 @@ export class Diagnostics implements DiagnosticsLog {
     })
   }
 
-  /** Something else has worked just now, so the trouble is not all ours. */
+  /** If another operation has just succeeded, our own connection is not the only cause. */
   #hasWitness(key: string, ts: number): boolean {
     return [...this.#state.health].some(
       ([other, { lastSuccessAt }]) =>
@@ -294,7 +297,7 @@ export class Diagnostics implements DiagnosticsLog {
     return row
   }
 
-  /** A success is written when it ends a failure, and else once an hour. */
+  /** Successes are frequent, so one is written only if it ends a failure or an hour has passed. */
   #isNews(key: string, row: HealthRow, now: number): boolean {
     const writtenAt = this.#state.successLogs.get(key)
     const recovers = row.lastCode !== 'SUCCESS' && failedLast(row)

@@ -42,7 +42,7 @@ test('an automation waits only for what it needs on its own market', () => {
   expect(diagnostics.blocked('smartstore', 'auto-order')).toBe(true)
   expect(diagnostics.blocked('smartstore', 'auto-cancel')).toBe(false)
   expect(diagnostics.blocked('toss', 'auto-order')).toBe(false)
-  // Those that only observe are never paused, and have no reason.
+  // Capabilities that only observe are never paused.
   expect(diagnostics.snapshot().pauseReasons).toEqual({ [key]: 'CONTRACT_CHANGED' })
   diagnostics.log({ level: 'info', area: 'smartstore', operation: 'confirm', code: 'SUCCESS', message: '' })
   expect(diagnostics.isPaused(key)).toBe(true)

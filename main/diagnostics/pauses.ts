@@ -6,8 +6,8 @@ import { sanitize } from './sanitize'
 import { type DiagnosticsState, failedLast, keyOf } from './state'
 
 /*
- * Automatic work stops where the other side has changed, until a person has looked, the missing markers are back, or
- * an update of the application may know the new ways.
+ * Automatic work is paused where a service has changed. It continues when a person has looked, when the missing
+ * markers are back, or after an update of the application, which may support the change.
  */
 
 export type CheckKind = 'assets' | 'markers'
@@ -22,7 +22,7 @@ export function pause(state: DiagnosticsState, key: string, reason: PauseReason)
   const row = state.health.get(key)
   if (row === undefined) return
   row.paused = true
-  // A contract change needs a person; a later failed check must not let it heal by itself.
+  // Only a person may lift a pause after a contract change, so a later failed check must not replace that reason.
   if (state.pauseReasons.get(key) !== 'CONTRACT_CHANGED') state.pauseReasons.set(key, reason)
 }
 
@@ -37,7 +37,10 @@ export function blocked(state: DiagnosticsState, market: ContractMarket, automat
   return needed.some((operation) => state.health.get(keyOf({ area: market, operation }))?.paused === true)
 }
 
-/** Early versions paused without a reason. In doubt it is the one that a person has to lift. */
+/**
+ * Early versions saved no reason with a pause. If the log does not tell it, assume the one that only a person can
+ * lift.
+ */
 export function findPauseReasons(state: DiagnosticsState, readLog: () => Iterable<unknown>) {
   const unexplained = [...state.health].filter(([key, row]) => row.paused && !state.pauseReasons.has(key))
   if (unexplained.length === 0) return
@@ -61,13 +64,13 @@ const isContractChange = (line: unknown): line is { area: string; operation: str
   'operation' in line &&
   typeof line.operation === 'string'
 
-/** A new version may know the other side's new ways: everything gets another chance. */
+/** The new version may support what has changed, so all pauses are lifted. */
 export function startVersion(state: DiagnosticsState, version: string) {
   if (state.version === version) return
   state.version = version
   for (const [key, row] of state.health) {
     row.paused = false
-    // All centers once shared this area.
+    // Old versions used one area for all centers.
     if (row.area === 'center') state.health.delete(key)
   }
   state.pauseReasons.clear()
@@ -76,7 +79,7 @@ export function startVersion(state: DiagnosticsState, version: string) {
   state.contractChecks = []
 }
 
-/** Takes the verdicts of one whole self-check. */
+/** Takes the results of one complete self-check. */
 export function recordChecks(state: DiagnosticsState, checks: readonly MarkerCheck[]) {
   const before = state.contractChecks
   state.contractChecks = checks.map(storedCheck)
@@ -88,7 +91,7 @@ export function recordChecks(state: DiagnosticsState, checks: readonly MarkerChe
     if (before.some((check) => check.area === area && check.name === name && hasFailed(check))) {
       failed.add(name)
     }
-    // What could not be read proves nothing, neither way.
+    // A marker whose source could not be read counts neither as found nor as missing.
     if (status !== 'unknown') {
       if (!ok) failed.add(name)
       else if (failed.delete(name)) healed.add(key)
@@ -98,7 +101,7 @@ export function recordChecks(state: DiagnosticsState, checks: readonly MarkerChe
   for (const key of healed) {
     if (state.failedChecks.get(key)?.length !== 0) continue
     if (state.pauseReasons.get(key) === 'SELF_CHECK_FAILED') resume(state, key)
-    // The next failure is news again.
+    // If it fails again, report it again.
     state.sent.delete(`${key}:drift:SELF_CHECK_FAILED`)
   }
 }
@@ -115,7 +118,7 @@ const storedCheck = ({ area, name, ok, status, operation, source, detail }: Mark
   ...(detail !== undefined && { detail: sanitize(detail, 300) }),
 })
 
-/** Whether anything speaks for a change on that side. */
+/** Whether there is any sign that this service has changed. */
 export function drifting(state: DiagnosticsState, area: string): boolean {
   const inRows = [...state.health].some(
     ([key, row]) =>
@@ -130,7 +133,7 @@ export function drifting(state: DiagnosticsState, area: string): boolean {
 
 export function centerCheckDue(state: DiagnosticsState, area: string, kind: CheckKind, now: number): boolean {
   const age = now - (state.centerChecked.get(`${area}.${kind}`) ?? 0)
-  // A negative age: somebody has set the clock back.
+  // The age is negative if somebody has set the clock back.
   return age < 0 || age >= (drifting(state, area) ? CENTER_DRIFT_RECHECK_MS : CENTER_CHECK_MS)
 }
 

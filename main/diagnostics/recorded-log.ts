@@ -1,7 +1,7 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { configureDiagnostics } from './diag'
 
-/** For tests: all that is logged from now on goes into the list. */
+/** For tests: collects everything that is logged from now on. */
 export function recordedLog(): DiagLogInput[] {
   const entries: DiagLogInput[] = []
   configureDiagnostics({

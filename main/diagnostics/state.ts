@@ -1,28 +1,28 @@
 import { isRecord, recordOf } from '../../shared/base/checks'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 
-/** How often in a row a known path was not found, without a success between. */
+/** How often a known path was not found since its last success. */
 export interface NotFoundStreak {
   first: number
   count: number
 }
 
-/** What the log knows beyond one run. Maps are keyed by `area.operation` unless they say otherwise. */
+/** What the log keeps between runs. The maps are keyed by `area.operation` unless stated otherwise. */
 export interface DiagnosticsState {
   /** The version of the application that wrote it. */
   version: string
   health: Map<string, HealthRow>
-  /** Times of the last 24 hours. */
+  /** The times of the failures in the last 24 hours. */
   failures: Map<string, number[]>
   contractChecks: MarkerCheck[]
-  /** Versions by the names of the center's scripts. */
+  /** Versions of the center's scripts by their names. */
   centerAssets: Map<string, string>
   /** When a report was last sent, by the report's key. */
   sent: Map<string, number>
   pauseReasons: Map<string, PauseReason>
   /** When a success was last written to the log. */
   successLogs: Map<string, number>
-  /** The markers that were missing when they were last looked for. */
+  /** The markers that the last check did not find. */
   failedChecks: Map<string, string[]>
   notFoundStreaks: Map<string, NotFoundStreak>
   /** By `area.kind`. */
@@ -31,18 +31,21 @@ export interface DiagnosticsState {
 
 export const keyOf = ({ area, operation }: { area: string; operation: string }) => `${area}.${operation}`
 
-/** Whether the last that is known of an operation is a failure. */
+/** Whether the latest result of an operation is a failure. */
 export const failedLast = ({ lastFailureAt, lastSuccessAt }: HealthRow) =>
   lastFailureAt !== undefined && (lastSuccessAt === undefined || lastFailureAt >= lastSuccessAt)
 
-/** After the clock was set back, what happened before would outshine all that comes: it counts as just past. */
+/**
+ * After the clock was set back, old results would have later times than all new ones. So they are dated to just
+ * before now.
+ */
 export function dropFuture(row: HealthRow, now: number) {
   for (const name of ['lastSuccessAt', 'lastFailureAt'] as const) {
     if ((row[name] ?? now) > now) row[name] = now - 1
   }
 }
 
-/** Takes what fits from a saved document and leaves out the rest. */
+/** Takes the valid parts of a saved state and ignores the rest. */
 export function parseState(json: unknown, version: string): DiagnosticsState {
   const saved = recordOf(json)
   return {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { KakaoEventName } from '../../shared/notices/kakao-event'
 
-/** The same for the same facts, also after a restart, so that nobody is told twice. */
+/** Returns the same key for the same facts, even after a restart, so that nobody gets a message twice. */
 export function kakaoDedupeKey(
   storeId: string,
   event: KakaoEventName,

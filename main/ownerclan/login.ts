@@ -14,14 +14,16 @@ const TIMEOUT_MS = MINUTE
 const LOGIN_MESSAGE =
   '오너클랜 로그인 실패 — 스토어 메뉴의 주문 관련 설정에서 오너클랜 아이디·비밀번호를 확인하세요.'
 
-/** A call to the supplier failed. The class tells a wrong account from a service that is only away. */
+/**
+ * A request to the supplier failed. `cls` tells whether the account is wrong (`auth`) or the service is unavailable.
+ */
 export class OcRequestError extends CodedError {
   constructor(message: string, options?: { cls?: FailureClass; cause?: unknown }) {
     super('OC_REQUEST', message, options)
   }
 }
 
-/** Logs in anew and answers the token; rejects with an `OcRequestError`. */
+/** Logs in and returns the new token. Rejects with an `OcRequestError`. */
 export async function verifyLogin(
   http: Pick<HttpClient, 'send'>,
   username: string,
@@ -30,7 +32,7 @@ export async function verifyLogin(
   const { status, text } = await ask(http, { service: 'ownerclan', userType: 'seller', username, password })
   if (status === 401) throw refused('401 UNAUTHENTICATED', 'auth', status)
   if (status < 200 || status > 299) throw refused(LOGIN_MESSAGE, classifyHttpStatus(status), status)
-  // Some server on the way answers a page while the service is down.
+  // While the service is down, a server in front of it returns an HTML page.
   if (text.trimStart().startsWith('<')) throw refused(LOGIN_MESSAGE, 'upstream', status)
   const token = tokenIn(text)
   if (typeof token !== 'string' || token === '') throw refused(LOGIN_MESSAGE, 'auth', status)
@@ -39,8 +41,8 @@ export async function verifyLogin(
 }
 
 /**
- * Whether a failure means that the account is wrong. The text alone cannot tell: a login that found no connection
- * reads the same.
+ * Whether a failure means that the account is wrong. The message alone does not tell: it is the same when a login
+ * found no connection.
  */
 export function isAccountFailure(error: unknown): error is Error {
   if (!(error instanceof Error) || !isOwnerclanCredentialError(error.message)) return false
@@ -74,14 +76,14 @@ function log(entry: Pick<DiagLogInput, 'code' | 'message' | 'cls' | 'errorCode'>
   diag.log({ level, area: 'ownerclan', operation: 'login', http, ...entry })
 }
 
-/** The service answers the token alone, or in a record. */
+/** The response is either the token alone, or a record that holds it. */
 function tokenIn(text: string): unknown {
   try {
     const answer: unknown = JSON.parse(text)
     if (isRecord(answer)) return answer.token ?? answer.accessToken
     if (typeof answer === 'string') return answer
   } catch {
-    // Plain text.
+    // The token as plain text.
   }
   return text.trim()
 }

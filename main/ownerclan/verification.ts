@@ -2,16 +2,18 @@ import { isRecord } from '../../shared/base/checks'
 import type { Clock } from '../base/clock'
 import { readState, writeState } from '../base/state-file'
 
-/** How the last login with a store's supplier account ended. Either field tells; never both. */
+/** The result of the last login with a store's supplier account: either `userName` or `error` is set. */
 export interface OwnerclanVerificationRecord {
   at: number
-  /** The name that was let in. */
+  /** The user name that was accepted. */
   userName?: string
   /** Why the account was refused. */
   error?: string
 }
 
-/** Remembers for each store whether its supplier account works. What is lost with the file is found out anew. */
+/**
+ * Remembers for each store whether its supplier account works. If the file is lost, the next check finds out again.
+ */
 export class OwnerclanVerification {
   readonly #records: Map<string, OwnerclanVerificationRecord>
 
@@ -37,7 +39,7 @@ export class OwnerclanVerification {
     try {
       writeState(this.deps.file, Object.fromEntries(this.#records))
     } catch {
-      // The next change writes it all again.
+      // The next change writes everything again.
     }
   }
 }
