@@ -15,7 +15,7 @@ const orderTexts: Readonly<Record<Exclude<AutoOrderState, 'margin_low' | 'manual
   expired: '자동 발주 기한 지남 · 직접 확인',
 }
 
-/** What automatic ordering made of a line, in a few words. */
+/** Returns the result of automatic ordering for a line, in a few words. */
 export function autoOrderChip({
   state,
   profitRate,

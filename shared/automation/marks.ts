@@ -18,7 +18,7 @@ export interface AutoOrderMark {
   state: AutoOrderState
   at: number
   profitRate?: number
-  /** The store's supplier account is short of money and this line still waits for its purchase. */
+  /** The store's supplier account holds too little money, and this line still has to be purchased. */
   balanceShort?: boolean
 }
 

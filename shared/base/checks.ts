@@ -1,9 +1,9 @@
-/* What a value is that came from a file, from the page or over the network. */
+/* Type checks for values that came from a file, from the page or over the network. */
 
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** What is no record counts as an empty one. */
+/** Returns an empty record for anything that is not one. */
 export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 export const isIntegerBetween = (value: unknown, least: number, most: number): value is number =>

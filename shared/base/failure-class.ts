@@ -1,6 +1,6 @@
 /**
- * Why something failed: the outside contract changed; the other side's passing fault; our own connection; a login is
- * needed; a refusal on the merits; unclear.
+ * Why something failed. `drift`: the service has changed. `upstream`: the service has a passing fault. `network`: our
+ * own connection. `auth`: a login is needed. `business`: the request itself was refused.
  */
 export const FAILURE_CLASSES = ['drift', 'upstream', 'network', 'auth', 'business', 'unknown'] as const
 

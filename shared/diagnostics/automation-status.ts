@@ -4,7 +4,9 @@ import type { StoreListRow } from '../stores/store-record'
 import { autoCancelEnabled, autoInvoiceEnabled, supportsOrderProcessing } from '../stores/store-switches'
 import { isAppManaged } from '../stores/stores'
 
-/** Of the stores to which an automation applies: the titles of those where it is on, and of the others. */
+/**
+ * The titles of the stores for which an automation is on or off. Stores that it does not support are in neither list.
+ */
 export interface AutomationState {
   state: 'none' | 'on' | 'off' | 'partial'
   on: string[]

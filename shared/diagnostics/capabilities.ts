@@ -13,7 +13,7 @@ import { smartstore } from './smartstore-manifest'
 import { st11 } from './st11-manifest'
 import { toss } from './toss-manifest'
 
-/** In the order in which people see them. */
+/** In the order in which the diagnostics screen shows them. */
 export const manifests: Readonly<Record<ContractMarket, CapabilityManifest>> = {
   smartstore,
   toss,
@@ -28,7 +28,7 @@ export function areaLabel(area: string): string {
   return area === 'kovela' ? '코벨라 서버' : '앱'
 }
 
-/** A store without a marketplace type is one of SmartStore. */
+/** Old stores have no marketplace type. They belong to SmartStore. */
 export const marketOfStore = (marketplaceType: string = 'naver'): MarketArea =>
   isMarketplace(marketplaceType) ? marketplaces[marketplaceType].area : 'smartstore'
 
@@ -36,7 +36,7 @@ export function findCapability(market: ContractMarket, name: string): Capability
   return manifests[market].capabilities.find((capability) => capability.name === name)
 }
 
-/** What people call an operation of the log, where it has such a name. */
+/** Returns the Korean name of an operation in the log, if it has one. */
 export function operationLabel(area: string, operation: string): string | undefined {
   const capability = isMarket(area) ? findCapability(area, operation) : undefined
   return capability?.label ?? (isAutomation(operation) ? AUTOMATION_LABELS[operation] : undefined)
@@ -60,7 +60,7 @@ export function matchEndpoint(
   return capability && { capability, endpoint: match.endpoint }
 }
 
-/** The endpoint of a capability by its path or GraphQL operation, with the structure that its caller checks. */
+/** Returns the endpoint with this path or GraphQL operation, and the structure that its response must have. */
 export function expectedEndpoint(market: ContractMarket, name: string, key: string) {
   const endpoint = findCapability(market, name)?.endpoints.find(
     ({ path, graphqlOperation }) => path === key || graphqlOperation === key,

@@ -1,6 +1,6 @@
 import type { Expectation } from './contract-shape'
 
-/** The sides whose answers we check, by their names in the log. */
+/** The services whose responses we check, by their names in the log. */
 export type ContractMarket = 'smartstore' | 'toss' | 'ownerclan' | 'st11'
 
 export const AUTOMATION_LABELS = {
@@ -18,52 +18,55 @@ export const AUTOMATION_LABELS = {
 
 export type Automation = keyof typeof AUTOMATION_LABELS
 
-/** What the application relies on of one outside service. Plain data: it is also written into page scripts. */
+/**
+ * What the application relies on in one outside service. It holds plain data only, because it is also written into
+ * page scripts.
+ */
 export interface CapabilityManifest {
   market: ContractMarket
-  /** As people know the service. */
+  /** The name that people know. */
   label: string
   capabilities: readonly Capability[]
   /** The capabilities that each automation needs. */
   automations: Readonly<Partial<Record<Automation, readonly string[]>>>
 }
 
-/** One thing we do there. It has its own health, and is paused on its own. */
+/** One thing that we do there. Each capability has its own health and is paused separately. */
 export interface Capability {
   /** Also the operation of its log entries. */
   name: string
   label: string
-  /** A change fails the call and pauses the capability, or is only recorded. */
+  /** `enforce`: a change fails the call and pauses the capability. `observe`: a change is only logged. */
   mode: 'enforce' | 'observe'
   endpoints: readonly CapabilityEndpoint[]
   markers?: readonly CapabilityMarker[]
-  /** Where to look when it fails: our source files, named in reports. */
+  /** Our source files that use it. Reports name them, so that the developer knows where to look. */
   code: readonly string[]
 }
 
 export interface CapabilityEndpoint {
-  /** Any, unless given. */
+  /** Any method by default. */
   method?: string
-  /** A short name that the callers give to the host; any, unless given. */
+  /** A short name that callers use for the host; any host by default. */
   host?: string
-  /** A segment in braces stands for any one that is not empty. */
+  /** A segment in braces matches any text except an empty one. */
   path: string
-  /** What the query must hold, among others. */
+  /** The query must contain these values; others may be there too. */
   query?: Readonly<Record<string, string>>
-  /** A pattern for the name of the GraphQL operation. */
+  /** A regular expression for the name of the GraphQL operation. */
   graphqlOperation?: string
   expect?: Expectation
-  /** The caller checks the answer itself (`expectOf`). */
+  /** The caller checks the response itself (`expectOf`). */
   mainChecked?: boolean
-  /** 404 is an answer: the thing is gone. */
+  /** 404 is a normal response: the thing was deleted. */
   notFoundOk?: boolean
   emptyBodyOk?: boolean
 }
 
-/** A text that stands in the service's own pages as long as they work as we know them. */
+/** A text in the service's own scripts. As long as it is there, the part that we rely on has not changed. */
 export interface CapabilityMarker {
   name: string
   marker: string
-  /** One of them must hold it. */
+  /** At least one of them must contain the marker. */
   sources: readonly string[]
 }

@@ -1,6 +1,6 @@
 /*
- * Whether an answer still has the structure that the application relies on. Nothing here tells a value of the answer,
- * only names and types, so that it may be logged and reported. These functions also run inside marketplace pages.
+ * Checks whether a response still has the structure that the application relies on. The results contain names and
+ * types but no values, so that they may be logged and reported. These functions also run inside marketplace pages.
  */
 
 /** Dotted paths and the types expected there: `{ 'items[].id': 'string|number', 'items[].name?': 'string' }`. */
@@ -10,7 +10,7 @@ const SHAPE_LENGTH = 2000
 const SHAPE_KEYS = 100
 const EXPECTED_LENGTH = 300
 
-/** The structure of a value: `{a:[{x:string}],b:number}`. Of a list only the first element is shown. */
+/** Returns the structure of a value: `{a:[{x:string}],b:number}`. Only the first element of a list is shown. */
 export function fingerprint(value: unknown, depth = 4): string {
   return shape(value, depth).slice(0, SHAPE_LENGTH)
 }
@@ -29,13 +29,13 @@ function shape(value: unknown, depth: number): string {
   return `{${fields.join(',')}}`
 }
 
-/** A key may be data itself: a product number, a name. */
+/** A key may itself be data, such as a product number or a name. Such keys are hidden. */
 const shownKey = (key: string) =>
   /^[A-Za-z_][A-Za-z0-9_]{0,79}$/.test(key) && !/[0-9]{9}/.test(key) ? key : '_key'
 
 /**
- * The expectations that the value does not meet, as `path:type`. `[]` stands for every element of a list; a name with
- * `?` may be missing or null. Types are joined by `|`.
+ * Returns the expectations that the value does not meet, as `path:type`. `[]` stands for every element of a list; a
+ * name with `?` may be missing or null. Types are joined by `|`.
  */
 export function mismatches(value: unknown, expected: Expectation): string[] {
   return Object.entries(expected)
@@ -74,15 +74,15 @@ const isObject = (value: unknown): value is Record<string, unknown> =>
 export interface ContractChange {
   /** The capability that relied on the old structure. */
   operation: string
-  /** The fingerprint of the answer; empty where its structure is not at issue. */
+  /** The fingerprint of the response; empty if its structure does not matter. */
   shape: string
   expected: string
   status?: number
-  /** The other side's name as people know it. */
+  /** The name of the service that people know. */
   source?: string
 }
 
-/** The other side no longer answers as we know it. Nothing may be done on the strength of such an answer. */
+/** The service no longer responds as expected. Nothing may be done on the basis of such a response. */
 export class ContractChangedError extends Error {
   override readonly name = 'ContractChangedError'
   readonly code = 'CONTRACT_CHANGED'

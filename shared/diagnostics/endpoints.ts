@@ -1,8 +1,7 @@
 import type { Capability, CapabilityEndpoint } from './capability'
 
-/** An endpoint with what its page needs to know of its capability. */
+/** An endpoint with the parts of its capability that the page script needs. */
 export interface EndpointEntry {
-  /** The capability's name. */
   capability: string
   mode: Capability['mode']
   endpoint: CapabilityEndpoint
@@ -11,14 +10,14 @@ export interface EndpointEntry {
 export interface EndpointRequest {
   method: string
   host?: string
-  /** May end in a query. */
+  /** May include a query. */
   path: string
   graphqlOperation?: string
 }
 
 /**
- * The endpoint that fits a request best: the one with the fewest placeholders, then with the most conditions, then the
- * first. Also runs inside marketplace pages.
+ * Returns the endpoint that matches a request best: the one with the fewest placeholders, then the most conditions,
+ * then the first. Also runs inside marketplace pages.
  */
 export function matchEndpointIn(
   entries: readonly EndpointEntry[],

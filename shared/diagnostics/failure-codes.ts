@@ -1,6 +1,6 @@
 import { FAILURE_CLASSES, type FailureClass } from '../base/failure-class'
 
-/** The codes whose cause never varies. For all others the caller tells the class. */
+/** Codes that always have the same cause. For all others the caller passes the class. */
 const CODES: Readonly<Record<FailureClass, readonly string[]>> = {
   drift: ['VALUE_INVALID', 'AUTO_ORDER_NO_PAID_AT'],
   upstream: ['UPDATE_FAILED', 'UPDATE_CHECK_FAILED', 'KAKAO_FAILED'],

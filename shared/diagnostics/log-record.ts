@@ -1,6 +1,6 @@
 import type { FailureClass } from '../base/failure-class'
 
-/** Callers pass fixed texts and codes only: no answer bodies, no customer data, no secrets. */
+/** Pass only fixed texts and codes: no responses, no customer data, no secrets. */
 export interface DiagLogInput {
   level: 'info' | 'warn' | 'error'
   area: string
@@ -36,12 +36,12 @@ export interface HealthRow {
 
 export type PauseReason = 'CONTRACT_CHANGED' | 'SELF_CHECK_FAILED'
 
-/** Whether a text that the application relies on still stands in a center's page. */
+/** Whether a text that the application relies on is still in a center's scripts. */
 export interface MarkerCheck {
   area: string
   name: string
   ok: boolean
-  /** The sources could not be read: nothing is proven. */
+  /** The scripts could not be read, so the result is not known. */
   status?: 'unknown'
   operation?: string
   source?: string

@@ -17,7 +17,7 @@ const appOperationLabels = new Map([
   ['files', '파일 저장'],
 ])
 
-/** What people call an operation. Some are logged under a Korean name already. */
+/** Returns the name of an operation for the screen. Some operations are already logged under a Korean name. */
 export function diagnosticName({ area, operation }: Operation): string {
   const label = operationLabel(area, operation) ?? appOperationLabels.get(operation)
   return label ?? (/[가-힣]/.test(operation) ? operation : '기타 기능')
@@ -25,19 +25,19 @@ export function diagnosticName({ area, operation }: Operation): string {
 
 export const diagnosticGroup = ({ area }: Pick<HealthRow, 'area'>): string => areaLabel(area)
 
-/** In the order of the screen. */
+/** In the order in which the screen shows them. */
 export const DIAGNOSTIC_GROUPS: readonly string[] = [...Object.keys(manifests), 'kovela', 'app'].map(
   areaLabel,
 )
 
 export interface PauseCopy {
-  /** The side that changed. */
+  /** The service that changed. */
   source: string
   reason: string
   banner: string
 }
 
-/** The stored reason comes first: later entries overwrite the last code. */
+/** Prefers the stored reason, because later log entries overwrite the last code. */
 export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): PauseCopy {
   const source = areaLabel(row.area)
   const checked = (reason ?? row.lastCode) === 'SELF_CHECK_FAILED'
@@ -53,7 +53,7 @@ function reasonOf(area: string, checked: boolean): string {
 
 function bannerOf(area: string, source: string, checked: boolean, stopped: string): string {
   if (area === 'smartstore') {
-    return `네이버 센터 ${checked ? '화면 점검에 실패했습니다' : '화면이 바뀐 것 같습니다'} — ${stopped}`
+    return `${source} ${checked ? '화면 점검에 실패했습니다' : '화면이 바뀐 것 같습니다'} — ${stopped}`
   }
   if (area !== 'toss') return stopped
   return `${source} ${checked ? '점검에 실패했습니다' : '응답 형식이 바뀐 것 같습니다'} — ${stopped}`

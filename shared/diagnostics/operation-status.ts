@@ -10,7 +10,7 @@ export interface DiagnosticStatus {
   needsAttention: boolean
 }
 
-/** For operations that log warnings but no successes. */
+/** For operations that log only warnings, never successes. */
 const codeDescriptions = new Map([
   ['INSPECTION_FAILED', '토스 검수 결과를 일부 확인하거나 보정하지 못했습니다. 다음 주기에 다시 확인합니다.'],
   [
@@ -30,10 +30,10 @@ const codeDescriptions = new Map([
   ['FILE_NOT_WRITTEN', '앱의 파일을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'],
 ])
 
-/** Only some items failed, not the operation. */
+/** These codes mean that only some items failed, not the whole operation. */
 const PARTIAL_CODES = new Set(['INSPECTION_FAILED', 'TOSS_APPEAR_LOOKUP_FAILED'])
 
-/** `stores` leaves an operation that works, but not for every store, without a plain "정상". */
+/** With `stores`, an operation that fails for some stores does not count as "정상". */
 export function deriveDiagnosticStatus(
   row: HealthRow,
   now: number,
@@ -58,7 +58,7 @@ export function deriveDiagnosticStatus(
       const description = '알림 서버가 준비되면 자동으로 연결됩니다.'
       return { ...quiet, label: '서버 준비 전', description }
     }
-    // Operations that only ever log warnings would show an old one for good.
+    // Some operations log only warnings. Without this their last one would be shown as an error for ever.
     if (failures24h === 0 && lastFailureAt > 0 && now - lastFailureAt > DAY) {
       const description = `최근 24시간 문제 없음 · 마지막 문제 ${relativeTime(lastFailureAt, now)}`
       return { ...quiet, label: '최근 문제 없음', description }
@@ -99,7 +99,7 @@ function storeProblemsOf({ area, operation }: HealthRow, stores?: StoreProblems)
   }
 }
 
-/** Leaves out what only ever failed, and not for a week: features that are gone or not in use. */
+/** Hides operations that have only ever failed, and not within the last week: their feature is gone or not in use. */
 export const visibleDiagnosticRows = (rows: readonly HealthRow[], now: number): HealthRow[] =>
   rows.filter(
     ({ paused, lastSuccessAt, lastFailureAt }) =>

@@ -1,6 +1,6 @@
 import { MINUTE } from '../base/time'
 
-/** How long ago something was: 방금 전, 5분 전, 3시간 전, 2일 전. */
+/** Returns how long ago something was: 방금 전, 5분 전, 3시간 전, 2일 전. */
 export function relativeTime(at: number, now: number): string {
   const minutes = Math.max(0, Math.floor((now - at) / MINUTE))
   if (minutes < 1) return '방금 전'

@@ -1,10 +1,10 @@
 import { MINUTE } from '../base/time'
 import type { FailureClass } from '../base/failure-class'
 
-/** For so long after the computer woke, its connections still come back. */
+/** After waking, the computer needs this long to restore its connections. */
 export const RESUME_GRACE_MS = 2 * MINUTE
 
-/** A failure counts as seen by others when something else has worked within this time before it. */
+/** If another operation succeeded within this time before a failure, our own connection was working. */
 export const WITNESS_WINDOW_MS = 10 * MINUTE
 
 export interface Connectivity {
@@ -14,7 +14,7 @@ export interface Connectivity {
   now: number
 }
 
-/** Without a connection of our own, nobody else is to blame. */
+/** While our own connection is down, a failure is not the fault of the service. */
 export function adjustForConnectivity(
   cls: FailureClass,
   { online, resumedAt, now }: Connectivity,

@@ -1,7 +1,7 @@
 import type { CapabilityManifest } from './capability'
 import type { Expectation } from './contract-shape'
 
-/** The same type for many fields of one record. */
+/** Expects the same type for several fields of a record. */
 const each = (record: string, type: string, names: string): Expectation =>
   Object.fromEntries(names.split(' ').map((name) => [`${record}${name}`, type]))
 
@@ -335,7 +335,7 @@ export const smartstore: CapabilityManifest = {
         {
           method: 'GET',
           path: '/api/product/shared/attributes',
-          // A category without attributes.
+          // The response is empty for a category without attributes.
           emptyBodyOk: true,
           expect: { '[]': 'object', '[].id': 'number', '[].attributeValues': 'array' },
         },

@@ -4,7 +4,7 @@ import { type MarketplaceType, marketplaces } from '../market/marketplace'
 import type { OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import { relativeTime } from './relative-time'
 
-/** How many stores have each kind of trouble. */
+/** The number of stores with each kind of problem. */
 export interface StoreProblems {
   centerLogin: number
   centerCollect: number
@@ -57,7 +57,10 @@ export function deriveStoreDiagnostics(
   return { rows, problems, problemCount: rows.filter(({ needsAttention }) => needsAttention).length }
 }
 
-/** Stores of the other marketplaces show only while something was collected: they would stay "확인 전" for good. */
+/**
+ * Stores of the other marketplaces are listed only after something was collected. Until then they would always show
+ * "확인 전".
+ */
 function viewsOf(stores: readonly StoreListRow[], orders?: OrdersSnapshot, inquiries?: InquiriesSnapshot) {
   const markets = new Map(stores.map(({ storeId, marketplaceType }) => [storeId, marketplaceType]))
   const orderOf = new Map(orders?.stores.map((one) => [one.storeId, one]))

@@ -1,6 +1,6 @@
 import type { CollectProgress } from '../orders/collect-progress-record'
 
-/** One customer question of any marketplace. */
+/** A customer's question from any marketplace. */
 export interface Inquiry {
   key: string
   source: 'product' | 'customer'
@@ -21,9 +21,9 @@ export interface Inquiry {
   question: string
   secret?: boolean
   answer?: string
-  /** An answer was sent, and whether it was stored is not known. */
+  /** A reply was sent, but we do not know whether the marketplace stored it. */
   uncertain?: boolean
-  /** Seen unanswered again: the seller may send once more. */
+  /** The question still has no reply there, so the seller may send it again. */
   retryAllowed?: boolean
 }
 

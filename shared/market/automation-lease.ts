@@ -1,10 +1,10 @@
-/** Whether this computer does the automatic work of the account. */
+/** Whether this computer does the account's automatic work. */
 export type AutomationStanding = 'inactive' | 'owner' | 'other' | 'unconfirmed'
 
 export interface AutomationLeaseSnapshot {
-  /** Confirmed a moment ago: only then does automatic work start. */
+  /** This computer holds the lease, and the backend has confirmed it recently. Automatic work starts only then. */
   owner: boolean
-  /** As the backend said last, however long ago. */
+  /** The backend's last answer, however old it is. */
   isOwner: boolean
   ownerDeviceId: string
   ownerLabel: string
@@ -13,7 +13,7 @@ export interface AutomationLeaseSnapshot {
   vacant: boolean
 }
 
-/** What an installed copy tells the backend of itself. */
+/** What an installed copy reports about itself to the backend. */
 export interface AppInfo {
   installId: string
   appVersion: string
@@ -23,21 +23,21 @@ export interface AppInfo {
   osVersion: string
   arch: string
   startedAt: number
-  /** This build carries out the commands that come with a heartbeat. */
+  /** This build runs the commands that come with a heartbeat. */
   commands: boolean
 }
 
-/** Something that the maker asks of this copy. */
+/** A command from the maker to this copy. */
 export interface AppCommand {
   commandId: string
-  /** `error-report`, `update`, or one that this build does not know. */
+  /** `error-report`, `update`, or a type that this build does not know. */
   type: string
   message?: string
 }
 
-/** The backend's answer to a claim or a heartbeat. Without an owner's device nobody holds the lease. */
+/** The backend's response to a claim or a heartbeat. Without `ownerDeviceId` nobody holds the lease. */
 export interface AutomationLeaseReply {
-  /** The calling computer holds it. */
+  /** This computer holds it. */
   owner: boolean
   ownerDeviceId?: string
   ownerLabel?: string

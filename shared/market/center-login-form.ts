@@ -1,14 +1,14 @@
-/** A login form whose typed account the application can remember. */
+/** A login form from which the application can save the typed account. */
 export interface CenterLoginForm {
   host: string
-  /** How the page's path begins. */
+  /** The start of the page's path. */
   path: string
-  /** Selectors; the first element that matches is the field. */
+  /** Selectors. The first matching element is the field. */
   username: string
   password: string
 }
 
-/** The form that stands at this address, which may be a page's own `location`. */
+/** Returns the form at this address. `address` may be the page's own `location`. */
 export const formAt = (
   forms: readonly CenterLoginForm[],
   address: { protocol: string; hostname: string; pathname: string },

@@ -29,6 +29,6 @@ export type LoginAlertCard = AccountAlert | BlockedAlert | SupplierAlert
 
 export interface LoginAlertsSnapshot {
   cards: LoginAlertCard[]
-  /** Only while logins are being renewed one after another. */
+  /** Set while logins are being renewed one after another. */
   progress?: { current: number; total: number }
 }

@@ -6,13 +6,13 @@ export interface LoginStatus {
   sessionLabel?: string
 }
 
-/** What the address of a page shows: a login form, a second factor, or the marketplace itself. */
+/** What a page shows according to its address: a login form, a second factor, or the marketplace itself. */
 export type LoginScreen = 'login' | 'two-factor' | 'app'
 
-/** How adding an account has ended. Each marketplace tells along with it what the account may connect. */
+/** The result of adding an account. Each marketplace adds the shops that the account may connect. */
 export interface AccountLoginResult {
   slotKey: string
-  /** Another slot already held this very account. */
+  /** Another slot is already logged in to the same account. */
   alreadyLoggedIn: boolean
 }
 

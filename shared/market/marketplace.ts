@@ -1,24 +1,24 @@
-/** The marketplaces by the names that stores carry. */
+/** The types of marketplace, as stores name them. */
 export type MarketplaceType = 'naver' | 'toss' | 'st11'
 
-/** The same by the names of lanes, cooldowns and the diagnostics log. */
+/** The same marketplaces, as lanes, cooldowns and the diagnostics log name them. */
 export type MarketArea = 'smartstore' | 'toss' | 'st11'
 
-/** All names of one marketplace. Texts on screens, in messages and in the log take them from here. */
+/** All names of one marketplace. Screens, messages and the log take them from here. */
 export interface Marketplace {
   type: MarketplaceType
   area: MarketArea
   name: string
-  /** Where a line already names the store. */
+  /** For lines that also name the store. */
   shortName: string
-  /** Whose account logs in to the center. */
+  /** The company whose account logs in to the center. */
   account: string
   /** The web site where sellers run their shop. */
   center: string
-  /** What a seller has there, by itself and as the object of a sentence. */
+  /** What a seller has there; the second is the object of a sentence. */
   shop: string
   shopAsObject: string
-  /** The choices that must be made in the center before products can be registered. */
+  /** The choices that a seller must make before products can be registered. */
   centerSetup: string
   /** The sign beside the name. */
   mark: string
@@ -70,12 +70,12 @@ export const marketplacesByArea: Readonly<Record<MarketArea, Marketplace>> = {
   st11: marketplaces.st11,
 }
 
-/** Its stores are run from the web edition and only shown here. */
+/** Coupang stores are run from the web edition and only shown here. */
 const coupang = { name: '쿠팡', mark: 'C' }
 
 export const isMarketplace = (type: string): type is MarketplaceType => Object.hasOwn(marketplaces, type)
 
-/** The name and the sign for any type that the backend may send. */
+/** Returns the names for any type that the backend may send. */
 export function namesOf(type: string): Pick<Marketplace, 'name' | 'mark'> {
   if (isMarketplace(type)) return marketplaces[type]
   return type === 'coupang' ? coupang : { name: type, mark: type.slice(0, 1) }

@@ -1,4 +1,4 @@
-/** Names the store that has a shop of a seller center already; empty where none has. */
+/** The store that already uses a shop of a seller center. The fields are missing if none does. */
 export interface RegisteredStore {
   registeredStoreId?: string
   registeredTitle?: string

@@ -1,10 +1,10 @@
 import type { LocalTask, TaskStoreResult } from '../tasks/task-record'
 import type { InboxSnapshot } from './notice-record'
 
-/** The result of a store whose center has the product no more. Screens leave such stores out. */
+/** The result for a store whose center no longer has the product. Screens leave such stores out. */
 export const NOT_IN_CENTER = '센터에 상품이 없습니다(이미 삭제됨)'
 
-/** Counts even while the whole task is pending or has failed. */
+/** Returns the stores that a person must handle. They count even while the whole task is pending or has failed. */
 export const manualStores = (task: LocalTask): [storeId: string, result: TaskStoreResult][] =>
   Object.entries(task.stores ?? {}).filter(([, { state }]) => state === 'manual')
 
@@ -13,7 +13,7 @@ export const hasManual = (task: LocalTask): boolean =>
 
 export const needsAttention = (task: LocalTask): boolean => task.state === 'failed' || hasManual(task)
 
-/** The two numbers of the top bar. */
+/** Returns the two numbers in the top bar. */
 export const attentionCounts = (
   { tasks, notifications }: Pick<InboxSnapshot, 'tasks' | 'notifications'>,
   setupSteps: number,

@@ -8,11 +8,11 @@ export type KakaoEventName =
   | 'cancel_oc_requested'
   | 'cancel_shipped'
 
-/** One message to the seller's KakaoTalk, as the backend takes it. */
+/** A message to the seller's KakaoTalk, in the backend's format. */
 export interface KakaoEvent {
   storeId: string
   event: KakaoEventName
-  /** The same for the same fact, so that nobody is told twice. */
+  /** The same for the same facts, so that nobody gets a message twice. */
   dedupeKey: string
   orderNo?: string
   /** Texts have at most 200 characters, the status label 20. */

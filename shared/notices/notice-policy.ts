@@ -2,7 +2,7 @@ import { orderNoticePolicy } from '../stores/order-settings'
 import type { AppSettings, NotifyLevel } from '../account/settings-record'
 import type { LocalNotice } from './notice-record'
 
-/** Where a notice may show: in the notification centre, and as a popup of the desktop. */
+/** Whether a notice is shown in the notification centre, and as a popup on the desktop. */
 export interface NoticePolicy {
   inbox: boolean
   popup: boolean

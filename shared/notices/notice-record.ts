@@ -1,13 +1,13 @@
 import type { LocalTask } from '../tasks/task-record'
 import type { ServerNotification } from './server-notification'
 
-/** One notice of the notification centre. */
+/** A notice in the notification centre. */
 export interface InboxNotice extends Omit<ServerNotification, 'payload'> {
   read: boolean
   unsupported?: boolean
 }
 
-/** A notice as its producer hands it over: the inbox adds what it knows itself. */
+/** A notice as its producer passes it to the inbox, which adds the other fields. */
 export type LocalNotice = Omit<InboxNotice, 'read' | 'unsupported'>
 
 export interface InboxSnapshot {

@@ -1,5 +1,5 @@
 export interface CenterCourier {
-  /** The seller center's code: the one identifier of a courier in the whole application. */
+  /** The seller center's code, which the whole application uses for the courier. */
   code: string
   /** As the center shows it. */
   name: string

@@ -12,7 +12,7 @@ export interface CollectStoreRow {
 
 export interface CollectProgress {
   startedAt: number
-  /** All stores, or only chosen ones. */
+  /** True if all stores are collected, not only selected ones. */
   full: boolean
   phase: 'stores' | 'ownerclan' | 'done'
   stores: CollectStoreRow[]

@@ -5,13 +5,13 @@ import type { CollectProgress, CollectStoreRow } from './collect-progress-record
 /** How long the summary of a finished run stays on screen. */
 export const DONE_VISIBLE_MS = 8 * SECOND
 
-/** `kind` is the noun of what is collected. */
+/** What is collected, as the texts name it. */
 type Kind = '주문' | '문의'
 
 export interface ProgressTotals extends Record<CollectStoreRow['state'], number> {
   total: number
   finished: number
-  /** Orders or inquiries read. */
+  /** The number of orders or inquiries that were read. */
   count: number
 }
 
@@ -37,7 +37,7 @@ export function progressTitle(progress: CollectProgress, kind: Kind): string {
   return total === 0 ? `${kind} 수집 중` : `${kind} 수집 중 ${finished}/${total} 스토어`
 }
 
-/** What is being read now. */
+/** Returns the line that says which store is being read now. */
 export function currentLine({ phase, stores }: CollectProgress): string | undefined {
   if (phase === 'ownerclan') return '오너클랜 발주 상태 확인 중…'
   if (phase === 'done') return undefined
@@ -94,7 +94,7 @@ export const doneVisible = (progress: CollectProgress | undefined, now: number):
   progress.finishedAt !== undefined &&
   now - progress.finishedAt < DONE_VISIBLE_MS
 
-/** For screens that only mention the run. */
+/** Returns a short text for screens that only mention the collection. */
 export function briefProgress(progress: CollectProgress | undefined): string {
   if (progress === undefined || progress.phase === 'done' || progress.stores.length === 0) return '수집 중'
   const { finished, total } = progressTotals(progress)

@@ -4,12 +4,12 @@ import type { CollectProgress, CollectStoreRow } from './collect-progress-record
 type ReadStore = Pick<StoreListRow, 'storeId' | 'title' | 'marketplaceType'>
 
 /**
- * Follows one collection after another: how far each store is, and when the stores will be through. Its owner publishes
- * a `view` whenever a change is answered with true.
+ * Tracks the progress of collections: how far each store is, and when all will be finished. If a method returns true,
+ * something has changed, and the owner publishes a new `view`.
  */
 export class CollectProgressTracker {
   #current: CollectProgress | undefined
-  /** How long each store's last good reading took. Outlives the runs. */
+  /** How long the last successful reading of each store took. Kept between collections. */
   readonly #durations = new Map<string, number>()
 
   get running(): boolean {
@@ -30,7 +30,7 @@ export class CollectProgressTracker {
     }
   }
 
-  /** Called again when reading really starts, so that a wait before it is not learned as reading time. */
+  /** Call it again when reading really starts. Otherwise the time spent waiting would count as reading time. */
   collecting(storeId: string, now: number): boolean {
     const row = this.#current?.phase === 'stores' ? this.#openRow(storeId) : undefined
     if (row === undefined) return false
@@ -73,7 +73,7 @@ export class CollectProgressTracker {
     return this.view(now)
   }
 
-  /** A copy that later changes do not reach. */
+  /** Returns a copy that later changes do not affect. */
   view(now: number): CollectProgress | undefined {
     if (this.#current === undefined) return undefined
     const estimatedEndAt = this.#estimateEnd(this.#current, now)
@@ -88,7 +88,7 @@ export class CollectProgressTracker {
     this.#current = undefined
   }
 
-  /** Stores are read one after another. One that was never read well leaves the end open. */
+  /** Stores are read one after another. If one was never read successfully, the end cannot be estimated. */
   #estimateEnd({ phase, stores }: CollectProgress, now: number): number | undefined {
     const open = stores.filter(isOpen)
     if (phase !== 'stores' || open.length === 0) return undefined

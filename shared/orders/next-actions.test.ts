@@ -16,7 +16,7 @@ const bought = { supplierOrdered: true, supplierOrderState: 'ordered' } as const
 const confirmed = { marketConfirmed: true }
 const invoiced = { tracking: true, invoiceRegistered: true }
 
-/** A button in one line: `*` marks the recommended one, `!` a warning, `~` one that cannot be pressed. */
+/** Writes a button as text: `*` for the recommended one, `!` for a warning, `~` for one that cannot be pressed. */
 const drawn = ({ label, action, primary, warning, danger, subtitle, blockedReason }: StepButton) =>
   [
     `${primary ? '*' : ''}${warning || danger ? '!' : ''}${blockedReason ? '~' : ''}${label}`,

@@ -1,19 +1,19 @@
 import type { OwnerclanMatchState } from '../ownerclan/match-record'
 
-/** Where the work on a line, or on a whole order, stands. */
+/** How far the work on a line, or on a whole order, has got. */
 export interface LineFlags {
-  /** The order is confirmed on the market, or already on its way. */
+  /** The order is confirmed on the marketplace or already shipped. */
   marketConfirmed: boolean
   supplier: 'ownerclan' | 'other'
   supplierOrdered: boolean
-  /** `manual`: the seller marked the line as ordered by hand. */
+  /** `manual`: the seller marked the line as ordered. */
   supplierOrderState?: 'manual' | OwnerclanMatchState
-  /** The supplier has handed out a tracking number. */
+  /** The supplier has given a tracking number. */
   tracking: boolean
   claim?: 'cancel' | 'return' | 'exchange'
-  /** The seller still has work on it. */
+  /** The seller still has to do something. */
   actionable: boolean
-  /** The market has a tracking number. */
+  /** The marketplace has a tracking number. */
   invoiceRegistered: boolean
   /** The supplier account holds too little money for this order. */
   balanceShort: boolean
@@ -38,10 +38,10 @@ export type OrderWarning = 'oc-review-needed' | 'oc-cancel-needed'
 
 export interface NextActionPlan {
   primary?: OrderActionId
-  /** Without the primary action, but `open-center` always stands last. */
+  /** All other actions, with `open-center` always last. */
   others: OrderActionId[]
   warnings: OrderWarning[]
-  /** What follows once the seller has cleared up the supplier order. */
+  /** The actions that follow when the seller has checked the supplier order. */
   afterReview: OrderActionId[]
   steps: { confirm: StepState; order: StepState; invoice: StepState }
 }
@@ -52,11 +52,13 @@ const claimActions = {
   exchange: 'handle-exchange',
 } as const
 
-/** Match states that a person must look at before anything is bought. */
+/** Match states that a person must check before anything is bought. */
 const UNCLEAR: readonly (string | undefined)[] = ['review', 'suspect', 'unknown', 'error']
-export const isUnclear = ({ supplierOrderState }: LineFlags): boolean => UNCLEAR.includes(supplierOrderState)
+export const isUnclearMatch = (state: string | undefined): boolean => UNCLEAR.includes(state)
 
-/** Whether a supplier order exists, or may exist, that a claim makes pointless. */
+export const isUnclear = ({ supplierOrderState }: LineFlags): boolean => isUnclearMatch(supplierOrderState)
+
+/** Whether a supplier order exists, or may exist, which a claim makes unnecessary. */
 export const mayBeBought = ({ supplier, supplierOrdered, supplierOrderState: state }: LineFlags): boolean =>
   supplier === 'ownerclan' &&
   (supplierOrdered || state === 'ordered' || state === 'review' || state === 'suspect')
@@ -95,7 +97,7 @@ export function nextActions(flags: LineFlags): NextActionPlan {
   }
 }
 
-/** The next step of an order under way, and what comes first beside it. */
+/** Returns the next step of an open order, and the actions to offer first beside it. */
 function recommended(flags: LineFlags): { primary?: OrderActionId; others: OrderActionId[] } {
   const { supplier, supplierOrdered, marketConfirmed, tracking, invoiceRegistered } = flags
   if (!supplierOrdered) {

@@ -1,7 +1,7 @@
 import type { OwnerclanInfo } from '../ownerclan/match-record'
 import type { OrderCategory, OrderLine, OrderSection } from './order-line'
 
-/** What the rule reads: a line may be classified before it is complete. */
+/** The fields that the rule reads. A line may be classified before it is complete. */
 export type ClassifiedFrom = Pick<OrderLine, 'productOrderStatus' | 'claimStatus' | 'placingOrderAt'> & {
   ownerclan?: Pick<OwnerclanInfo, 'state' | 'trackingNumber'>
 }
@@ -21,7 +21,7 @@ const DONE = new Map<string, OrderCategory>([
   ['EXCHANGED', '교환완료'],
 ])
 
-/** Which work area a line belongs to, and the word for its state. Run it again whenever one of its inputs changes. */
+/** Returns the work area of a line and the word for its state. Call it again whenever one of these fields changes. */
 export function classifyOrderLine(line: ClassifiedFrom): OrderClass {
   const { productOrderStatus, claimStatus } = line
   if (claimStatus && !/(DONE|REJECT)$/.test(claimStatus)) {
@@ -39,7 +39,7 @@ function claimCategory(claimStatus: string): OrderCategory {
 }
 
 function paidCategory({ claimStatus, ownerclan, placingOrderAt }: ClassifiedFrom): OrderCategory {
-  // After a finished claim the purchase may be of the time before it.
+  // After a finished claim the supplier purchase may be older than the claim, so it does not count.
   if (!claimStatus?.endsWith('_DONE')) {
     if (ownerclan?.state === 'ordered') return ownerclan.trackingNumber ? '송장등록대기' : '발주완료'
     if (ownerclan?.state === 'not-ordered' || ownerclan?.state === 'cancelled') return '발주대기'
@@ -57,6 +57,6 @@ const FINISHED = new Set([
   'EXCHANGED',
 ])
 
-/** Whether a line is paid and still under way, so that a supplier purchase may belong to it. */
+/** Whether a line is paid and not finished, so that it may have a supplier purchase. */
 export const isActiveOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
   !FINISHED.has(line.productOrderStatus) && !line.claimStatus?.endsWith('_DONE')

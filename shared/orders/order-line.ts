@@ -2,7 +2,7 @@ import type { AutoCancelMark, AutoInvoiceMark, AutoOrderMark } from '../automati
 import type { MarketplaceType } from '../market/marketplace'
 import type { OrderMargin, OwnerclanInfo } from '../ownerclan/match-record'
 
-/** An open claim waits for the seller; work is pending; nothing is left to do. */
+/** `claim`: an open claim waits for the seller. `action`: there is work to do. `done`: nothing is left to do. */
 export type OrderSection = 'claim' | 'action' | 'done'
 
 export type OrderCategory =
@@ -24,28 +24,28 @@ export type OrderCategory =
   | '교환완료'
   | '기타'
 
-/** What the supplier matching, the seller and the automations lay over a line after it was read. */
+/** Fields that the supplier matching, the seller and the automations add after the line was read. */
 export interface OrderLineOverlays {
   ownerclan?: OwnerclanInfo
-  /** Of a line without a live supplier purchase. */
+  /** Only on a line without a valid supplier purchase. */
   expectedCost?: number
-  /** Of the whole order, on its first line. */
+  /** The margin of the whole order; only on its first line. */
   margin?: OrderMargin
-  /** The seller ordered this line elsewhere by hand. */
+  /** Set when the seller ordered this line elsewhere by hand. */
   supplierManual?: { memo: string; at: number }
   autoOrder?: AutoOrderMark
   autoInvoice?: AutoInvoiceMark
   autoCancel?: AutoCancelMark
 }
 
-/** One product of one market order, whatever the marketplace. */
+/** One product of an order, from any marketplace. */
 export interface OrderLine extends OrderLineOverlays {
   storeId: string
   storeTitle: string
   orderNo: string
-  /** Unique within a store: the key of every action on the line. */
+  /** Unique within a store. Every action on the line uses it as the key. */
   productOrderNo: string
-  /** 0 when the market gave none. */
+  /** 0 if the marketplace gave none. */
   orderedAt: number
   paidAt?: number
   /** When the seller confirmed the order on the marketplace. */
@@ -57,7 +57,7 @@ export interface OrderLine extends OrderLineOverlays {
   ordererName?: string
   receiverName?: string
   sellerProductCode?: string
-  /** One vocabulary for all markets (PAYED, DELIVERING, …); an unknown status stays as read. */
+  /** The same values for all marketplaces (PAYED, DELIVERING, …). An unknown status is kept as it was read. */
   productOrderStatus: string
   claimStatus?: string
   claimReason?: string
@@ -70,7 +70,7 @@ export interface OrderLine extends OrderLineOverlays {
   invoiceNo?: string
   category: OrderCategory
   section: OrderSection
-  /** Only inside the collector: never on a published line. */
+  /** Only used inside the collector and removed before lines are published. */
   receiverTelNo1?: string
 }
 
@@ -83,7 +83,7 @@ export interface OrderSheetProduct {
   productItemManagementCode?: string
 }
 
-/** The receiver of one market order. It leaves the main process for one order at a time. */
+/** The receiver of an order. It leaves the main process for one order at a time. */
 export interface OrderSheet {
   storeId: string
   marketplaceType?: Exclude<MarketplaceType, 'naver'>

@@ -4,7 +4,7 @@ import type { OrdersSnapshot } from './snapshot'
 export interface StatusFilter {
   id: StatusFilterId
   label: string
-  /** A divider stands before it in a row of counters. */
+  /** Draws a divider before this counter. */
   separator?: boolean
 }
 
@@ -26,7 +26,7 @@ const filters = [
 export type StatusFilterId = (typeof filters)[number]['id']
 export const statusFilters: readonly StatusFilter[] = filters
 
-/** `late` is absent while no store has told it. */
+/** `late` is missing until a store has reported it. */
 export type StatusCounts = Partial<Record<StatusFilterId, number>>
 
 export function orderStatusCounts(
@@ -39,7 +39,7 @@ export function orderStatusCounts(
   for (const { id } of statusFilters) {
     if (id !== 'late') counts[id] = groups.filter((group) => matchesFilter(group, id, now)).length
   }
-  // The centers count delayed orders themselves, also those older than what we collect.
+  // The centers count delayed orders themselves, including older ones than we collect.
   const dashboards = (snapshot?.stores ?? []).flatMap((store) =>
     store.counts !== undefined && (storeId === '' || store.storeId === storeId) ? [store.counts] : [],
   )

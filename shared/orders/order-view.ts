@@ -1,26 +1,27 @@
 import { DAY } from '../base/time'
 import type { OrderMargin } from '../ownerclan/match-record'
+import { isUnclearMatch } from './next-actions'
 import { isActiveOrder } from './order-category'
 import type { OrderLine, OrderSection } from './order-line'
 
-/** One market order of one store: what the seller works on. */
+/** All lines of one order in one store. */
 export interface OrderGroup {
   key: string
-  /** In the order they came; never empty. */
+  /** In the order in which they were read; never empty. */
   lines: OrderLine[]
-  /** Stands for the order in lists. */
+  /** The line that lists show for the order. */
   representative: OrderLine
   orderedAt: number
   amount: number
   margin?: OrderMargin
-  /** The earliest dispatch deadline of a line that still waits for its dispatch. */
+  /** The earliest dispatch deadline of the lines that are not dispatched yet. */
   dueAt?: number
 }
 
-/** Names an order wherever orders are kept by key. */
+/** Returns the key of an order for maps and sets. */
 export const orderKey = (storeId: string, orderNo: string): string => JSON.stringify([storeId, orderNo])
 
-/** The same for one of its products. */
+/** Returns the key of one line of an order. */
 export const lineKey = ({ storeId, productOrderNo }: Pick<OrderLine, 'storeId' | 'productOrderNo'>): string =>
   JSON.stringify([storeId, productOrderNo])
 
@@ -59,7 +60,7 @@ function groupOf(key: string, lines: OrderLine[]): OrderGroup {
   return group
 }
 
-/** Midnight of this computer's day, some days later. */
+/** Returns midnight in this computer's time zone, some days after the day of `time`. */
 function midnight(time: number, daysLater = 0): number {
   const date = new Date(time)
   return new Date(date.getFullYear(), date.getMonth(), date.getDate() + daysLater).getTime()
@@ -71,7 +72,7 @@ export interface DueLabel {
 }
 
 export function dueDay(dueAt: number, now: number): DueLabel {
-  // A day with a clock change is an hour longer or shorter.
+  // Rounded, because a day on which the clocks change is an hour longer or shorter.
   const days = Math.round((midnight(dueAt) - midnight(now)) / DAY)
   if (days < 0) return { label: `지남 ${-days}일`, tone: 'danger' }
   if (days === 0) return { label: 'D-day', tone: 'danger' }
@@ -80,7 +81,7 @@ export function dueDay(dueAt: number, now: number): DueLabel {
 
 export const tomorrowEnd = (now: number): number => midnight(now, 2) - 1
 
-/** Whether a line under way still lacks its supplier order. */
+/** Whether an open line still has no supplier order. */
 export const isOcMissing = (line: OrderLine): boolean =>
   isActiveOrder(line) && (line.ownerclan?.state === 'not-ordered' || line.ownerclan?.state === 'cancelled')
 
@@ -113,11 +114,7 @@ const lineTests = new Map<string, LineTest>([
     (line, now) => isPaid(line) && line.dispatchDueAt !== undefined && line.dispatchDueAt <= tomorrowEnd(now),
   ],
   ['oc-missing', isOcMissing],
-  [
-    'review',
-    ({ ownerclan }) =>
-      ownerclan !== undefined && ['review', 'suspect', 'unknown', 'error'].includes(ownerclan.state),
-  ],
+  ['review', ({ ownerclan }) => isUnclearMatch(ownerclan?.state)],
   ['tracking', inCategory('송장등록대기')],
   ['action', ({ section }) => section === 'action'],
   ['new', ({ category, section }) => category === '신규주문' || section === 'action'],
@@ -134,13 +131,13 @@ const lineTests = new Map<string, LineTest>([
   ['all', () => true],
 ])
 
-/** An order is in a filter when one of its lines is. */
+/** An order matches a filter if one of its lines does. */
 export function matchesFilter({ lines }: OrderGroup, filter: string, now: number): boolean {
   const test = lineTests.get(filter)
   return test !== undefined && lines.some((line) => test(line, now))
 }
 
-/** Orders that are only waiting to be forgotten. */
+/** Whether to hide an order of which all lines are finished (구매확정). */
 export const purchaseHidden = ({ lines }: OrderGroup, hide: boolean, filter: string): boolean =>
   hide && filter !== 'purchase' && lines.every(({ category }) => category === '구매확정')
 
@@ -148,7 +145,7 @@ export type SortField = 'urgency' | 'orderedAt' | 'amount' | 'dueAt' | 'margin'
 
 const keyOrder = new Intl.Collator()
 
-/** Orders without the value come last, whichever way the others run. */
+/** Orders without the value always come last, in both directions. */
 export function sortGroups<Group extends OrderGroup>(
   groups: readonly Group[],
   field: SortField = 'urgency',
@@ -175,7 +172,7 @@ export interface TodaySummary {
   count: number
   amount: number
   margin: number
-  /** Some of the margin is only expected. */
+  /** Part of the margin is only an estimate. */
   expected: boolean
 }
 

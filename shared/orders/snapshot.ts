@@ -2,10 +2,10 @@ import type { ProductCounts, ProductStatusCounts } from '../products/counts'
 import type { CollectProgress } from './collect-progress-record'
 import type { OrderLine, OrderSheet } from './order-line'
 
-/** Orders that were paid within these days are collected. */
+/** Orders that were paid within this number of days are collected. */
 export const LOOKBACK_DAYS = 30
 
-/** The center's own dashboard counters, named as the center names them. */
+/** The counters on the center's dashboard, with the center's own names. */
 export interface CenterOrderCounts {
   paymentWaitCases: number
   newOrderCases: number
@@ -27,7 +27,7 @@ export interface CenterOrderCounts {
   exchangeClaimDelayCases: number
 }
 
-/** How the store's supplier orders were read. */
+/** The result of reading the store's supplier orders. */
 export interface OwnerclanSyncState {
   state: 'ok' | 'error' | 'no-credential'
   truncated?: boolean
@@ -37,7 +37,7 @@ export interface OwnerclanSyncState {
 
 export type StoreCollectionState = 'ok' | 'skipped' | 'logged-out' | 'wrong-account' | 'error'
 
-/** One store's last collection. */
+/** The result of a store's last collection. */
 export interface StoreCollection {
   storeId: string
   title: string
@@ -58,7 +58,7 @@ export interface StoreCollectResult {
   sheets?: OrderSheet[]
 }
 
-/** The state of the order collector, sent whole on every change. */
+/** The state of the order collector. The page gets all of it after every change. */
 export interface OrdersSnapshot {
   running: boolean
   lookbackDays: number

@@ -1,7 +1,7 @@
 import { classifyOrderLine } from './order-category'
 import type { OrderLine } from './order-line'
 
-/** For tests: a paid line, with what matters to the test changed. */
+/** For tests: returns a paid line with the given changes. */
 export function someLine(change: Partial<OrderLine> = {}): OrderLine {
   const read = {
     storeId: 's',

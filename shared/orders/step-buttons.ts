@@ -6,21 +6,21 @@ import {
   nextActions,
 } from './next-actions'
 
-/** One control of a row on the work board. */
+/** A button or badge in a row of the work board. */
 export interface StepButton {
   step: 'order' | 'confirm' | 'invoice' | 'claim'
   label: string
   state: StepState
-  /** Absent on a badge that does nothing. */
+  /** Missing on a badge that does nothing. */
   action?: OrderActionId
-  /** It runs what the order needs next. */
+  /** This is the recommended next action. */
   primary: boolean
-  /** The supplier order must be cleared up first. */
+  /** The supplier order must be checked first. */
   warning: boolean
-  /** The supplier account is short of money. */
+  /** The supplier account holds too little money. */
   danger: boolean
   subtitle?: string
-  /** Why the step cannot run yet. */
+  /** Why the step cannot be done yet. */
   blockedReason?: string
 }
 
@@ -30,7 +30,7 @@ const claimLabels = {
   exchange: '교환요청 처리',
 } as const
 
-/** The claim with the steps that were done before it, or the three steps of an order. */
+/** Returns the three steps of an order. If it has a claim, returns that and the steps that are already done. */
 export function stepButtons(flags: LineFlags): StepButton[] {
   const plan = nextActions(flags)
   if (flags.claim === undefined) return [orderStep(flags, plan), confirmStep(plan), invoiceStep(flags, plan)]
@@ -86,7 +86,7 @@ function invoiceStep(flags: LineFlags, { primary, steps }: NextActionPlan): Step
   const step = { ...plain, step: 'invoice', state } as const
   if (state !== 'needed') return { ...step, label: state === 'done' ? '송장 ✓' : '송장 —' }
   const action = primary === 'confirm-and-invoice' ? primary : 'register-invoice'
-  // The market takes a tracking number for a confirmed order only.
+  // The marketplace accepts a tracking number only for a confirmed order.
   const blocked = !flags.marketConfirmed && action === 'register-invoice'
   const awaited = !flags.tracking && flags.supplier === 'ownerclan' && flags.supplierOrderState !== 'manual'
   return {
@@ -113,6 +113,6 @@ export const FINAL_STATUS: ReadonlyMap<string, FinalStatusChip> = new Map([
   ['입금대기', { label: '입금 대기', tone: 'waiting' }],
 ])
 
-/** What became of an order that needs no more work. */
+/** Returns the final states of an order that needs no more work. */
 export const finalOrderStatus = (categories: readonly string[]): FinalStatusChip[] =>
   [...new Set(categories)].flatMap((category) => FINAL_STATUS.get(category) ?? [])

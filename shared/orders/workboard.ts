@@ -3,13 +3,13 @@ import { type LineFlags, type NextActionPlan, isUnclear, mayBeBought, nextAction
 import type { OrderLine } from './order-line'
 import { type OrderGroup, groupOrders, matchesFilter, purchaseHidden } from './order-view'
 
-/** An order with the work on it. */
+/** An order with its next actions. */
 export interface WorkGroup extends OrderGroup {
   flags: LineFlags
   actions: NextActionPlan
 }
 
-/** What a list of orders is narrowed to. */
+/** The filter of a list of orders. */
 export interface OrderBoardSelection {
   kind: 'work' | 'status'
   id: string
@@ -59,7 +59,7 @@ function claimOf({ section, category }: OrderLine): LineFlags['claim'] {
 
 export const orderGroups = (lines: readonly OrderLine[]): WorkGroup[] => groupOrders(lines).map(withWork)
 
-/** The orders as far as there is work on them: lines without any are left out. */
+/** Returns the orders with work to do. Lines without any are left out. */
 export const workGroups = (lines: readonly OrderLine[]): WorkGroup[] =>
   orderGroups(lines.filter((line) => line.section === 'claim' || line.productOrderStatus === 'PAYED'))
 
@@ -68,13 +68,13 @@ function withWork(group: OrderGroup): WorkGroup {
   const working = all.filter(({ actionable }) => actionable)
   const flags = merged(working.length > 0 ? working : all)
   const actions = nextActions(flags)
-  // A claim on one line leaves the purchase of its neighbours in question too.
+  // A claim on one line may also affect the supplier purchase of the other lines.
   const cancel = flags.claim !== undefined && actions.warnings.length === 0 && all.some(mayBeBought)
   if (cancel) actions.warnings.push('oc-cancel-needed')
   return Object.assign(group, { flags, actions })
 }
 
-/** A step of an order is done when it is done for every line. */
+/** A step of an order is done when it is done for all its lines. */
 function merged(lines: readonly LineFlags[]): LineFlags {
   const [only, ...others] = lines
   if (only !== undefined && others.length === 0) return only
@@ -97,7 +97,7 @@ function merged(lines: readonly LineFlags[]): LineFlags {
 const lacksOrderAt = ({ lines }: WorkGroup, supplier: LineFlags['supplier']) =>
   lines.map(lineFlags).some((line) => line.actionable && line.supplier === supplier && !line.supplierOrdered)
 
-/** Of orders with work and without a claim, which takes an order out of all other filters. */
+/** Filters for orders with work to do. An order with a claim matches only the filter `claim`. */
 const workTests = new Map<string, (group: WorkGroup) => boolean>([
   ['oc-order', (group) => lacksOrderAt(group, 'ownerclan')],
   ['other-order', (group) => lacksOrderAt(group, 'other')],

@@ -3,7 +3,7 @@ export type OwnerclanMatchState =
 
 export type OwnerclanMatchMethod = 'sellerNote' | 'note' | 'heuristic' | 'recipient' | 'duplicate_suspect'
 
-/** A supplier purchase that was found for a line. */
+/** A supplier purchase that belongs to a line. */
 export interface OwnerclanLink {
   purchaseId: string
   ocStatus?: string
@@ -13,7 +13,7 @@ export interface OwnerclanLink {
   matchMethod?: 'sellerNote' | 'note' | 'heuristic'
 }
 
-/** A purchase to the same recipient that nothing links to the order yet. */
+/** A supplier purchase for the same recipient that may belong to the order. */
 export interface OwnerclanCandidate {
   purchaseId: string
   createdAt: number
@@ -24,7 +24,7 @@ export interface OwnerclanCandidate {
   products: { itemKey: string; productName?: string; option: string; quantity: number; price?: number }[]
 }
 
-/** The supplier's side of an order line. */
+/** What is known about the supplier purchase of a line. */
 export interface OwnerclanInfo {
   state: OwnerclanMatchState
   method?: OwnerclanMatchMethod
@@ -41,7 +41,7 @@ export interface OwnerclanInfo {
 }
 
 export interface OrderMargin {
-  /** Won; may be negative. */
+  /** In won; may be negative. */
   value: number
   basis: 'actual' | 'expected'
 }

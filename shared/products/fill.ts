@@ -2,7 +2,7 @@ import { isIntegerBetween, isRecord } from '../base/checks'
 import { entryOf, readPerStore } from '../stores/per-store'
 import type { AppSettings, AutoFillSetting, PerStore } from '../account/settings-record'
 
-/** Leaves out what is no valid setting. Early versions stored only whether filling was on. */
+/** Returns the valid settings only. Early versions saved just `true` or `false`. */
 export const normalizeFillStores = (value: unknown): PerStore<AutoFillSetting> =>
   readPerStore(value, (entry) => {
     if (typeof entry === 'boolean') return { enabled: entry, mode: 'limit', count: 1000 }
@@ -20,7 +20,9 @@ export interface AutoFillChange {
   message: string
 }
 
-/** Tells in words for which stores filling was switched or paused, so that a later question can be answered. */
+/**
+ * Describes for the log in which stores automatic filling was switched or paused, so that it can be found out later.
+ */
 export function describeAutoFillChanges(before: AppSettings, after: AppSettings): AutoFillChange[] {
   const maps = [before.autoFillStores, after.autoFillStores, before.autoFillPaused, after.autoFillPaused]
   const storeIds = new Set(maps.flatMap((map) => Object.keys(map ?? {})))

@@ -2,12 +2,12 @@ import { expectOf } from '../diagnostics/capabilities'
 import { mismatches } from '../diagnostics/contract-shape'
 import type { ProductCounts, ProductStatusCounts } from './counts'
 
-/** The product card of the center's home page. */
+/** The product counts on the center's home page. */
 export const PRODUCT_COUNTS_PATH = '/api/v1/sellers/dashboards/channel/products'
 /** The tabs above the center's product list. */
 export const PRODUCT_STATUSES_PATH = '/api/product/origin-search?_action=getProductStatusTypeCountMap'
 
-/** `shape`: the answer is built otherwise than we know it. `value`: a number in it cannot be one. */
+/** `shape`: the structure of the response has changed. `value`: a number in it is not valid. */
 export type ParsedCounts<Counts> =
   { ok: true; counts: Counts } | { ok: false; kind: 'shape' | 'value'; detail: string }
 
@@ -45,7 +45,7 @@ const noProducts = {
   prohibition: 0,
 }
 
-/** A status that no product has is missing from the answer. */
+/** The response leaves out statuses without products. */
 export function parseProductStatusCounts(answer: unknown): ParsedCounts<ProductStatusCounts> {
   if (typeof answer !== 'object' || answer === null || Array.isArray(answer)) {
     return { ok: false, kind: 'shape', detail: '상품 상태 맵:object' }
@@ -81,14 +81,14 @@ function counted<Counts extends object>(found: Record<keyof Counts, unknown>): P
   return { ok: true, counts: Object.fromEntries(entries.map(({ name, count }) => [name, count])) as Counts }
 }
 
-/** The center writes some numbers as text, from a thousand on with commas. */
+/** The center writes some numbers as text, with commas for thousands. */
 function countOf(value: unknown): number {
   if (typeof value === 'number') return value
   const text = String(value).trim()
   return /^(\d+|\d{1,3}(,\d{3})+)$/.test(text) ? Number(text.replaceAll(',', '')) : Number.NaN
 }
 
-/** Shows how the value is written, not what it is. */
+/** Shows the format of a value without its digits. */
 const masked = (value: unknown) => JSON.stringify(String(value).replaceAll(/\d/g, '9').slice(0, 20))
 
 const fieldsOf = (value: unknown): Record<string, unknown> => ({ ...Object(value) })

@@ -1,3 +1,3 @@
-/** The settings without which no product of a store can be registered, by the names the seller knows. */
+/** Returns the missing settings without which a store's products cannot be registered, as the screens name them. */
 export const missingRegisterSettings = (store: { serviceCenterPhone?: string }): string[] =>
   store.serviceCenterPhone?.trim() ? [] : ['A/S 전화번호']

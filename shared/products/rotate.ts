@@ -2,7 +2,7 @@ import { isIntegerBetween, isRecord } from '../base/checks'
 import { readPerStore } from '../stores/per-store'
 import type { PerStore, RotateSetting } from '../account/settings-record'
 
-/** Leaves out what is no valid setting. */
+/** Returns the valid settings only. */
 export const normalizeRotateStores = (value: unknown): PerStore<RotateSetting> =>
   readPerStore(value, (entry) => {
     if (!isRecord(entry)) return undefined

@@ -1,7 +1,7 @@
 import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
-/** One store that a Naver account can manage, as the add-store screen shows it. */
+/** A store that a Naver account can manage, as shown when adding stores. */
 export interface NaverChannelView extends RegisteredStore {
   channelKey: string
   accountId: string

@@ -1,9 +1,12 @@
 import type { NaverAddressesSetting } from '../account/settings-record'
 
-/** Where goods leave from, and where they are sent back to. The book holds other kinds too, which nobody needs here. */
+/**
+ * The address from which goods are sent, and the one to which they are returned. The application ignores the other
+ * kinds in the address book.
+ */
 export type NaverAddressType = 'RELEASE' | 'REFUND_OR_EXCHANGE'
 
-/** One address of the seller's book in the center. */
+/** An address in the seller's address book at the center. */
 export interface NaverAddress {
   id: number
   alias: string
@@ -18,21 +21,21 @@ export interface NaverAddress {
 export interface NaverAddressBookView {
   releaseAddresses: NaverAddress[]
   refundExchangeAddresses: NaverAddress[]
-  /** The store's saved choice. The book may no longer hold it. */
+  /** The store's saved choice. The address book may no longer contain it. */
   selection: NaverAddressesSetting
 }
 
 export interface NaverAddressSearchResult {
   totalCount: number
-  /** Road name and parcel number: one of them may be empty. */
+  /** Road name address and parcel number address; one of them may be empty. */
   items: { newAddress: string; oldAddress: string; zipCode: string }[]
 }
 
-/** The form of a new address. */
+/** The form for a new address. */
 export interface NaverAddressInput {
   addressBookType: NaverAddressType
   alias: string
-  /** As the search gave it: the road name, or the parcel number where there is none. */
+  /** From the address search: the road name address, or the parcel number address if there is none. */
   address: string
   jibunAddress?: string
   zipCode?: string

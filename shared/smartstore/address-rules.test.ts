@@ -93,7 +93,7 @@ test('only addresses to ship from and to return to are shown, without the accoun
     refundExchangeAddresses: [],
     selection: { returnAddressId: 5 },
   })
-  // An address of the other kind is none, though its number is the chosen one.
+  // The id is the chosen one, but the address is of the other kind.
   expect(claimAddressSelection({ releaseAddressId: 7, returnAddressId: 7 }, entries)).toEqual({
     shippingAddressId: 7,
     shippingAddress: {

@@ -15,7 +15,7 @@ export interface NaverAddressEntry extends NaverAddress {
   fullAddressInfo?: string
 }
 
-/** An address as the center's product form holds it. */
+/** An address in the format of the center's product form. */
 interface DisplayedAddress {
   accountNo: unknown
   addressInfo: { fullAddressInfo?: string }
@@ -25,7 +25,10 @@ interface DisplayedAddress {
   isOverseas: boolean
 }
 
-/** The store's choice, as it goes into its products. Without the displayed address the center looks it up itself. */
+/**
+ * The store's chosen addresses in the format of its products. Without `shippingAddress` or `returnAddress` the center
+ * looks the address up by its id.
+ */
 export interface ClaimAddressSelection {
   shippingAddressId?: number
   shippingAddress?: DisplayedAddress
@@ -33,7 +36,7 @@ export interface ClaimAddressSelection {
   returnAddress?: DisplayedAddress
 }
 
-/** Undefined for what is no address of the two kinds that count. */
+/** Returns undefined for anything but an address of the two kinds that we use. */
 export function toEntry(address: unknown): NaverAddressEntry | undefined {
   if (!isRecord(address) || !isAddressId(address.id)) return undefined
   const { id, accountNo, addressBookType: type } = address
@@ -68,7 +71,7 @@ export function buildNaverAddressBookView(
   }
 }
 
-/** What the center's address search has found. */
+/** Reads the results of the center's address search. */
 export function foundAddresses(answer: unknown): NaverAddressSearchResult {
   const { items: found, totalCount } = recordOf(answer)
   const items = recordsIn(found)
@@ -81,7 +84,10 @@ export function foundAddresses(answer: unknown): NaverAddressSearchResult {
   return { totalCount: Number(totalCount ?? items.length), items }
 }
 
-/** The choice that the page asks to save; empty when nothing is chosen. Throws with a text for the seller. */
+/**
+ * Checks the choice that the page wants to save; empty if nothing is chosen. The messages of its errors are for the
+ * seller.
+ */
 export function chosenNaverAddresses(selection: unknown): NaverAddressesSetting {
   const { releaseAddressId, returnAddressId } = recordOf(selection)
   const isChoice = (id: unknown) => id === undefined || isAddressId(id)
@@ -90,7 +96,10 @@ export function chosenNaverAddresses(selection: unknown): NaverAddressesSetting 
   return normalizeNaverAddressesSetting(selection) ?? {}
 }
 
-/** The form of a new address, its texts trimmed and its numbers without hyphens. Throws the first fault it finds. */
+/**
+ * Checks the form for a new address, trims its texts and removes hyphens from its phone numbers. Throws at the first
+ * error.
+ */
 export function validateNaverAddressInput(input: unknown): NaverAddressInput {
   if (!isRecord(input)) throw new Error('입력값이 올바르지 않습니다.')
   const { addressBookType } = input
@@ -111,7 +120,7 @@ export function validateNaverAddressInput(input: unknown): NaverAddressInput {
   return { addressBookType, alias, address, jibunAddress, zipCode, detailAddress, phone1, phone2 }
 }
 
-/** What the center knows about the address, made the place of a new entry. */
+/** Makes the address part of a new entry from what the center knows about the address. */
 export function naverAddressInfoBody(found: Record<string, unknown>, input: NaverAddressInput) {
   const roadZip = firstText(found.newZipCode, found.roadNameZipCode, input.zipCode)
   const zipCode = firstText(found.zipCode, roadZip, found.oldZipCode)
@@ -130,7 +139,7 @@ export function naverAddressInfoBody(found: Record<string, unknown>, input: Nave
   }
 }
 
-/** A new entry, made of the empty one that the center hands out. */
+/** Fills in the empty entry that the center provides. */
 export function naverAddressBookBody(
   empty: unknown,
   accountNo: unknown,

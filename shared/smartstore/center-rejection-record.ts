@@ -1,7 +1,7 @@
-/** What a refused save of a product form tells, without a value of the product. */
+/** Why the center refused to save a product form. It contains no values of the product. */
 export interface CenterRejection {
   market: 'smartstore'
-  /** The work whose save was refused. */
+  /** The task that wanted to save the product. */
   task: string
   status: number
   fields: string[]

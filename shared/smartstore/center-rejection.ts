@@ -5,7 +5,7 @@ import { recordsIn } from './center-values'
 
 const MAX_ITEMS = 20
 
-/** The evidence of a refused save: what the center finds fault with, and the shape of what it was sent. */
+/** Collects the reasons that the center gives, and the structure of what it was sent. */
 export function naverRejection(
   task: string,
   status: number,
@@ -42,7 +42,7 @@ export function naverRejection(
   }
 }
 
-/** The same for all refusals with one cause, whatever product they met. */
+/** Returns the same text for all refusals with the same cause, whatever the product. */
 export function rejectionFingerprint({ market, task, fields, codes }: CenterRejection): string {
   const cause =
     fields.length > 0
@@ -53,7 +53,7 @@ export function rejectionFingerprint({ market, task, fields, codes }: CenterReje
   return `${market}.${task}:rejected:${cause}`.slice(0, 200)
 }
 
-/** The name of an input without the places in lists, and without product numbers. */
+/** Removes list indexes and product numbers from the name of a field. */
 export const normalizeField = (name: string): string =>
   name
     .replaceAll(/\[\d+\]/g, '[]')

@@ -1,12 +1,10 @@
 import { isRecord } from '../base/checks'
 
-/*
- * For answers of the center that no contract vouches for: what is not there, or is something else, counts as empty.
- */
+/* For responses that are not checked against a manifest: missing or unexpected values count as empty. */
 
 export const recordsIn = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isRecord) : []
 
-/** The first of the values that holds a text. */
+/** Returns the first non-empty text. */
 export const firstText = (...values: unknown[]): string | undefined =>
   values.find((value): value is string => typeof value === 'string' && value !== '')

@@ -1,16 +1,17 @@
 export interface LineSettlement {
-  /** What the center expects to pay out for the product: without the delivery fee. */
+  /** The amount that the center will pay for the product, without the delivery fee. */
   settlement?: number
   payAmount?: number
-  /** Negative, as the center shows it. */
+  /** A negative number, as in the center. */
   payCommission?: number
   deliveryFee?: number
   deliveryDiscount?: number
 }
 
 /**
- * What an order line brings the seller, delivery included, since the purchases it is compared with include shipping too.
- * Of the delivery fee the marketplace keeps the payment commission alone, at the rate of the product.
+ * Returns what the seller receives for an order line, including the delivery fee, because the supplier purchases that
+ * it is compared with also include shipping. From the delivery fee the marketplace deducts only the payment
+ * commission, at the same rate as for the product.
  */
 export function naverSettlementWithDelivery({
   settlement,

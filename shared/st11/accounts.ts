@@ -1,7 +1,7 @@
 import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
-/** The one shop of an 11번가 account, as the add-store screen shows it. */
+/** The only shop of an 11번가 account, as shown when adding stores. */
 export interface St11SellerView extends RegisteredStore {
   sellerNo: string
   memberId: string

@@ -1,4 +1,4 @@
-/** Turned on in a release when 11번가 blocks our logins: a new store could not be connected then. */
+/** Set to true in a release when 11번가 blocks our logins, because a new store could not be connected then. */
 export const ST11_STORE_CREATE_PAUSED: boolean = false
 
 export const ST11_STORE_CREATE_PAUSED_MESSAGE =

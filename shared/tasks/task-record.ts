@@ -5,16 +5,16 @@ export type TaskState = 'pending' | 'done' | 'skipped' | 'manual' | 'failed'
 export interface TaskStoreResult {
   state: TaskState
   result?: string
-  /** The seller-center page where the work is done by hand. */
+  /** The page of the seller center on which the seller can do it by hand. */
   url?: string
 }
 
-/** A stock or price to-do made from a supplier notice. */
+/** A task to change a stock or a price, made from a supplier's notice. */
 export interface LocalTask {
   taskId: string
   state: TaskState
   result: string
   notification: ServerNotification
-  /** By store id. */
+  /** The keys are store ids. */
   stores?: Record<string, TaskStoreResult>
 }

@@ -1,7 +1,7 @@
 import type { AccountLoginResult } from '../market/login'
 import type { RegisteredStore } from '../market/registered-store'
 
-/** One shop that a Toss account can manage, as the add-store screen shows it. */
+/** A shop that a Toss account can manage, as shown when adding stores. */
 export interface TossMerchantView extends RegisteredStore {
   merchantId: string
   merchantName: string
