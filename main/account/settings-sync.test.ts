@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
-import type { AutomationStanding } from '../../shared/market/automation-lease'
 import { standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
@@ -47,7 +46,7 @@ afterAll(() => {
 })
 
 /** One computer with a data folder of that name; starting it again finds what it left. */
-function computer(name: string, standing: AutomationStanding = 'other') {
+function computer(name: string, { automationOwner = false } = {}) {
   const clock = fakeClock()
   const tokenFile = join(folder, name, 'auth-token.bin')
   const token = new AuthToken({ file: tokenFile, keyStore: new FakeKeyStore(), now: Date.now })
@@ -55,7 +54,7 @@ function computer(name: string, standing: AutomationStanding = 'other') {
   const sync = new SettingsSyncEngine({
     api: new KovelaApi({ http, clock: systemClock, token, expired: () => {} }),
     settings,
-    standing: () => standing,
+    automationOwner: () => automationOwner,
     file: join(folder, name, 'settings-sync.json'),
     clock,
   })
@@ -73,7 +72,7 @@ const patches = () => backend.site.calls('PATCH /app-settings')
 const seeds = () => backend.site.calls('POST /app-settings/seed')
 
 test('a switch on one computer appears on the other within a minute, and the computers keep their own', async () => {
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   shop.settings.setSettings({ theme: 'dark', autoCancelStores: { s1: false } })
   await shop.signIn()
   const home = computer('home')
@@ -107,7 +106,7 @@ test('only the computer that does the automatic work sends the first settings', 
   await home.sync.triggerSync()
   expect([seeds(), patches()]).toEqual([[], []])
 
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   shop.settings.setSettings({ autoInvoiceStores: { s2: false } })
   await shop.signIn()
   await home.sync.triggerSync()
@@ -115,14 +114,14 @@ test('only the computer that does the automatic work sends the first settings', 
 })
 
 test('while the backend is away changes wait, also through a restart', async () => {
-  await computer('shop', 'owner').signIn()
+  await computer('shop', { automationOwner: true }).signIn()
   const heal = backend.site.fail('* /*', { status: 503 })
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   await shop.signIn()
   shop.settings.setSettings({ autoInvoiceDefault: false })
   await shop.sync.triggerSync()
   heal()
-  await computer('shop', 'owner').signIn()
+  await computer('shop', { automationOwner: true }).signIn()
   expect(backend.account.appSettings.settings).toMatchObject({ autoInvoiceDefault: false })
   expect(logged).toEqual([])
 })
@@ -130,7 +129,7 @@ test('while the backend is away changes wait, also through a restart', async () 
 const refused = { status: 400, body: { code: 'APP_SETTINGS_INVALID', message: '거부' } }
 
 test('a refused change gives way to what the backend holds, at once', async () => {
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   await shop.signIn()
   backend.site.fail('PATCH /app-settings', refused)
   shop.settings.setSettings({ autoInvoiceDefault: false })
@@ -142,7 +141,7 @@ test('a refused change gives way to what the backend holds, at once', async () =
 
 test('refused first settings are tried again at the next turn, not at once', async () => {
   backend.site.fail('POST /app-settings/seed', { ...refused, times: 1 })
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   await shop.signIn()
   expect(seeds()).toHaveLength(1)
   expect(logged).toHaveLength(1)
@@ -151,7 +150,7 @@ test('refused first settings are tried again at the next turn, not at once', asy
 })
 
 test('what changes while a request is out follows in exactly one more', async () => {
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   await shop.signIn()
   backend.site.fail('PATCH /app-settings', { delayMs: 50, times: 1 })
   shop.settings.setSettings({ autoInvoiceStores: { s0: false } })
@@ -169,7 +168,7 @@ test('what changes while a request is out follows in exactly one more', async ()
 test('an answer for the last account never reaches the next one', async () => {
   const other = { ...structuredClone(backend.account), user: { ...backend.account.user, userId: 'other' } }
   backend.accounts.push(other)
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   shop.settings.setSettings({ autoInvoiceDefault: false, theme: 'dark' })
   await shop.signIn()
 
@@ -187,7 +186,7 @@ test('an answer for the last account never reaches the next one', async () => {
 test('a full disk at the change of accounts mixes nothing, and the next turn makes up for it', async () => {
   const other = { ...structuredClone(backend.account), user: { ...backend.account.user, userId: 'other' } }
   backend.accounts.push(other)
-  const shop = computer('shop', 'owner')
+  const shop = computer('shop', { automationOwner: true })
   await shop.signIn()
   shop.settings.setSettings({ autoInvoiceDefault: false })
   await shop.sync.triggerSync()
@@ -212,7 +211,7 @@ test('a full disk at the change of accounts mixes nothing, and the next turn mak
 test.each([undefined, '{"autoInvoiceDe'])(
   'lost settings (%j) come back from the backend',
   async (content) => {
-    const before = computer('shop', 'owner')
+    const before = computer('shop', { automationOwner: true })
     await before.signIn()
     before.settings.setSettings({ autoCancelStores: { s1: false } })
     await before.sync.triggerSync()
@@ -222,14 +221,14 @@ test.each([undefined, '{"autoInvoiceDe'])(
     else writeFileSync(file, content)
     // A first run without a sign-in writes a file again, which must not hide the loss.
     computer('shop').settings.setSettings({ theme: 'dark' })
-    const after = computer('shop', 'owner')
+    const after = computer('shop', { automationOwner: true })
     await after.signIn()
     expect(after.settings.getSettings()).toMatchObject({ theme: 'dark', autoCancelStores: { s1: false } })
   },
 )
 
 test('values that cannot be saved are fetched again', async () => {
-  await computer('shop', 'owner').signIn()
+  await computer('shop', { automationOwner: true }).signIn()
   const home = computer('home')
   Object.assign(backend.account.appSettings.settings ?? {}, { autoInvoiceDefault: false })
   const blocked = join(folder, 'home/settings.json.tmp')

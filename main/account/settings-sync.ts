@@ -7,7 +7,6 @@ import {
   type SharedSettingsDocument,
   type SharedSettingsPatch,
 } from '../../shared/account/app-settings-sync'
-import type { AutomationStanding } from '../../shared/market/automation-lease'
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
@@ -20,7 +19,8 @@ import type { SettingsStore } from './settings'
 export interface SettingsSyncDeps {
   api: Pick<KovelaApi, 'getAppSettings' | 'patchAppSettings' | 'seedAppSettings'>
   settings: Pick<SettingsStore, 'getSettings' | 'applyRemoteShared' | 'resetShared' | 'lost'>
-  standing: () => AutomationStanding
+  /** Whether this computer may do automatic work now. */
+  automationOwner: () => boolean
   /** `settings-sync.json` in the data folder. */
   file: string
   clock: Pick<Clock, 'every'>
@@ -141,7 +141,7 @@ export class SettingsSyncEngine {
 
   async #seed() {
     if (this.#state.version > 0) this.#remember({ version: 0 })
-    if (this.deps.standing() !== 'owner') return
+    if (!this.deps.automationOwner()) return
     const sent = this.#state.pending
     const settings = pickShared(this.deps.settings.getSettings())
     const { seeded, document } = await this.#answer(this.deps.api.seedAppSettings(settings))

@@ -6,7 +6,7 @@ import { KovelaApi } from '../account/kovela-api'
 import { SettingsStore } from '../account/settings'
 import { SettingsSyncEngine } from '../account/settings-sync'
 import type { HttpClient } from '../base/http-client'
-import { configureAutomationLease } from '../market/automation-lease'
+import { AutomationLeaseManager } from '../market/automation-lease'
 import type { AppContext } from './app-context'
 import { appInfo } from './life/app-install'
 
@@ -32,7 +32,7 @@ export function openAccount(context: AppContext, http: HttpClient, signedInServi
 
   const copy = appInfo(shell.app.info, file('install-id'), clock.now())
   const identity = () => ({ ...copy, commands: services.appCommands !== undefined })
-  const lease = configureAutomationLease({
+  const lease = new AutomationLeaseManager({
     clock,
     label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
     claim: (...computer) => api.claimAutomationLease(...computer, identity()),
@@ -44,11 +44,10 @@ export function openAccount(context: AppContext, http: HttpClient, signedInServi
     release: (deviceId) => api.releaseAutomationLease(deviceId),
   })
 
-  const standing = () => lease.standing()
   const settingsSync = new SettingsSyncEngine({
     api,
     settings,
-    standing,
+    automationOwner: () => lease.automationOwner(),
     file: file('settings-sync.json'),
     clock,
   })

@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AutomationLeaseReply } from '../../shared/market/automation-lease'
 import { fakeClock } from '../base/fake-clock'
-import {
-  AutomationLeaseManager,
-  automationOwner,
-  automationStanding,
-  automationStopMessage,
-  configureAutomationLease,
-  waitForAutomationOwner,
-} from './automation-lease'
+import { AutomationLeaseManager } from './automation-lease'
 
 type Answer = AutomationLeaseReply | Error | Promise<AutomationLeaseReply>
 
@@ -159,14 +152,11 @@ test('a sign-out ends the waiting', async () => {
   expect(clock.pending()).toBe(0)
 })
 
-test('the one lease of the process tells why work has stopped', async () => {
-  expect([automationOwner(), automationStanding(), await waitForAutomationOwner()]).toEqual([
-    false,
-    'inactive',
-    'inactive',
-  ])
-  await configureAutomationLease(setUp(OFFICE).deps).start()
-  expect(automationStopMessage(automationStanding(), '상품 등록을')).toBe(
+test('work learns why it has stopped', async () => {
+  const { lease } = setUp(OFFICE)
+  expect([lease.automationOwner(), await lease.waitForOwner()]).toEqual([false, 'inactive'])
+  await lease.start()
+  expect(lease.automationStopMessage(lease.standing(), '상품 등록을')).toBe(
     '다른 PC(사무실)가 자동 처리를 맡아 상품 등록을 중단했습니다.',
   )
 })

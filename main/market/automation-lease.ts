@@ -52,13 +52,17 @@ export class AutomationLeaseManager {
 
   constructor(private readonly deps: AutomationLeaseDeps) {}
 
-  /** Whether this computer may do automatic work now. Asked before each step of it. */
+  /**
+   * Whether this computer may do automatic work now: the question for all such work, before each step. It turns to false
+   * by itself when the backend has not confirmed the lease for a while, although this computer may still hold it.
+   */
   automationOwner(): boolean {
     const age = this.deps.clock.now() - this.#lease.lastConfirmedAt
     // A confirmation in the future is from before the clock was set back: nobody knows how old it is.
     return this.#term !== undefined && this.#lease.isOwner && age >= 0 && age < LEASE_LOCAL_VALID_MS
   }
 
+  /** `automationOwner()` with the reason for a no, for work that waits or tells why it has stopped. */
   standing(): AutomationStanding {
     if (this.#term === undefined) return 'inactive'
     if (this.automationOwner()) return 'owner'
@@ -67,6 +71,7 @@ export class AutomationLeaseManager {
     return isOther ? 'other' : 'unconfirmed'
   }
 
+  /** For the page. `isOwner` tells who held the lease at the last answer, however old that is. */
   snapshot(): AutomationLeaseSnapshot {
     const isOwner = this.#lease.isOwner && this.#term !== undefined
     return { ...this.#lease, isOwner, owner: this.automationOwner() }
@@ -134,6 +139,18 @@ export class AutomationLeaseManager {
     }
   }
 
+  /** Why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
+  automationStopMessage(standing: AutomationStanding, work: string): string {
+    if (standing === 'other') {
+      const { ownerLabel } = this.#lease
+      return `다른 PC${ownerLabel ? `(${ownerLabel})` : ''}가 자동 처리를 맡아 ${work} 중단했습니다.`
+    }
+    if (standing === 'unconfirmed') {
+      return `서버와 연결되지 않아 자동 처리 담당을 확인하지 못해 ${work} 멈췄습니다.`
+    }
+    return `로그아웃·종료로 자동 처리가 꺼져 ${work} 중단했습니다.`
+  }
+
   async #ask(
     call: AutomationLeaseDeps['heartbeat'],
     afterFailure: Partial<Lease>,
@@ -182,33 +199,4 @@ export class AutomationLeaseManager {
   async #release() {
     await this.deps.release(this.#deviceId).catch(() => {})
   }
-}
-
-let configured: AutomationLeaseManager | undefined
-
-/** Makes the one lease of this process, which the functions below ask. */
-export function configureAutomationLease(deps: AutomationLeaseDeps): AutomationLeaseManager {
-  configured = new AutomationLeaseManager(deps)
-  return configured
-}
-
-/** Undefined until it is configured. */
-export const getAutomationLease = (): AutomationLeaseManager | undefined => configured
-
-export const automationOwner = (): boolean => getAutomationLease()?.automationOwner() ?? false
-
-export const automationStanding = (): AutomationStanding => getAutomationLease()?.standing() ?? 'inactive'
-
-export const waitForAutomationOwner = async () => (await getAutomationLease()?.waitForOwner()) ?? 'inactive'
-
-/** Why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
-export function automationStopMessage(standing: AutomationStanding, work: string): string {
-  if (standing === 'other') {
-    const label = getAutomationLease()?.snapshot().ownerLabel
-    return `다른 PC${label ? `(${label})` : ''}가 자동 처리를 맡아 ${work} 중단했습니다.`
-  }
-  if (standing === 'unconfirmed') {
-    return `서버와 연결되지 않아 자동 처리 담당을 확인하지 못해 ${work} 멈췄습니다.`
-  }
-  return `로그아웃·종료로 자동 처리가 꺼져 ${work} 중단했습니다.`
 }
