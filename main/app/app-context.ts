@@ -1,12 +1,16 @@
 import type { Shell } from '../../platform/shell'
+import type { KakaoEvent } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { Cleanup } from '../base/cleanup'
 import type { Clock } from '../base/clock'
+import type { Emitter } from '../base/events'
+import type { HttpClient } from '../base/http-client'
 import type { Diagnostics } from '../diagnostics/logger'
+import type { MarketGovernor } from '../market/market-governor'
 import type { CommandLine } from './command-line'
 import type { EmitToPage } from './page-events'
-import type { Services } from './services'
 
-/** What every part of the application stands on. */
+/** What every room is opened with. */
 export interface AppContext {
   shell: Shell
   line: CommandLine
@@ -14,9 +18,15 @@ export interface AppContext {
   dataFolder: string
   /** The path of a file in it. */
   file: (name: string) => string
+  /** The folder with the application's pictures. */
+  assets: string
+  http: HttpClient
   diagnostics: Diagnostics
+  governor: MarketGovernor
   emit: EmitToPage
-  services: Services
-  /** What must end before the process does. */
+  /** News for the seller. Whoever shows or sends them listens. */
+  notices: Emitter<LocalNotice[]>
+  kakaoEvents: Emitter<KakaoEvent[]>
+  /** Runs when the process ends, the latest addition first. */
   ends: Cleanup
 }

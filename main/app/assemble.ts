@@ -1,57 +1,102 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
-import { systemClock } from '../base/clock'
+import { systemClock as clock } from '../base/clock'
+import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
-import { classifyError } from '../diagnostics/classify'
-import { configureDiagnostics, diag } from '../diagnostics/diag'
-import { Diagnostics } from '../diagnostics/logger'
+import { configureDiagnostics } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
+import { Diagnostics } from '../diagnostics/logger'
 import { governor } from '../market/market-governor'
 import { PLAYED_PACE } from '../market/market-limits'
-import type { CommandLine } from './command-line'
 import type { AppContext } from './app-context'
-import { openLife } from './life/open-life'
+import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
+import { emptyAnswers } from './not-built/answers'
+import { emptyInquiries } from './not-built/inquiries'
 import { openAccount } from './open-account'
+import { openDesktop } from './open-desktop'
+import { openDiagnostics } from './open-diagnostics'
+import { type Life, openLife } from './open-life'
+import { openNotices } from './open-notices'
+import { openOrders } from './open-orders'
+import { openSettings } from './open-settings'
+import { openSmartstore } from './open-smartstore'
+import { openStores, type Stores } from './open-stores'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
+import { handlersOf } from './room-handlers'
 import type { Places } from './start'
-import { openStores } from './open-stores'
-import { applyLaunchAtLogin } from './window/login-item'
 import type { MainWindow } from './window/main-window'
-import { TrayIcon } from './window/tray'
-import { settingsHandlers } from './handlers/settings-handlers'
-import { handlersOf } from './handlers/handlers'
 
 /**
- * Builds every service once and hands it what it needs. What one is handed is a function that looks at the moment of the
- * call, so that two services can use each other. Answers what the page asks.
+ * Opens every room once and hands it what it needs of the others. Where two rooms need each other, one is handed
+ * functions that look at the moment of the call. Returns what answers the page's requests.
  */
-export function assemble(
+export function assemble(shell: Shell, line: CommandLine, places: Places, mainWindow: MainWindow) {
+  const context = contextOf(shell, line, places, mainWindow)
+
+  // What works for the signed-in person starts and stops in the order of these lines.
+  const account = openAccount(context, {
+    startKovelaServices: (...user) => life.start(...user),
+    stopKovelaServices: () => life.stop(),
+  })
+  const life: Life = openLife(context, account, {
+    listStores: () => stores.list.listStoresWithAccounts(),
+    checkLogins: () => stores.checkLogins(),
+  })
+  const smartstore = openSmartstore(context, account, life, () => stores.list)
+  const orders = openOrders(context, life, { naver: smartstore.orders }, () => stores.list)
+  const inquiries = emptyInquiries(context, life)
+  const stores: Stores = openStores(context, account, life, {
+    smartstore: smartstore.session,
+    orders: orders.collector,
+    inquiries,
+  })
+  const handlers = handlersOf(
+    emptyAnswers(context),
+    account,
+    life,
+    smartstore,
+    orders,
+    inquiries,
+    stores,
+    // Rooms that no other room needs are opened here.
+    openNotices(account),
+    openSettings(context, account, life),
+    openDiagnostics(context),
+    // Last, because it quits when the window is closed already.
+    openDesktop(context, account, life, mainWindow),
+  )
+
+  if (!RELEASE && line.remoteControlFd !== undefined) {
+    const { http, emit } = context
+    const tell = openRemoteControl(line.remoteControlFd, { shell, http, mainWindow, emit })
+    tell('services-ready')
+    mainWindow.onPageShown(() => tell('page-shown'))
+  }
+  return answerRequests(handlers, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
+}
+
+function contextOf(
   shell: Shell,
   line: CommandLine,
   { assets, dataFolder }: Places,
   mainWindow: MainWindow,
-) {
-  const clock = systemClock
+): AppContext {
   const file = (name: string) => join(dataFolder, name)
   const ends = new Cleanup()
-  const { app } = shell
-  app.onWillQuit(() => ends.run())
+  shell.app.onWillQuit(() => ends.run())
 
-  // First what all others write to, and what holds them back since the last run.
-  const diagnostics = new Diagnostics({ directory: dataFolder, version: app.info.version, clock })
+  // Everything else writes to the log, and no marketplace may be asked before the pauses of the last run are known.
+  const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
   configureDiagnostics(diagnostics)
   ends.add(() => diagnostics.persist(), logFileTroubles(clock))
   governor.configure({ file: file('market-governor.json') })
 
-  const emit = emitToPage(mainWindow.current)
-  const context: AppContext = { shell, line, clock, dataFolder, file, diagnostics, emit, services: {}, ends }
-
   const http = new HttpClient({ clock })
   ends.add(() => {
-    // What is still being asked has not failed.
+    // Requests that we abort on quitting must not be logged as failures.
     configureDiagnostics()
     http.stop()
   })
@@ -59,75 +104,19 @@ export function assemble(
     http.route(line.standIns)
     governor.configure({ pace: PLAYED_PACE })
   }
-
-  const account = openAccount(context, http, {
-    startKovelaServices: (...user) => life.start(...user),
-    stopKovelaServices: () => life.stop(),
-  })
-  const stores = openStores(context, http, account)
-  const tray = new TrayIcon({
+  return {
     shell,
-    icon: join(assets, app.info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
-    showWindow: mainWindow.showAppWindow,
-    quit: () => app.quit(),
-    collect() {
-      stores.orders.refreshOrders()
-      stores.inquiries.refreshInquiries().catch(() => {})
-      if (life.signedIn()) context.services.notificationInbox?.poll().catch(pollFailed)
-    },
-  })
-  const life = openLife(context, account, stores, tray.updateManualTaskBadge)
-
-  // The desktop follows the settings.
-  const { settings } = account
-  const applyPreventSleep = (on: boolean) => void shell.power.preventSleep(on)
-  const { preventSleep, launchAtLogin } = settings.getSettings()
-  applyPreventSleep(preventSleep)
-  ends.add(() => applyPreventSleep(false))
-  applyLaunchAtLogin(shell, launchAtLogin)
-
-  const handlers = handlersOf(
-    context,
-    account,
-    stores,
-    settingsHandlers({
-      settings,
-      applyPreventSleep,
-      applyLaunchAtLogin: (on) => applyLaunchAtLogin(shell, on),
-      applySystemNotices() {},
-      async applyMcpSettings() {},
-    }),
-  )
-  const answer = answerRequests(handlers, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
-
-  // It can go on without its window, from the tray.
-  tray.create()
-  ends.add(() => tray.destroy())
-  const windowsClosed = () => {
-    if (settings.getSettings().closeToTray && tray.staysOpen()) return
-    // On macOS an application stays in the menu bar without a window.
-    if (app.info.platform !== 'darwin') app.quit()
+    line,
+    clock,
+    dataFolder,
+    file,
+    assets,
+    http,
+    diagnostics,
+    governor,
+    emit: emitToPage(mainWindow.current),
+    notices: new Emitter(),
+    kakaoEvents: new Emitter(),
+    ends,
   }
-  app.onAllWindowsClosed(windowsClosed)
-  // It was closed before anybody listened.
-  if (mainWindow.current() === undefined) windowsClosed()
-  shell.onWindowsLost(mainWindow.showAppWindow)
-  app.onActivate(mainWindow.showAppWindow)
-
-  if (!RELEASE && line.remoteControlFd !== undefined) {
-    const tell = openRemoteControl(line.remoteControlFd, { shell, http, mainWindow, emit })
-    tell('services-ready')
-    mainWindow.onPageShown(() => tell('page-shown'))
-  }
-  return answer
 }
-
-const pollFailed = (error: unknown) =>
-  diag.log({
-    level: 'warn',
-    area: 'kovela',
-    operation: 'inbox',
-    code: 'POLL_FAILED',
-    message: '알림을 가져오지 못했습니다',
-    cls: classifyError(error),
-  })

@@ -1,20 +1,17 @@
-import { hostname } from 'node:os'
 import { AccountSession, type SignedInServices } from '../account/account-session'
 import { AuthToken } from '../account/auth-token'
 import { CredentialStore } from '../account/credential-store'
 import { KovelaApi } from '../account/kovela-api'
 import { SettingsStore } from '../account/settings'
-import { SettingsSyncEngine } from '../account/settings-sync'
-import type { HttpClient } from '../base/http-client'
-import { AutomationLeaseManager } from '../market/automation-lease'
+import { credentialSlotsOf } from '../market/login/credential-slots'
+import { CenterCredentials } from '../market/login/center-credentials'
 import type { AppContext } from './app-context'
-import { appInfo } from './life/app-install'
+import type { RoomHandlers } from './room-handlers'
 
 export type Account = ReturnType<typeof openAccount>
 
-/** Who works here, what they have set, and which of their computers does the automatic work. */
-export function openAccount(context: AppContext, http: HttpClient, signedInServices: SignedInServices) {
-  const { shell, line, clock, file, emit, services } = context
+/** Who is signed in, what they have set, and the marketplace logins that they let us save. */
+export function openAccount({ shell, clock, file, http, emit }: AppContext, signedIn: SignedInServices) {
   const { keyStore } = shell
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   settings.onSettingsChanged((changed) => emit('app', 'onSettingsUpdated', changed))
@@ -23,39 +20,30 @@ export function openAccount(context: AppContext, http: HttpClient, signedInServi
   const credentials = new CredentialStore(secretIn('credentials.bin'))
   const token = new AuthToken(secretIn('auth-token.bin'))
   const api = new KovelaApi({ http, clock, token, expired: () => emit('auth', 'onExpired') })
-  const session = new AccountSession({
-    api,
-    credentials,
-    keyStoreReady: keyStore.ready,
-    ...signedInServices,
-  })
+  const session = new AccountSession({ api, credentials, keyStoreReady: keyStore.ready, ...signedIn })
 
-  const copy = appInfo(shell.app.info, file('install-id'), clock.now())
-  const identity = () => ({ ...copy, commands: services.appCommands !== undefined })
-  const lease = new AutomationLeaseManager({
+  const centerCredentials = new CenterCredentials({
     clock,
-    label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
-    claim: (...computer) => api.claimAutomationLease(...computer, identity()),
-    async heartbeat(...computer) {
-      const reply = await api.heartbeatAutomationLease(...computer, line.asInstalled, identity())
-      if (reply.commands?.length) services.appCommands?.run(reply.commands)
-      return reply
-    },
-    release: (deviceId) => api.releaseAutomationLease(deviceId),
+    credentials,
+    autoSave: () => settings.getSettings().centerCredentialAutoSave,
   })
-
-  const settingsSync = new SettingsSyncEngine({
+  return {
     api,
     settings,
-    automationOwner: () => lease.automationOwner(),
-    file: file('settings-sync.json'),
-    clock,
-  })
-  settings.onSharedChange(settingsSync.onLocalChange)
-  lease.onChanged((status) => {
-    emit('automation', 'onChanged', status)
-    // Only the computer with the automatic work hands in the account's first settings.
-    if (settingsSync.snapshot().version === 0) void settingsSync.triggerSync()
-  })
-  return { api, credentials, session, settings, lease, settingsSync }
+    credentials,
+    centerCredentials,
+    credentialSlots: credentialSlotsOf(credentials),
+    handlers: {
+      auth: {
+        restore: () => session.restore(),
+        savedCredential: () => session.savedCredential(),
+        signIn: (...account) => session.signIn(...account),
+        signUp: (...account) => session.signUp(...account),
+        signOut: () => session.signOut(),
+        profile: () => session.profile(),
+        updateProfile: (patch) => session.updateProfile(patch),
+        changePassword: (request) => session.changePassword(request),
+      },
+    } satisfies RoomHandlers,
+  }
 }

@@ -1,60 +1,39 @@
-import type { HttpClient } from '../base/http-client'
-import { credentialSlotsOf } from '../market/login/credential-slots'
-import { CenterCredentials } from '../market/login/center-credentials'
-import { governor } from '../market/market-governor'
+import { MINUTE } from '../../shared/base/time'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
+import type { OrderCollector } from '../orders/collector'
 import { verifyLogin } from '../ownerclan/login'
 import { OwnerclanVerification } from '../ownerclan/verification'
-import { NaverAddresses } from '../smartstore/center/addresses'
-import { centerSessions } from '../smartstore/center/center-session'
-import { openSmartstoreSession } from '../smartstore/session'
-import type { AppContext } from './app-context'
-import { emptyInquiries } from './not-built/collectors'
-import { emptyMarketplace } from './not-built/marketplace'
-import type { Account } from './open-account'
+import type { SmartstoreSession } from '../smartstore/session'
+import { marketHandlers } from '../stores/market-handlers'
 import { MarketLogin } from '../stores/market-login'
 import type { Marketplaces } from '../stores/marketplaces'
-import { openCenterAccess, openOrders } from './open-orders'
 import { storeHandlers } from '../stores/store-handlers'
 import { StoreList } from '../stores/store-list'
 import { StoreSetup } from '../stores/store-setup'
+import type { AppContext } from './app-context'
+import { emptyMarketplace } from './not-built/marketplace'
+import type { EmptyInquiries } from './not-built/inquiries'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { RoomHandlers } from './room-handlers'
 
 export type Stores = ReturnType<typeof openStores>
 
-/** The seller's stores: their logins, what is collected of them, and what the page may do with them. */
-export function openStores(context: AppContext, http: HttpClient, account: Account) {
-  const { shell, clock, dataFolder, file, diagnostics, emit, services, ends } = context
-  const { api, credentials, settings } = account
+interface StoresOptions {
+  smartstore: SmartstoreSession
+  orders: OrderCollector
+  inquiries: EmptyInquiries
+}
 
-  const credentialSlots = credentialSlotsOf(credentials)
-  const centerCredentials = new CenterCredentials({
-    clock,
-    credentials,
-    autoSave: () => settings.getSettings().centerCredentialAutoSave,
-  })
-  const smartstore = openSmartstoreSession({ dataFolder, clock, shell, credentials, centerCredentials })
-  const marketplaces: Marketplaces = {
-    naver: smartstore,
-    toss: emptyMarketplace,
-    st11: emptyMarketplace,
-  }
+/** The seller's stores, what each of them still needs, and their marketplace logins. */
+export function openStores(
+  { clock, file, http, governor, emit, notices, kakaoEvents, ends }: AppContext,
+  { api, settings, centerCredentials, credentialSlots }: Account,
+  life: Life,
+  { smartstore, orders, inquiries }: StoresOptions,
+) {
+  const marketplaces: Marketplaces = { naver: smartstore, toss: emptyMarketplace, st11: emptyMarketplace }
   const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
-
-  const center = openCenterAccess({ shell, smartstore, diagnostics })
-  const naverAddresses = new NaverAddresses({
-    clock,
-    withCenterSession: centerSessions(center.access),
-    getSettings: settings.getSettings,
-    setSettings: settings.setSettings,
-  })
-  const orders = openOrders({
-    clock,
-    smartstore,
-    center,
-    listStores: list.collectorStores,
-    publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
-  })
-  const inquiries = emptyInquiries((snapshot) => emit('inquiries', 'onUpdated', snapshot))
 
   const logins = new MarketLogin({
     clock,
@@ -67,17 +46,27 @@ export function openStores(context: AppContext, http: HttpClient, account: Accou
       snapshot: orders.getOrdersSnapshot,
       refresh: orders.refreshStoreOrders,
       clear: (storeId) => orders.clearStoreOrders(storeId),
+      onCollected: orders.onCollected,
     },
     inquiries: {
       refresh: (storeId) => inquiries.refreshInquiries(storeId),
       clear: (storeId) => inquiries.clearStoreInquiries(storeId),
     },
-    notice: (notices) => services.notificationInbox?.addLocalBatch(notices),
-    kakao: (events) => services.kakao?.enqueue(events),
+    notice: (batch) => notices.emit(batch),
+    kakao: (events) => kakaoEvents.emit(events),
     kakaoDedupeKey,
     showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),
   })
+  const { loginContinue, loginAlerts } = logins
   ends.add(() => logins.stop())
+  life.add({
+    awake: logins.checkAfterWake,
+    stop() {
+      logins.signedOut()
+      list.signedOut()
+    },
+  })
+  life.recurring({ name: 'login check', every: MINUTE, where: 'signed-in', run: logins.checkEveryMinute })
 
   const ownerclan = {
     verification: new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock }),
@@ -92,31 +81,28 @@ export function openStores(context: AppContext, http: HttpClient, account: Accou
     ownerclan,
     clock,
   })
-  const handlers = storeHandlers({
-    api,
-    list,
-    setup,
-    settings,
-    marketplaces,
-    verifyLogin: ownerclan.verifyLogin,
-    saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
-    refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
-    forgetCollected(storeId) {
-      orders.clearStoreOrders(storeId, true)
-      inquiries.clearStoreInquiries(storeId, true)
-    },
-    clock,
-  })
   return {
-    credentialSlots,
-    smartstore,
-    marketplaces,
     list,
-    center,
-    naverAddresses,
-    orders,
-    inquiries,
-    logins,
-    handlers,
+    checkLogins: () => loginContinue.check('startup'),
+    handlers: {
+      stores: storeHandlers({
+        api,
+        list,
+        setup,
+        settings,
+        marketplaces,
+        verifyLogin: ownerclan.verifyLogin,
+        saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
+        refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
+        forgetCollected(storeId) {
+          orders.clearStoreOrders(storeId, true)
+          inquiries.clearStoreInquiries(storeId, true)
+        },
+        clock,
+      }),
+      ...marketHandlers({ list, marketplaces, smartstore, credentialSlots, logins }),
+      login: { stop: () => loginContinue.stop() },
+      loginAlerts: { get: () => loginAlerts.snapshot() },
+    } satisfies RoomHandlers,
   }
 }

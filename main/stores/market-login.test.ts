@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { SmartstoreCredential } from '../../shared/account/center-credential'
 import type { Store } from '../../shared/stores/store-record'
@@ -28,6 +28,7 @@ async function begin() {
   const done: string[] = []
   const accounts = new Map<string, SmartstoreCredential>()
   const governorChanged = new Emitter()
+  const collected = new Emitter()
   const alerts: LoginAlertsSnapshot[] = []
   const backend = [
     ...['n1', 'n2', 'n3'].map((storeId) => storeOf(storeId)),
@@ -109,6 +110,7 @@ async function begin() {
       snapshot: () => ({ running: false, lookbackDays: 30, stores: [], orders: [], manualOnly: false }),
       refresh: (storeIds) => done.push(`orders ${storeIds.join(' ')}`),
       clear: (storeId) => done.push(`clear ${storeId}`),
+      onCollected: collected.on,
     },
     inquiries: {
       async refresh(storeId) {
@@ -128,7 +130,7 @@ async function begin() {
     await login.loginContinue.check('startup')
     return login.loginContinue.snapshot().pending.map(({ key }) => key)
   }
-  return { clock, done, accounts, markets, login, alerts, targets, asked: () => asked }
+  return { clock, collected, done, accounts, markets, login, alerts, targets, asked: () => asked }
 }
 
 test('a logout takes all stores of the account, and nobody logs them in again by itself', async () => {
@@ -198,6 +200,22 @@ test('the minute check reads the list of stores every ten minutes', async () => 
   clock.setTime(clock.now() - 86_400_000)
   await login.loginContinue.check('tick')
   expect(asked()).toBe(3)
+})
+
+test('logins are checked after each collection, and once within 90 seconds after sleep', async () => {
+  const { clock, collected, login } = await begin()
+  const checks: string[] = []
+  vi.spyOn(login.loginContinue, 'check').mockImplementation(async (trigger) => void checks.push(trigger))
+  collected.emit()
+  login.checkAfterWake()
+  login.checkAfterWake()
+  expect(checks).toEqual(['collector'])
+  await clock.advance(90_000)
+  expect(checks).toEqual(['collector', 'wake'])
+  login.checkAfterWake()
+  login.signedOut()
+  await clock.advance(90_000)
+  expect(checks).toHaveLength(2)
 })
 
 test('the alerts follow every change, and name an account that was logged out', async () => {

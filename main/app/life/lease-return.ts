@@ -15,6 +15,8 @@ export const returnLease =
   ({ clock, lease }: LeaseReturnDeps) =>
   (event: QuitEvent) => {
     // Whoever holds the quit still works, and needs the lease for that.
-    if (event.cancelled || !lease.snapshot().isOwner) return
+    if (event.cancelled) return
+    // Not `automationOwner()`: a lease whose confirmation has run out is still held, and keeps other computers waiting.
+    if (!lease.snapshot().isOwner) return
     event.waitFor(withDeadline(clock, PATIENCE_MS, () => lease.stop()))
   }

@@ -1,10 +1,14 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AutomationLeaseReply } from '../../../shared/market/automation-lease'
 import { fakeClock } from '../../base/fake-clock'
 import { AutomationLeaseManager } from '../../market/automation-lease'
 import { MarketGovernor } from '../../market/market-governor'
 import { returnLease } from './lease-return'
 import { SignedInLife } from './signed-in'
+
+// The second member of each life fails at its start, and keeps nobody else from starting.
+beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}))
+afterEach(() => void vi.restoreAllMocks())
 
 interface Options {
   installed?: boolean
@@ -38,41 +42,38 @@ function computer({
     installed,
     governor,
     lease,
-    collectors: [
-      {
-        start: tell('collect'),
-        stop: tell('stop collecting'),
-        setAuto: (auto) => void told.push(auto ? 'automatic' : 'manual'),
-      },
-    ],
-    services: {
-      resumeProducts: async () => tell('resume')(),
-      notificationInbox: {
-        start: () => void urgency.push(governor.currentPriority()),
-        stop() {},
-        poll: async () => {},
-        addLocalBatch() {},
-      },
-    },
-    stores: { listStoresWithAccounts: async () => (await listed, [store]), signedOut: tell('forget stores') },
-    settingsSync: { start: async () => {}, stop() {} },
-    loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
-    visit: tell('visit'),
-    showManualTasks() {},
+    listStores: async () => (await listed, [store]),
+    checkLogins: async () => void told.push('check logins'),
   })
+  life.add(
+    {
+      start: tell('collect'),
+      stop: tell('stop collecting'),
+      automatic: (on) => void told.push(on ? 'automatic' : 'manual'),
+      slept: tell('collect soon'),
+    },
+    {
+      start() {
+        urgency.push(governor.currentPriority())
+        throw new Error('broken')
+      },
+      resume: async (stores) => void told.push(`resume ${stores.map(({ storeId }) => storeId).join(' ')}`),
+    },
+    { awake: tell('poll'), refresh: tell('poll'), stop: tell('forget stores') },
+  )
   const settle = () => clock.advance(0)
   return { clock, told, lease, life, governor, urgency, settle }
 }
 
 test.each([
-  ['an installed copy', { installed: true }, true, ['claim', 'resume', 'startup check']],
-  ['a development run', { installed: false }, true, ['heartbeat', 'resume', 'startup check']],
-  ['a renewed session', { installed: true }, false, ['heartbeat', 'resume']],
+  ['an installed copy', { installed: true }, true, ['claim', 'resume one', 'check logins']],
+  ['a development run', { installed: false }, true, ['heartbeat', 'resume one', 'check logins']],
+  ['a renewed session', { installed: true }, false, ['heartbeat', 'resume one']],
   [
     'a computer beside the owner',
     { reply: { owner: false, ownerDeviceId: 'x' } },
     true,
-    ['claim', 'startup check'],
+    ['claim', 'check logins'],
   ],
 ])('what begins with the sign-in of %s', async (_, options, checkLogins, expected) => {
   const { told, life, lease, settle } = computer(options)
@@ -110,8 +111,27 @@ test('what one account began does not go on for the next', async () => {
   life.start('second', true)
   list()
   await settle()
-  expect(told.filter((what) => /resume|check/.test(what))).toEqual(['resume', 'startup check'])
+  expect(told.filter((what) => /resume|check/.test(what))).toEqual(['resume one', 'check logins'])
   await life.stop()
+})
+
+test.each([
+  ['the computer with the automatic work', { owner: true }, ['collect soon', 'poll']],
+  ['another one', { owner: false, ownerDeviceId: 'x' }, ['poll']],
+])('after sleep %s collects soon, and all read what is new', async (_, reply, expected) => {
+  const { clock, told, life, settle } = computer({ reply })
+  life.start('user', true)
+  await settle()
+  told.length = 0
+  // The lease's confirmation has run out, and nobody has said so yet.
+  clock.setTime(clock.now() + 3_600_000)
+  life.slept()
+  life.awake()
+  expect(told).toEqual(expected)
+  await life.stop()
+  told.length = 0
+  for (const call of [life.slept, life.awake, life.refresh]) call()
+  expect(told).toEqual([])
 })
 
 test('a quit waits until the automatic work is given back, for three seconds at most', async () => {

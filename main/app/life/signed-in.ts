@@ -1,85 +1,126 @@
 import type { Store } from '../../../shared/stores/store-record'
-import type { SettingsSyncEngine } from '../../account/settings-sync'
+import { reportStray } from '../../base/errors'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
-import type { LoginContinue } from '../../market/login/login-continue'
 import type { MarketGovernor } from '../../market/market-governor'
-import type { InquiryCollecting, Services } from '../services'
 import { isOurs } from '../../stores/store-list'
 
+/**
+ * What a room does while somebody is signed in. It joins with `life.add` and leaves out the methods it does not need.
+ * None of them may wait for the backend; failures are the room's own to log.
+ */
+export interface SignedInMember {
+  /** After a sign-in, and again when a session was renewed: what runs already goes on. */
+  start?(userId: string | undefined): void
+  stop?(): void
+  /** Whether this computer does the automatic work. Called before the start and after each answer of the lease. */
+  automatic?(on: boolean): void
+  /**
+   * Goes on with what the last run left unfinished. Called once after a sign-in, only on the computer that does the
+   * automatic work; the next member waits until it has resolved.
+   */
+  resume?(stores: readonly Store[]): Promise<unknown>
+  /**
+   * The computer that does the automatic work has slept. There may be no network yet, so only give timers that came due
+   * meanwhile a new time.
+   */
+  slept?(): void
+  /** The network is back after sleep or a locked screen. */
+  awake?(): void
+  /** The person asks for everything new ("지금 수집" in the tray). */
+  refresh?(): void
+}
+
 interface SignedInDeps {
-  /** Follows the rules of an installed copy, which may take the automatic work over. */
+  /** An installed copy may take the automatic work over from another computer. */
   installed: boolean
   governor: Pick<MarketGovernor, 'detached'>
   lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
-  collectors: readonly Pick<InquiryCollecting, 'start' | 'stop' | 'setAuto'>[]
-  services: Services
-  settingsSync: Pick<SettingsSyncEngine, 'start' | 'stop'>
-  stores: { listStoresWithAccounts: () => Promise<Store[]>; signedOut: () => void }
-  loginContinue: Pick<LoginContinue, 'check'>
-  visit: () => void
-  showManualTasks: (count: number) => void
+  listStores: () => Promise<readonly Store[]>
+  /** Logs marketplace accounts in again that have lost their login. */
+  checkLogins: () => Promise<void>
 }
 
-/** Starts and stops all that works for whoever is signed in. The services themselves live as long as the process. */
+/** Starts and stops all that works for whoever is signed in. The members themselves live as long as the process. */
 export class SignedInLife {
+  readonly #members: SignedInMember[] = []
   /** From a sign-in to the sign-out. */
   #term: object | undefined
+  #automatic = false
 
   constructor(private readonly deps: SignedInDeps) {
-    deps.lease.onChanged(() => this.#syncCollectorMode())
+    deps.lease.onChanged(() => this.#syncAutomatic())
   }
+
+  /** The members are called in the order in which they were added. */
+  readonly add = (...members: SignedInMember[]) => void this.#members.push(...members)
 
   readonly signedIn = (): boolean => this.#term !== undefined
 
   /**
-   * `checkLogins`: a person is there. What begins here outlives their sign-in, so it must not keep the urgency of
-   * something that a person waits for.
+   * `checkLogins`: a person is there. What starts here outlives the request that signs them in, so it must not keep the
+   * priority of a user's action.
    */
   readonly start = (userId: string | undefined, checkLogins: boolean) =>
     this.deps.governor.detached(() => this.#start(userId, checkLogins))
 
-  /** Resolves when the automatic work is given back, or could not be. */
+  /** Resolves when the lease has been given back, or could not be. */
   readonly stop = (): Promise<void> => {
-    const { lease, collectors, services, settingsSync, stores, showManualTasks } = this.deps
-    const released = lease.stop()
+    const released = this.deps.lease.stop()
     this.#term = undefined
-    for (const collector of collectors) collector.stop()
-    services.notificationInbox?.stop()
-    services.kakao?.stop()
-    settingsSync.stop()
-    showManualTasks(0)
-    stores.signedOut()
+    this.#each((member) => member.stop?.())
     return released
   }
 
+  readonly slept = () => {
+    // As it was before the sleep: by now the lease's confirmation has run out.
+    if (this.signedIn() && this.#automatic) this.#each((member) => member.slept?.())
+  }
+
+  readonly awake = () => {
+    if (this.signedIn()) this.#each((member) => member.awake?.())
+  }
+
+  readonly refresh = () => {
+    if (this.signedIn()) this.#each((member) => member.refresh?.())
+  }
+
   #start(userId: string | undefined, checkLogins: boolean) {
-    const { installed, lease, collectors, services, settingsSync, visit } = this.deps
+    const { installed, lease } = this.deps
     this.#term ??= {}
     const claimed = lease.start({ claim: checkLogins && installed })
-    this.#syncCollectorMode()
-    for (const collector of collectors) collector.start()
-    visit()
-    services.notificationInbox?.start()
-    services.kakao?.start()
-    if (userId !== undefined) void settingsSync.start(userId)
-    // Each of these tells its own failures; the next start or tick tries again.
-    this.#lookAround(claimed, checkLogins).catch(() => {})
+    this.#syncAutomatic()
+    this.#each((member) => member.start?.(userId))
+    // Each of these logs its own failures; the next start or the next check tries again.
+    this.#resume(claimed, checkLogins).catch(() => {})
   }
 
-  async #lookAround(claimed: Promise<unknown>, checkLogins: boolean) {
-    const { lease, stores, services, loginContinue } = this.deps
+  async #resume(claimed: Promise<unknown>, checkLogins: boolean) {
     const term = this.#term
-    const own = (await stores.listStoresWithAccounts()).filter(isOurs)
+    const stores = (await this.deps.listStores()).filter(isOurs)
     await claimed
-    // These are not the stores of whoever has signed in since.
-    if (term !== this.#term) return
-    if (lease.automationOwner()) await services.resumeProducts?.(own)
-    if (checkLogins && term === this.#term) await loginContinue.check('startup')
+    for (const member of this.#members) {
+      // These are not the stores of whoever has signed in since.
+      if (term !== this.#term) return
+      // oxlint-disable-next-line no-await-in-loop -- in their order
+      if (this.deps.lease.automationOwner()) await member.resume?.(stores)
+    }
+    if (checkLogins && term === this.#term) await this.deps.checkLogins()
   }
 
-  #syncCollectorMode() {
+  #syncAutomatic() {
     if (!this.signedIn()) return
-    const automatic = this.deps.lease.automationOwner()
-    for (const collector of this.deps.collectors) collector.setAuto(automatic)
+    this.#automatic = this.deps.lease.automationOwner()
+    this.#each((member) => member.automatic?.(this.#automatic))
+  }
+
+  /** A member that throws must not keep the others from starting or stopping. */
+  #each(call: (member: SignedInMember) => void) {
+    for (const member of this.#members) {
+      try {
+        call(member)
+      } catch (error) {
+        reportStray(error)
+      }
+    }
   }
 }

@@ -8,40 +8,32 @@ import { Wake } from './wake'
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 
-/** A computer whose lease says that it did the automatic work before it slept. */
-function computer({ signedIn = true, isOwner = true } = {}) {
+/** What the signed-in life hears of a computer that sleeps. */
+function computer({ signedIn = true } = {}) {
   const clock = fakeClock()
   const told: string[] = []
   const events = { suspend: new Emitter(), resume: new Emitter(), unlock: new Emitter() }
   const power: Pick<PowerService, 'on'> = { on: (event, listener) => events[event].on(listener) }
-  const lease = { heartbeat: async () => void told.push('heartbeat'), snapshot: () => ({ isOwner }) }
   const network = { online: true }
+  const tell = (what: string) => () => void told.push(what)
   const wake = new Wake({
     clock,
     power,
     online: () => network.online,
-    signedIn: () => signedIn,
-    lease,
-    orders: { refreshOrdersAfterWake: () => void told.push('orders') },
-    inquiries: { refreshInquiriesAfterWake: () => void told.push('inquiries') },
-    services: {},
-    settingsSync: { triggerSync: async () => {} },
-    loginContinue: { check: async (trigger) => void told.push(`${trigger} check`) },
-    forgetLoginChecks: () => void told.push('forget checks'),
+    heartbeat: tell('heartbeat'),
+    life: { signedIn: () => signedIn, slept: tell('slept'), awake: tell('awake') },
   })
   return { clock, told, events, network, wake }
 }
 
-const CONNECTED = ['heartbeat', 'forget checks', 'wake check']
-
 test.each([
-  ['the owner', {}, ['orders', 'inquiries', ...CONNECTED]],
-  ['a computer beside it', { isOwner: false }, CONNECTED],
-  ['a signed-out one', { signedIn: false }, ['heartbeat']],
-])('after sleep %s connects again once', async (_, options, expected) => {
-  const { clock, told, events, wake } = computer(options)
+  ['somebody is signed in', true, ['slept', 'heartbeat', 'awake']],
+  ['nobody is', false, ['slept', 'heartbeat']],
+])('after sleep everything connects again once, where %s', async (_, signedIn, expected) => {
+  const { clock, told, events, wake } = computer({ signedIn })
   events.resume.emit()
   events.unlock.emit()
+  expect(told).toEqual(['slept'])
   await clock.advance(2 * MINUTE)
   expect(told).toEqual(expected)
   wake.stop()

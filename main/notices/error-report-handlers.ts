@@ -1,5 +1,5 @@
-import type { Handlers } from '../../../shared/bridge-contract'
-import type { KovelaApi } from '../../account/kovela-api'
+import type { Handlers } from '../../shared/bridge-contract'
+import type { KovelaApi } from '../account/kovela-api'
 
 const LONGEST_CURSOR = 500
 

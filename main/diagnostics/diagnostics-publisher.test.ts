@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import type { HealthRow } from '../../../shared/diagnostics/log-record'
-import type { LocalNotice } from '../../../shared/notices/notice-record'
-import { Emitter } from '../../base/events'
-import { fakeClock } from '../../base/fake-clock'
+import type { HealthRow } from '../../shared/diagnostics/log-record'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import { Emitter } from '../base/events'
+import { fakeClock } from '../base/fake-clock'
 import { DiagnosticsPublisher } from './diagnostics-publisher'
 
 const NOTHING = { entries: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }
@@ -12,23 +12,18 @@ test('each capability that is paused is news once, also when the inbox fails', a
   const changed = new Emitter()
   let health: HealthRow[] = []
   const notices: string[] = []
-  const inbox = {
-    start() {},
-    stop() {},
-    poll: async () => {},
-    addLocalBatch(batch: LocalNotice[]) {
-      notices.push(...batch.map(({ notificationId }) => notificationId))
-      // As a full disk does: what is logged of it must not begin all over.
-      changed.emit()
-      throw new Error('ENOSPC')
-    },
+  const notice = (batch: LocalNotice[]) => {
+    notices.push(...batch.map(({ notificationId }) => notificationId))
+    // As a full disk does: what is logged of it must not begin all over.
+    changed.emit()
+    throw new Error('ENOSPC')
   }
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})
   const show = vi.fn()
   const publisher = new DiagnosticsPublisher({
     clock,
     diagnostics: { subscribe: changed.on, snapshot: () => ({ ...NOTHING, health }) },
-    services: { notificationInbox: inbox },
+    notice,
     show,
   })
   const paused = (operation: string, lastFailureAt: number): HealthRow => ({

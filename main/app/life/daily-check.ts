@@ -6,11 +6,8 @@ import type { MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
 import type { CenterAccess } from '../../smartstore/center/center-access'
 import { collectionPage } from '../../smartstore/collection/collector-context'
-import type { Services } from '../services'
 
-interface MaintenanceDeps {
-  signedIn: () => boolean
-  services: Pick<Services, 'diagnosticReporter'>
+interface DailyCheckDeps {
   diagnostics: Pick<Diagnostics, 'centerCheckDue'>
   governor: Pick<MarketGovernor, 'run' | 'isLoggedOut'>
   /** The seller's stores in their order. */
@@ -23,24 +20,17 @@ interface MaintenanceDeps {
 const area = 'smartstore'
 const LIMIT_MS = 2 * MINUTE
 
-/**
- * What is due once a day: reports that could not be sent, and a look at the SmartStore center, unless a collection of
- * orders has had one.
- */
-export async function maintain({ signedIn, services, diagnostics, ...deps }: MaintenanceDeps) {
-  services.diagnosticReporter?.retry().catch(() => {})
-  if (!signedIn()) return
-  const due = diagnostics.centerCheckDue(area, 'assets') || diagnostics.centerCheckDue(area, 'markers')
-  if (due) await checkCenter(deps)
-}
-
-async function checkCenter({
+/** Looks at the SmartStore center once a day, unless a collection of orders has done so. */
+export async function checkCenterDaily({
+  diagnostics,
   governor,
   storeIds,
   smartstore,
   access,
   selfCheck,
-}: Omit<MaintenanceDeps, 'signedIn' | 'services' | 'diagnostics'>) {
+}: DailyCheckDeps) {
+  const due = diagnostics.centerCheckDue(area, 'assets') || diagnostics.centerCheckDue(area, 'markers')
+  if (!due) return
   const found = storeIds()
     .map((storeId) => ({ storeId, slot: smartstore.slots.get(storeId) }))
     .find(({ slot }) => slot !== undefined && !governor.isLoggedOut(area, slot.slotId))

@@ -1,31 +1,27 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { MarketGovernor } from '../../market/market-governor'
-import { maintain } from './maintenance'
+import { checkCenterDaily } from './daily-check'
 
 afterEach(() => configureDiagnostics())
 
 interface Options {
-  signedIn?: boolean
   due?: boolean
   loginOpen?: boolean
   failure?: Error
 }
 
 /** Three stores: one without a login, one whose account is logged out, one that works. */
-function seller({ signedIn = true, due = true, loginOpen = false, failure }: Options = {}) {
+function seller({ due = true, loginOpen = false, failure }: Options = {}) {
   const checked: string[] = []
-  const retry = vi.fn(async () => {})
   const slots = new Map(['out', 'in'].map((slotId) => [slotId, { slotId, partition: `persist:${slotId}` }]))
   const governor = new MarketGovernor({ clock: fakeClock(), random: () => 0, log: () => {} })
   governor.markLoggedOut('smartstore', 'out')
   const run = () =>
-    maintain({
-      signedIn: () => signedIn,
-      services: { diagnosticReporter: { retry } },
+    checkCenterDaily({
       diagnostics: { centerCheckDue: (_area, kind) => due && kind === 'markers' },
       governor,
       storeIds: () => ['none', 'out', 'in'],
@@ -45,19 +41,17 @@ function seller({ signedIn = true, due = true, loginOpen = false, failure }: Opt
         if (failure) throw failure
       },
     })
-  return { run, checked, retry }
+  return { run, checked }
 }
 
 test.each([
   ['a due check', {}, ['in']],
   ['none that is due', { due: false }, []],
   ['an open login window', { loginOpen: true }, []],
-  ['nobody signed in', { signedIn: false }, []],
 ])('once a day, with %s', async (_, options, expected) => {
-  const { run, checked, retry } = seller(options)
+  const { run, checked } = seller(options)
   await run()
   expect(checked).toEqual(expected)
-  expect(retry).toHaveBeenCalledOnce()
 })
 
 test('a center that cannot be looked at is told in the log', async () => {

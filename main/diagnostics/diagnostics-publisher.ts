@@ -1,9 +1,8 @@
-import type { DiagnosticsSnapshot, HealthRow } from '../../../shared/diagnostics/log-record'
-import type { LocalNotice } from '../../../shared/notices/notice-record'
-import type { Clock } from '../../base/clock'
-import { reportStray } from '../../base/errors'
-import type { Diagnostics } from '../../diagnostics/logger'
-import type { Services } from '../services'
+import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { Clock } from '../base/clock'
+import { reportStray } from '../base/errors'
+import type { Diagnostics } from './logger'
 
 /** Entries often come in groups, and each snapshot carries a thousand of them. */
 const TOGETHER_MS = 100
@@ -11,7 +10,8 @@ const TOGETHER_MS = 100
 interface PublisherDeps {
   clock: Clock
   diagnostics: Pick<Diagnostics, 'snapshot' | 'subscribe'>
-  services: Pick<Services, 'notificationInbox'>
+  /** Tells the seller. */
+  notice: (notices: LocalNotice[]) => void
   show: (snapshot: DiagnosticsSnapshot) => void
 }
 
@@ -48,20 +48,19 @@ export class DiagnosticsPublisher {
   }
 
   #publish() {
-    const { clock, diagnostics, services, show } = this.deps
+    const { clock, diagnostics, notice, show } = this.deps
     const snapshot = diagnostics.snapshot()
     show(snapshot)
-    if (services.notificationInbox === undefined) return
     const rows = new Map(
       snapshot.health.filter(({ paused }) => paused).map((row) => [`${row.area}.${row.operation}`, row]),
     )
     const before = this.#paused
-    // Noted first: an inbox that fails writes to the log, and would be told the same again for ever.
+    // Noted first: a notice that fails is logged, which publishes again: it would fail for ever.
     this.#paused = new Set(rows.keys())
     const notices = [...rows]
       .filter(([key]) => !before.has(key))
       .map(([key, row]) => noticeOf(key, row, clock.now()))
-    if (notices.length > 0) services.notificationInbox.addLocalBatch(notices)
+    if (notices.length > 0) notice(notices)
   }
 }
 

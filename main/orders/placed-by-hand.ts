@@ -1,4 +1,4 @@
-import type { AllHandlers, IpcResult } from '../../../shared/bridge-contract'
+import type { AllHandlers, IpcResult } from '../../shared/bridge-contract'
 
 type PlaceOrder = AllHandlers['actions']['placeOwnerclanOrder']
 

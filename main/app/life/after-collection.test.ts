@@ -1,0 +1,41 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { KovelaApiError } from '../../account/kovela-request'
+import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { AfterCollection } from './after-collection'
+
+let log: DiagLogInput[]
+beforeEach(() => {
+  log = recordedLog()
+})
+afterEach(() => configureDiagnostics())
+
+const offline = new KovelaApiError(0, 'NETWORK', '서버에 연결할 수 없습니다')
+
+test('after a collection the owner cancels, buys and registers, whatever fails', async () => {
+  const ran: string[] = []
+  const automation = (operation: string, message: string, error?: Error) => ({
+    failure: { operation, code: `${operation.toUpperCase()}_FAILED`, message },
+    async run() {
+      ran.push(operation)
+      if (error) throw error
+    },
+  })
+  const collected = async (owner: boolean) => {
+    const automations = new AfterCollection({ automationOwner: () => owner })
+    automations.add(automation('cancel', '자동 취소 실행 실패', new Error('x'.repeat(300))))
+    automations.add(automation('order', '자동 발주 실행 실패', offline), automation('invoice', ''))
+    await automations.run()
+  }
+  await collected(false)
+  expect(ran).toEqual([])
+  await collected(true)
+  expect(ran).toEqual(['cancel', 'order', 'invoice'])
+  expect(log).toEqual([
+    expect.objectContaining({
+      code: 'CANCEL_FAILED',
+      message: `자동 취소 실행 실패: ${'x'.repeat(160)}`,
+    }),
+  ])
+})

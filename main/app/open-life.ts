@@ -1,0 +1,90 @@
+import { hostname } from 'node:os'
+import type { AppCommand } from '../../shared/market/automation-lease'
+import type { Store } from '../../shared/stores/store-record'
+import { Emitter } from '../base/events'
+import { AutomationLeaseManager } from '../market/automation-lease'
+import type { AppContext } from './app-context'
+import { AfterCollection } from './life/after-collection'
+import { appInfo } from './life/app-install'
+import { returnLease } from './life/lease-return'
+import { type RecurringWork, startRecurring } from './life/recurring-work'
+import { SignedInLife } from './life/signed-in'
+import { Wake } from './life/wake'
+import type { Account } from './open-account'
+import type { RoomHandlers } from './room-handlers'
+
+export type Life = ReturnType<typeof openLife>
+
+interface LifeOptions {
+  /** Fresh from the backend. */
+  listStores: () => Promise<readonly Store[]>
+  /** Logs marketplace accounts in again that have lost their login. */
+  checkLogins: () => Promise<void>
+}
+
+/**
+ * What the application does by itself: from a sign-in to the sign-out, again and again, after each collection of orders,
+ * after sleep, and when it quits. Rooms join with the functions that this returns.
+ */
+export function openLife(
+  { shell, line, clock, file, diagnostics, governor, emit, ends }: AppContext,
+  { api }: Account,
+  options: LifeOptions,
+) {
+  const copy = appInfo(shell.app.info, file('install-id'), clock.now())
+  const appCommands = new Emitter<readonly AppCommand[]>()
+  // The backend sends commands only to a copy that says it carries them out.
+  const identity = () => ({ ...copy, commands: appCommands.listeners > 0 })
+  const lease = new AutomationLeaseManager({
+    clock,
+    label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
+    claim: (...computer) => api.claimAutomationLease(...computer, identity()),
+    async heartbeat(...computer) {
+      const reply = await api.heartbeatAutomationLease(...computer, line.asInstalled, identity())
+      if (reply.commands?.length) appCommands.emit(reply.commands)
+      return reply
+    },
+    release: (deviceId) => api.releaseAutomationLease(deviceId),
+  })
+  const automationOwner = () => lease.automationOwner()
+
+  const life = new SignedInLife({ ...options, installed: line.asInstalled, governor, lease })
+  const { signedIn } = life
+  life.add({ start: () => api.visit() })
+  lease.onChanged((status) => emit('automation', 'onChanged', status))
+  ends.add(() => void life.stop())
+  shell.app.onBeforeQuit(returnLease({ clock, lease }), { first: true })
+
+  const wake = new Wake({
+    clock,
+    power: shell.power,
+    online: () => shell.online(),
+    heartbeat: () => void lease.heartbeat(),
+    life,
+  })
+  diagnostics.setConnectivity(wake)
+  ends.add(() => wake.stop())
+
+  const automations = new AfterCollection({ automationOwner })
+  return {
+    start: life.start,
+    stop: life.stop,
+    refresh: life.refresh,
+    signedIn,
+    automationOwner,
+    onLeaseChanged: lease.onChanged,
+    /** Commands that the maker sends to this copy. */
+    onAppCommands: appCommands.on,
+    /** Works for whoever is signed in. */
+    add: life.add,
+    /** Runs after each collection of orders. */
+    afterCollection: automations.add,
+    /** Called when a collection of orders has ended. */
+    collected: automations.run,
+    /** Runs again and again until the process ends. */
+    recurring: (work: RecurringWork) => ends.add(startRecurring({ clock, signedIn, automationOwner }, work)),
+    handlers: {
+      automation: { status: () => lease.snapshot(), claim: () => lease.claim() },
+    } satisfies RoomHandlers,
+  }
+}

@@ -1,0 +1,76 @@
+import { DAY } from '../../shared/base/time'
+import { CenterSelfCheck } from '../diagnostics/center-self-check'
+import { governedScript } from '../market/governed-page'
+import { noProductNumbers } from '../market/market-orders'
+import { NaverAddresses } from '../smartstore/center/addresses'
+import { CenterAccess } from '../smartstore/center/center-access'
+import { centerSessions } from '../smartstore/center/center-session'
+import { SmartstoreOrders } from '../smartstore/collection/store-collection'
+import { openSmartstoreSession } from '../smartstore/session'
+import type { StoreList } from '../stores/store-list'
+import type { AppContext } from './app-context'
+import { checkCenterDaily } from './life/daily-check'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { RoomHandlers } from './room-handlers'
+
+/** The logins of SmartStore, and the way into its seller center for all work there. */
+export function openSmartstore(
+  { shell, clock, dataFolder, diagnostics, governor }: AppContext,
+  { credentials, centerCredentials, settings }: Account,
+  life: Life,
+  stores: () => StoreList,
+) {
+  const session = openSmartstoreSession({ dataFolder, clock, shell, credentials, centerCredentials })
+  const { observeAssets, selfCheck } = new CenterSelfCheck({
+    diagnostics,
+    governed: (page, run) => governedScript('smartstore', page, run),
+  })
+  const center = new CenterAccess({
+    session,
+    openPage(slot) {
+      session.ensurePartition(slot)
+      return shell.openHiddenPage(slot.partition)
+    },
+    observeAssets,
+  })
+  const addresses = new NaverAddresses({
+    clock,
+    withCenterSession: centerSessions(center),
+    getSettings: settings.getSettings,
+    setSettings: settings.setSettings,
+  })
+  const orders = new SmartstoreOrders({ clock, session, center, selfCheck, productNumbers: noProductNumbers })
+
+  // While the network was coming back they may have failed.
+  life.add({ awake: session.invalidateLoginChecks })
+  life.recurring({
+    name: 'SmartStore center check',
+    every: DAY,
+    where: 'signed-in',
+    run: () =>
+      checkCenterDaily({
+        diagnostics,
+        governor,
+        storeIds: () =>
+          stores()
+            .knownStores()
+            .map(({ storeId }) => storeId),
+        smartstore: session,
+        access: center,
+        selfCheck,
+      }),
+  })
+  return {
+    session,
+    orders,
+    handlers: {
+      stores: {
+        naverAddresses: addresses.naverAddressBookView,
+        saveNaverAddresses: addresses.saveNaverAddressSelection,
+        searchNaverAddress: addresses.searchNaverAddress,
+        createNaverAddressBook: addresses.createNaverAddressBook,
+      },
+    } satisfies RoomHandlers,
+  }
+}
