@@ -1,32 +1,27 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
-import { ChromiumProcess } from '../platform/chromium/browser/browser-process'
+import { testBrowser } from '../platform/chromium/test-browser'
 import { type FakeServer, startFakeServer } from '../stand-ins/server'
 import { trialShop } from '../stand-ins/trial'
 import text from './trial?text'
 
 const trial = pageScript<typeof import('./trial')>(text)
 const { sites, login, loginUrl, homeUrl, accountUrl } = trialShop()
-let folder: string
 let server: FakeServer
-let browser: ChromiumProcess
+let setup: Awaited<ReturnType<typeof testBrowser>>
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'in-page-'))
   server = await startFakeServer(sites)
-  browser = new ChromiumProcess({ folder, windowClass: 'in-page-test', standIns: server.address })
+  setup = await testBrowser({}, server.address)
 })
 afterAll(async () => {
-  await browser.close()
+  await setup.close()
   await server.stop()
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 async function newSession() {
+  const { browser } = setup
   const { browserContextId } = await (await browser.root()).send('Target.createBrowserContext')
   return browser.hiddenPage(browserContextId)
 }

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ChromiumProcess } from './browser/browser-process'
+import type { StandInHosts } from './parts'
 import { holdTemporary } from './sessions/temporary-session'
 import { Windows } from './windows/windows'
 
@@ -12,8 +13,11 @@ export interface TestPage {
   body?: string
 }
 
-/** Starts a browser for one test file, and a small server that serves `pages`. For tests only. */
-export async function testBrowser(pages: Record<string, TestPage> = {}) {
+/**
+ * Starts a browser for one test file, and a small server that serves `pages`. With `standIns` the browser also reaches
+ * these hosts. For tests only.
+ */
+export async function testBrowser(pages: Record<string, TestPage> = {}, standIns?: StandInHosts) {
   const folder = await mkdtemp(join(tmpdir(), 'browser-test-'))
   const requests: string[] = []
   const server = createServer(({ url = '' }, response) => {
@@ -27,7 +31,11 @@ export async function testBrowser(pages: Record<string, TestPage> = {}) {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const address = server.address()
   const port = typeof address === 'object' ? address?.port : undefined
-  const browser = new ChromiumProcess({ folder: join(folder, 'browser'), windowClass: 'browser-test' })
+  const browser = new ChromiumProcess({
+    folder: join(folder, 'browser'),
+    windowClass: 'browser-test',
+    standIns,
+  })
   let allClosed = 0
   const windows = new Windows({
     browser,

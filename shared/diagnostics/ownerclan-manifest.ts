@@ -1,7 +1,6 @@
-import type { CapabilityManifest } from './capability'
+import { type CapabilityManifest, withoutEndpoints } from './capability'
 
-const enforced = (name: string, label: string) =>
-  ({ name, label, mode: 'enforce', endpoints: [], code: [] }) as const
+const enforced = withoutEndpoints('enforce')
 
 export const ownerclan: CapabilityManifest = {
   market: 'ownerclan',

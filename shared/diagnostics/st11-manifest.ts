@@ -1,8 +1,7 @@
 import { marketplaces } from '../market/marketplace'
-import type { CapabilityManifest } from './capability'
+import { type CapabilityManifest, withoutEndpoints } from './capability'
 
-const observed = (name: string, label: string) =>
-  ({ name, label, mode: 'observe', endpoints: [], code: [] }) as const
+const observed = withoutEndpoints('observe')
 
 export const st11: CapabilityManifest = {
   market: 'st11',

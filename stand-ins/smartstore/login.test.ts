@@ -1,12 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInSmartstore } from '.'
-import { ChromiumProcess } from '../../platform/chromium/browser/browser-process'
-import { until } from '../../platform/chromium/test-browser'
-import { Windows } from '../../platform/chromium/windows/windows'
-import { holdTemporary } from '../../platform/chromium/sessions/temporary-session'
+import { testBrowser, until } from '../../platform/chromium/test-browser'
 import type { WebPage, WebWindow } from '../../platform/shell'
 import { type FakeServer, startFakeServer } from '../server'
 import { doriNaver, hanaNaver, stores } from '../seed'
@@ -14,25 +8,20 @@ import { CENTER, LOGIN_PAGE } from './hosts'
 
 const { sites, center, account } = standInSmartstore()
 const hana = account(hanaNaver.naverId)
-let folder: string
 let server: FakeServer
-let browser: ChromiumProcess
-let windows: Windows
+let setup: Awaited<ReturnType<typeof testBrowser>>
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'seller-center-test-'))
   server = await startFakeServer(sites)
-  browser = new ChromiumProcess({ folder, windowClass: 'seller-center-test', standIns: server.address })
-  windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
+  setup = await testBrowser({}, server.address)
 })
 afterAll(async () => {
-  await browser.close()
+  await setup.close()
   await server.stop()
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 const open = (partition: string) =>
-  windows.open({ partition, title: 'login', width: 900, height: 700, show: false })
+  setup.windows.open({ partition, title: 'login', width: 900, height: 700, show: false })
 
 /** Puts a text into a field as typing would. */
 const type = (page: WebPage, field: string, text: string) =>

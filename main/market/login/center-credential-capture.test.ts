@@ -1,11 +1,5 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ChromiumProcess } from '../../../platform/chromium/browser/browser-process'
-import { holdTemporary } from '../../../platform/chromium/sessions/temporary-session'
-import { until } from '../../../platform/chromium/test-browser'
-import { Windows } from '../../../platform/chromium/windows/windows'
+import { testBrowser, until } from '../../../platform/chromium/test-browser'
 import type { WebPage } from '../../../platform/shell'
 import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
@@ -14,24 +8,19 @@ import { CenterCredentialCapture } from './center-credential-capture'
 const host = 'nid.naver.com'
 const forms = [{ host, path: '/nidlogin.login', username: '#id, input[name="id"]', password: '#pw' }]
 
-let folder: string
 let server: FakeServer
-let browser: ChromiumProcess
-let windows: Windows
+let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'credential-capture-'))
   server = await startFakeServer(standInSmartstore().sites)
-  browser = new ChromiumProcess({ folder, windowClass: 'credential-capture', standIns: server.address })
-  windows = new Windows({ browser, hold: () => holdTemporary(browser), onAllClosed: () => {} })
+  setup = await testBrowser({}, server.address)
 })
 afterAll(async () => {
-  await browser.close()
+  await setup.close()
   await server.stop()
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
 async function openWatched(path: string) {
-  const page = await windows.openHidden('test')
+  const page = await setup.windows.openHidden('test')
   const capture = new CenterCredentialCapture(forms)
   capture.attach(page)
   await page.load(`https://${host}${path}`)
