@@ -18,8 +18,10 @@ import { openAccount } from './open-account'
 import { openDesktop } from './open-desktop'
 import { openDiagnostics } from './open-diagnostics'
 import { type Life, openLife } from './open-life'
+import { type Logins, openLogins } from './open-logins'
 import { openNotices } from './open-notices'
 import { openOrders } from './open-orders'
+import { openOwnerclan } from './open-ownerclan'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openStores, type Stores } from './open-stores'
@@ -43,15 +45,21 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   })
   const life: Life = openLife(context, account, {
     listStores: () => stores.list.listStoresWithAccounts(),
-    checkLogins: () => stores.checkLogins(),
+    checkLogins: () => logins.checkLogins(),
   })
   const smartstore = openSmartstore(context, account, life, () => stores.list)
   const orders = openOrders(context, life, { naver: smartstore.orders }, () => stores.list)
   const inquiries = emptyInquiries(context, life)
+  const collected = { orders: orders.collector, inquiries }
   const stores: Stores = openStores(context, account, life, {
+    ...collected,
     smartstore: smartstore.session,
-    orders: orders.collector,
-    inquiries,
+    ownerclan: openOwnerclan(context),
+  })
+  const logins: Logins = openLogins(context, account, life, {
+    ...collected,
+    smartstore: smartstore.session,
+    stores,
   })
   const handlers = handlersOf(
     emptyAnswers(context),
@@ -61,6 +69,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     orders,
     inquiries,
     stores,
+    logins,
     // Rooms that no other room needs are opened here.
     openNotices(account),
     openSettings(context, account, life),

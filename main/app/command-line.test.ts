@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { ordinaryDataFolder } from './app-paths'
-import { developmentLine, installedLine } from './command-line'
+import { installedLine } from './command-line'
+import { developmentLine } from './development/development-line'
 
 const folder = mkdtempSync(join(tmpdir(), 'command-line-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -26,7 +27,7 @@ test('a release build hears one argument and starts with any', () => {
   expect(installedLine(['--launched-at-login']).launchedAtLogin).toBe(true)
 })
 
-test('a development run takes its folder, stand-ins, key and hand', () => {
+test('a development run takes its folder, stand-ins, key and remote control', () => {
   const key = Uint8Array.from({ length: 32 }, (_, index) => index)
   const pipe = openSync(fileWith('key', key), 'r')
   const file = fileWith('stand-ins.json', JSON.stringify(standIns))

@@ -1,16 +1,4 @@
-import { closeSync, readFileSync, readSync } from 'node:fs'
-import { resolve } from 'node:path'
 import type { StandInHosts } from '../../platform/chromium/parts'
-
-/*
- * A release build knows `--launched-at-login` only. A development run also takes:
- *
- *   --data-folder=<folder>     where all files go, the instance lock among them; else the ordinary folder
- *   --stand-ins=<JSON file>    outside services played on this machine (`StandIns`); no other host can then be reached
- *   --key-store-fd=<number>    an inherited pipe that hands over 32 bytes, the key in place of the system's key store
- *   --as-installed             the automation lease follows the rules of an installed copy
- *   --remote-control-fd=<number>         an inherited two-way pipe for the remote control (see development/remote-control.ts)
- */
 
 /** Always at 127.0.0.1: the file names a port, never an address. */
 export interface StandIns extends StandInHosts {
@@ -29,63 +17,8 @@ export interface CommandLine {
 }
 
 export const LOGIN_ARG = '--launched-at-login'
-const KEY_BYTES = 32
 
 /** The system may start an installed copy with arguments of its own: they are no reason not to start. */
 export function installedLine(args: readonly string[]): CommandLine {
   return { launchedAtLogin: args.includes(LOGIN_ARG), asInstalled: true }
-}
-
-/** Throws with a message for the developer when the arguments make no sense. */
-export function developmentLine(args: readonly string[]): CommandLine {
-  const line: CommandLine = { launchedAtLogin: false, asInstalled: false }
-  for (const argument of args) {
-    const [name, ...rest] = argument.split('=')
-    const value = rest.join('=')
-    if (argument === LOGIN_ARG) continue
-    if (argument === '--as-installed') line.asInstalled = true
-    else if (name === '--data-folder' && value !== '') line.dataFolder = resolve(value)
-    else if (name === '--stand-ins' && value !== '') line.standIns = readStandIns(value)
-    else if (name === '--key-store-fd') line.storeKey = readKey(inheritedPipe(argument, value))
-    else if (name === '--remote-control-fd') line.remoteControlFd = inheritedPipe(argument, value)
-    else throw new Error(`Unknown argument: ${argument}`)
-  }
-  return line
-}
-
-function inheritedPipe(argument: string, value: string): number {
-  const descriptor = Number(value)
-  if (!Number.isInteger(descriptor) || descriptor < 3) throw new Error(`No inherited pipe: ${argument}`)
-  return descriptor
-}
-
-function readKey(descriptor: number): Uint8Array {
-  const key = new Uint8Array(KEY_BYTES)
-  let length = 0
-  while (length < KEY_BYTES) {
-    const read = readSync(descriptor, key, length, KEY_BYTES - length, null)
-    if (read === 0) throw new Error(`The key for the key store has ${length} bytes, not ${KEY_BYTES}.`)
-    length += read
-  }
-  closeSync(descriptor)
-  return key
-}
-
-const HOST = /^(\*\.)?[a-z0-9-]+(\.[a-z0-9-]+)+$/
-const SHA_256 = /^[A-Za-z0-9+/]{43}=$/
-
-function readStandIns(file: string): StandIns {
-  const { port, hosts, certificateHash, certificate } = JSON.parse(readFileSync(file, 'utf8')) ?? {}
-  const sound =
-    Number.isInteger(port) &&
-    port > 0 &&
-    port < 65_536 &&
-    Array.isArray(hosts) &&
-    // They become part of the browser's own command line.
-    hosts.every((host) => typeof host === 'string' && HOST.test(host)) &&
-    typeof certificateHash === 'string' &&
-    SHA_256.test(certificateHash) &&
-    typeof certificate === 'string'
-  if (!sound) throw new Error(`${file} does not describe stand-ins on this machine.`)
-  return { port, hosts, certificateHash, certificate }
 }

@@ -3,7 +3,8 @@ import { version } from '../../package.json'
 import { createShell } from '../../platform/chromium'
 import { reportStray } from '../base/errors'
 import { APP_INTERNAL_NAME, ordinaryDataFolder } from './app-paths'
-import { type CommandLine, developmentLine, installedLine } from './command-line'
+import { type CommandLine, installedLine } from './command-line'
+import { developmentLine } from './development/development-line'
 import { start, StartError } from './start'
 
 const line = commandLine()

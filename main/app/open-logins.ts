@@ -1,0 +1,64 @@
+import { MINUTE } from '../../shared/base/time'
+import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
+import type { OrderCollector } from '../orders/collector'
+import type { SmartstoreSession } from '../smartstore/session'
+import { marketHandlers } from '../stores/market-handlers'
+import { MarketLogin } from '../stores/market-login'
+import type { AppContext } from './app-context'
+import type { EmptyInquiries } from './not-built/inquiries'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { Stores } from './open-stores'
+import type { RoomHandlers } from './room-handlers'
+
+export type Logins = ReturnType<typeof openLogins>
+
+interface LoginsOptions {
+  smartstore: SmartstoreSession
+  stores: Stores
+  orders: OrderCollector
+  inquiries: EmptyInquiries
+}
+
+/** The marketplace logins of the seller's stores, and the alerts about them. */
+export function openLogins(
+  { clock, governor, emit, notices, kakaoEvents, ends }: AppContext,
+  { settings, credentialSlots }: Account,
+  life: Life,
+  { smartstore, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
+) {
+  const logins = new MarketLogin({
+    clock,
+    stores: list,
+    marketplaces,
+    credentialSlots,
+    governor,
+    settings: settings.getSettings,
+    orders: {
+      snapshot: orders.getOrdersSnapshot,
+      refresh: orders.refreshStoreOrders,
+      clear: (storeId) => orders.clearStoreOrders(storeId),
+      onCollected: orders.onCollected,
+    },
+    inquiries: {
+      refresh: (storeId) => inquiries.refreshInquiries(storeId),
+      clear: (storeId) => inquiries.clearStoreInquiries(storeId),
+    },
+    notice: (batch) => notices.emit(batch),
+    kakao: (events) => kakaoEvents.emit(events),
+    kakaoDedupeKey,
+    showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),
+  })
+  const { loginContinue, loginAlerts } = logins
+  ends.add(() => logins.stop())
+  life.add({ awake: logins.checkAfterWake, stop: logins.signedOut })
+  life.recurring({ name: 'login check', every: MINUTE, where: 'signed-in', run: logins.checkEveryMinute })
+  return {
+    checkLogins: () => loginContinue.check('startup'),
+    handlers: {
+      ...marketHandlers({ list, marketplaces, smartstore, credentialSlots, logins }),
+      login: { stop: () => loginContinue.stop() },
+      loginAlerts: { get: () => loginAlerts.snapshot() },
+    } satisfies RoomHandlers,
+  }
+}
