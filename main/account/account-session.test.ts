@@ -41,7 +41,7 @@ afterAll(async () => {
   await server.stop()
 })
 
-/** One run of the application on this test's data. `told` is what its services and its page hear, in order. */
+/** One run of the application on this test's data. `told` lists the calls to its services and its page, in order. */
 function start(servicesEnd = Promise.resolve()) {
   const told: string[] = []
   const files = { keyStore, now: Date.now }
@@ -110,7 +110,7 @@ test('calls that meet the end of the session together share one sign-in', async 
     backend.happen('end-sessions')
     site.forgetCalls()
     told.length = 0
-    // The answers arrive while the one sign-in is out.
+    // The answers arrive while the shared sign-in is under way.
     site.fail(SIGN_IN, { times: 1, delayMs: 200 })
     const calls = await Promise.allSettled([api.profile(), api.listStores(), api.getAppSettings()])
     expect(calls.map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected'])

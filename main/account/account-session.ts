@@ -4,9 +4,9 @@ import type { KovelaApi } from './kovela-api'
 import { KovelaApiError } from './kovela-request'
 
 export interface SignedInServices {
-  /** `checkLogins`: a person is there, so this computer may claim the automatic work and look after its logins. */
+  /** `checkLogins`: a person has signed in, so this computer may claim the lease and renew lost marketplace logins. */
   startKovelaServices: (userId: string | undefined, checkLogins: boolean) => void
-  /** Resolves within seconds, when the backend needs the session no more. */
+  /** Resolves within seconds, when no service needs the backend session any more. */
   stopKovelaServices: () => Promise<void>
 }
 
@@ -16,13 +16,13 @@ interface AccountSessionDeps extends SignedInServices {
   keyStoreReady: Promise<void>
 }
 
-/** Who is signed in to the backend. A sign-in that the backend accepted stands, whatever fails after it. */
+/** Signs in to the backend and out. A sign-in that the backend has accepted counts, whatever fails after it. */
 export class AccountSession {
-  /** Grows when a person signs in or out: a quiet sign-in that began before is then no longer wanted. */
+  /** Counts the person's sign-ins and sign-outs. An automatic sign-in that began before the last one is dropped. */
   #decisions = 0
-  /** A person signed out: nothing signs in by itself until they are back. */
+  /** The person has signed out, so nothing may sign in automatically. */
   #signedOut = false
-  /** The services have had their full start, and run. */
+  /** The services run, with `checkLogins`. */
   #started = false
   #renewal: Promise<boolean> | undefined
 
@@ -30,7 +30,7 @@ export class AccountSession {
     deps.api.onSessionExpired(() => this.#renew())
   }
 
-  /** Asked by the page whenever it loads, so also when its window comes back. */
+  /** Called whenever the page loads, so also when its window is opened again. */
   async restore(): Promise<KovelaUser | undefined> {
     if (this.#signedOut) return undefined
     const wanted = this.#untilNextDecision()
@@ -41,7 +41,7 @@ export class AccountSession {
     return user
   }
 
-  /** Fills the sign-in form. The only way on which a password reaches the page. */
+  /** Fills the sign-in form. No other call gives a password to the page. */
   async savedCredential(): Promise<SavedAccount | undefined> {
     await this.deps.keyStoreReady
     return this.deps.credentials.getKovelaCredential()
@@ -63,7 +63,7 @@ export class AccountSession {
     return this.#enter(user, { email, password }, remember)
   }
 
-  /** The saved account stays, to fill the form the next time. */
+  /** Keeps the saved account, which fills the form the next time. */
   async signOut() {
     this.#decisions++
     this.#signedOut = true
@@ -122,7 +122,7 @@ export class AccountSession {
       : { user, credentialSaved: false, credentialWarning }
   }
 
-  /** Signs in again without a word when the backend has ended the session; all calls that meet the end share it. */
+  /** Signs in again when the session has expired. All calls that find it expired share one sign-in. */
   async #renew(): Promise<boolean> {
     if (this.#signedOut) return true
     const saved = this.deps.credentials.getKovelaCredential()

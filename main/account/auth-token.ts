@@ -7,9 +7,9 @@ interface AuthTokenDeps {
   now: () => number
 }
 
-/** Proves to the backend who is signed in. Without a key store it lives as long as the process. */
+/** The token of the backend session. Without a key store it is kept in memory only. */
 export class AuthToken {
-  /** Until then it is not known whether there is a key store, and so whether a token was kept. */
+  /** Resolves when it is known whether there is a key store, and with it a saved token. */
   readonly ready: Promise<void>
   readonly #keyStore: KeyStore
   readonly #file: SecureFile
@@ -27,7 +27,7 @@ export class AuthToken {
     return this.#token.value
   }
 
-  /** The token holds from now on, also when it could not be written down. */
+  /** The token is used from now on, even if it could not be saved. */
   saveToken(value: string) {
     this.#token = { value }
     if (!this.#canEncrypt()) return
@@ -43,7 +43,7 @@ export class AuthToken {
     this.forgetToken()
   }
 
-  /** The next start finds none; this run still has it. */
+  /** Deletes the file, so that the next start finds no token. This run keeps using it. */
   forgetToken() {
     try {
       this.#file.remove()

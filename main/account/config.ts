@@ -1,2 +1,2 @@
-/** Where the maker's backend answers; a run against another one names it. */
+/** The address of the maker's backend. The environment may name another one. */
 export const KOVELA_API_BASE = process.env.KOVELA_API_BASE || 'https://api.kovela.example'

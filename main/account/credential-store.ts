@@ -35,8 +35,8 @@ interface CredentialStoreDeps {
 }
 
 /**
- * The accounts that the seller let us remember: the backend's own and the seller-center login of each store. The file is
- * read anew each time, so no password stays in memory.
+ * The saved accounts: the one at our backend and the seller-center login of each store. The file is read at each call,
+ * so that no password stays in memory.
  */
 export class CredentialStore {
   readonly #keyStore: KeyStore
@@ -137,7 +137,7 @@ function documentIn(text: string | undefined): CredentialsDocument {
   }
 }
 
-/** The page sends these, so they may be anything. */
+/** Checked here, because they come from the page. */
 function requireBoth(...texts: unknown[]) {
   if (texts.some((text) => typeof text !== 'string' || text.trim() === '')) {
     throw new CredentialStoreError('INVALID_CREDENTIAL')

@@ -25,7 +25,7 @@ import {
   unreadableAnswer,
 } from './kovela-request'
 
-/** For what a person waits for who is leaving. */
+/** Short, because the person waits for it while signing out. */
 const FAREWELL_TIMEOUT_MS = 3 * SECOND
 const REPORT_TIMEOUT_MS = 30 * SECOND
 const LLM_TIMEOUT_MS = 2 * MINUTE
@@ -48,7 +48,7 @@ export class KovelaApi {
     this.onSessionExpired = (renew) => this.#request.onSessionExpired(renew)
   }
 
-  /** With `wanted` the answer is left unused when it comes too late to matter. */
+  /** Keeps the token only if `wanted` still returns true when the answer arrives. */
   signIn(email: string, password: string, wanted?: () => boolean): Promise<KovelaUser> {
     return this.#enter('/user/sign-in', { email, password }, wanted)
   }
@@ -57,7 +57,7 @@ export class KovelaApi {
     return this.#enter('/user/sign-up', input)
   }
 
-  /** The user of the kept token; undefined when there is none that still holds. */
+  /** The user of the saved token; undefined when there is no valid one. */
   async restore(): Promise<KovelaUser | undefined> {
     const { token } = this.#deps
     await token.ready
@@ -67,18 +67,18 @@ export class KovelaApi {
       return await this.profile()
     } catch (error) {
       if (!isSessionRefused(error)) throw error
-      // Somebody may have signed in anew meanwhile.
+      // Somebody may have signed in meanwhile, and that token must stay.
       if (token.loadToken() === used) token.deleteToken()
       return undefined
     }
   }
 
-  /** Ends the session on this computer, whatever the backend says. `last` is what still needs it there. */
+  /** Ends the session on this computer even if the backend fails. `last` is work that still needs the session there. */
   async signOut(last?: Promise<unknown>) {
     const { token } = this.#deps
     await token.ready
     const used = token.loadToken()
-    // First of all here: the backend may be silent, and the person may quit meanwhile.
+    // Locally first: the backend may not answer, and the person may quit before it does.
     token.forgetToken()
     await last
     // Somebody may have signed in since.
@@ -90,7 +90,7 @@ export class KovelaApi {
         timeoutMs: FAREWELL_TIMEOUT_MS,
       })
     } catch {
-      // The token is not used again; the backend lets it run out.
+      // The token is not used again, and expires at the backend.
     }
   }
 
@@ -106,19 +106,19 @@ export class KovelaApi {
     return this.#tell('PUT', '/user/me/password', { body })
   }
 
-  /** Nobody waits for it, and nobody hears of its failure. */
+  /** Records a visit in the background; a failure is ignored. */
   visit() {
     this.#request.send('POST', '/user/visit').catch(() => {})
   }
 
-  /** All stores of the account in the backend's order; never a part of them. */
+  /** All stores of the account in the backend's order. Rejects if any page of the list cannot be read. */
   async listStores(): Promise<Store[]> {
     const stores: Store[] = []
     const seen = new Set<string>()
     let cursor: string | null | undefined
     do {
       const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
-      // Each page names the next one.
+      // One after another, because each page names the next.
       // oxlint-disable-next-line no-await-in-loop
       const page = await this.#ask<Page<Store>>('GET', `/stores?limit=100${next}`)
       if (!Array.isArray(page.items)) throw unreadableAnswer()
@@ -130,7 +130,7 @@ export class KovelaApi {
     return stores
   }
 
-  /** With the supplier account's password: not for the page. */
+  /** The result contains the supplier's password, so it must not reach the page. */
   getStore(storeId: string) {
     return this.#ask<Store>('GET', `/stores/${encodeURIComponent(storeId)}`)
   }
@@ -178,7 +178,7 @@ export class KovelaApi {
     return this.#ask<AutomationLeaseReply>('POST', '/automation/claim', { body: { deviceId, label, app } })
   }
 
-  /** Without `takeover` it only tells who does the automatic work, also when nobody does. */
+  /** Without `takeover` this computer does not take the lease, even if nobody holds it. */
   heartbeatAutomationLease(deviceId: string, label: string, takeover = true, app?: AppInfo) {
     return this.#ask<AutomationLeaseReply>('POST', '/automation/heartbeat', {
       body: { deviceId, label, ...(!takeover && { takeover }), app },
@@ -258,7 +258,7 @@ export class KovelaApi {
     return this.#ask<{ items: unknown[] }>('GET', `/products/random?count=${count}`)
   }
 
-  /** Products that the backend does not know are missing in the answer. */
+  /** Leaves out products that the backend does not know. */
   productsByIds(ids: readonly string[]) {
     return this.#ask<{ items: unknown[] }>('GET', `/products?${new URLSearchParams({ ids: ids.join(',') })}`)
   }
@@ -283,7 +283,7 @@ export class KovelaApi {
     return this.#ask<{ host: string; manutagIndex: string; key: string }>('GET', '/config/search')
   }
 
-  /** Every answer is a record. What it holds is examined where it is used. */
+  /** Checks only that the answer is an object. Its fields are checked where they are used. */
   async #ask<Answer extends object>(
     method: Method,
     route: string,

@@ -9,15 +9,17 @@ import { KOVELA_API_BASE } from './config'
 const REQUEST_TIMEOUT_MS = 15 * SECOND
 const DETAIL_LENGTH = 120
 
-/** An id that is empty, `.` or `..` would lead to another route, such as from one store to all. */
+/**
+ * An id that is empty, `.` or `..`. It would turn the request into one for another route, such as that of all stores.
+ */
 const EMPTY_PART = /\/\.{0,2}(?=[/?]|$)/
 
-/** The log recognises it by its name, `code` and `status`. */
+/** The log classifies it by its name, `code` and `status`. */
 export class KovelaApiError extends CodedError {
   override readonly publicCode = true
 
   constructor(
-    /** 0 when no answer came, or none that can be read. */
+    /** 0 when there was no readable answer. */
     readonly status: number,
     code: string,
     message: string,
@@ -34,9 +36,9 @@ export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 export interface RequestOptions {
   body?: object
   timeoutMs?: number
-  /** Instead of the one that is held. */
+  /** Sent in place of the saved token. */
   token?: string
-  /** Signing in and out: a lost session is no news then, and must not be renewed. */
+  /** For signing in and out, where an expired session must neither be renewed nor reported. */
   sessionless?: boolean
 }
 
@@ -48,18 +50,18 @@ export interface KovelaRequestDeps {
   expired: () => void
 }
 
-/** One call to the backend. It is never sent twice: its caller decides what a failure means. */
+/** Sends calls to the backend. None is sent twice by itself: the caller decides what a failure means. */
 export class KovelaRequest {
   #renewSession: (() => Promise<boolean>) | undefined
 
   constructor(private readonly deps: KovelaRequestDeps) {}
 
-  /** `renew` answers whether there is nothing to tell the page: the session goes on, or the person ended it. */
+  /** `renew` returns false when the session has ended for good and the page must be told. */
   onSessionExpired(renew: () => Promise<boolean>) {
     this.#renewSession = renew
   }
 
-  /** The answer as it came; undefined when it has no content. */
+  /** Resolves with the parsed answer, not validated; undefined when it has no content. */
   async send(method: Method, route: string, options: RequestOptions = {}): Promise<unknown> {
     if (EMPTY_PART.test(route)) throw new CodedError('INVALID_ID', '올바르지 않은 항목입니다.')
     const { token } = this.deps
@@ -113,7 +115,7 @@ export class KovelaRequest {
     }
   }
 
-  /** A late answer to an old token says nothing about the one that is held by now. */
+  /** Ignores a late answer to an old token: it says nothing about the present one. */
   async #sessionEnded(used: string | undefined) {
     const { token, expired } = this.deps
     const held = token.loadToken()
@@ -131,7 +133,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** The backend's own words count only as a pair. */
+/** The backend's code and message are used only when both are there. */
 function refusalIn({ status, text }: HttpAnswer): KovelaApiError {
   try {
     const { code, message } = Object(JSON.parse(text))
@@ -139,7 +141,7 @@ function refusalIn({ status, text }: HttpAnswer): KovelaApiError {
       return new KovelaApiError(status, code, message)
     }
   } catch {
-    // A page of some server on the way: nothing for the seller to read.
+    // An HTML page of a proxy, which means nothing to the seller.
   }
   return new KovelaApiError(status, `HTTP_${status}`, `요청에 실패했습니다. (HTTP ${status})`)
 }

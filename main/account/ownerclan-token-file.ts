@@ -2,7 +2,7 @@ import type { KeyStore } from '../../platform/shell'
 import { isRecord } from '../../shared/base/checks'
 import { readStateBytes, writeStateBytes } from '../base/state-file'
 
-/** By account key. Whoever loads them examines each entry. */
+/** By account key. Not validated: whoever loads them checks each entry. */
 export type OwnerclanTokenMap = Record<string, { token: string; expiresAt: number }>
 
 export interface OwnerclanTokenStorage {
@@ -10,7 +10,7 @@ export interface OwnerclanTokenStorage {
   save(entries: OwnerclanTokenMap): void
 }
 
-/** Keeps the supplier's tokens between two runs. They can be had anew, so a file that cannot be read is simply replaced. */
+/** Keeps the supplier's tokens between runs. An unreadable file is replaced, because a login gives new tokens. */
 export function ownerclanTokenFile({
   file,
   keyStore,

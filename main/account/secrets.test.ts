@@ -44,7 +44,7 @@ test('a token under a lost key is left alone until a new one replaces it, and th
   expect(token.loadToken()).toBeUndefined()
   expect(warn).toHaveBeenCalledOnce()
   keyStore.key = 'first key'
-  // The key store was only locked; but this run has looked, and looks no second time.
+  // The key store was only locked, but a run reads it only once.
   expect(token.loadToken()).toBeUndefined()
   keyStore.key = 'second key'
   expect(readFileSync(tokenFile())).toEqual(old)

@@ -8,8 +8,8 @@ const MARK = 'undecryptable'
 const KEPT = 3
 
 /**
- * To be called right before a file is replaced: what fails the check is moved aside, because its key may come back.
- * Answers whether the file may be replaced now. When not, it holds something that could be neither judged nor moved.
+ * Call it right before a file is replaced. Content that fails the check is moved aside, because its key may come back.
+ * Returns false when the file must not be replaced: its content could be neither checked nor moved.
  */
 export function preserveUndecryptable(
   file: string,
@@ -38,7 +38,7 @@ function forgetOldCopies(file: string) {
     const copies = readdirSync(folder).filter((name) => name.startsWith(`${basename(file)}.${MARK}-`))
     for (const name of copies.toSorted().slice(0, -KEPT)) rmSync(join(folder, name), { force: true })
   } catch {
-    // One copy too many does no harm.
+    // An old copy that could not be deleted does no harm.
   }
 }
 
@@ -58,14 +58,14 @@ export class SecureFile {
   }
 
   /**
-   * Replaces the text by what `change` makes of it; it gets none when there is none that can be read. Throws when the
-   * file keeps what it held.
+   * Replaces the text by the result of `change`, which gets undefined when there is no readable text. Throws when the
+   * file could not be replaced.
    */
   replace(change: (present: string | undefined) => string) {
     const { file, keyStore, now } = this.deps
-    // One reading decides both: what the new text begins from, and what becomes of the old file.
+    // Read once: `change` and the decision about the old file must see the same content.
     const reading = this.read()
-    // Made first: a key store that fails just now must not cost the file its name.
+    // Encrypted first: if the key store fails now, the old file must not have been moved aside.
     const next = keyStore.encrypt(change(reading.state === 'read' ? reading.content : undefined))
     if (!mayReplace(file, reading.state, now())) {
       throw new CodedError('SECRETS_KEPT', 'What the file holds could be neither read nor moved aside', {

@@ -2,10 +2,10 @@ import type { AppSettings, AppSettingsPatch } from '../../shared/account/setting
 import type { Handlers } from '../../shared/bridge-contract'
 import type { SettingsStore } from './settings'
 
-/** Does what a change of the settings asks for, such as moving a server to another port. */
+/** Applies a change of the settings, such as another port to a server. */
 export type SettingsFollower = (settings: AppSettings, patch: AppSettingsPatch) => unknown
 
-/** What the person sets on the page. Whatever must follow at once joins with `follow`. */
+/** The page's calls about settings. `follow` adds what must be applied before the page gets its answer. */
 export function settingsHandlers(store: Pick<SettingsStore, 'getSettings' | 'setSettings'>) {
   const followers: SettingsFollower[] = []
   const handlers: Pick<Handlers['app'], 'getSettings' | 'setSettings'> = {

@@ -27,20 +27,20 @@ export interface SettingsSyncDeps {
 }
 
 export interface SettingsSyncState {
-  /** The account whose settings this computer follows, also after it signed out. */
+  /** The account whose settings this computer has, also after a sign-out. */
   userId?: string
-  /** Of the document that was taken over last; 0 when it must be read anew. */
+  /** The version of the backend's document that was applied last; 0 when it must be read again. */
   version: number
-  /** What was changed here and the backend has not accepted yet. */
+  /** Changes made here that the backend has not accepted yet. */
   pending?: SharedSettingsPatch
 }
 
 const PERIOD_MS = MINUTE
 
 /**
- * Keeps the shared settings in step with the account's other computers. The backend's document is the base, and what
- * was changed here lies on top until it has arrived there. The first document comes from the computer that does the
- * automatic work, so that old switches of another one never overrule it.
+ * Keeps the shared settings in step with the account's other computers. The backend's document is the base; changes
+ * made here are applied on top until the backend has accepted them. The first document comes from the computer that
+ * does the automatic work, so that old settings of another one do not replace it.
  */
 export class SettingsSyncEngine {
   #state: SettingsSyncState
@@ -53,15 +53,15 @@ export class SettingsSyncEngine {
   constructor(private readonly deps: SettingsSyncDeps) {
     const reading = readState(deps.file, stateIn)
     this.#state = reading.state === 'read' ? reading.content : { version: 0 }
-    // The version would say that we are in step, but the values are gone.
+    // The settings file was lost. With the old version number the backend's values would not be applied again.
     if (deps.settings.lost && this.#state.version > 0) this.#remember({ version: 0 })
   }
 
   readonly snapshot = (): SettingsSyncState => ({ ...this.#state })
 
   /**
-   * Follows this account from now on. Resolves after the first exchange, whether it succeeded or not. Who renews a
-   * session must not wait for that: the exchange itself may be waiting for the session.
+   * Syncs with this account from now on. Resolves after the first exchange, whether it succeeded or not. The renewal of
+   * a session must not wait for this, because the exchange itself may be waiting for the renewal.
    */
   async start(userId: string): Promise<void> {
     this.#account = userId
@@ -70,7 +70,7 @@ export class SettingsSyncEngine {
     try {
       this.#leaveLastAccount(userId)
     } catch {
-      // The settings cannot be saved now. Each exchange tries again first, and tells.
+      // The settings cannot be saved now. Each exchange tries it again first and logs a failure.
     }
     await this.triggerSync()
   }
@@ -80,11 +80,11 @@ export class SettingsSyncEngine {
     this.#account = undefined
   }
 
-  /** For every change of a shared setting on this computer. */
+  /** Call it with every change of a shared setting on this computer. */
   readonly onLocalChange = (change: SharedSettingsPatch) => {
     const { settings } = this.deps
     if (this.#account !== undefined && this.#account !== this.#state.userId) {
-      // It was made on the last account's settings, which could not be left yet. Only the change itself stays.
+      // The settings are still those of the last account, because they could not be saved. Keep only the change itself.
       this.#leaveLastAccount(this.#account)
       settings.applyRemoteShared(applySharedPatch(pickShared(settings.getSettings()), change))
     }
@@ -92,7 +92,7 @@ export class SettingsSyncEngine {
     void this.triggerSync()
   }
 
-  /** Exchanges now, or once more after the exchange that is under way. Never rejects. */
+  /** Syncs now, or once more after the exchange that is under way. Never rejects. */
   readonly triggerSync = (): Promise<void> => {
     if (this.#running === undefined) this.#running = this.#run()
     else this.#again = true
@@ -100,7 +100,7 @@ export class SettingsSyncEngine {
   }
 
   async #run() {
-    // A trigger from inside a change of the settings lets that change end first.
+    // The settings store may be calling us in the middle of a change, which must end first.
     await Promise.resolve()
     do {
       this.#again = false
@@ -123,7 +123,7 @@ export class SettingsSyncEngine {
     else await this.#seed()
   }
 
-  /** Throws when the settings cannot be saved; they are then still those of the last account. */
+  /** Throws when the settings cannot be saved. They are still those of the last account then. */
   #leaveLastAccount(userId: string) {
     if (this.#state.userId === userId) return
     if (this.#state.userId !== undefined) {
@@ -158,7 +158,7 @@ export class SettingsSyncEngine {
       this.#adopt(document)
     } catch (error) {
       if (codeOf(error) === REFUSED) {
-        // It would be refused again. What the backend holds takes its place at once.
+        // The backend would refuse it again, so drop the change and apply the backend's values.
         this.#remember({ version: 0, pending: undefined })
         this.#again = true
       }
@@ -166,12 +166,12 @@ export class SettingsSyncEngine {
     }
   }
 
-  /** What was changed while the request was out still waits: such a change has made a new patch. */
+  /** A change made during the request has replaced `pending` by a new patch, which must still be sent. */
   #accepted(sent: SharedSettingsPatch | undefined) {
     if (this.#state.pending === sent) this.#state.pending = undefined
   }
 
-  /** The version is written down last: values that could not be saved are fetched again. */
+  /** Saves the version last, so that values that could not be saved are fetched again. */
   #adopt({ version, settings }: SharedSettingsDocument) {
     const { pending } = this.#state
     if (settings)
@@ -179,7 +179,7 @@ export class SettingsSyncEngine {
     this.#remember({ version })
   }
 
-  /** An answer that comes after its account has signed out must not reach the next one's settings. */
+  /** Rejects when the account has signed out meanwhile: its answer must not change the settings of the next one. */
   async #answer<Answer>(request: Promise<Answer>): Promise<Answer> {
     const account = this.#account
     const [outcome] = await Promise.allSettled([request])
@@ -211,7 +211,7 @@ const REFUSED = 'APP_SETTINGS_INVALID'
 
 class AccountLeftError extends Error {}
 
-/** The backend client has logged these where they matter, and the next exchange tries again. */
+/** Not logged here, because the backend client has done so. The next exchange tries again. */
 const isBackendFailure = (error: unknown) => error instanceof Error && 'status' in error
 
 const report = (code: string, message: string) =>

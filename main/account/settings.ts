@@ -25,15 +25,15 @@ interface SettingsDeps {
 }
 
 /**
- * The settings of this computer: read once, served from memory, written whole with each change. Every answer is a copy
- * that its caller may change.
+ * The settings of this computer: read once, served from memory, written whole with each change. Callers get copies that
+ * they may change.
  */
 export class SettingsStore {
   readonly #changed = new Emitter()
   readonly #sharedChanged = new Emitter<SharedSettingsPatch>()
   #current: AppSettings
 
-  /** There was no file, or no usable one: the shared settings are defaults that nobody chose. */
+  /** There was no usable file, so the shared settings are defaults and must not overwrite those of the backend. */
   readonly lost: boolean
 
   constructor(private readonly deps: SettingsDeps) {
@@ -46,7 +46,7 @@ export class SettingsStore {
 
   readonly getSettings = (): AppSettings => structuredClone(this.#current)
 
-  /** Throws with a text for the seller when the change is not valid or cannot be saved; nothing changes then. */
+  /** Throws, with a message for the seller, when the change is invalid or cannot be saved. Nothing changes then. */
   readonly setSettings = (patch: unknown): AppSettings => {
     const before = this.#current
     this.#commit(this.#normalizeStoredSettings(applyAppSettingsPatch(before, patch)), '이 PC에서 바꿈')
@@ -55,14 +55,14 @@ export class SettingsStore {
     return this.getSettings()
   }
 
-  /** Takes what the backend holds over the shared settings. It is not sent back. */
+  /** Replaces the shared settings by those of the backend, without sending them back as a change. */
   readonly applyRemoteShared = (shared: SharedSettings): AppSettings => {
     const next = this.#normalizeStoredSettings(withShared(this.#current, shared))
     this.#commit(next, '서버 동기화(다른 PC 또는 서버 값)로 바뀜')
     return this.getSettings()
   }
 
-  /** Another account signs in: what the last one shared leaves this computer. */
+  /** Resets the shared settings to the defaults, because another account signs in. */
   readonly resetShared = (): AppSettings => {
     this.#commit(this.#normalizeStoredSettings(pickLocalOnly(this.#current)), '다른 계정 로그인으로 초기화')
     return this.getSettings()
@@ -71,7 +71,7 @@ export class SettingsStore {
   readonly onSettingsChanged = (listener: (settings: AppSettings) => void): Unsubscribe =>
     this.#changed.on(() => failingAs('설정 변경 알림 실패:', () => listener(this.getSettings())))
 
-  /** Tells what the seller changed here and the account's other computers must learn. */
+  /** Called with each change that the seller makes here and that the account's other computers need. */
   readonly onSharedChange = (listener: (change: SharedSettingsPatch) => void): Unsubscribe =>
     this.#sharedChanged.on((change) => failingAs('공유 설정 변경 훅 알림 실패:', () => listener(change)))
 
@@ -96,18 +96,18 @@ export class SettingsStore {
     }
   }
 
-  /** Writes an early file anew, so that the times it just got are the same after the next start. */
+  /** Saves a file of an early version in today's form, so that the times that were filled in stay the same. */
   #migrate() {
     try {
       this.#write(this.#current)
     } catch {
-      // It stays as it is and is understood again at the next start.
+      // The old file stays and is converted again at the next start.
     }
   }
 
   #write(settings: AppSettings) {
     try {
-      // Like any file of the user's: it holds no secret.
+      // Readable like any other file, because it holds no secret.
       writeState(this.deps.file, settings, { mode: 0o666 })
     } catch (error) {
       throw new Error(UNSAVED, { cause: error })
@@ -117,7 +117,7 @@ export class SettingsStore {
 
 const UNSAVED = '설정을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'
 
-/** Present in the file and on the page from the start, unlike the other settings that nobody has made. */
+/** These have a value in the file and on the page even if nobody has set them. */
 const FIRST_CHOICES = {
   autoFillStores: {},
   autoRotateStores: {},
@@ -131,7 +131,7 @@ function settingsIn(json: unknown): Record<string, unknown> {
   throw new Error('These are no settings')
 }
 
-/** The change is saved already: a listener that fails is only reported, and this says which one it was. */
+/** Says in a listener's error which one failed. The emitter only reports it, because the change is saved already. */
 function failingAs(what: string, work: () => void) {
   try {
     work()

@@ -2,8 +2,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 
 /**
- * Names the data folder, the key-store entry and the login item. It never changes, whatever the product is called on
- * the screen: logins, settings and the journal of supplier orders would be lost with it.
+ * Names the data folder, the key-store entry and the login item. Never change it, even if the product gets another
+ * name: saved logins, settings and the journal of supplier orders would be lost.
  */
 export const APP_INTERNAL_NAME = 'kovela-app'
 

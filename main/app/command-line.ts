@@ -1,8 +1,8 @@
 import type { StandInHosts } from '../../platform/chromium/parts'
 
-/** Always at 127.0.0.1: the file names a port, never an address. */
+/** The servers that play the outside services in a development run, always on 127.0.0.1. */
 export interface StandIns extends StandInHosts {
-  /** The certificate they show (PEM): the main process's own requests trust it and no other. */
+  /** Their certificate (PEM), the only one that the main process's own requests trust then. */
   certificate: string
 }
 
@@ -18,7 +18,7 @@ export interface CommandLine {
 
 export const LOGIN_ARG = '--launched-at-login'
 
-/** The system may start an installed copy with arguments of its own: they are no reason not to start. */
+/** Ignores unknown arguments: the system may start an installed copy with arguments of its own. */
 export function installedLine(args: readonly string[]): CommandLine {
   return { launchedAtLogin: args.includes(LOGIN_ARG), asInstalled: true }
 }

@@ -21,7 +21,7 @@ const shell = createShell({
   standIns: line.standIns,
   storeKey: line.storeKey,
 })
-// One forgotten failure must not end the application that watches the orders.
+// Without this, one unhandled rejection would end the application, and with it the collection of orders.
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
@@ -30,7 +30,7 @@ start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets
     if (error instanceof StartError) {
       console.error(error.message)
       const read = shell.dialogs.startFailure('코벨라', error.message)
-      // What has been built by now quits when there is no window, and the dialog would end with it.
+      // Without a window the application may quit by itself, and would close the dialog before it was read.
       const letQuit = shell.app.onBeforeQuit((event) => event.waitFor(read))
       await read
       letQuit()

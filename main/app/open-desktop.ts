@@ -31,7 +31,7 @@ export function openDesktop(
     if (app.info.platform !== 'darwin') app.quit()
   }
   app.onAllWindowsClosed(windowsClosed)
-  // The window opened before all this was built, and may be closed again.
+  // The window opened before this listener was registered, so it may have closed already.
   if (mainWindow.current() === undefined) windowsClosed()
   shell.onWindowsLost(mainWindow.showAppWindow)
   app.onActivate(mainWindow.showAppWindow)

@@ -23,8 +23,8 @@ interface LifeOptions {
 }
 
 /**
- * What the application does by itself: from a sign-in to the sign-out, again and again, after each collection of orders,
- * after sleep, and when it quits. Rooms join with the functions that this returns.
+ * What the application does by itself: from a sign-in to the sign-out, again and again, after each collection of
+ * orders, after sleep, and when it quits. Rooms join with the functions that this returns.
  */
 export function openLife(
   { shell, line, clock, file, diagnostics, governor, emit, ends }: AppContext,

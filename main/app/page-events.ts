@@ -10,7 +10,7 @@ export type EmitToPage = <Space extends keyof Events, Name extends keyof Events[
   ...payload: PayloadOf<Events[Space][Name]>
 ) => void
 
-/** Only the main window has the bridge. While there is none, nobody listens: the next one asks for what it shows. */
+/** Events are lost while the main window is closed. Its page reads everything anew when it opens. */
 export function emitToPage(mainWindow: () => AppWindow | undefined): EmitToPage {
   return (space, name, ...[payload]) => {
     const channel = eventChannel(space, name)

@@ -7,7 +7,10 @@ type Together<Each> = (Each extends unknown ? (each: Each) => void : never) exte
   ? All
   : never
 
-/** The handlers of all rooms as one record. Where the contract has a call that no room handles, the type check says so. */
+/**
+ * The handlers of all rooms as one record. Where the contract has a call that no room handles, the type check says
+ * so.
+ */
 export function handlersOf<Rooms extends { handlers: RoomHandlers }[]>(
   ...rooms: Rooms
 ): Together<Rooms[number]['handlers']> {

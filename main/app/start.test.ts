@@ -19,7 +19,7 @@ import { start } from './start'
 import { MainWindow } from './window/main-window'
 import { WindowPlace } from './window/window-state'
 
-/** A window that runs the real bridge; all that crosses it travels as plain data. */
+/** A window that runs the real bridge. Arguments and results are copied as JSON, as between real processes. */
 function fakeWindow(options: AppWindowOptions, loads: boolean) {
   const closed = new Emitter()
   const events = new Emitter<{ channel: string; payload: unknown }>()
@@ -112,7 +112,7 @@ function fakeShell({
   return { shell: known, windows, laterLaunch, quit, willQuit, writeText, showNotice, destroyTray }
 }
 
-// On a busy machine it takes longer than a test may.
+// On a busy machine the first import takes longer than a test's time limit.
 beforeAll(() => import('./assemble'), 60_000)
 
 const running: Emitter[] = []
@@ -165,7 +165,7 @@ test.each([
   await vi.waitFor(() => expect(windows).toHaveLength(2))
   windows[1]?.window.close()
   expect(quit.mock.calls.length).toBe(2 * times)
-  // Where it lives on unseen, it says so once.
+  // Where it goes on in the tray, a notice says so once.
   expect(showNotice).toHaveBeenCalledTimes('withTray' in options ? 1 : 0)
 })
 
@@ -203,7 +203,7 @@ test('nobody sees a start at login, nor one after an update that nobody saw', as
 
 test('no timer outlives the application, and no icon in the tray', async () => {
   const count = () => process.getActiveResourcesInfo().filter((kind) => kind === 'Timeout').length
-  /** Once those that ring at once have rung. */
+  /** The number of timers once no more of them fire at once. */
   const timers = async (before = count()): Promise<number> => {
     await wait(100)
     return count() === before ? before : timers()

@@ -18,7 +18,7 @@ export interface Places {
   dataFolder: string
 }
 
-/** What keeps the application from starting, in words for the seller. */
+/** Keeps the application from starting. The message is for the seller. */
 export class StartError extends Error {}
 
 /** From the start of the process to the main window. Resolves when the window shows its page. */
@@ -32,12 +32,12 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
     place: new WindowPlace({ file: file('window-state.json'), clock }),
     answer: async (...request) => (await answering)(...request),
   })
-  // Before the first session is opened: each keeps what it was told.
+  // Before the first session is opened, because a session keeps the user agent that it began with.
   shell.userAgent(buildRealChromeUA(app.info.platform))
 
   const showWhenReady = () => void app.ready.then(mainWindow.showAppWindow)
   const alone = await app.lockInstance(showWhenReady).catch((cause: unknown) => {
-    // Its first file, without which there would be no other.
+    // The lock is the first file in the data folder, so the folder cannot be written.
     const message = `데이터 폴더에 쓸 수 없어 코벨라를 시작하지 못했습니다: ${places.dataFolder}`
     throw new StartError(message, { cause })
   })
@@ -52,10 +52,10 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
     clock,
     windowVisible: mainWindow.isVisible,
   })
-  // Nobody looks: the system started it with the others, or an update restarted it.
+  // Started by the system at login, or restarted by an update while the window was hidden.
   const hidden = launchedAtLogin(shell, line) || relaunch.consumeHiddenRelaunch()
 
-  // The browser takes the longest. All else is loaded and built beside it; the page's first requests wait for that.
+  // The browser takes longest to start, so the services are built meanwhile. The page's first requests wait for them.
   const opened = mainWindow.open({ hidden }).catch((cause: unknown) => {
     if (codeOf(cause) !== 'NO_BROWSER') throw cause
     throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })

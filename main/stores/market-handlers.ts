@@ -11,12 +11,11 @@ interface MarketHandlersDeps {
   list: Pick<StoreList, 'listStoresWithAccounts' | 'storeMarkets'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
-  /** The saved logins. */
   credentialSlots: Record<MarketplaceType, SavedLogins>
   logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'accountLoggedIn'>
 }
 
-/** The marketplace accounts of the seller. Those named after SmartStore serve the stores of every marketplace. */
+/** Calls about marketplace logins. Those of `smartstore` that take a store id serve stores of every marketplace. */
 export function marketHandlers({
   list,
   marketplaces,
@@ -29,11 +28,11 @@ export function marketHandlers({
   const afterListing =
     <Answer>(login: () => Promise<Answer>) =>
     async () => {
-      // The new account is compared with the stores that the seller has by now.
+      // The login compares the new account with the seller's stores, so that list must be fresh.
       await list.listStoresWithAccounts()
       return login()
     }
-  /** An account that is logged in to add a store may have others that are here already. */
+  /** An account that was logged in to add a store may also serve stores that were added before. */
   const withItsStores = async (login: Promise<NaverAccountLogin>) => {
     const account = await login
     const ours = account.channels.filter(({ registeredManagedBy }) => registeredManagedBy === 'app')
@@ -46,7 +45,7 @@ export function marketHandlers({
   return {
     smartstore: {
       async listAccountChannels() {
-        // It tells which of the account's stores the seller has by now.
+        // The result marks the stores that the seller has added, so that list must be fresh.
         await list.listStoresWithAccounts()
         return smartstore.listAccountChannels()
       },

@@ -40,10 +40,12 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
   showAlerts: (snapshot: LoginAlertsSnapshot) => void
 }
 
-/** The login check runs every minute; the backend is not asked for the stores each time. */
+/** The login check runs every minute, which is too often to ask the backend for the stores each time. */
 const LIST_AGE_MS = 10 * MINUTE
 
-/** Logins of all marketplaces, by store: those that a person asks for, those that continue by themselves, and the alerts. */
+/**
+ * The logins of the seller's stores on all marketplaces: by a person, by themselves, and the alerts about lost ones.
+ */
 export class MarketLogin {
   readonly loginContinue: LoginContinue
   readonly loginAlerts: LoginAlerts
@@ -112,10 +114,13 @@ export class MarketLogin {
     this.#cleanup.run()
   }
 
-  /** The minute check. Nobody waits for it: a login may need its person for hours, and others are lost meanwhile. */
+  /**
+   * Returns at once. A check may wait for hours until a person has finished a login, and other logins may be lost
+   * meanwhile.
+   */
   readonly checkEveryMinute = () => this.#check('tick')
 
-  /** Looks at all logins a little later, because other computers wake at the same time. */
+  /** Waits up to 90 seconds, because other computers wake at the same time and would ask the marketplaces together. */
   readonly checkAfterWake = () => {
     this.#cancelWakeCheck()
     this.#cancelWakeCheck = this.deps.clock.after(spreadStart(), () => this.#check('wake'))
@@ -123,13 +128,13 @@ export class MarketLogin {
 
   readonly signedOut = () => this.#cancelWakeCheck()
 
-  /** A person opens the login window of a store. Answers when it ends. */
+  /** Opens the login window of a store for a person. Resolves when the window closes. */
   async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {
     const market = this.deps.stores.storeMarkets(storeId)
     const session = this.deps.marketplaces[market]
     const status = await session.openLogin(storeId, title)
     if (status.state === 'logged-in' || status.state === 'wrong-account') {
-      // On another account its stores are logged in now, and this one has to show that it is not among them.
+      // After a login on another account that account's stores can be read, and this one must show the wrong account.
       const storeIds = [...new Set([storeId, ...session.getLoginStores(storeId)])]
       if (status.state === 'logged-in') this.accountLoggedIn(market, storeIds)
       else this.#recollect(market, storeIds)
@@ -137,7 +142,7 @@ export class MarketLogin {
     return status
   }
 
-  /** A person has logged these stores in: their orders are read, and from now on the login may continue by itself. */
+  /** Call it when a person has logged these stores in. Their orders are read, and a lost login may be renewed again. */
   accountLoggedIn(market: MarketplaceType, storeIds: readonly string[]) {
     this.loginContinue.releaseAuto(storeIds)
     this.#recollect(market, storeIds)
@@ -147,7 +152,7 @@ export class MarketLogin {
     const { stores, marketplaces, orders, inquiries } = this.deps
     const session = marketplaces[stores.storeMarkets(storeId)]
     const storeIds = storesOfAccount(session, storeId)
-    // Before the logout, so that no check in between logs the old account in again.
+    // Before the logout: a check in between would log the account in again.
     this.loginContinue.holdAuto(storeIds)
     const status = await session.logout(storeId)
     for (const id of storeIds) {
@@ -157,7 +162,7 @@ export class MarketLogin {
     return status
   }
 
-  /** The password is typed into login windows only: it never reaches the page. */
+  /** Without the password, which must not reach the page. */
   getCredential(storeId: string): SavedCenterAccount | undefined {
     const { stores, credentialSlots } = this.deps
     const saved = credentialSlots[stores.storeMarkets(storeId)].read(storeId)
@@ -170,9 +175,9 @@ export class MarketLogin {
 
   async #loginStores(): Promise<LoginStoreRow[]> {
     const { clock, stores, credentialSlots, settings } = this.deps
-    // In either direction: somebody may have set the clock back.
+    // Math.abs, because the clock may have been set back.
     if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.listStoresWithAccounts()
-    // A Naver logout takes the slot from its stores. One that can log in by itself stays a target of its own.
+    // A lost Naver login takes the slot from its stores. Those that can log in without a person still need a key here.
     return this.#rows((market, storeId) =>
       market === 'naver' &&
       !this.loginContinue.isAutoHeld(storeId) &&
@@ -201,12 +206,12 @@ export class MarketLogin {
       })
   }
 
-  /** In the background: the collectors tell what becomes of it. */
+  /** In the background: the page hears the results from the collectors. */
   #recollect(market: MarketplaceType, storeIds: readonly string[]) {
     const { orders, inquiries } = this.deps
     if (storeIds.length === 0) return
     orders.refresh(storeIds)
-    // There are none to collect on 11st.
+    // Inquiries of 11st are not collected.
     if (market === 'st11') return
     for (const storeId of storeIds) inquiries.refresh(storeId).catch(() => {})
   }

@@ -5,7 +5,7 @@ import type { St11AccountLogin } from '../../shared/st11/accounts'
 import type { TossAccountLogin } from '../../shared/toss/accounts'
 import type { AccountSlot, AccountSlots, MarketSessionApi } from '../market/market-session'
 
-/** The logins of one marketplace, for all who need them. */
+/** The logins of one marketplace. */
 export type Marketplace<NewAccount = unknown> = MarketSessionApi<NewAccount> & StoreMarketplace
 
 export interface Marketplaces {
@@ -14,16 +14,16 @@ export interface Marketplaces {
   st11: Marketplace<St11AccountLogin>
 }
 
-/** As much of it as the seller's list of stores needs. */
+/** The part that the list of stores and its handlers need. */
 export interface StoreMarketplace
   extends Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'> {
   readonly slots: Pick<AccountSlots, 'prefer'>
-  /** The login that a person picked for a store; throws when it does not reach the store's account any more. */
+  /** The slot that a person picked for a store. Throws when it no longer serves the store's account. */
   selectedSlot(slotKey: string, accountId: string): AccountSlot
 }
 
 export type StoreMarketplaces = Record<MarketplaceType, StoreMarketplace>
 
-/** By which each marketplace knows whose store it is. */
+/** The id of the store's account at its marketplace; empty without one. */
 export const accountIdOf = (market: MarketplaceType, { naver, toss, st11 }: StoreCredentials): string =>
   ({ naver: naver?.accountId, toss: toss?.merchantId, st11: st11?.sellerNo })[market] ?? ''

@@ -30,11 +30,10 @@ interface StoreHandlersDeps {
   settings: Pick<SettingsStore, 'getSettings' | 'setSettings'>
   marketplaces: StoreMarketplaces
   verifyLogin: (userName: string, password: string) => Promise<unknown>
-  /** Gives the login that was typed while the store was added to the new store. */
+  /** Saves the login that the person typed while adding the store. */
   saveStashedCenterCredential: (market: MarketplaceType, slotKey: string, storeId: string) => void
-  /** Collects the orders of this store anew. */
   refreshOrders: (storeId: string) => void
-  /** Takes the store's orders and inquiries away. */
+  /** Removes the store's orders and inquiries from the page. */
   forgetCollected: (storeId: string) => void
   clock: Pick<Clock, 'now'>
 }
@@ -54,8 +53,8 @@ type StoreHandlers = Pick<
 const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설정은 앱에 추가한 스토어만 바꿀 수 있습니다.'
 
 /**
- * What the page may do with the seller's stores. No answer holds a supplier's password. Each change ends with a look at
- * the backend's list: where that fails the person is told, and what was done stays done.
+ * The page's calls about stores. No result contains a supplier password. Each change ends by reading the list anew;
+ * when only that fails, the call fails although the change was made.
  */
 export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
   const { api, list, setup, settings, marketplaces } = deps
@@ -68,7 +67,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
     if (!isAppManaged(store)) throw new Error(NOT_OURS)
   }
 
-  /** The login that the person picked for a store; found before anything is created. */
+  /** The login that the person picked. Called first, so that nothing is created when it is no longer valid. */
   function pickedSlot(market: MarketplaceType, credentials: StoreCredentials, slotKey?: string) {
     if (market === 'st11' && ST11_STORE_CREATE_PAUSED) throw new Error(ST11_STORE_CREATE_PAUSED_MESSAGE)
     if (!slotKey) return undefined
@@ -121,7 +120,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
       await mustBeOurs(storeId)
       const view = await api.saveStoreSettings(storeId, patch)
       const saved = (await list.listStoresWithAccounts()).find((store) => store.storeId === storeId)
-      // The checklist is to show an account that works, not one that was typed.
+      // The checklist shows an account as done only once it was seen to work.
       if (saved && ('ownerclanUserName' in patch || 'ownerclanPassword' in patch))
         await setup.verifyStoredOwnerclan(saved)
       return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
@@ -138,7 +137,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
         throw new Error('가져올 오너클랜 계정을 찾지 못했습니다.')
       }
       const { ownerclanUserName = '', ownerclanPassword = '' } = source
-      // A wrong account must not spread.
+      // So that a wrong password is not copied.
       await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
@@ -180,7 +179,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
 
     async delete(storeId) {
       const store = (await api.listStores()).find((store) => store.storeId === storeId)
-      // It would be gone from the web edition too.
+      // Deleting it would delete it in the web edition too.
       if (store && !isAppManaged(store)) throw new Error(NOT_OURS)
       await api.deleteStore(storeId)
       list.remove(storeId)
@@ -196,7 +195,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
 const marketIn = ({ toss, st11 }: StoreCredentials): MarketplaceType =>
   toss ? 'toss' : st11 ? 'st11' : 'naver'
 
-/** The backend has done it already: a failure on this computer must not make the person do it twice. */
+/** Only logs a failure. The backend has made the change by now, and an error would make the person repeat it. */
 function locally(failure: string, work: () => void) {
   try {
     work()

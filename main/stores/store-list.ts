@@ -10,13 +10,13 @@ import type { StoreMarketplaces } from './marketplaces'
 interface StoreListDeps {
   api: Pick<KovelaApi, 'listStores'>
   marketplaces: StoreMarketplaces
-  /** Looks again at the logins to which the new list may have given other stores. */
+  /** Checks again which stores each SmartStore login serves. */
   reconcileSessions: () => Promise<void>
 }
 
 /**
- * The seller's stores as the backend told them last. The backend alone owns the list: nothing of it is kept in a file,
- * and everybody who needs a store's market or title asks here.
+ * The seller's stores as the backend returned them last. They are not kept in a file, because the backend owns the
+ * list.
  */
 export class StoreList {
   readonly #changed = new Emitter()
@@ -32,13 +32,13 @@ export class StoreList {
   /** Empty before the first answer and after a sign-out. */
   readonly knownStores = (): readonly Store[] => this.#knownStores
 
-  /** Answers after a sign-out too: what still runs then must know whose store it works on. */
+  /** Also works after a sign-out, for work that is still running then. */
   readonly get = (storeId: string): Store | undefined => this.#byId.get(storeId)
 
-  /** By store id. One that was never listed counts as a SmartStore. */
+  /** The marketplace of a store. One that was never listed counts as a SmartStore. */
   readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
-  /** Asks the backend. An answer that a later one has overtaken changes nothing here. */
+  /** Asks the backend. An answer that arrives after a newer one is returned but not kept. */
   readonly listStoresWithAccounts = async (): Promise<Store[]> => {
     const turn = ++this.#asked
     const stores = await this.deps.api.listStores()
@@ -51,7 +51,7 @@ export class StoreList {
     return stores
   }
 
-  /** A marketplace that cannot write down its logins keeps nobody from the list: that would stop all collecting. */
+  /** A marketplace that cannot save its logins must not fail the list: nothing would be collected any more. */
   async #tellMarkets(stores: readonly Store[]) {
     for (const market of Object.values(this.deps.marketplaces)) {
       try {
@@ -63,13 +63,13 @@ export class StoreList {
     await this.deps.reconcileSessions().catch(reportStray)
   }
 
-  /** Our stores as the collectors read them, fresh from the backend. */
+  /** Our stores for the collectors, fresh from the backend. */
   readonly collectorStores = async (): Promise<CollectorStore[]> => {
     const stores = await this.listStoresWithAccounts()
     return stores.filter(isCollected).map(collectorStore)
   }
 
-  /** The store was deleted. */
+  /** Call it when the store was deleted. */
   remove(storeId: string) {
     this.#byId = new Map([...this.#byId].filter(([id]) => id !== storeId))
     this.#show(this.#knownStores.filter((store) => store.storeId !== storeId))
@@ -80,7 +80,7 @@ export class StoreList {
   }
 
   #show(stores: readonly Store[]) {
-    // What is still being asked was asked before.
+    // Answers to earlier requests are outdated now.
     this.#answered = ++this.#asked
     this.#knownStores = stores
     this.#changed.emit()

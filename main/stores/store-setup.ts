@@ -21,21 +21,21 @@ interface StoreSetupDeps {
   collectionOf: (storeId: string) => StoreCollection | undefined
   ownerclan: {
     verification: OwnerclanVerification
-    /** Always a fresh login. */
+    /** Logs in anew, even if a token is still valid. */
     verifyLogin: (userName: string, password: string) => Promise<unknown>
-    /** Lets this account read products. Nobody waits for it, and it never fails. */
+    /** Asks the supplier to let this account read products. Runs in the background and never throws. */
     registerPartner: (storeId: string, userName: string) => void
   }
   clock: Clock
 }
 
-/** How long a list waits for the supplier. What it learns later stands in the next one. */
+/** How long a list of stores waits for the supplier. Later results appear in the next list. */
 const PATIENCE_MS = 5 * SECOND
 
 /** Tells what each store still needs, and finds out whether its supplier account works. */
 export class StoreSetup {
   readonly #checks = new Map<string, Promise<void>>()
-  /** Accounts that were checked, or asked to be let read, since the start. */
+  /** Accounts that were checked or registered since the start: each is tried once a run. */
   readonly #checked = new Set<string>()
   readonly #registered = new Set<string>()
 
@@ -48,7 +48,7 @@ export class StoreSetup {
     return Promise.all(stores.map((store) => this.#storeSetupView(store, stores)))
   }
 
-  /** Judged without asking the center about the login. */
+  /** Leaves the login out, because that would ask the center. */
   isIncomplete(store: Store): boolean {
     return storeSetupSteps(this.#storeSetupInput(store)).some(({ state }) => state !== 'done')
   }
@@ -65,16 +65,16 @@ export class StoreSetup {
     return check
   }
 
-  /** The account was just seen to work for this store. */
+  /** Call it when the supplier has accepted this account. */
   confirm(storeId: string, userName: string) {
     const { verification, registerPartner } = this.deps.ownerclan
-    // One that still runs may be of the account before.
+    // A check that still runs may be about the previous account.
     this.#checks.delete(storeId)
     verification.verified(storeId, userName)
     registerPartner(storeId, userName.trim())
   }
 
-  /** Checks saved accounts of which nothing is known, once each, and waits a few seconds for the answers. */
+  /** Checks each saved account that has no result yet, and waits at most a few seconds for the results. */
   async ensureOwnerclanChecked(stores: readonly Store[]): Promise<void> {
     const { clock, ownerclan } = this.deps
     const checks: Promise<void>[] = []
@@ -85,7 +85,7 @@ export class StoreSetup {
       const account = JSON.stringify([storeId, userName])
       const record = ownerclan.verification.get(storeId)
       if (record?.userName === userName) {
-        // It may have been found to work before accounts were registered.
+        // Accounts that were verified by an earlier version are not registered yet.
         if (!this.#registered.has(account)) ownerclan.registerPartner(storeId, userName)
         this.#registered.add(account)
       } else if (record?.error === undefined) {
@@ -106,7 +106,7 @@ export class StoreSetup {
       await verifyLogin(ownerclanUserName, ownerclanPassword)
       if (isLatest()) this.confirm(storeId, ownerclanUserName)
     } catch (error) {
-      // Anything else passes, and the next check tells.
+      // Other failures are temporary and say nothing about the account.
       if (isLatest() && isAccountFailure(error)) verification.failed(storeId, error.message)
     }
   }
@@ -115,7 +115,7 @@ export class StoreSetup {
     const { storeId, title } = store
     const { naver, toss, st11 } = this.deps.marketplaces
     const marketplaceType = marketOf(store)
-    // The backend may name a marketplace that this version does not know.
+    // Not an index: the backend may name a marketplace that this version does not know.
     const market = marketplaceType === 'toss' ? toss : marketplaceType === 'st11' ? st11 : naver
     const { state } = await market.checkStatus(storeId)
     const steps = storeSetupSteps(this.#storeSetupInput(store, state))
@@ -141,7 +141,7 @@ export class StoreSetup {
     const record = this.deps.ownerclan.verification.get(storeId)
     const { ownerclan, collectedAt = Number.POSITIVE_INFINITY } = this.deps.collectionOf(storeId) ?? {}
     const refused = ownerclan?.state === 'error' && isOwnerclanCredentialError(ownerclan.message)
-    // The seller may have put the account right since.
+    // The seller may have corrected the account since that collection.
     const worksAgain = record?.userName !== undefined && record.at > collectedAt
     return {
       marketplaceType,
@@ -158,6 +158,6 @@ export class StoreSetup {
   }
 }
 
-/** The supplier's name for the store's owner, where an account is saved that can be tried. */
+/** The user name of the store's supplier account. Undefined unless a password is saved with it. */
 export const accountOf = ({ ownerclanUserName, ownerclanPassword }: Store): string | undefined =>
   (ownerclanPassword && ownerclanUserName?.trim()) || undefined

@@ -59,7 +59,7 @@ function fakeMarket(accountId: string) {
   return { ...market, preferred }
 }
 
-/** The application's part that knows stores, as one start of it has it. */
+/** The services of this room, as after a start of the application. */
 function shop(clock = fakeClock()) {
   const file = (name: string) => join(folder, name)
   const token = new AuthToken({ file: file('auth-token.bin'), keyStore: new FakeKeyStore(), now: Date.now })
@@ -315,7 +315,7 @@ test('a list that cannot be read after a change is told, and what was done stays
 
   backend.site.heal()
   await list.listStoresWithAccounts()
-  // Read before the change, but not after it.
+  // The list can be read before the change, but not after it.
   const deleted = backend.site.arrived('DELETE /stores/:id')
   const deleting = handlers.delete(living.storeId)
   await deleted

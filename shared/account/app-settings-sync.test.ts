@@ -39,7 +39,7 @@ test('a change names the stores that changed, and no others', () => {
     autoOrderStores: { c: null, d: order(2) },
   })
   expect(sharedDiff(before, { ...before, theme: 'light', autoLoginStores: { a: false } })).toBeUndefined()
-  // An absent map and an empty one say the same.
+  // A missing map and an empty one mean the same.
   expect(sharedDiff(before, { ...before, autoFillPaused: {} })).toBeUndefined()
 })
 

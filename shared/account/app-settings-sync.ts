@@ -4,8 +4,7 @@ import { entryOf, readPerStore } from '../stores/per-store'
 import type { AppSettings, PerStore } from './settings-record'
 
 /*
- * The settings that describe the business follow the account to all its computers; those that describe a computer stay
- * on it.
+ * Settings about the business are shared by all computers of the account. Settings about one computer stay on it.
  */
 
 export const SHARED_SCALAR_KEYS = [
@@ -17,7 +16,7 @@ export const SHARED_SCALAR_KEYS = [
   'inquiryQuickReplies',
 ] as const satisfies readonly (keyof AppSettings)[]
 
-/** These travel store by store, so that two computers can change different stores at the same time. */
+/** Sent store by store, so that two computers can change different stores at the same time. */
 export const SHARED_STORE_MAP_KEYS = [
   'autoInvoiceStores',
   'autoCancelStores',
@@ -53,24 +52,24 @@ type StoreMapKey = (typeof SHARED_STORE_MAP_KEYS)[number]
 
 export type SharedSettings = Required<Pick<AppSettings, ScalarKey | StoreMapKey>>
 
-/** A change of some shared settings. In a map it names only the stores that change; null takes a store's entry away. */
+/** A change of some shared settings. Maps contain only the stores that change; null removes a store's entry. */
 export type SharedSettingsPatch = Partial<Pick<AppSettings, ScalarKey>> & {
   [Key in StoreMapKey]?: PerStore<SharedSettings[Key][string] | null>
 }
 
-/** The backend's copy. Version 0 or no settings: no computer of the account has sent any yet. */
+/** The backend's copy. It has version 0 or no settings until a computer of the account has sent some. */
 export interface SharedSettingsDocument {
   version: number
   settings?: SharedSettings | null
 }
 
-/** Copies of the shared settings, all of them. */
+/** A copy of all shared settings. */
 export function pickShared(settings: AppSettings): SharedSettings {
   const valid = { ...EMPTY_MAPS, ...migrateAppSettings(settings) }
   return pick(valid, SHARED_KEYS)
 }
 
-/** The settings with what the backend holds laid over them. Whatever else it sent, it cannot change this computer's. */
+/** The settings with those of the backend applied. Only shared settings change, whatever else the backend sends. */
 export const withShared = (settings: AppSettings, shared: Partial<SharedSettings>): AppSettings => ({
   ...settings,
   ...pick(shared, SHARED_KEYS),
@@ -78,7 +77,7 @@ export const withShared = (settings: AppSettings, shared: Partial<SharedSettings
 
 export const pickLocalOnly = (settings: AppSettings): Partial<AppSettings> => pick(settings, LOCAL_ONLY_KEYS)
 
-/** What changed between two records; undefined when no shared setting did. */
+/** The change from one record to the other; undefined when no shared setting differs. */
 export function sharedDiff(before: AppSettings, after: AppSettings): SharedSettingsPatch | undefined {
   const [old, current] = [pickShared(before), pickShared(after)]
   const scalars = SHARED_SCALAR_KEYS.filter((key) => !same(old[key], current[key]))
@@ -93,7 +92,7 @@ export function sharedDiff(before: AppSettings, after: AppSettings): SharedSetti
   return Object.keys(patch).length > 0 ? patch : undefined
 }
 
-/** One patch that does what both do, the later one last. */
+/** One patch in place of two. Where both change a value, the later one counts. */
 export function mergePatches(
   earlier: SharedSettingsPatch | undefined,
   later: SharedSettingsPatch,
@@ -115,7 +114,7 @@ export function applySharedPatch(shared: SharedSettings, patch: SharedSettingsPa
   return result
 }
 
-/** Reads a patch that was saved. Single values are not examined: the backend does that, and refuses bad ones. */
+/** Reads a saved patch. Its values are not checked, because the backend refuses invalid ones. */
 export function readSharedPatch(value: unknown): SharedSettingsPatch | undefined {
   if (!isRecord(value)) return undefined
   const maps = SHARED_STORE_MAP_KEYS.filter((key) => isRecord(value[key]))
@@ -124,7 +123,7 @@ export function readSharedPatch(value: unknown): SharedSettingsPatch | undefined
   return Object.keys(patch).length > 0 ? patch : undefined
 }
 
-/** Stand in for the maps that nobody has set: other computers get all of them. */
+/** Empty maps in place of missing ones, because other computers get all of them. */
 const EMPTY_MAPS = {
   autoFillStores: {},
   autoFillPaused: {},
@@ -135,7 +134,7 @@ const EMPTY_MAPS = {
   st11Delivery: {},
 }
 
-/** Both have been through `migrateAppSettings`, which writes the fields of an entry in one order. */
+/** Comparing JSON works because `migrateAppSettings` gives all entries the same order of fields. */
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 function pick<Whole extends object, Key extends keyof Whole>(

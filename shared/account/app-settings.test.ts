@@ -13,7 +13,7 @@ test.each([undefined, null, 7, 'text', [], {}])('%j gives the defaults', (stored
   const settings = migrateAppSettings(stored, NOW)
   expect(settings).toStrictEqual(DEFAULT_APP_SETTINGS)
   expect(Object.keys(settings)).toHaveLength(19)
-  // Whoever changes the answer must not change the defaults of all others.
+  // A caller that changes its copy must not change the defaults.
   settings.inquiryQuickReplies.push('하나 더')
   settings.autoInvoiceStores.s1 = false
   expect(migrateAppSettings(stored, NOW).inquiryQuickReplies).toEqual(DEFAULT_INQUIRY_REPLIES)

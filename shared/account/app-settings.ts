@@ -29,9 +29,9 @@ export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {
 }
 
 /**
- * Makes whole and valid settings of anything that was stored or received: what is invalid in it counts as missing.
- * `now` is when automatic ordering begins for stores where an early version had it on without a beginning: orders that
- * were paid long before must not be bought all at once.
+ * Makes complete and valid settings of anything that was saved or received. Invalid values become defaults. An early
+ * version saved automatic ordering without the time from which it counts: those stores get `now`, so that old orders
+ * are not all bought at once.
  */
 export function migrateAppSettings(value?: unknown, now = Date.now()): AppSettings {
   const stored = recordOf(value)
@@ -40,14 +40,14 @@ export function migrateAppSettings(value?: unknown, now = Date.now()): AppSettin
     take(settings, key, DEFAULT_APP_SETTINGS[key], now)
     take(settings, key, stored[key], now)
   }
-  // The names that these two had in early versions.
+  // The names of these two in early versions.
   if (typeof stored.autoInvoiceDefault !== 'boolean' && stored.autoInvoiceFromOwnerclan === false)
     settings.autoInvoiceDefault = false
   if (!isNotifyLevel(stored.orderAppNotify) && stored.notify === false) settings.orderAppNotify = 'off'
   return settings
 }
 
-/** Whether stored settings are of an early form, and must be written anew before anything relies on them. */
+/** Whether the saved settings come from an early version and must be saved again in today's form. */
 export function settingsNeedMigration(stored: unknown): boolean {
   if (!isRecord(stored)) return false
   if ('notify' in stored || 'autoInvoiceFromOwnerclan' in stored) return true
@@ -58,7 +58,7 @@ export function settingsNeedMigration(stored: unknown): boolean {
   )
 }
 
-/** The settings after a change that the page asks for. Throws with a text for the seller, and then nothing changes. */
+/** The settings after a change by the page. Throws, with a message for the seller, when the change is invalid. */
 export function applyAppSettingsPatch(current: AppSettings, patch: unknown): AppSettings {
   if (!isRecord(patch)) throw new Error(MALFORMED)
   const next = migrateAppSettings(current)
@@ -81,7 +81,7 @@ function take(settings: AppSettings, key: keyof AppSettings, value: unknown, now
 }
 
 interface Setting<Value> {
-  /** Answers a copy of what is valid, for values that were stored or received. */
+  /** Returns a copy of the valid part of a saved or received value. */
   read(value: unknown, now: number): Value | undefined
   /** Whether the page may set this value. */
   accepts(value: unknown): boolean
@@ -94,14 +94,14 @@ const whole = <Value>(fits: (value: unknown) => value is Value, refusal: string)
   refusal,
 })
 
-/** Single entries may be missing from what is stored, but a change must be right as a whole. */
+/** Invalid entries of a saved map are left out, but a change with one is refused. */
 const flagPerStore = (refusal: string): Setting<PerStore<boolean>> => ({
   read: (value) => readPerStore(value, (entry) => (isFlag(entry) ? entry : undefined)),
   accepts: (value) => isRecord(value) && Object.values(value).every(isFlag),
   refusal,
 })
 
-/** Invalid entries are left out without a word, in a change too. */
+/** Invalid entries are left out, also from a change. */
 const lenient = <Entry>(normalize: (value: unknown) => PerStore<Entry>): Setting<PerStore<Entry>> => ({
   read: normalize,
   accepts: () => true,
@@ -134,7 +134,7 @@ const MALFORMED_LEVEL = '알림 설정 형식이 올바르지 않습니다.'
 const flag = whole(isFlag, MALFORMED)
 const level = whole(isNotifyLevel, MALFORMED_LEVEL)
 
-/** In the order in which a change is examined: of several faults the seller hears the first. */
+/** In the order in which a change is checked: the seller sees the first error only. */
 const SETTINGS: { [Key in keyof AppSettings]-?: Setting<NonNullable<AppSettings[Key]>> } = {
   theme: whole(isTheme, '테마 형식이 올바르지 않습니다.'),
   systemNotifications: flag,

@@ -10,14 +10,14 @@ export interface CenterCredential {
   password: string
 }
 
-/** As a person typed it into a login window: not trimmed yet. */
+/** As a person typed it into a login window, not trimmed yet. */
 export type CapturedCredential = CenterCredential
 
 export interface SmartstoreCredential extends CenterCredential {
   method?: NaverLoginMethod
 }
 
-/** The accounts that the seller let us remember. */
+/** The saved accounts. */
 export interface CredentialsDocument {
   kovela?: { email: string; password: string }
   smartstore?: PerStore<SmartstoreCredential>
@@ -29,8 +29,8 @@ export const isNaverLoginMethod = (value: unknown): value is NaverLoginMethod =>
   value === 'commerce' || value === 'naver'
 
 /**
- * The entry to keep for a SmartStore login. Saving the same account again without a word about its method keeps the one
- * it has; a method that makes no sense drops it.
+ * The entry to save for a SmartStore login. Without `method` the same account keeps its method; an invalid one
+ * removes it.
  */
 export function resolveSmartstoreCredential(
   existing: SmartstoreCredential | undefined,
@@ -44,7 +44,7 @@ export function resolveSmartstoreCredential(
   return isNaverLoginMethod(kept) ? { ...credential, method: kept } : credential
 }
 
-/** What to keep of an account that was typed into a login window; undefined when there is nothing new. */
+/** The account to save after a login window; undefined when saving is off or nothing has changed. */
 export function credentialToSave(
   enabled: boolean,
   captured: CapturedCredential | undefined,
@@ -58,7 +58,10 @@ export function credentialToSave(
   return { username, password }
 }
 
-/** What of a decrypted document can be used. A fault in an older section spoils all of it, one in `st11` only that. */
+/**
+ * The valid part of a decrypted document. An invalid section makes all of it invalid, except `st11`, which is left
+ * out.
+ */
 export function validateCredentialsDocument(value: unknown): CredentialsDocument {
   if (!isRecord(value)) return {}
   const kovela = section(value.kovela, readAccount)
@@ -96,7 +99,7 @@ function readSmartstoreLogin(value: unknown): SmartstoreCredential | undefined {
   return login && isNaverLoginMethod(method) ? { ...login, method } : login
 }
 
-/** Undefined unless every entry is a login. */
+/** Undefined if any entry is invalid. */
 function readLogins<Login>(
   value: unknown,
   read: (entry: unknown) => Login | undefined,

@@ -8,8 +8,8 @@ import type {
 } from './settings-record'
 
 /*
- * What the seller chose from a center's own lists, for the products we register there. Damaged choices are left out:
- * the screens then ask for a new one.
+ * What the seller chose from a center's lists for the products that we register there. Invalid choices are left out,
+ * and the screens ask for new ones.
  */
 
 export function normalizeTossTemplatesSetting(value: unknown): TossTemplatesSetting | undefined {

@@ -1,11 +1,11 @@
 export type NotifyLevel = 'all' | 'important' | 'off'
 
-/** Keyed by store id. Ids are data: read and write own keys only. */
+/** Keyed by store id, which may be any text: see `shared/stores/per-store.ts`. */
 export type PerStore<T> = Record<string, T>
 
 export interface AutoOrderSetting {
   enabled: boolean
-  /** Percent, 0 to 100: orders with less are held. */
+  /** Percent, 0 to 100. Orders with a lower margin are not placed automatically. */
   minMarginRate: number
   /** Orders paid before are not ordered automatically. */
   enabledAt: number
@@ -72,5 +72,5 @@ export interface AppSettings {
   st11Delivery?: PerStore<St11DeliverySetting>
 }
 
-/** A supplied map replaces the whole stored one. */
+/** A map in the patch replaces the whole saved map. */
 export type AppSettingsPatch = Partial<AppSettings>

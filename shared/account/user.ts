@@ -1,4 +1,4 @@
-/** The signed-in user as the backend answers it; fields that are not named here travel along unread. */
+/** The signed-in user as the backend returns it. It may have more fields, which we do not use. */
 export interface KovelaUser {
   userId: string
   email: string

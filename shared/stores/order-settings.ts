@@ -9,14 +9,14 @@ import {
 } from './store-switches'
 import { isAppManaged } from './stores'
 
-/** What many stores say as one: their common value, or that they differ. */
+/** One setting of several stores: their common value, or `mixed` when they differ. */
 export interface CommonValue<Value> {
   value?: Value
   mixed: boolean
 }
 
 export interface OrderSettingsView {
-  /** Our stores whose orders we work. */
+  /** Our stores on marketplaces whose orders we process. */
   supported: StoreSettingsView[]
   autoOrder: CommonValue<boolean>
   margin: CommonValue<number>
@@ -46,7 +46,7 @@ export function deriveOrderSettings(
   }
 }
 
-/** Switches automatic ordering or sets its margin for all these stores. Orders count from when a store is switched on. */
+/** Sets automatic ordering or its margin for all these stores. Orders paid before it was turned on are left out. */
 export function autoOrderStoresPatch(
   settings: AppSettings,
   stores: readonly StoreSettingsView[],
@@ -96,7 +96,7 @@ export function orderNoticePolicy(
 export const phoneView = (stores: readonly StoreSettingsView[]): CommonValue<string> =>
   commonValue(stores.map(({ phoneNumber }) => phoneNumber?.trim() ?? ''))
 
-/** The number as it is saved; an empty one takes it away. */
+/** The number to save; empty removes it. Throws for an invalid one. */
 export function mobilePhone(text: string): string {
   const phone = text.trim()
   if (phone === '' || (/^[\d-]+$/.test(phone) && /^01\d{8,9}$/.test(phone.replaceAll('-', '')))) return phone

@@ -2,15 +2,18 @@ import { isRecord } from '../base/checks'
 import type { PerStore } from '../account/settings-record'
 
 /*
- * Store ids are data: one may be called `constructor` or `__proto__`. Read entries through `entryOf`, and build maps
- * with these functions, a spread or a computed key. `map[id] = value` is not safe.
+ * A store id may be any text, even `constructor` or `__proto__`. Read entries with `entryOf`, and build maps with
+ * `readPerStore`, a spread or a computed key. `map[id] = value` is not safe.
  */
 
 export function entryOf<Entry>(map: PerStore<Entry> | undefined, storeId: string): Entry | undefined {
   return map !== undefined && Object.hasOwn(map, storeId) ? map[storeId] : undefined
 }
 
-/** A new map of the entries that `read` makes something of. A value that is no map gives an empty one. */
+/**
+ * A new map with the result of `read` for each entry, without those for which it is undefined. Empty for an invalid
+ * map.
+ */
 export function readPerStore<Entry>(
   value: unknown,
   read: (entry: unknown, storeId: string) => Entry | undefined,

@@ -31,10 +31,10 @@ export interface StoreSettingsView {
   detailFooterHtml?: string
 }
 
-/** The store as the backend returns it. Main process only: it holds the supplier account's password. */
+/** A store as the backend returns it. Main process only, because it contains the supplier's password. */
 export interface Store
   extends Omit<StoreSettingsView, 'marketplaceType' | 'hasOwnerclanPassword' | 'credentials'> {
-  /** Missing on old Naver stores. */
+  /** Old Naver stores have none. */
   marketplaceType?: MarketplaceType
   status?: string
   /** The account id of old Naver stores, where `credentials` has none. */
@@ -50,7 +50,7 @@ export interface StoreListRow {
   managedBy?: string
   convertedAt?: number
   marketplaceType: MarketplaceType
-  /** These three stand on stores that the application runs. */
+  /** These three are set only for stores that this application runs. */
   missingInfo?: string[]
   registerSetupMissing?: string[]
   setupIncomplete?: boolean
@@ -59,7 +59,7 @@ export interface StoreListRow {
 export interface StoreCreateRequest {
   title: string
   marketplaceType: MarketplaceType
-  /** The entry of that marketplace alone. */
+  /** Only the entry of that marketplace. */
   credentials: StoreCredentials
 }
 
@@ -68,7 +68,7 @@ export interface StoreConvertRequest {
   credentials: StoreCredentials
 }
 
-/** What the web edition did for a store before it was taken over. */
+/** The settings of the store in the web edition before it was imported. */
 export interface ConvertedStoreSettings {
   autoOrderEnabled?: boolean
   minMarginRate?: number
@@ -84,7 +84,7 @@ export interface StoreConvertResult {
   previous: ConvertedStoreSettings
 }
 
-/** A store as the collectors get it. Main process only: it holds the supplier account's password. */
+/** A store for the collectors. Main process only, because it contains the supplier's password. */
 export interface CollectorStore {
   storeId: string
   title: string

@@ -5,14 +5,14 @@ import type { NotifyLevel } from '../account/settings-record'
 import type { StoreSetupStep, StoreSetupView } from './store-setup-record'
 import { centerSetupLabel } from './stores'
 
-/** What is really saved and connected of a store, whatever was typed last. */
+/** What is saved and connected for a store. */
 export interface StoreSetupInput {
   marketplaceType: string
-  /** Undefined where nobody asked the center. */
+  /** Undefined when the center was not asked. */
   login?: LoginState
   ownerclanUserName?: string
   hasOwnerclanPassword: boolean
-  /** The name with which the supplier let us in last. */
+  /** The user name of the last successful login at the supplier. */
   ownerclanVerifiedUser?: string
   /** Why the supplier refuses the account. */
   ownerclanError?: string
@@ -22,7 +22,7 @@ export interface StoreSetupInput {
   serviceCenterPhone?: string
 }
 
-/** What must be done before the automations of a store can work, in the order in which to do it. */
+/** The steps before a store's automations can work, in the order in which the seller should take them. */
 export function storeSetupSteps(input: StoreSetupInput): StoreSetupStep[] {
   const ownerclan = ownerclanStep(input)
   const connected = ownerclan.state === 'done'
@@ -35,7 +35,7 @@ export function storeSetupSteps(input: StoreSetupInput): StoreSetupStep[] {
   ]
 }
 
-/** Collecting orders tells nothing new about such a check: whoever shows it asks again now and then. */
+/** Whoever shows such a failure must read the views again now and then: no event tells when it has passed. */
 export const hasLoginCheckFailure = (views: readonly StoreSetupView[]): boolean =>
   views.some(({ steps }) => steps.some(({ id, state }) => id === 'login' && state === 'error'))
 

@@ -4,7 +4,7 @@ import { entryOf } from './per-store'
 import type { AppSettings, AutoOrderSetting } from '../account/settings-record'
 import { isAppManaged } from './stores'
 
-/** What the switches of one store say, for stores that were never switched too. */
+/** The switches of one store, with the default where nobody has set them. */
 
 export const autoInvoiceEnabled = (settings: AppSettings, storeId: string): boolean =>
   entryOf(settings.autoInvoiceStores, storeId) ?? settings.autoInvoiceDefault
@@ -18,11 +18,11 @@ export const autoLoginEnabled = (settings: AppSettings, storeId: string): boolea
 interface OrderedStore {
   storeId: string
   managedBy?: string
-  /** What the backend holds; it may be anything. */
+  /** From the backend, so it may be invalid. */
   minMarginRate?: number
 }
 
-/** Automatic ordering as it is in force: always off for a store that is not ours. */
+/** Whether and how orders of the store are placed automatically. Always off for a store that is not ours. */
 export function localAutoOrder(settings: AppSettings, store: OrderedStore): AutoOrderSetting {
   const entry = entryOf(settings.autoOrderStores, store.storeId)
   return {
@@ -32,7 +32,7 @@ export function localAutoOrder(settings: AppSettings, store: OrderedStore): Auto
   }
 }
 
-/** A store that was added here starts with automatic ordering on; undefined where the seller has decided before. */
+/** Turns automatic ordering on for a store that was just added; undefined if the seller has set it before. */
 export function newStoreAutoOrderPatch(
   settings: AppSettings,
   store: OrderedStore,

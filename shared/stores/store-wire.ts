@@ -3,8 +3,8 @@ import type { Store, StoreCreateRequest, StoreCredentials, StoreSettingsView } f
 import { marketOf, naverAccountIdOf } from './stores'
 
 /*
- * What of a store may leave the main process, and what may be sent to the backend. Both are lists of what passes, so
- * that a field that comes later stays where it is.
+ * The fields of a store that may reach the page, and those that may be sent to the backend. Both are lists of what is
+ * allowed, so that a new field is not passed on by accident.
  */
 
 export function settingsView(store: Store): StoreSettingsView {
@@ -55,7 +55,7 @@ const CHANGEABLE = [
   'detailFooterHtml',
 ] as const satisfies readonly (keyof Store)[]
 
-/** An empty value is a change too; only what the patch does not name stays as it is. */
+/** Keeps empty values, because they clear a field. */
 export function settingsPatch(patch: Record<string, unknown>): Record<string, unknown> {
   const body = Object.fromEntries(
     CHANGEABLE.filter((key) => Object.hasOwn(patch, key)).map((key) => [key, patch[key]]),

@@ -4,10 +4,10 @@ import { entryOf } from './per-store'
 import type { AppSettings } from '../account/settings-record'
 import type { ConvertedStoreSettings, Store } from './store-record'
 
-/** Only these stores are ours to change; the others are run from the web edition and are only shown. */
+/** Whether this application runs the store. Others are run from the web edition and only shown here. */
 export const isAppManaged = (store: { managedBy?: string } | undefined): boolean => store?.managedBy === 'app'
 
-/** Naver for a store that is not known, and for old ones, which do not say it. */
+/** Naver for an unknown store, and for old ones, which have no type. */
 export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
   store?.marketplaceType ?? 'naver'
 
@@ -45,7 +45,7 @@ export function centerSetupSaved(settings: AppSettings, storeId: string, marketp
   }
 }
 
-/** What a store still lacks before it can work, by the names the seller knows. */
+/** What the seller must still enter before the store can work. */
 export function missingOperatingInfo(
   ownerclanUserName: string | undefined,
   hasOwnerclanPassword: boolean,
@@ -67,8 +67,8 @@ export const clampRotateCount = clamp(1, 500, 100)
 export const clampFillCount = clamp(1, 5000, 1000)
 
 /**
- * What this computer does for a store that was run from the web edition until now. What the seller set here before
- * stays, but automatic ordering is on when it was on in either place, and never reaches back before the import.
+ * The settings of a store that was run from the web edition until now. Those that the seller made here before are kept.
+ * Automatic ordering is on if it was on in either place, and leaves out orders paid before the import.
  */
 export function mergeConvertedSettings(
   current: AppSettings,
@@ -110,8 +110,8 @@ export function mergeConvertedSettings(
 type PaidLine = Pick<OrderLine, 'storeId' | 'paidAt' | 'productOrderStatus' | 'invoiceNo' | 'ownerclan'>
 
 /**
- * Orders that were paid before their store came to this application and that nobody has bought yet: automatic ordering
- * leaves them to the seller. The map tells when each store came.
+ * Orders that were paid before their store was imported and have no supplier order yet. Automatic ordering leaves
+ * them to the seller. The map has the time of each store's import.
  */
 export const filterPreConvertedOrders = <Line extends PaidLine>(
   orders: readonly Line[],
@@ -126,6 +126,6 @@ export const filterPreConvertedOrders = <Line extends PaidLine>(
       ownerclan?.state === 'not-ordered',
   )
 
-/** A dismissed notice stays away while its orders are worked off, and returns with the first new one. */
+/** A dismissed notice stays hidden while its orders become fewer, and returns with the first new one. */
 export const preAddNoticeDismissed = (current: readonly string[], dismissed: readonly string[]): boolean =>
   current.length > 0 && current.every((id) => dismissed.includes(id))

@@ -6,8 +6,8 @@ import { type CommandLine, LOGIN_ARG, type StandIns } from '../command-line'
  * A development run takes, beside `--launched-at-login`:
  *
  *   --data-folder=<folder>        where all files go, the instance lock among them; else the ordinary folder
- *   --stand-ins=<JSON file>       outside services played on this machine (`StandIns`); no other host can then be reached
- *   --key-store-fd=<number>       an inherited pipe that hands over 32 bytes, the key in place of the system's key store
+ *   --stand-ins=<JSON file>       outside services played on this machine (`StandIns`), with no way to others
+ *   --key-store-fd=<number>       an inherited pipe with 32 bytes, the key in place of the system's key store
  *   --as-installed                the automation lease follows the rules of an installed copy
  *   --remote-control-fd=<number>  an inherited two-way pipe for the remote control (see remote-control.ts)
  */
@@ -59,7 +59,7 @@ function readStandIns(file: string): StandIns {
     port > 0 &&
     port < 65_536 &&
     Array.isArray(hosts) &&
-    // They become part of the browser's own command line.
+    // They become part of the browser's command line, where other characters could add rules.
     hosts.every((host) => typeof host === 'string' && HOST.test(host)) &&
     typeof certificateHash === 'string' &&
     SHA_256.test(certificateHash) &&

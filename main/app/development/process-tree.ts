@@ -4,11 +4,11 @@ export interface RunningProcess {
   pid: number
   parent: number
   name: string
-  /** Bytes of memory, shared pages counted in proportion. */
+  /** In bytes (PSS): memory shared by n processes counts 1/n for each. */
   memory: number
 }
 
-/** A process with all that it started, and they in turn. Linux only; elsewhere the list is empty. */
+/** A process with all its descendants. Linux only; elsewhere the list is empty. */
 export function processTree(root: number): RunningProcess[] {
   const all = processes()
   const tree = all.filter(({ pid }) => pid === root)
@@ -21,7 +21,7 @@ function processes() {
   return readdirSync('/proc')
     .filter((entry) => /^\d+$/.test(entry))
     .flatMap((pid) => {
-      // The name stands in brackets and may hold anything; the parent is the second field after it.
+      // "pid (name) state parent …", where the name may contain any character.
       const [, name, parent] = /\((.*)\) \S (\d+)/s.exec(read(`/proc/${pid}/stat`)) ?? []
       return name === undefined ? [] : [{ pid: Number(pid), parent: Number(parent), name }]
     })
@@ -32,7 +32,7 @@ function memoryOf(pid: number): number {
   return Number(kilobytes ?? 0) * 1024
 }
 
-/** Processes come and go while we look. */
+/** Empty when the process has ended meanwhile. */
 function read(file: string): string {
   try {
     return readFileSync(file, 'utf8')

@@ -9,17 +9,17 @@ import type { EmitToPage } from '../page-events'
 import { processTree, type RunningProcess } from './process-tree'
 
 /*
- * Lets the program that started a development run work the application like a person: the demo, the journeys in tests/
- * and the bench. It controlled over a two-way pipe (`--remote-control-fd=3` with `stdio: ['ignore', 'inherit', 'inherit', 'pipe']`).
- * Each line is a JSON value:
+ * Lets the program that started a development run use the application like a person: the demo, the journeys in tests/
+ * and the bench. They talk over a two-way pipe: `--remote-control-fd=3` with `stdio: ['ignore', 'inherit', 'inherit',
+ * 'pipe']`. Each line is a JSON value:
  *
- *   asked     {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
- *   answered  {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
- *   told      {"event": "services-ready"}               once, from when on the page is answered
- *             {"event": "page-shown"}                   each time the page of the main window has loaded
+ *   command  {"id": 1, "do": "page.run", "with": {"script": "document.title"}}
+ *   result   {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
+ *   event    {"event": "services-ready"}               once, when requests of the page can be answered
+ *            {"event": "page-shown"}                   each time the page of the main window has loaded
  *
- * `RemoteCommands` lists what can be asked. Answers come as they are ready, not in the order of the questions. When the
- * pipe ends, the application quits: nothing stays behind when its starter dies.
+ * `RemoteCommands` lists the commands. Results come in the order in which the commands end. When the pipe ends, the
+ * application quits, so that it does not stay behind when its starter dies.
  */
 
 export interface RemoteCommands {
@@ -27,21 +27,24 @@ export interface RemoteCommands {
   'page.run': (o: { script: string; timeoutMs?: number }) => Promise<unknown>
   /** A picture of that page: PNG in base64. */
   'page.picture': () => Promise<string>
-  /** Sends the page an event, in the names it listens with: `{"space": "app", "name": "onNavigate", "payload": "new"}`. */
+  /**
+   * Sends the page an event, in the names it listens with: `{"space": "app", "name": "onNavigate", "payload":
+   * "new"}`.
+   */
   'page.emit': (o: { space: string; name: string; payload?: unknown }) => Promise<void>
   /** What a second start does: shows the main window, or opens it anew. */
   'window.show': () => Promise<void>
   'window.hide': () => Promise<void>
-  /** As a click on its cross. */
+  /** Like a click on its close button. */
   'window.close': () => Promise<void>
-  /** Opens a hidden page of the named session, loads the address where one is given, and answers the page's number. */
+  /** Opens a hidden page of the named session, loads the URL if there is one, and returns the page's number. */
   'hidden.open': (o: { partition: string; url?: string }) => Promise<number>
   'hidden.load': (o: { page: number; url: string; timeoutMs?: number }) => Promise<void>
   'hidden.run': (o: { page: number; script: string; timeoutMs?: number }) => Promise<unknown>
   'hidden.close': (o: { page: number }) => Promise<void>
-  /** The windows that show marketplaces, the latest last. */
+  /** The windows that show marketplaces, in the order in which they were opened. */
   'market.windows': () => Promise<{ title: string; url: string; visible: boolean }[]>
-  /** As a person's click in the latest of them. */
+  /** Runs the script in the latest of them as if the person had clicked. */
   'market.run': (o: { script: string }) => Promise<unknown>
   /** Resolves when the session's cookies are on the disk. */
   'session.flush': (o: { partition: string }) => Promise<void>
@@ -67,7 +70,7 @@ export function openRemoteControl(descriptor: number, controlled: Controlled) {
   return serveRemoteControl(new Socket({ fd: descriptor, readable: true, writable: true }), controlled)
 }
 
-/** Answers a function that tells the other side of an event. */
+/** Returns a function that sends an event. */
 export function serveRemoteControl(pipe: Duplex, controlled: Controlled): (event: string) => void {
   const commands = new Map<string, Command>(Object.entries(commandsOf(controlled)))
   const say = (line: unknown) => {
@@ -87,7 +90,7 @@ export function serveRemoteControl(pipe: Duplex, controlled: Controlled): (event
 
   const lines = createInterface({ input: pipe })
   lines.on('line', (line) => void answer(line))
-  // When the other side was killed the pipe may break instead of ending, and what is said then breaks it once more.
+  // When the other side was killed, the pipe may fail instead of ending, and writing to it fails again.
   for (const end of ['close', 'error']) lines.on(end, () => controlled.shell.app.quit())
   pipe.on('error', () => {})
   return (event) => say({ event })
@@ -155,7 +158,7 @@ function commandsOf({ shell, http, mainWindow, emit }: Controlled): RemoteComman
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),
     processes: async () => processTree(process.pid),
-    // The answer goes out first.
+    // Not at once: the result must be sent first.
     quit: async () => void setImmediate(() => shell.app.quit()),
   }
 }

@@ -9,8 +9,9 @@ export interface OrderAutomation {
 }
 
 /**
- * Runs the automations after each collection of orders, on the computer that does the automatic work. One runs after the
- * other in the order in which they were added: first what must not be bought, then what must, then what has been sent.
+ * Runs the automations after each collection of orders, on the computer that does the automatic work. One runs after
+ * the other in the order in which they were added: first what must not be bought, then what must, then what has been
+ * sent.
  */
 export class AfterCollection {
   readonly #automations: OrderAutomation[] = []

@@ -7,7 +7,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { writeStateBytes } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
-/** What the backend learns of this copy and of the computer that it runs on. Read once. */
+/** What the backend is told about this copy and its computer. */
 export function appInfo(info: RuntimeInfo, file: string, now: number): Omit<AppInfo, 'commands'> {
   return {
     installId: installId(file),
@@ -32,7 +32,7 @@ function installId(file: string): string {
       code: 'INSTALL_ID_FAILED',
       message: `설치 식별자를 읽거나 쓰지 못했습니다: ${messageOf(error)}`,
     })
-    // For this run only: the next one may find the file again.
+    // For this run only: the next one may be able to read the file.
     return randomUUID()
   }
 }

@@ -15,8 +15,8 @@ interface ServiceOptions<Service> {
 
 /**
  * Builds a service that refuses files it cannot read, such as an inbox. It is built once more without them; they are
- * moved aside and kept. Where that does not help this returns undefined, and the application goes on without the service:
- * add it to nothing then.
+ * moved aside and kept. Where that does not help this returns undefined, and the application goes on without the
+ * service: add it to nothing then.
  *
  * Never for records that keep us from buying something twice: a service that cannot read those must not work at all.
  */

@@ -44,7 +44,7 @@ export async function checkCenterDaily({
       async () => {
         const { state } = await smartstore.checkStatus(storeId)
         if (state !== 'logged-in') return
-        // It only reads the center's files: the account's lock stays free for others.
+        // Without the account's lock, because it only reads the center's files.
         const limit = { limitMs: LIMIT_MS, tooLong: '센터 자체 점검 시간 초과 (2분)' }
         await access.onPage(slot, collectionPage(), limit, selfCheck)
       },

@@ -10,13 +10,13 @@ interface LeaseReturnDeps {
   lease: Pick<AutomationLeaseManager, 'stop' | 'snapshot'>
 }
 
-/** Gives the automatic work back before the application ends, so that another computer takes over at once. */
+/** Gives the lease back before the application ends, so that another computer can do the automatic work at once. */
 export const returnLease =
   ({ clock, lease }: LeaseReturnDeps) =>
   (event: QuitEvent) => {
-    // Whoever holds the quit still works, and needs the lease for that.
+    // Another listener delays the quit to finish its work, and needs the lease for that.
     if (event.cancelled) return
-    // Not `automationOwner()`: a lease whose confirmation has run out is still held, and keeps other computers waiting.
+    // Not `automationOwner()`: it says no when the confirmation has run out, but the lease is still held.
     if (!lease.snapshot().isOwner) return
     event.waitFor(withDeadline(clock, PATIENCE_MS, () => lease.stop()))
   }

@@ -66,8 +66,8 @@ export function startRecurring(deps: RecurringWorkDeps, work: RecurringWork): Un
 }
 
 /**
- * Logs a failure of work that comes again by itself. Not when the backend could not be reached: the work is not to blame,
- * and the backend client logs the connection.
+ * Logs a failure of work that comes again by itself. Not when the backend could not be reached: the work is not to
+ * blame, and the backend client logs the connection.
  */
 export function logRecurring(
   error: unknown,

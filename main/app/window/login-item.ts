@@ -3,7 +3,7 @@ import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
 import { type CommandLine, LOGIN_ARG } from '../command-line'
 
-/** Starts an installed copy when the person logs in, or no more. A development run leaves the system alone. */
+/** Sets whether the system starts an installed copy at login. A development run changes nothing there. */
 export function applyLaunchAtLogin({ app, loginItem }: Pick<Shell, 'app' | 'loginItem'>, enabled: boolean) {
   if (!app.info.packaged || !loginItem.available()) return
   try {

@@ -20,20 +20,20 @@ export class MainWindow {
 
   constructor(private readonly deps: MainWindowDeps) {}
 
-  /** Undefined while there is none. */
+  /** Undefined while it is closed. */
   readonly current = (): AppWindow | undefined => this.#window
 
   readonly isVisible = (): boolean => this.#window?.isVisible() ?? false
 
   readonly onPageShown = this.#pageShown.on
 
-  /** Opens the window where there is none, and resolves when its page has loaded or nobody waits for it any more. */
+  /** Opens the window unless it is open. Resolves when its page has loaded or the window was closed. */
   async open({ hidden = false }: { hidden?: boolean } = {}): Promise<void> {
     this.#window ??= this.#create(hidden)
     try {
       await this.#window.loaded
     } catch (error) {
-      // The person closed it or quit: no failure.
+      // The person closed the window or quit, which is not a failure.
       if (codeOf(error) !== 'PAGE_GONE') throw error
     }
   }
@@ -69,13 +69,13 @@ export class MainWindow {
     })
     window.loaded.then(
       () => this.#pageShown.emit(),
-      () => {}, // `open` tells.
+      () => {}, // `open` reports it.
     )
     return window
   }
 }
 
-/** A hidden window would show itself. */
+/** Waits with a hidden window, because maximizing would show it. */
 function maximizeWhenShown(window: AppWindow, hidden: boolean) {
   if (!hidden) {
     window.maximize()

@@ -9,7 +9,7 @@ interface TrayIconDeps {
   quit: () => void
 }
 
-/** The application's place beside the clock, from which it goes on while its window is closed. */
+/** The application's icon in the tray. With it the application can go on while its window is closed. */
 export class TrayIcon {
   #tray: Tray | undefined
   #inquiries = 0

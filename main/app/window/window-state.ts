@@ -12,7 +12,7 @@ interface Place extends Partial<Bounds> {
 const SMALLEST = { minWidth: 960, minHeight: 600 }
 const FIRST: Place = { width: 1280, height: 800, maximized: false }
 
-/** A drag moves the window many times. */
+/** Waits this long after the last move, because a drag reports many. */
 const STILL_MS = 250
 
 /** Where the main window stands, kept for the next start. */
@@ -20,7 +20,7 @@ export class WindowPlace {
   /** `file`: `window-state.json` in the data folder. */
   constructor(private readonly deps: { file: string; clock: Pick<Clock, 'after'> }) {}
 
-  /** Without a usable file the system finds a place. */
+  /** Without a usable file it has no x and y, and the system chooses the place. */
   loadWindowState(): Place & typeof SMALLEST {
     const reading = readState(this.deps.file, placeIn)
     const place = reading.state === 'read' ? reading.content : FIRST
