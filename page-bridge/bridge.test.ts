@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { eventChannels, type KovelaBridge, requestChannels } from '../shared/bridge-contract'
 import text from './bridge?text'
 
-/** A page with its bridge, as the window makes it. */
+/** A page in which the bridge has run as the main window runs it. */
 function page() {
   const sent: [string, unknown[]][] = []
   const listeners = new Set<{ channel: string; listener: (payload?: unknown) => void }>()
@@ -27,7 +27,7 @@ function page() {
   return { kovela: scope.kovela, scope, sent, listeners, emit }
 }
 
-test('every method reaches its own channel, and the page can change none', () => {
+test('every method uses its own channel, and the page can change none', () => {
   const { kovela, scope, sent, listeners } = page()
   for (const [space, methods] of Object.entries(kovela)) {
     if (space === 'platform') continue
@@ -44,7 +44,7 @@ test('every method reaches its own channel, and the page can change none', () =>
   expect(scope.kovela?.app.copyText).toBe(kovela.app.copyText)
 })
 
-test('arguments travel as they were given, to the two channels of another name too', async () => {
+test('arguments arrive as they were given, on the two channels with another name too', async () => {
   const { kovela, sent } = page()
   await kovela.actions.placeOwnerclanOrder('store', '1', ['2'], { force: true })
   await kovela.inquiries.answerInquiry('key', '안녕하세요', undefined)

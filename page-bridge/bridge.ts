@@ -1,10 +1,10 @@
 import { type Call, channelOf, contract, type PageEvent } from '../shared/bridge-contract'
 
-/** What the window gives this script to reach the main process. The page itself never gets hold of it. */
+/** How this script reaches the main process. The page's own scripts have no access to it. */
 export interface Transport {
-  /** Sends one request; arguments and answer travel as plain data. */
+  /** Sends one request. Arguments and result are copied as JSON. */
   call(channel: string, args: unknown[]): Promise<unknown>
-  /** Every call adds a listener of its own; the answer removes exactly that one. */
+  /** Returns a function that removes this listener only, even when the same function was added twice. */
   listen(channel: string, listener: (payload?: unknown) => void): () => void
 }
 
@@ -29,7 +29,7 @@ const frozen = (entries: unknown[][]) => Object.freeze(Object.fromEntries(entrie
 
 function request(transport: Transport, channel: string) {
   return (...args: unknown[]) => {
-    // Plain data has no word for "left out": at the end of the list it is said by leaving out.
+    // JSON would turn undefined into null, so arguments that were left out at the end are not sent.
     const length = args.findLastIndex((argument) => argument !== undefined) + 1
     return transport.call(channel, args.slice(0, length))
   }

@@ -1,4 +1,4 @@
-/** Chance that falls the same way on every start. */
+/** Random numbers that are the same on every start, so that a demo or a test can be repeated. */
 export class Dice {
   #state: number
 
@@ -6,7 +6,7 @@ export class Dice {
     this.#state = seed
   }
 
-  /** From 0 up to, never reaching, 1. */
+  /** From 0 up to but not including 1, like `Math.random`. */
   roll() {
     this.#state = (this.#state * 48_271) % 2_147_483_647
     return this.#state / 2_147_483_647

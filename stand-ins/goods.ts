@@ -1,11 +1,11 @@
-/** What the seeded stores sell. Supplier and seller centers play the same goods, so that costs and margins add up. */
+/** A product of the seeded stores. Supplier and seller centers share them, so that costs and margins are right. */
 export interface Goods {
   /** The seller's product code: an OwnerClan item, one chosen for the seller (`QV_`), or another wholesaler's. */
   code: string
-  /** In the seller center. */
+  /** Its number in the seller center. */
   productNo: string
   name: string
-  /** What the supplier takes for one. */
+  /** The supplier's price for one. */
   cost: number
   price: number
   option?: { name: string; values: readonly string[] }

@@ -1,6 +1,6 @@
 import { HOUR } from '../shared/base/time'
 
-/** `2026-11-12T10:20:30.000`, as clocks in Korea show it. */
+/** `2026-11-12T10:20:30.000` in Korean time. */
 const clockText = (time: number) => new Date(time + 9 * HOUR).toISOString().slice(0, -1)
 
 export const koreanDay = (time: number) => clockText(time).slice(0, 10)

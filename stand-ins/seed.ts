@@ -1,12 +1,11 @@
 /**
- * The sellers' world on which all stand-ins agree: who logs in where, and which stores belong to whom. Everybody in it
- * is made up, and so is every password.
+ * The sellers, their logins and their stores, the same for all stand-ins. All of them are made up, passwords included.
  */
 
 export interface NaverLogin {
-  /** What the Naver ID page takes. */
+  /** Login name on the Naver ID page. */
   naverId: string
-  /** What the commerce ID page takes, for the same person. */
+  /** Login name of the same person on the commerce ID page. */
   commerceId: string
   password: string
 }
@@ -25,7 +24,7 @@ export interface SeededStore {
   ownerclan: OwnerclanLogin
 }
 
-/** Signs in to the backend; all stores below are theirs. */
+/** The account at the backend that has all the stores below. */
 export const seller = {
   email: 'hana@hanamarket.example',
   password: 'hana-kovela-1!',
@@ -43,7 +42,7 @@ export const doriNaver: NaverLogin = {
   commerceId: 'dori@dorihome.example',
   password: 'dori-naver-1!',
 }
-/** Has a store that the backend does not know yet: the one to add. */
+/** Has `storeToAdd`, which the backend does not know yet. */
 export const saeromNaver: NaverLogin = {
   naverId: 'saerom_shop',
   commerceId: 'saerom@saeromshop.example',
@@ -53,7 +52,7 @@ export const saeromNaver: NaverLogin = {
 export const hanaOwnerclan: OwnerclanLogin = { userName: 'hanamarket', password: 'hana-owner-1!' }
 export const doriOwnerclan: OwnerclanLogin = { userName: 'dorihome', password: 'dori-owner-1!' }
 
-/** The first two stand on one Naver account. */
+/** The first two belong to one Naver account. */
 export const stores = [
   {
     storeId: 'store-hana-living',
@@ -92,7 +91,7 @@ export const st11Store = {
   ownerclan: hanaOwnerclan,
 }
 
-/** Run from the web edition: the application lists it and leaves it alone until it is taken over. */
+/** Run by the web edition: the application lists it, but does nothing for it until it is converted. */
 export const webStore = {
   storeId: 'store-dori-old',
   title: '도리네옛날가게',
@@ -101,5 +100,5 @@ export const webStore = {
   ownerclan: doriOwnerclan,
 }
 
-/** Its account id in the seller center. */
+/** In the seller center only: tests and the demo add it to the application. */
 export const storeToAdd = { title: '새롬상회', naverAccountId: 'ncp_saerom_01', naver: saeromNaver }

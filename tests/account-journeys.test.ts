@@ -6,7 +6,7 @@ import { journeys } from './journey'
 const journey = journeys()
 const SIGN_IN = 'POST /user/sign-in'
 
-test('a sign-out stays one while a call of the ended session is refused late', async () => {
+test('a late SESSION_INVALID from before the sign-out does not sign in again', async () => {
   const application = await journey.signedIn()
   const { backend } = journey.standIns
   const refusal = { ...failures.sessionInvalid, delayMs: 300 }
@@ -34,10 +34,10 @@ test('the computer with the automatic work quits within seconds when the backend
   const start = performance.now()
   const quit = application.quit()
   await site.arrived('POST /automation/release')
-  // Whoever starts it anew meanwhile gets a window that stays.
+  // An application started while the first one still quits must not end with it.
   const next = journey.launch(data)
   expect(await quit).toBe(0)
-  site.heal()
+  site.clearFailures()
   const took = performance.now() - start
   expect(took).toBeGreaterThan(2500)
   expect(took).toBeLessThan(8000)

@@ -10,7 +10,7 @@ const root = join(import.meta.dirname, '..')
 const build = (project: string, ...options: string[]) =>
   execFileSync(process.execPath, ['tools/build.mjs', ...options], { cwd: project, stdio: 'pipe' })
 
-test('a release build brings nothing of a development run', () => {
+test('a release build contains nothing that only development runs use', () => {
   const telltales = ['--stand-ins', '--key-store-fd', 'hidden.open', 'ignore-certificate', seller.password]
   const foundIn = (...options: string[]) => {
     const built = mkdtempSync(join(root, 'node_modules/.kovela-build-'))
@@ -28,11 +28,11 @@ test('a release build brings nothing of a development run', () => {
   expect(foundIn()).toEqual(telltales)
 })
 
-test('a build never empties the project itself', () => {
+test('a build never deletes files of the project', () => {
   const project = mkdtempSync(join(tmpdir(), 'kovela-build-'))
   cpSync(join(root, 'tools'), join(project, 'tools'), { recursive: true })
   symlinkSync(join(root, 'node_modules'), join(project, 'node_modules'))
-  // There is nothing else to build here, so each of them fails.
+  // Only tools/ was copied, so every build fails; it must not have deleted anything before.
   for (const to of ['', '.', 'tools']) {
     expect(() => build(project, `--to=${to}`)).toThrow()
     expect(existsSync(join(project, 'tools/build.mjs')), `--to=${to}`).toBe(true)

@@ -15,7 +15,7 @@ interface Answer<Data> {
 }
 
 /**
- * The built application and the outside world around it, for a test file of journeys:
+ * The built application with stand-ins for all outside services, for one test file:
  *
  *     const journey = journeys()
  *     test('…', async () => {
@@ -32,7 +32,7 @@ export function journeys() {
 
   beforeAll(async () => {
     folder = mkdtempSync(join(tmpdir(), 'kovela-journey-'))
-    // A copy of its own, where it finds the packages: out/ may be built anew at any time.
+    // Not out/, which may be rebuilt during the tests. Inside node_modules the copy finds its packages.
     built = mkdtempSync(join(root, 'node_modules/.kovela-journey-'))
     execFileSync(process.execPath, ['tools/build.mjs', `--to=${relative(root, built)}`], { cwd: root })
     standIns = await startStandIns()
@@ -40,7 +40,7 @@ export function journeys() {
   afterEach(async () => {
     await Promise.all(launched.map((application) => application.quit()))
     launched = []
-    standIns.backend.site.heal()
+    standIns.backend.site.clearFailures()
     standIns.backend.site.forgetCalls()
   })
   afterAll(async () => {
@@ -63,7 +63,7 @@ export function journeys() {
     launched.push(application)
     return application
   }
-  /** Asks as the page does. */
+  /** Makes a call as the page does. */
   const ask = <Data>(application: Application, call: string) =>
     application.page<Answer<Data>>(`kovela.${call}`)
 
@@ -71,7 +71,7 @@ export function journeys() {
     get standIns() {
       return standIns
     },
-    /** For an application that is started more than once. */
+    /** For an application that is started more than once on the same data. */
     newData,
     launch,
     ask,

@@ -3,7 +3,7 @@ import { journeys } from './journey'
 
 const journey = journeys()
 
-/** Sends a request through whatever way out a document has, as a script would that got into it. */
+/** Sends a request through every function that could lead to the main process, as an injected script would try. */
 const breakOut = (scope: string) => `(async () => {
   const inside = ${scope}
   for (const name of Object.getOwnPropertyNames(inside)) {
@@ -15,7 +15,7 @@ const breakOut = (scope: string) => `(async () => {
   return typeof inside.kovela
 })()`
 
-test('only the page of the application itself is answered', async () => {
+test('only the page of the application itself reaches the main process', async () => {
   const application = await journey.signedIn()
   const { backend, trial } = journey.standIns
   backend.site.forgetCalls()

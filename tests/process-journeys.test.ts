@@ -9,14 +9,14 @@ const journey = journeys()
 const folder = mkdtempSync(join(tmpdir(), 'kovela-processes-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
-/** Writes a program that stands in for one of the system's, and answers where it is. */
+/** Writes a script that takes the place of a system program, and returns its path. */
 function program(name: string, script: string, place = folder): string {
   const file = join(place, name)
   writeFileSync(file, `#!/bin/sh\n${script}\n`, { mode: 0o700 })
   return file
 }
 
-/** The programs that run with this word in their environment. */
+/** The command lines of all processes that have this word in their environment. */
 const running = (word: string) =>
   readdirSync('/proc').flatMap((process) => {
     try {
@@ -32,7 +32,7 @@ const running = (word: string) =>
 test.runIf(process.platform === 'linux')(
   'killed while its browser starts, it leaves nothing behind',
   async () => {
-    // It tells its version, and then waits for a first word until its starter is gone.
+    // Prints its version, then hangs until the application that started it is gone.
     const browser = program('slow-browser', '[ "$1" = --version ] && exec echo 1.2.3.4\nexec cat <&3')
     const word = randomBytes(8).toString('hex')
     const application = journey.launch({ environment: { KOVELA_BROWSER: browser, KOVELA_TEST: word } })
@@ -45,7 +45,7 @@ test.runIf(process.platform === 'linux')(
 test.runIf(process.platform === 'linux')(
   'killed while it listens to the system, it leaves nothing behind',
   async () => {
-    // It hears of logins through this program; this one has never anything to tell.
+    // The application learns through gdbus when the computer sleeps. This one never reports anything.
     program('gdbus', 'exec sleep 60')
     const word = randomBytes(8).toString('hex')
     const environment = { PATH: `${folder}:${process.env.PATH}`, KOVELA_TEST: word }
@@ -78,12 +78,12 @@ test.runIf(process.platform === 'linux')(
 )
 
 test.runIf(process.platform === 'linux')(
-  'without a browser it says in one sentence what is missing, and ends when that was read',
+  'without a browser it says in one sentence what is missing, and ends when the person has closed that',
   async () => {
     const log = join(folder, 'browser-log')
     const programs = mkdtempSync(join(folder, 'programs-'))
     const read = join(programs, 'read')
-    // Longer than all else takes to be built, which finds no window then.
+    // Stays open until all services have started, so that they meet an application without a window.
     program('zenity', `/bin/sleep 2\necho "$@" >'${read}'`, programs)
     const environment = { KOVELA_BROWSER: join(folder, 'no-browser'), PATH: programs }
     const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
@@ -94,10 +94,10 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
-test('quitting while the page still loads is an ordinary end', async () => {
+test('quitting while the page still loads ends without an error', async () => {
   const log = join(folder, 'early-log')
   const application = journey.launch({ output: openSync(log, 'w') })
-  await application.told('services-ready')
+  await application.waitFor('services-ready')
   expect(await application.quit()).toBe(0)
   expect(readFileSync(log, 'utf8')).toBe('')
 })
@@ -105,22 +105,22 @@ test('quitting while the page still loads is an ordinary end', async () => {
 test.runIf(process.platform === 'linux').each([
   ['C.UTF-8', 'ko'],
   ['en_US.UTF-8', ''],
-])('where the system speaks %j the browser is told %j', async (LANG, told) => {
-  const heard = join(folder, 'heard')
-  const browser = program('listening-browser', `printf "$LANGUAGE" >'${heard}'`)
+])('with the system language %j the browser gets LANGUAGE=%j', async (LANG, expected) => {
+  const received = join(folder, 'received')
+  const browser = program('listening-browser', `printf "$LANGUAGE" >'${received}'`)
   const environment = { KOVELA_BROWSER: browser, LANG, LANGUAGE: '', LC_ALL: '', LC_MESSAGES: '' }
   await journey.launch({ environment, output: openSync(join(folder, 'no-browser-log'), 'w') }).ended
-  expect(readFileSync(heard, 'utf8')).toBe(told)
+  expect(readFileSync(received, 'utf8')).toBe(expected)
 })
 
-test.runIf(process.platform === 'linux')('one forgotten failure does not end it', async () => {
-  const fail = `process.on('SIGUSR2',()=>{throw(Error('forgotten'))})`
+test.runIf(process.platform === 'linux')('an error that nothing catches does not end it', async () => {
+  const fail = `process.on('SIGUSR2',()=>{throw(Error('uncaught'))})`
   const environment = { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(fail)}` }
   const log = join(folder, 'log')
   const application = journey.launch({ environment, output: openSync(log, 'w') })
-  await application.told('page-shown')
+  await application.waitFor('page-shown')
   process.kill(application.id ?? 0, 'SIGUSR2')
   expect(await journey.ask(application, 'automation.status()')).toMatchObject({ ok: true })
   expect(await application.quit()).toBe(0)
-  expect(readFileSync(log, 'utf8')).toContain('Error: forgotten')
+  expect(readFileSync(log, 'utf8')).toContain('Error: uncaught')
 })

@@ -9,25 +9,25 @@ import type { RemoteCommands } from '../main/app/development/remote-control'
 import type { FakeServerAddress } from '../stand-ins/server'
 
 /*
- * Starts the built application as a process of its own and works it like a person: for the demo, the journeys in
- * tests/ and the bench.
+ * Starts the built application as its own process and controls it from outside: for the demo, the tests in tests/ and
+ * the bench.
  */
 
 export interface LaunchOptions {
   dataFolder: string
   standIns?: FakeServerAddress
-  /** Stays the same for one data folder, or nothing in it can be read again. */
+  /** Encrypts the secrets in the data folder. A restart on the same folder can only read them with the same key. */
   storeKey?: Uint8Array
   arguments?: readonly string[]
-  /** The built `main.js`; the one beside this program unless given. */
+  /** The built `main.js`; by default the one beside this program. */
   program?: string
   environment?: Record<string, string>
-  /** An open file for what it writes; the terminal unless given. */
+  /** File descriptor for its output; by default this program's own output. */
   output?: number
 }
 
 type Command = keyof RemoteCommands
-type Question<Name extends Command> = Parameters<RemoteCommands[Name]>
+type Options<Name extends Command> = Parameters<RemoteCommands[Name]>
 type Answer<Name extends Command> = Awaited<ReturnType<RemoteCommands[Name]>>
 
 interface Waiting {
@@ -35,7 +35,7 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** Long enough for a slow machine; nothing that is asked takes longer by itself. */
+/** No command takes longer, even on a slow machine. */
 const ANSWER_MS = 60_000
 const QUIT_MS = 15_000
 
@@ -44,9 +44,9 @@ export class Application {
   readonly #pipe: Duplex
   readonly #waiting = new Map<number, Waiting>()
   readonly #events = new Map<string, (() => void)[]>()
-  readonly #told = new Set<string>()
+  readonly #received = new Set<string>()
   readonly ended: Promise<number | null>
-  #questions = 0
+  #lastId = 0
   #gone: Error | undefined
 
   constructor({
@@ -73,8 +73,8 @@ export class Application {
     this.#pipe = pipe
     this.ended = once(this.#process, 'exit').then(([code]) => code)
     void this.ended.then((code) => this.#fail(new Error(`The application ended (${code}).`)))
-    const lines = createInterface({ input: pipe }).on('line', (line) => this.#hear(JSON.parse(line)))
-    // They break when the application is killed; its end is told by the process.
+    const lines = createInterface({ input: pipe }).on('line', (line) => this.#receive(JSON.parse(line)))
+    // When the application is killed these pipes fail; without a listener the error would end this program too.
     for (const end of [lines, pipe, key]) end.on('error', () => {})
   }
 
@@ -86,15 +86,15 @@ export class Application {
     return this.#gone !== undefined
   }
 
-  /** Asks the application to do something; `RemoteCommands` lists what it can. */
-  ask<Name extends Command>(command: Name, ...[options]: Question<Name>): Promise<Answer<Name>>
+  /** Runs a command in the application; `RemoteCommands` lists them. */
+  ask<Name extends Command>(command: Name, ...[options]: Options<Name>): Promise<Answer<Name>>
   async ask(command: Command, options?: unknown): Promise<unknown> {
     if (this.#gone) throw this.#gone
-    const id = ++this.#questions
+    const id = ++this.#lastId
     const answer = new Promise((resolve, reject) => this.#waiting.set(id, { resolve, reject }))
     this.#pipe.write(`${JSON.stringify({ id, do: command, with: options })}\n`)
     const timer = setTimeout(
-      () => this.#settle(id)?.reject(new Error(`${command} was not answered within ${ANSWER_MS} ms`)),
+      () => this.#settle(id)?.reject(new Error(`${command} got no answer within ${ANSWER_MS} ms`)),
       ANSWER_MS,
     )
     try {
@@ -106,7 +106,7 @@ export class Application {
 
   /** The value of a script expression in the application's own page. */
   async page<T>(script: string): Promise<T> {
-    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the caller knows what its script answers
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the caller knows what its script returns
     return (await this.ask('page.run', { script })) as T
   }
 
@@ -114,9 +114,9 @@ export class Application {
     writeFileSync(file, Buffer.from(await this.ask('page.picture'), 'base64'))
   }
 
-  /** Resolves the first time that the application tells this event, also when it has by now. */
-  async told(event: string): Promise<void> {
-    if (this.#told.has(event)) return
+  /** Resolves once the application has sent this event, at once if it already has. */
+  async waitFor(event: string): Promise<void> {
+    if (this.#received.has(event)) return
     await Promise.race([
       new Promise<void>((resolve) => this.#events.set(event, [...(this.#events.get(event) ?? []), resolve])),
       this.ended.then((code) => {
@@ -125,7 +125,7 @@ export class Application {
     ])
   }
 
-  /** Quits it in the ordinary way and answers its exit code. */
+  /** Quits it as a person would and returns its exit code. */
   async quit(): Promise<number | null> {
     await this.ask('quit').catch(() => {})
     const timer = setTimeout(() => this.#process.kill('SIGKILL'), QUIT_MS)
@@ -134,7 +134,7 @@ export class Application {
     return code
   }
 
-  /** As a crash or a power failure would end it. */
+  /** Ends it at once, as a crash would. */
   async kill() {
     this.#process.kill('SIGKILL')
     await this.ended
@@ -146,9 +146,9 @@ export class Application {
     return waiting
   }
 
-  #hear(line: { id: number; ok: boolean; value: unknown; message: string } | { event: string }) {
+  #receive(line: { id: number; ok: boolean; value: unknown; message: string } | { event: string }) {
     if ('event' in line) {
-      this.#told.add(line.event)
+      this.#received.add(line.event)
       for (const resolve of this.#events.get(line.event) ?? []) resolve()
       this.#events.delete(line.event)
     } else if (line.ok) this.#settle(line.id)?.resolve(line.value)

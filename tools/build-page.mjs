@@ -4,7 +4,7 @@ import { build } from 'esbuild'
 import { constants } from './constants.mjs'
 
 const root = join(import.meta.dirname, '..')
-/** Not the compressed one for the web: unpacking it would hold up the first picture of every start by 80 ms. */
+/** The compressed font for the web would delay the first picture of every start by 80 ms. */
 const font = 'node_modules/pretendard/dist/public/variable/PretendardVariable.ttf'
 
 /** Builds the application's own page into this folder. */

@@ -1,4 +1,4 @@
-// Builds everything that runs: `node tools/build.mjs [--release] [--to=<folder of this project>]`, to out/ unless told.
+// Builds everything that runs: `node tools/build.mjs [--release] [--to=<folder of this project>]`, by default to out/.
 import { cp, rm } from 'node:fs/promises'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,9 +10,9 @@ import { textModulesForEsbuild } from './text-modules.mjs'
 const root = join(import.meta.dirname, '..')
 const to = process.argv.find((argument) => argument.startsWith('--to='))?.slice(5)
 const out = join(root, to || 'out')
-// It is emptied first, so a folder that was named may hold nothing else.
+// The folder is emptied first: a mistake in --to must not delete anything but an earlier build.
 if (to && existsSync(out) && readdirSync(out).length > 0 && !existsSync(join(out, 'main.js'))) {
-  throw new Error(`${out} holds something else than an earlier build`)
+  throw new Error(`${out} holds something other than an earlier build`)
 }
 const release = process.argv.includes('--release')
 
@@ -41,10 +41,10 @@ await Promise.all([
     target: 'node20.19',
     format: 'esm',
     packages: 'external',
-    // The maps would bring along the source of all that is left out of a release.
+    // Source maps would contain the development code that a release leaves out.
     sourcemap: !release,
     minifySyntax: release,
-    // What is imported later lies in a file of its own, and costs the start nothing.
+    // Code behind `import()` gets files of its own, so that it does not slow down the start.
     splitting: true,
   }),
   buildPage(join(out, 'page'), { release }),

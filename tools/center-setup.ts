@@ -13,7 +13,7 @@ import { startFakeServer } from '../stand-ins/server'
 import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
 
-/** One of the seeded stores as the collectors get it. */
+/** A seeded store in the form in which the collectors get it. */
 export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore): CollectorStore => ({
   storeId,
   title,
@@ -22,8 +22,8 @@ export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore):
 })
 
 /**
- * The played seller center, and a browser in which the accounts of all stores are logged in. Requests wait for nothing.
- * For tests and measurements of work in the center:
+ * The stand-in seller center, and a browser in which the accounts of all stores are logged in. Requests are not slowed
+ * down. For tests and measurements of work in the center:
  *
  *     const setup = await centerSetup()
  *     await setup.withCenterSession(storeId, ({ run }) => run((page) => …))
@@ -31,9 +31,9 @@ export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore):
  */
 export async function centerSetup() {
   const folder = await mkdtemp(join(tmpdir(), 'center-setup-'))
-  const played = standInSmartstore()
-  const setup = await startFakeServer(played.sites)
-  const shell = testShell({ dataFolder: folder, standIns: setup.address })
+  const smartstore = standInSmartstore()
+  const server = await startFakeServer(smartstore.sites)
+  const shell = testShell({ dataFolder: folder, standIns: server.address })
   governor.configure({
     pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } },
     unitPause: [0, 0],
@@ -55,7 +55,7 @@ export async function centerSetup() {
   )
   for (const naverId of new Set(stores.map(({ naver }) => naver.naverId))) {
     const { session } = accounts.ensurePartition(accounts.slots.create())
-    const cookie = { ...played.logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
+    const cookie = { ...smartstore.logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
     // oxlint-disable-next-line no-await-in-loop -- two accounts
     await session.cookies.set(cookie)
   }
@@ -77,17 +77,17 @@ export async function centerSetup() {
     observeAssets: async () => false,
   })
   return {
-    ...played,
+    ...smartstore,
     shell,
     accounts,
-    /** Whether a login window is open, for all accounts. */
+    /** Set `open` to act as if a login window were open, for all accounts. */
     login,
     session,
     access: center,
     withCenterSession: centerSessions(center),
     async close() {
       await shell.close()
-      await setup.stop()
+      await server.stop()
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     },
   }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 const root = join(import.meta.dirname, '..')
 const bin = (name) => join(root, 'node_modules/.bin', name)
 
-/** Runs a command to its end; its output is kept and shown whole, so that parallel checks do not mix theirs. */
+/** Runs a command and shows its output only at the end, so that the outputs of parallel checks do not mix. */
 const run = (title, command, ...args) =>
   new Promise((resolve) => {
     const started = Date.now()
@@ -32,6 +32,6 @@ const checks = await Promise.all([
   ...['shared', 'page', 'node', 'tests'].map(types),
   run('build', process.execPath, 'tools/build.mjs'),
 ])
-// The tests drive browsers and measure time: they get the machine to themselves.
+// The tests drive browsers and have time limits, so nothing else runs beside them.
 const tested = await run('tests', bin('vitest'), 'run')
 process.exitCode = tested && checks.every(Boolean) ? 0 : 1

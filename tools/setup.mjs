@@ -1,4 +1,4 @@
-// Brings a new clone into a state that runs; on a prepared machine it only looks and returns.
+// Installs what a new clone needs to run. On a prepared machine it changes nothing.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'

@@ -1,4 +1,4 @@
-/** A module built to the text of one script expression, whose value holds the module's exports. */
+/** A module, built to the text of one script expression. The value of the expression is the module's exports. */
 declare module '*?text' {
   const text: string
   export default text

@@ -31,7 +31,7 @@ beforeEach(() => {
   keyStore = new FakeKeyStore()
 })
 afterEach(() => {
-  site.heal()
+  site.clearFailures()
   site.forgetCalls()
   backend.account.password = password
   rmSync(folder, { recursive: true })
@@ -75,7 +75,7 @@ test('a sign-in survives a restart, and a page that loads again starts nothing a
 
 test('a token that ended while the application was off is replaced through the saved account', async () => {
   await start().session.signIn(email, password, true)
-  backend.happen('end-sessions')
+  backend.trigger('end-sessions')
   const later = start()
   expect(await later.session.restore()).toMatchObject({ email })
   expect(later.told).toEqual(['quiet start', 'start'])
@@ -107,7 +107,7 @@ test('calls that meet the end of the session together share one sign-in', async 
   await session.signIn(email, password, true)
   for (const passwordThen of [password, 'changed elsewhere']) {
     backend.account.password = passwordThen
-    backend.happen('end-sessions')
+    backend.trigger('end-sessions')
     site.forgetCalls()
     told.length = 0
     // The answers arrive while the shared sign-in is under way.

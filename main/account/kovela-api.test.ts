@@ -43,7 +43,7 @@ beforeEach(() => {
   expired.mockReset()
 })
 afterEach(() => {
-  site.heal()
+  site.clearFailures()
   site.forgetCalls()
 })
 afterAll(async () => {
@@ -84,7 +84,7 @@ test.each([
   { renewed: false, told: 1 },
 ])('an ended session is renewed ($renewed), and the call fails all the same', async ({ renewed, told }) => {
   renew.mockResolvedValue(renewed)
-  backend.happen('end-sessions')
+  backend.trigger('end-sessions')
   await expect(api.profile()).rejects.toMatchObject({ code: 'SESSION_INVALID' })
   expect(token.loadToken()).toBeUndefined()
   expect(renew).toHaveBeenCalledOnce()
@@ -111,7 +111,7 @@ test('a late answer to an old token leaves the new one alone', async () => {
 test('signing out ends the session here, also when the backend is gone or has ended it before', async () => {
   for (const failure of [failures.dropped, failures.sessionInvalid]) {
     token.saveToken('any')
-    site.heal()
+    site.clearFailures()
     site.fail('POST /user/sign-out', failure)
     await api.signOut()
     expect(token.loadToken()).toBeUndefined()

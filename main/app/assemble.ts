@@ -8,7 +8,7 @@ import { configureDiagnostics } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { governor } from '../market/market-governor'
-import { PLAYED_PACE } from '../market/market-limits'
+import { STAND_IN_PACE } from '../market/market-limits'
 import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
@@ -111,7 +111,7 @@ function contextOf(
   })
   if (!RELEASE && line.standIns !== undefined) {
     http.route(line.standIns)
-    governor.configure({ pace: PLAYED_PACE })
+    governor.configure({ pace: STAND_IN_PACE })
   }
   return {
     shell,

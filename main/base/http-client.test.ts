@@ -19,7 +19,7 @@ beforeAll(async () => {
   client.route(server.address)
 })
 afterEach(() => {
-  api.heal()
+  api.clearFailures()
   api.forgetCalls()
 })
 afterAll(async () => {

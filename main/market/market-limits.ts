@@ -18,8 +18,8 @@ export const MARKET_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   st11: { gapMs: [1000, 2000], perMinute: 30 },
 }
 
-/** Where the marketplaces are played on this machine nobody needs to be spared. */
-export const PLAYED_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
+/** Stand-ins for the marketplaces block nobody, so the demo and the tests need not wait. */
+export const STAND_IN_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   smartstore: { gapMs: [10, 30], perMinute: 6000 },
   toss: { gapMs: [10, 30], perMinute: 6000 },
   st11: { gapMs: [10, 30], perMinute: 6000 },

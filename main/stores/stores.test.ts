@@ -172,7 +172,7 @@ test.each([
   const asked = logins().length
   expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'todo' })
   expect(logins()).toHaveLength(asked)
-  supplier.auth.heal()
+  supplier.auth.clearFailures()
   expect(await shop().ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
 })
 
@@ -313,7 +313,7 @@ test('a list that cannot be read after a change is told, and what was done stays
   const created = backend.account.stores.find(({ title }) => title === request.title)
   expect(settings.getSettings().autoOrderStores).toHaveProperty([created?.storeId ?? ''])
 
-  backend.site.heal()
+  backend.site.clearFailures()
   await list.listStoresWithAccounts()
   // The list can be read before the change, but not after it.
   const deleted = backend.site.arrived('DELETE /stores/:id')

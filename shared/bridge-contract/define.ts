@@ -1,10 +1,10 @@
 import { isRecord } from '../base/checks'
 
-/** The answer of every request of the page. */
+/** What every request of the page returns. */
 export type IpcResult<Data = unknown> =
   { ok: true; data: Data } | { ok: false; error: { code: string; message: string } & Record<string, unknown> }
 
-/** Tells whether a value that came from the page is what the call takes. */
+/** True for a value from the page that is valid as this argument. */
 export type ArgumentCheck<T> = (value: unknown) => value is T
 
 // oxlint-disable-next-line typescript/no-explicit-any -- only `any` accepts every function
@@ -27,7 +27,7 @@ export interface Call<Work extends Signature = Signature> extends CallOptions {
   /** One for each argument. */
   checks: readonly ArgumentCheck<unknown>[]
   planned?: true
-  /** Never set: carries the type. */
+  /** Never set; it only carries the type. */
   work?: Work
 }
 
@@ -35,9 +35,9 @@ export interface Call<Work extends Signature = Signature> extends CallOptions {
 export interface PageEvent<Payload = unknown> {
   kind: 'event'
   channel: string
-  /** The bridge passes on only payloads that hold here. */
+  /** The page only gets payloads for which this returns true. */
   only?: (payload: unknown) => boolean
-  /** Never set: carries the type. */
+  /** Never set; it only carries the type. */
   payload?: Payload
 }
 
@@ -73,7 +73,7 @@ export const number: ArgumentCheck<number> = (value): value is number => Number.
 export const flag: ArgumentCheck<boolean> = (value): value is boolean => typeof value === 'boolean'
 export const anything: ArgumentCheck<unknown> = (_value): _value is unknown => true
 
-/** A record whose fields the work examines itself. */
+/** Checks only that it is a record; its fields are checked by the handler. */
 export const record: ArgumentCheck<Record<string, unknown>> = isRecord
 
 export const listOf =
@@ -81,7 +81,7 @@ export const listOf =
   (value): value is T[] =>
     Array.isArray(value) && value.every(check)
 
-/** Left out, or null where the page passes one on. */
+/** The page may leave this argument out. */
 export const optional =
   <T>(check: ArgumentCheck<T>): ArgumentCheck<T | undefined> =>
   (value): value is T | undefined =>

@@ -18,7 +18,7 @@ import { updates } from './updates'
 
 export type { Call, IpcResult, PageEvent } from './define'
 
-/** All that the page and the main process say to each other. The bridge and the registration are built from it. */
+/** All calls of the page and all events for it. The page's `kovela` object is made from it. */
 export const contract = {
   updates,
   diagnostics,
@@ -78,14 +78,14 @@ const entries = Object.entries(contract).flatMap(([space, methods]) =>
   Object.entries<Call | PageEvent>(methods).map(([name, entry]) => ({ space, name, entry })),
 )
 
-/** The channel that a method sends. */
+/** The channel of a call. */
 export const channelOf = (space: string, name: string, entry: Call) => entry.channel ?? `${space}:${name}`
 
 export const requestChannels: readonly RequestChannel[] = entries.flatMap(({ space, name, entry }) =>
   entry.kind === 'call' ? [{ channel: channelOf(space, name, entry), space, name, call: entry }] : [],
 )
 
-/** The channel of an event, by the names that the page listens with. */
+/** The channel of an event, by the namespace and method with which the page listens to it. */
 export function eventChannel(space: string, name: string): string {
   const entry = entries.find((one) => one.space === space && one.name === name)?.entry
   if (entry?.kind !== 'event') throw new Error(`The page listens to no ${space}.${name}`)

@@ -4,14 +4,14 @@ import type { NaverAccountLogin, NaverAccountView } from '../smartstore/accounts
 import type { St11AccountLogin } from '../st11/accounts'
 import type { TossAccountLogin } from '../toss/accounts'
 
-/** Never with the password. */
+/** The password stays in the main process. */
 export interface SavedCenterAccount {
   username: string
   /** Naver only. */
   method?: 'commerce' | 'naver'
 }
 
-/** Serves stores of every market: the main process hands each call to the store's own. */
+/** Despite their name these calls serve the stores of every marketplace. */
 export const smartstore = {
   listAccountChannels: call<() => NaverAccountView[]>([]),
   loginNewAccount: call<() => NaverAccountLogin>([]),

@@ -6,14 +6,14 @@ import { type Call, Refusal, type Site, json } from '../server'
 import type { Command, Lease } from './automation'
 import type { ErrorReport } from './error-reports'
 
-/** All that the backend keeps for one seller. */
+/** All data that the backend has of one seller. */
 export interface Account {
   user: KovelaUser
   password: string
   stores: Store[]
-  /** By store id: what the web edition does for a store that it runs. */
+  /** By store id: settings of the web edition for the stores that it runs. */
   webSettings: Map<string, ConvertedStoreSettings>
-  /** Version 0 while no computer has sent the first settings. */
+  /** Version 0 until a computer has sent the first settings. */
   appSettings: { version: number; settings: Record<string, unknown> | null }
   lease: Lease | undefined
   commands: Command[]
@@ -48,7 +48,7 @@ export function newAccount(user: Omit<KovelaUser, 'userId'>, password: string): 
 export const refusal = (status: number, code: string, message: string) =>
   new Refusal(json({ code, message }, status))
 
-/** Whose call it is. One without a token is told apart from one whose session has ended. */
+/** The sender's account. A call without a token gets another error than one whose session has ended. */
 export function accountOf({
   session,
   headers,
@@ -59,7 +59,7 @@ export function accountOf({
     : refusal(401, 'SESSION_INVALID', '세션이 만료되었습니다.')
 }
 
-/** One page of a list, and the cursor that asks for the next. */
+/** One page of a list, with the cursor for the next. */
 export function pageOf<Item>(items: readonly Item[], { cursor, limit = '100' }: Record<string, string>) {
   const from = Number(cursor ?? 0)
   const end = from + Number(limit)

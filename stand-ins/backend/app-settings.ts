@@ -5,7 +5,7 @@ import { type BackendSite, accountOf, refusal } from './account'
 const isFlag = (value: unknown) => typeof value === 'boolean'
 const isLevel = (value: unknown) => value === 'all' || value === 'important' || value === 'off'
 
-/** The settings that all computers of an account share. Those kept by store change store by store. */
+/** The settings that all computers of an account share, each with the check of its value. */
 const KINDS = new Map<string, (value: unknown) => boolean>([
   ['autoInvoiceDefault', isFlag],
   ['autoCancelDefault', isFlag],
@@ -33,6 +33,7 @@ function checked(values: unknown): Record<string, unknown> {
   return Object.fromEntries(entries)
 }
 
+/** Settings by store change store by store; null removes a store. */
 function merged(old: unknown, change: unknown): unknown {
   if (!isRecord(change)) return change
   const stores = new Map(Object.entries(recordOf(old)))
@@ -43,7 +44,7 @@ function merged(old: unknown, change: unknown): unknown {
   return Object.fromEntries(stores)
 }
 
-export function answerAppSettings(site: BackendSite) {
+export function appSettingsRoutes(site: BackendSite) {
   site.on('GET /app-settings', (call) => json(accountOf(call).appSettings))
 
   site.on('PATCH /app-settings', (call) => {

@@ -9,7 +9,7 @@ export interface Lease {
   heartbeatAt: number
 }
 
-/** Something that the maker asks of an installed copy; told with each heartbeat until it is answered. */
+/** A command of the maker for an installed copy; sent with each heartbeat until there is a result. */
 export interface Command {
   commandId: string
   type: string
@@ -23,7 +23,7 @@ interface LeaseRequest {
   takeover?: false
 }
 
-/** Longer than a computer goes on by itself after its last heartbeat, so that two never work at once. */
+/** Longer than a computer works on after its last heartbeat, so that two never work at the same time. */
 const STALE_MS = 120_000
 
 const replyTo = (deviceId: string, lease: Lease | undefined) =>
@@ -36,7 +36,7 @@ const replyTo = (deviceId: string, lease: Lease | undefined) =>
       }
     : { owner: false }
 
-export function answerAutomation(site: BackendSite, accounts: readonly Account[], now: () => number) {
+export function automationRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
   site.on<LeaseRequest>('POST /automation/claim', (call) => {
     const { deviceId, label } = call.body
     const account = accountOf(call)
@@ -86,7 +86,7 @@ export function answerAutomation(site: BackendSite, accounts: readonly Account[]
   })
 
   site.event('command', {
-    title: 'The maker asks the application for an error report or an update',
+    title: 'The maker requests an error report or an update',
     fields: ['type', 'message'],
     run({ type = '', message = '' }) {
       const command = { commandId: randomUUID(), type: type || 'error-report', ...(message && { message }) }

@@ -43,7 +43,7 @@ test('a call tells a missing sign-in from one that has ended, and a wrong passwo
   const { token } = signedIn.body
   expect(await ask(token, 'GET /user/me')).toMatchObject({ status: 200, body: { email: seller.email } })
   expect(await ask(undefined, 'GET /user/me')).toMatchObject({ body: { code: 'SESSION_REQUIRED' } })
-  backend.happen('end-sessions')
+  backend.trigger('end-sessions')
   expect(await ask(token, 'GET /user/me')).toMatchObject({ status: 401, body: { code: 'SESSION_INVALID' } })
   const wrong = await ask(undefined, 'POST /user/sign-in', { ...seller, password: 'no' })
   expect(wrong).toMatchObject({ status: 401, body: { code: 'SIGN_IN_FAILED' } })
@@ -109,9 +109,9 @@ test('one computer holds the automation until it lets go, is silent too long, or
 
 test('notices of the asked time come page by page', async () => {
   const token = backend.signIn()
-  backend.happen('supplier-notice', { type: 'product.price', itemKey: 'W000001' })
+  backend.trigger('supplier-notice', { type: 'product.price', itemKey: 'W000001' })
   const page = `/notifications?since=${time - 1}&until=${time}&limit=1`
-  backend.happen('notice', { title: '점검' })
+  backend.trigger('notice', { title: '점검' })
   const first = await ask(token, `GET ${page}`)
   expect(first.body).toMatchObject({ hasMore: true, items: [{ type: 'product.price' }] })
   const last = await ask(token, `GET ${page}&cursor=${first.body.cursor}`)

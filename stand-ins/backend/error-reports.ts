@@ -58,7 +58,7 @@ function reportOf(call: Call<Account, unknown>): ErrorReport {
   return report
 }
 
-export function answerErrorReports(site: BackendSite, accounts: readonly Account[], now: () => number) {
+export function errorReportRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
   site.on<{ area: string; description: string; assistantAnalysis?: string }>(
     'POST /error-reports',
     (call) => {

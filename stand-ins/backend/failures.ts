@@ -1,6 +1,6 @@
 import type { Failure } from '../server'
 
-/** How any call to the backend can fail: `backend.site.fail('GET /stores', failures.tooMany)`. */
+/** Ways in which a call to the backend can fail: `backend.site.fail('GET /stores', failures.tooMany)`. */
 export const failures = {
   sessionInvalid: { status: 401, body: { code: 'SESSION_INVALID', message: '세션이 만료되었습니다.' } },
   sessionRequired: { status: 401, body: { code: 'SESSION_REQUIRED', message: '로그인이 필요합니다.' } },

@@ -1,25 +1,25 @@
 import { Site } from '../server'
 import type { Account } from './account'
-import { answerAppSettings } from './app-settings'
-import { answerAutomation } from './automation'
-import { answerErrorReports } from './error-reports'
-import { answerNotifications } from './notifications'
-import { type ProductPool, answerProducts } from './products'
-import { answerReports } from './reports'
+import { appSettingsRoutes } from './app-settings'
+import { automationRoutes } from './automation'
+import { errorReportRoutes } from './error-reports'
+import { notificationRoutes } from './notifications'
+import { type ProductPool, productRoutes } from './products'
+import { reportRoutes } from './reports'
 import { seededAccount, seededProducts } from './seed'
-import { Sessions, answerSessions, tokenOf } from './sessions'
-import { answerStores } from './stores'
+import { Sessions, sessionRoutes, tokenOf } from './sessions'
+import { storeRoutes } from './stores'
 
 export { failures } from './failures'
 
 /**
- * The maker's backend with one seller (`seller` in `../seed.ts`) and their shop. `account` is what it holds of them:
- * read it, or change it to play what the application did not do itself.
+ * The maker's backend with one seller (`seller` in `../seed.ts`) and their stores. `account` is their data: read it, or
+ * change it as if another computer had.
  *
  *     const backend = standInBackend()
  *     const server = await startFakeServer([backend.site])
  *     backend.site.fail('GET /stores', failures.tooMany)
- *     backend.happen('end-sessions')
+ *     backend.trigger('end-sessions')
  */
 export function standInBackend({ now = Date.now }: { now?: () => number } = {}) {
   const account = seededAccount(now())
@@ -35,23 +35,23 @@ export function standInBackend({ now = Date.now }: { now?: () => number } = {}) 
     session: (call) => sessions.accountWith(tokenOf(call)),
     who: ({ session }) => ({ account: session?.user.email }),
   })
-  answerSessions(site, sessions)
-  answerStores(site, now)
-  answerAppSettings(site)
-  answerAutomation(site, accounts, now)
-  answerNotifications(site, accounts, now)
-  answerReports(site)
-  answerErrorReports(site, accounts, now)
-  answerProducts(site, pool)
+  sessionRoutes(site, sessions)
+  storeRoutes(site, now)
+  appSettingsRoutes(site)
+  automationRoutes(site, accounts, now)
+  notificationRoutes(site, accounts, now)
+  reportRoutes(site)
+  errorReportRoutes(site, accounts, now)
+  productRoutes(site, pool)
   return {
     site,
-    /** The seeded one; those that signed up follow it in `accounts`. */
+    /** The seeded account, the first in `accounts`; sign-ups add more. */
     account,
     accounts,
     pool,
-    /** A valid token of the seeded account, for a test that does not sign in. */
+    /** Returns a valid token, for tests that do not sign in by a call. */
     signIn: (who = account) => sessions.open(who),
-    /** What a person triggers from the control page. */
-    happen: (event: string, input: Record<string, string> = {}) => site.events.get(event)?.run(input),
+    /** Runs an event, as the control page does. */
+    trigger: (event: string, input: Record<string, string> = {}) => site.events.get(event)?.run(input),
   }
 }

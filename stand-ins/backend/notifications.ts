@@ -3,7 +3,7 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import { json } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf } from './account'
 
-/** What the supplier reports of a product, for the application to carry over into the stores. */
+/** The supplier's notices about a product, which the application applies to the stores. */
 const SUPPLIER_NOTICES = new Map([
   ['product.soldout', { title: '상품 품절', ocStatus: 'soldout' }],
   ['product.discontinued', { title: '상품 단종', ocStatus: 'discontinued' }],
@@ -11,7 +11,7 @@ const SUPPLIER_NOTICES = new Map([
   ['product.restocked', { title: '상품 재입고', ocStatus: 'available' }],
 ])
 
-export function answerNotifications(site: BackendSite, accounts: readonly Account[], now: () => number) {
+export function notificationRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
   site.on('GET /notifications', (call) => {
     const since = Number(call.query.since ?? 0)
     const until = Number(call.query.until ?? now())
@@ -45,7 +45,7 @@ export function answerNotifications(site: BackendSite, accounts: readonly Accoun
   })
 
   site.event('notice', {
-    title: 'The maker tells the sellers something',
+    title: 'The maker sends the sellers a notice',
     fields: ['title', 'body'],
     run: ({ title = '', body = '' }) =>
       tell({ handler: 'human', type: 'announcement', title: title || '서비스 점검 안내', body }),

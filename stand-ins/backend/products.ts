@@ -1,7 +1,7 @@
 import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 
-/** A product that the maker's selection has prepared for the stores. */
+/** A product that the maker's product selection offers to the stores. */
 export interface PoolProduct extends Record<string, unknown> {
   productId: string
   title: string
@@ -18,13 +18,13 @@ export interface LlmRequest {
 export interface ProductPool {
   products: PoolProduct[]
   forbiddenWords: string[]
-  /** Plays the language model; nothing is found in any text until a test or a later stand-in says better. */
+  /** Takes the place of the language model. By default it returns an empty result. */
   askModel: (request: LlmRequest) => object
 }
 
 const LARGEST = 300 * 1024
 
-export function answerProducts(site: BackendSite, pool: ProductPool) {
+export function productRoutes(site: BackendSite, pool: ProductPool) {
   site.on('GET /products/random', (call) => {
     accountOf(call)
     const valid = pool.products.filter(({ status }) => status === 'valid')

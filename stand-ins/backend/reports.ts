@@ -1,8 +1,8 @@
 import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 
-/** What the application reports by itself, and the messages that it has sent to the seller's phone. */
-export function answerReports(site: BackendSite) {
+/** The application's automatic reports, and the messages that it sends to the seller's phone. */
+export function reportRoutes(site: BackendSite) {
   site.on('POST /diagnostics/reports', (call) => {
     accountOf(call).diagnosticReports.push(call.body)
     return noContent()

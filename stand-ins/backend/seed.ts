@@ -27,7 +27,7 @@ const naver = (accountId: string): Partial<Store> => ({
   credentials: { naver: { accountId } },
 })
 
-/** One seller with stores on all three marketplaces, and one more that the web edition runs. */
+/** One seller with stores on all three marketplaces, and one store that the web edition runs. */
 export function seededAccount(now: number): Account {
   const { password, ...user } = seller
   const account = newAccount(user, password)
@@ -35,7 +35,7 @@ export function seededAccount(now: number): Account {
     ...stores.map((store) => storeOf(store, naver(store.naverAccountId))),
     storeOf(tossStore, { marketplaceType: 'toss', credentials: { toss: tossStore.toss } }),
     storeOf(st11Store, { marketplaceType: 'st11', credentials: { st11: st11Store.st11 } }),
-    // Old enough to have no marketplace, and its account where old stores have it.
+    // Like other old stores it has no `marketplaceType`, and its account id is not in `credentials`.
     storeOf(webStore, { managedBy: 'web', accountId: webStore.naverAccountId, autoOrderEnabled: true }),
   )
   account.webSettings.set(webStore.storeId, {

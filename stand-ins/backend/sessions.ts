@@ -5,7 +5,7 @@ import { type Account, type BackendSite, accountOf, newAccount, refusal } from '
 
 const MONTH = 30 * DAY
 
-/** Who has an account, and which tokens still hold. */
+/** The accounts, and the tokens that are valid. */
 export class Sessions {
   readonly accounts: Account[] = []
   readonly #tokens = new Map<string, { account: Account; endsAt: number }>()
@@ -27,7 +27,7 @@ export class Sessions {
     this.#tokens.delete(token ?? '')
   }
 
-  /** Ends the sessions of one account but the given one, or those of all. */
+  /** Ends the sessions of one account, or of all accounts; `except` is the token of one that stays. */
   endAll(account?: Account, except?: string) {
     for (const [token, session] of this.#tokens) {
       if (token !== except && (account ?? session.account) === session.account) this.#tokens.delete(token)
@@ -44,7 +44,7 @@ interface SignUp {
   phoneNumber: string
 }
 
-export function answerSessions(site: BackendSite, sessions: Sessions) {
+export function sessionRoutes(site: BackendSite, sessions: Sessions) {
   const withEmail = (email: string) => sessions.accounts.find(({ user }) => user.email === email)
 
   site.on<SignUp>('POST /user/sign-in', ({ body: { email, password } }) => {
@@ -76,7 +76,7 @@ export function answerSessions(site: BackendSite, sessions: Sessions) {
       throw refusal(400, 'PASSWORD_WRONG', '현재 비밀번호가 맞지 않습니다.')
     }
     account.password = call.body.newPassword
-    // The other devices sign in anew.
+    // The other computers have to sign in again.
     sessions.endAll(account, tokenOf(call))
     return noContent()
   })

@@ -8,7 +8,7 @@ import type {
 import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
-/** What a change may name; anything else is a fault of the caller. */
+/** The fields that a PATCH may change; any other is refused. */
 const CHANGEABLE = new Set([
   'title',
   'name',
@@ -37,7 +37,7 @@ function storeOf(call: Call<Account, unknown>): Store {
 const marketAccount = ({ naver, toss, st11 }: StoreCredentials = {}) =>
   naver?.accountId ?? toss?.merchantId ?? st11?.sellerNo
 
-export function answerStores(site: BackendSite, now: () => number) {
+export function storeRoutes(site: BackendSite, now: () => number) {
   site.on('GET /stores', (call) => json(pageOf(accountOf(call).stores, call.query)))
 
   site.on('GET /stores/:id', (call) => json(storeOf(call)))

@@ -9,7 +9,7 @@ interface AuthRequest {
   password: string
 }
 
-/** The wholesale platform. Whoever signs in gets a token as plain text. */
+/** The supplier's sign-in, which returns the token as plain text. */
 export function standInOwnerclan(logins: readonly OwnerclanLogin[] = [hanaOwnerclan, doriOwnerclan]) {
   const accounts = new Map(logins.map(({ userName, password }) => [userName, password]))
   const auth = new Site('auth.ownerclan.com')

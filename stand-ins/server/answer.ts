@@ -10,7 +10,7 @@ const typed = (body: Answer['body'], contentType: string, status: number): Answe
   body,
 })
 
-/** Written out at once, so that a late answer tells what held when the call was carried out. */
+/** Turned into text at once, so that a delayed answer shows the state at the time of the call. */
 export const json = (value: unknown, status = 200) =>
   typed(JSON.stringify(value) ?? '', 'application/json; charset=utf-8', status)
 
@@ -27,7 +27,7 @@ export const redirect = (location: string, status = 302): Answer => ({
   body: '',
 })
 
-/** Thrown anywhere below a handler, it becomes the answer. */
+/** A handler, or a function that it calls, throws this to give an answer at once. */
 export class Refusal extends Error {
   readonly answer: Answer
 
@@ -38,10 +38,10 @@ export class Refusal extends Error {
 }
 
 export interface CookieOptions {
-  /** A parent domain shares the cookie with all its hosts; without it only this host gets it. */
+  /** A parent domain, for a cookie that is sent to all its hosts; by default only this host gets it. */
   domain?: string
   path?: string
-  /** Without it the cookie ends with the browser. 0 removes it. */
+  /** 0 removes the cookie. By default it is gone when the browser ends. */
   maxAgeSeconds?: number
   httpOnly?: boolean
   sameSite?: 'Strict' | 'Lax' | 'None'

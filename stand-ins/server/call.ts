@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 
-/** What a request brought. */
+/** A request as it was received. */
 export interface Incoming {
   /** Milliseconds since 1970. */
   time: number
@@ -10,7 +10,7 @@ export interface Incoming {
   query: Record<string, string>
   headers: Record<string, string>
   cookies: Record<string, string>
-  /** A JSON value, the fields of a form, or the text; `{}` when nothing was sent. */
+  /** A JSON value, the fields of a form, text or bytes, by content type; `{}` when nothing was sent. */
   body: unknown
   bytes: Buffer
 }
@@ -22,12 +22,12 @@ export interface Call<Session = unknown, Body = Record<string, unknown>> extends
   session: Session | undefined
 }
 
-/** A call as it stands in the log: `who` holds what the site knew of its sender when it arrived. */
+/** A call in the log. `who` is what the site knew of its sender at that time. */
 export interface LoggedCall extends Incoming {
   body: any
   operation: string | undefined
   who: Record<string, string | undefined>
-  /** Of the answer; none was given when it is missing. */
+  /** Status of the answer; undefined while there is none. */
   status?: number
 }
 

@@ -4,7 +4,7 @@ import { generate } from 'selfsigned'
 
 export interface Certificate {
   key: string
-  /** Signed by itself: whoever trusts it alone reaches the stand-ins and nothing else. */
+  /** Self-signed: a client that trusts only this certificate can reach the stand-ins and nothing else. */
   certificate: string
   /** SHA-256 of its public key in base64, by which a browser can be told to accept it. */
   certificateHash: string

@@ -3,15 +3,15 @@ import type { Failure } from './failure'
 import { Site } from './site'
 
 /**
- * Drives the stand-ins from outside their process: a person with a browser (the certificate is the stand-ins' own),
- * or a test with these calls:
+ * Controls the stand-ins from outside their process: a person opens `/` in a browser and accepts the self-signed
+ * certificate, and another program sends these requests:
  *
  *     GET  /calls?host=…&route=…          the log
- *     POST /sites/:host/events/:name      makes something happen, with the event's fields
+ *     POST /sites/:host/events/:name      runs an event, with its fields
  *     POST /sites/:host/failures          {route, status, times, …}: see `Failure`
- *     POST /sites/:host/heal              ends all failures of the site
+ *     DELETE /sites/:host/failures        ends all failures of the site
  *
- * It has a host of its own that no client of the sites is told, so the application cannot come here.
+ * Clients of the sites are not given its host, so the application cannot reach it.
  */
 export const CONTROL_HOST = 'localhost'
 
@@ -65,8 +65,8 @@ export function controlSite(sites: readonly Site<any>[]) {
     },
   )
 
-  control.on('POST /sites/:host/heal', ({ params }) => {
-    siteNamed(params.host).heal()
+  control.on('DELETE /sites/:host/failures', ({ params }) => {
+    siteNamed(params.host).clearFailures()
     return noContent()
   })
   return control

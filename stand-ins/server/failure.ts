@@ -3,32 +3,31 @@ import type { LoggedCall } from './call'
 import type { Route } from './route'
 
 /**
- * How the next calls of a route fail. Only `delayMs`, `headers`, `contentType` and `change` leave the call as it is:
- * it is carried out and its answer comes late or changed. With any other field nothing happens at the site unless
- * `carriedOut` says so.
+ * How the next calls of a route fail. With `status`, `body` or `ending` the call is not carried out, unless `carriedOut`
+ * is true. With the other fields it is, and its answer comes late or changed.
  */
 export interface Failure {
-  /** This many calls; without it all, until `heal`. */
+  /** Number of calls that fail; by default all, until `clearFailures`. */
   times?: number
-  /** Only calls of this sender, by what the site's `who` tells. */
+  /** Only calls of this sender, compared with what the site's `who` returns. */
   who?: Record<string, string>
-  /** After the call was carried out. */
+  /** Delay of the answer; the call itself is carried out at once. */
   delayMs?: number
   status?: number
-  /** Text as it is, anything else as JSON. */
+  /** Text is sent as it is, anything else as JSON. */
   body?: unknown
   contentType?: string
   headers?: Record<string, string>
   ending?: 'silence' | 'headers-then-silence' | 'dropped'
   carriedOut?: boolean
-  /** Changes the good answer: breaks the JSON value it is given, or answers another one. */
+  /** Changes the body of the good answer: either modifies the JSON value that it gets, or returns another one. */
   change?(body: any, call: LoggedCall): unknown
 }
 
 export class Failures {
   #rules: { route: Route; failure: Failure; left: number }[] = []
 
-  /** Rules hold in the order they were added: two 429, then one 503. */
+  /** Rules apply in the order in which they were added. Returns a function that removes this one. */
   add(route: Route, failure: Failure) {
     const rule = { route, failure, left: failure.times ?? Number.POSITIVE_INFINITY }
     this.#rules.push(rule)
@@ -37,7 +36,7 @@ export class Failures {
     }
   }
 
-  heal() {
+  clear() {
     this.#rules = []
   }
 

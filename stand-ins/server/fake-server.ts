@@ -8,25 +8,25 @@ import { makeCertificate } from './certificate'
 import { CONTROL_HOST, controlSite } from './control'
 import type { Site } from './site'
 
-/** All that a client needs to find the stand-ins; plain data, so that it can be handed to another process. */
+/** What a client needs to reach the stand-ins. Plain data, so that another process can have it. */
 export interface FakeServerAddress {
   /** Serves https for all hosts, on 127.0.0.1. */
   port: number
   /** `*.` in front of a name takes in all its subdomains. */
   hosts: string[]
-  /** SHA-256 of the certificate's public key, in base64: for a browser. */
+  /** SHA-256 of the certificate's public key, in base64; a browser accepts the certificate by it. */
   certificateHash: string
-  /** The only certificate to trust (PEM): for a client of our own. */
+  /** The certificate in PEM, for clients of our own. */
   certificate: string
 }
 
 export interface FakeServer {
   address: FakeServerAddress
-  /** Where a person makes things happen at the sites (see `control.ts`). */
+  /** The page on which a person controls the sites (see `control.ts`). */
   controlUrl: string
   /** The calls to all sites, oldest first. */
   calls(): LoggedCall[]
-  /** Ends every connection, whatever it waits for. */
+  /** Closes every connection, also those that wait for an answer. */
   stop(): Promise<void>
 }
 
@@ -50,7 +50,7 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
     send(response, text(`no stand-in plays ${host}`, 421))
     return
   }
-  const { call, answer, delayMs, ending } = await site.play(await readCall(request, host))
+  const { call, answer, delayMs, ending } = await site.handle(await readCall(request, host))
   const finish = () => {
     switch (ending) {
       case 'silence':
@@ -84,7 +84,7 @@ export async function startFakeServer(sites: readonly Site<any>[]): Promise<Fake
   const served = [...sites, controlSite(sites)]
   const server = createServer({ key, cert: certificate }, (request, response) => {
     serve(served, request, response).catch((error) => {
-      // A client that went away while it was still sending has no answer to wait for.
+      // The client closed the connection while it was still sending: nobody waits for an answer.
       if (!request.complete) return
       console.error(`A stand-in failed at ${request.method} ${request.headers.host}${request.url}:`, error)
       if (response.headersSent) request.socket.destroy()

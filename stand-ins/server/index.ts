@@ -1,6 +1,6 @@
 /**
- * The server on which the outside services are played: one https server that serves each site under its real host
- * name, writes down every call, and fails on demand.
+ * Stand-ins for outside services: one https server that serves each site under its real host name, logs every call, and
+ * fails on demand.
  *
  *     export function bookShop() {
  *       const orders = new Map<string, { id: string; state: string }>()
@@ -26,7 +26,7 @@
  *       return { shop, orders }
  *     }
  *
- * A test starts it, breaks it and reads what arrived. Routes are written the same way everywhere (see `route.ts`):
+ * A test starts it, lets calls fail and reads the log. Routes are written the same way everywhere (see `route.ts`):
  *
  *     const { shop, orders } = bookShop()
  *     const server = await startFakeServer([shop])            // server.address: for the browser and the main process

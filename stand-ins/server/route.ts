@@ -1,14 +1,14 @@
 /**
- * Routes are written as method, path and, where one path serves many, what else tells them apart:
+ * A route is a method and a path, and for paths with several uses also what distinguishes them:
  *
  *     GET /stores/:id                   a named part of the path
- *     GET /books?action=list            these values in the query, whatever else it holds
+ *     GET /books?action=list            these values in the query; others are ignored
  *     POST /graphql placeOrder          the operation (see `SiteOptions.operation`)
- *     * /api/*                          any method, any rest
+ *     * /api/*                          any method, any path that begins so
  */
 export interface Route {
   readonly text: string
-  /** The named parts of the path; undefined when the call is another one. */
+  /** The named parts of the path; undefined when the call does not match. */
   match(call: Matchable): Record<string, string> | undefined
   matchesPath(method: string, path: string): boolean
   readonly method: string

@@ -49,7 +49,7 @@ beforeAll(async () => {
   server = await startFakeServer([shop])
 })
 afterEach(() => {
-  shop.heal()
+  shop.clearFailures()
   shop.forgetCalls()
   orders.length = 0
 })
@@ -117,7 +117,7 @@ test('another process makes things happen, sets failures and reads the log', asy
 
   await ask('localhost', 'POST', `${site}/failures`, { route: 'POST /orders', status: 503 })
   expect((await askShop('POST', '/orders', { id: '2' })).status).toBe(503)
-  await ask('localhost', 'POST', `${site}/heal`)
+  await ask('localhost', 'DELETE', `${site}/failures`)
   expect((await askShop('POST', '/orders', { id: '3' })).status).toBe(204)
 
   const log = JSON.parse((await ask('localhost', 'GET', '/calls?route=POST%20/orders')).body)

@@ -4,32 +4,32 @@ import { type Failure, Failures, failedAnswer, replacesAnswer } from './failure'
 import { type Route, parseRoute } from './route'
 
 export interface SiteOptions<Session> {
-  /** The site's own record of the browser session or token that sent a call. */
+  /** Finds the session to which the cookies or the token of a call belong. */
   session?(call: Incoming): Session | undefined
-  /** What the log tells of a sender, and what failures can be aimed at: an account, the channel it works in. */
+  /** Describes the sender of a call, such as its account, for the log and for failures that hit one sender only. */
   who?(call: Incoming & { session: Session | undefined }): Record<string, string | undefined>
-  /** Tells calls apart that share a path; the `operationName` of a JSON body unless given. */
+  /** Distinguishes calls with the same path; by default by the `operationName` of a JSON body. */
   operation?(call: Incoming): string | undefined
 }
 
-/** Something that a person or a test makes happen at the site from outside. */
+/** Something that happens at the site without the application, triggered by a person or a test. */
 export interface SiteEvent {
   title: string
   fields?: readonly string[]
-  /** What it answers is shown. */
+  /** The control page shows what it returns. */
   run(input: Record<string, string>): unknown
 }
 
 type Handler<Session, Body> = (call: Call<Session, Body>) => Answer | Promise<Answer>
 
-export interface Played {
+export interface Handled {
   call: LoggedCall
   answer: Answer
   delayMs: number
   ending: Failure['ending']
 }
 
-/** More than any test sends; a demo that runs for days keeps the newest. */
+/** Keeps a demo that runs for days from filling the memory; no test sends as many calls. */
 const LOG_LIMIT = 20_000
 
 function operationName({ body }: Incoming) {
@@ -37,7 +37,7 @@ function operationName({ body }: Incoming) {
   return typeof body.operationName === 'string' ? body.operationName : undefined
 }
 
-/** One host of an outside service. Several hosts of one service share their state as plain objects. */
+/** One host of an outside service. Hosts of the same service share their state as plain objects. */
 export class Site<Session = undefined> {
   readonly host: string
   readonly events = new Map<string, SiteEvent>()
@@ -47,16 +47,16 @@ export class Site<Session = undefined> {
   #calls: LoggedCall[] = []
   #waiting: (() => boolean)[] = []
 
-  /** `*.` in front of the host takes in all its subdomains. */
+  /** `*.` in front of the host adds all its subdomains. */
   constructor(host: string, options: SiteOptions<Session> = {}) {
     this.host = host
     this.#options = options
   }
 
-  /** The first route that fits a call answers it. */
+  /** The first route that matches a call handles it. */
   on<Body = Record<string, unknown>>(route: string, handler: Handler<Session, Body>) {
     if (this.#routes.some((other) => other.route.text === route)) {
-      throw new Error(`${this.host} answers ${route} already`)
+      throw new Error(`${this.host} already has the route ${route}`)
     }
     this.#routes.push({ route: parseRoute(route), handler })
   }
@@ -65,13 +65,13 @@ export class Site<Session = undefined> {
     this.events.set(name, event)
   }
 
-  /** Answers a function that ends this failure. */
+  /** Returns a function that ends this failure. */
   fail(route: string, failure: Failure) {
     return this.#failures.add(this.#known(route), failure)
   }
 
-  heal() {
-    this.#failures.heal()
+  clearFailures() {
+    this.#failures.clear()
   }
 
   failures() {
@@ -88,7 +88,7 @@ export class Site<Session = undefined> {
     this.#calls = []
   }
 
-  /** Resolves when this many calls of the route have arrived, answered or not. */
+  /** Resolves when this many calls of the route have arrived, with or without an answer. */
   async arrived(route: string, count = 1): Promise<LoggedCall[]> {
     await new Promise<void>((resolve) => {
       const enough = () => this.calls(route).length >= count
@@ -98,8 +98,8 @@ export class Site<Session = undefined> {
     return this.calls(route)
   }
 
-  /** Carries a call out as routes and failures say. */
-  async play(incoming: Incoming): Promise<Played> {
+  /** Handles a call by the routes and the failures that are set. */
+  async handle(incoming: Incoming): Promise<Handled> {
     const session = this.#options.session?.(incoming)
     const call: LoggedCall = {
       ...incoming,
@@ -134,7 +134,7 @@ export class Site<Session = undefined> {
     return json({ message: `${this.host} has no route for ${call.method} ${call.path}` }, 404)
   }
 
-  /** A search for a route that the site does not have would find nothing for ever, whatever the application does. */
+  /** Throws for a route that the site does not have: a test that looks for its calls would pass for the wrong reason. */
   #known(text: string) {
     const route = parseRoute(text)
     const exists =

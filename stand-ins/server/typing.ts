@@ -1,6 +1,6 @@
 /**
- * A page's function `typedValues(fields, changed)`: like the forms of larger sites it counts what is typed, not what a
- * script puts into the fields.
+ * Defines `typedValues(fields, changed)` in a page. Like the forms of larger sites it takes what a person types, and
+ * ignores what a script sets with `field.value = …`, even if an input event follows.
  */
 export const typedValuesScript = `
   function typedValues(fields, changed) {

@@ -4,19 +4,19 @@ import { type NaverLogin, doriNaver, hanaNaver, saeromNaver, storeToAdd, stores,
 export interface Channel {
   accountId: string
   accountNo: number
-  /** The center gives both as numbers for some sellers and as text for others. */
+  /** For some sellers the center sends both as numbers, for others as text. */
   roleNo: number | string
   channelNo: number | string
   channelName: string
   roleGroupType: 'MASTER' | 'MANAGER' | 'SUB_MANAGER'
   accountStatusType: string
-  /** Only the work page tells it, and all order lists ask for it. */
+  /** Stands only in the state of the delivery page; the order lists need it. */
   merchantNo: string
-  /** The work page of some stores carries its state as a text within a text. */
+  /** On the delivery page of some stores the state is JSON inside a string. */
   stateAsText?: boolean
 }
 
-/** What a login meets after the right password. `wrong-password`: its owner has changed it. */
+/** What follows the right password. `wrong-password`: it is refused, as if its owner had changed it. */
 export type LoginMode = 'ok' | 'two-factor' | 'wrong-password' | 'captcha'
 
 export interface Account extends NaverLogin {
@@ -64,7 +64,7 @@ export function seededAccounts(): Account[] {
   ]
 }
 
-/** What a person reads from the picture. */
+/** The text in the captcha's picture. */
 export const CAPTCHA = '7K2P9'
 
 export type Admission = 'in' | 'two-factor' | 'captcha' | 'refused'

@@ -1,6 +1,6 @@
 import { type Call, Refusal, type Site, json } from '../server'
 import type { Account } from './accounts'
-import { workOf } from './center-login'
+import { centerSessionOf } from './center-login'
 import { places, placesNamed } from './places'
 import type { Visitor } from './sessions'
 
@@ -71,7 +71,7 @@ function mistakes({ alias, addressInfo: place, phoneNumber1 }: Partial<Address>,
   return found
 }
 
-/** The addresses of each seller account, and the search by which new ones are found. */
+/** The addresses of each seller account, and the search for new ones. */
 export function addressBook(center: Site<Visitor>, accounts: readonly Account[]) {
   const books = new Map(
     accounts.flatMap(({ channels }) =>
@@ -79,7 +79,9 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
     ),
   )
   const bookOf = (call: Pick<Call<Visitor>, 'session'>, accountNo: unknown) => {
-    const owns = workOf(call).account.channels.some((channel) => channel.accountNo === Number(accountNo))
+    const owns = centerSessionOf(call).account.channels.some(
+      (channel) => channel.accountNo === Number(accountNo),
+    )
     const book = owns ? books.get(Number(accountNo)) : undefined
     if (!book) throw new Refusal(json({ code: 'FORBIDDEN', message: '권한이 없는 계정입니다.' }, 403))
     return book
@@ -121,7 +123,7 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressWithZipCode', (call) => {
-    workOf(call)
+    centerSessionOf(call)
     const found = placesNamed(call.query.query ?? '')
     const start = (Number(call.query.pageNo ?? 1) - 1) * Number(call.query.rowsPerPage ?? 10)
     return json({
@@ -133,7 +135,7 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressInfo', (call) => {
-    workOf(call)
+    centerSessionOf(call)
     const asked = call.query.query
     return json(places.filter(({ road, parcel }) => road === asked || parcel === asked).map(addressInfo))
   })

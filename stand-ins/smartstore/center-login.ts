@@ -7,14 +7,14 @@ import type { SourceName, Sources } from './sources'
 
 const loggedOut = () => json({ code: 'UNAUTHORIZED', message: '로그인이 필요합니다.' }, 401)
 
-export function workOf({ session }: Pick<Call<Visitor>, 'session'>) {
-  if (!session?.work) throw new Refusal(loggedOut())
-  return session.work
+export function centerSessionOf({ session }: Pick<Call<Visitor>, 'session'>) {
+  if (!session?.center) throw new Refusal(loggedOut())
+  return session.center
 }
 
-/** The store in which this browser session works right now. */
+/** The store that is selected in this browser session. */
 export function channelOf(call: Pick<Call<Visitor>, 'session'>) {
-  const { channel } = workOf(call)
+  const { channel } = centerSessionOf(call)
   if (!channel) throw new Refusal(json({ code: 'NO_CHANNEL', message: '선택된 스토어가 없습니다.' }, 403))
   return channel
 }
@@ -29,7 +29,7 @@ const listed = (channel: Channel) => ({
   accountStatusType: channel.accountStatusType,
 })
 
-/** Reads the store's name once, like the real page: a later switch of the channel does not show. */
+/** Like the real page it shows the store that was selected when it loaded, also after a change of the channel. */
 const homePage = (channelName: string, version: string, asksBeforeLeaving: boolean) =>
   page(
     '스마트스토어센터',
@@ -51,18 +51,18 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
   const pages = { askBeforeLeaving: false }
 
   center.on('GET /', ({ session }) => {
-    if (session?.work) {
-      const name = session.work.channel?.channelName ?? '스토어 없음'
+    if (session?.center) {
+      const name = session.center.channel?.channelName ?? '스토어 없음'
       return html(homePage(name, sources.version('app'), pages.askBeforeLeaving))
     }
     if (!session?.account) return redirect(LOGIN_PAGE)
-    const { work, cookie } = sessions.beginWork(session.account)
-    const name = work.channel?.channelName ?? '스토어 없음'
+    const { center: begun, cookie } = sessions.beginCenterSession(session.account)
+    const name = begun.channel?.channelName ?? '스토어 없음'
     return withCookies(html(homePage(name, sources.version('app'), pages.askBeforeLeaving)), cookie)
   })
 
   center.on('GET /o/v3/n/sale/delivery', ({ session }) => {
-    const channel = session?.work?.channel
+    const channel = session?.center?.channel
     if (!channel) return redirect(LOGIN_PAGE)
     const state = JSON.stringify({ merchantNo: channel.merchantNo, serviceType: 'MP' })
     const carried = channel.stateAsText ? `JSON.parse(${JSON.stringify(state)})` : state
@@ -83,34 +83,34 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
   center.on('GET /s/nsale.bundle.js', script('nsale'))
   center.on('GET /s/order.bundle.js', script('order'))
   center.on('GET /u/customerInquiry', ({ session }) =>
-    session?.work
+    session?.center
       ? html(page('고객문의', `<h1>고객문의</h1><script>${sources.text('customerInquiry')}</script>`))
       : redirect(LOGIN_PAGE),
   )
 
   center.on('GET /api/login/init', ({ session, cookies }) => {
-    if (session?.work) return json({ loginId: session.work.account.naverId, stateName: 'home' })
-    if (!session?.account || sessions.holdsEndedWork(cookies)) return loggedOut()
-    const { work, cookie } = sessions.beginWork(session.account)
-    return withCookies(json({ loginId: work.account.naverId, stateName: 'home' }), cookie)
+    if (session?.center) return json({ loginId: session.center.account.naverId, stateName: 'home' })
+    if (!session?.account || sessions.hasEndedCenterSession(cookies)) return loggedOut()
+    const { center: begun, cookie } = sessions.beginCenterSession(session.account)
+    return withCookies(json({ loginId: begun.account.naverId, stateName: 'home' }), cookie)
   })
 
   center.on('GET /api/v1/sellers/auths/front-access-control', (call) =>
-    json({ accessible: true, loginId: workOf(call).account.naverId }),
+    json({ accessible: true, loginId: centerSessionOf(call).account.naverId }),
   )
 
-  center.on('GET /api/login/channels', (call) => json(workOf(call).account.channels.map(listed)))
+  center.on('GET /api/login/channels', (call) => json(centerSessionOf(call).account.channels.map(listed)))
 
   center.on('POST /api/login/change-channel', (call) => {
-    const work = workOf(call)
+    const session = centerSessionOf(call)
     const { roleNo, channelNo, url } = call.query
-    const channel = work.account.channels.find(
+    const channel = session.account.channels.find(
       (other) => String(other.roleNo) === roleNo && String(other.channelNo) === channelNo,
     )
     if (!channel || !url?.startsWith(`${CENTER}/`)) {
       return json({ code: 'BAD_REQUEST', message: '선택할 수 없는 스토어입니다.' }, 400)
     }
-    work.channel = channel
+    session.channel = channel
     return json({ redirectUrl: url })
   })
   return pages

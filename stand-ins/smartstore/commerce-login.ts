@@ -6,7 +6,7 @@ import type { Sessions, Visitor } from './sessions'
 
 const NAVER_POPUP = `https://${NAVER_ID_HOST}/oauth2.0/authorize?response_type=code&client_id=commerce&redirect_uri=${encodeURIComponent(`https://${ACCOUNTS_HOST}/oauth/callback`)}`
 
-/** The form appears a moment after the page has loaded, as an application draws it. */
+/** The form appears a moment after the page has loaded, because the real one is drawn by a script. */
 const loginPage = page(
   '네이버 커머스 ID 로그인',
   `<h1>스마트스토어센터 로그인</h1>

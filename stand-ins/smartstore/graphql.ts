@@ -6,10 +6,10 @@ export interface Query<Variables = Record<string, unknown>> {
   variables: Variables
 }
 
-/** A GraphQL answer that holds no data. */
+/** A GraphQL error, with status 200 as usual. */
 export const refusedQuery = (message: string) => new Refusal(json({ errors: [{ message }], data: null }))
 
-/** The fields that a document asks of a type; the center refuses the whole query for one that it does not know. */
+/** The fields that a query selects on a type. As at the center, one unknown field fails the whole query. */
 export function askedFields(
   { query, operationName }: Omit<Query, 'variables'>,
   type: string,
@@ -25,6 +25,6 @@ export function askedFields(
   return fields
 }
 
-/** Only what was asked for, null where there is nothing. */
+/** The selected fields of a row, null for those without a value. */
 export const selected = (row: Record<string, unknown>, fields: readonly string[]) =>
   Object.fromEntries(fields.map((field) => [field, row[field] ?? null]))

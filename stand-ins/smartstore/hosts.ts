@@ -2,7 +2,7 @@ export const CENTER_HOST = 'sell.smartstore.naver.com'
 export const ACCOUNTS_HOST = 'accounts.commerce.naver.com'
 export const NAVER_ID_HOST = 'nid.naver.com'
 
-/** Cookies on it reach all three hosts. */
+/** Cookies of this domain are sent to all three hosts. */
 export const NAVER_PARENT = 'naver.com'
 export const SMARTSTORE_PARENT = 'smartstore.naver.com'
 

@@ -18,8 +18,8 @@ import { shops } from './shops'
 import { Sources } from './sources'
 
 /**
- * The SmartStore seller center with its two ways to log in. Failures are aimed at an account by its Naver ID or at the
- * store in which a session works:
+ * The SmartStore seller center with its two ways to log in. A failure can be limited to an account by its Naver ID, or
+ * to the store that is selected in a session:
  *
  *     const { center, account, sources, orders, executions } = standInSmartstore()
  *     center.fail('GET /api/login/channels', { status: 500, who: { account: 'hana_market' } })
@@ -37,8 +37,8 @@ export function standInSmartstore() {
   const center = new Site<Visitor>(CENTER_HOST, {
     session: ({ cookies }) => sessions.visitor(cookies),
     who: ({ session, cookies }) => ({
-      account: (session?.work?.account ?? session?.account)?.naverId,
-      channel: session?.work?.channel?.accountId,
+      account: (session?.center?.account ?? session?.account)?.naverId,
+      channel: session?.center?.channel?.accountId,
       session: cookies.NSI,
     }),
   })
@@ -72,10 +72,10 @@ export function standInSmartstore() {
   center.event('center-session-ends', {
     title: 'The center forgets its sessions; the browser stays logged in',
     fields: ['naverId'],
-    run: ({ naverId = '' }) => sessions.endWork(account(naverId)),
+    run: ({ naverId = '' }) => sessions.endCenterSessions(account(naverId)),
   })
   center.event('login-mode', {
-    title: 'The next logins meet: ok, two-factor, captcha or wrong-password',
+    title: 'What follows the password at the next logins: ok, two-factor, captcha or wrong-password',
     fields: ['naverId', 'mode'],
     run: ({ naverId = '', mode = '' }) => {
       const modes: readonly LoginMode[] = ['ok', 'two-factor', 'wrong-password', 'captcha']
@@ -92,25 +92,25 @@ export function standInSmartstore() {
       questions.ask(accountId || orders.accountIds[0] || '', kind === 'product' ? kind : 'customer').title,
   })
 
-  let letIn = () => {}
+  let unblock = () => {}
   center.event('center-blocks', {
     title: 'The center blocks us (status 429, or 403 for long)',
     fields: ['status'],
     run: ({ status }) => {
-      letIn()
-      letIn = center.fail(
+      unblock()
+      unblock = center.fail(
         '* /*',
         status === '403' ? { status: 403, body: 'error code: 1015' } : { status: 429 },
       )
     },
   })
-  center.event('center-lets-in', { title: 'The center lets us in again', run: () => letIn() })
+  center.event('center-unblocks', { title: 'The center stops blocking us', run: () => unblock() })
 
   return {
     sites: [center, commerceLogin(accounts, sessions), naverLogin(accounts, sessions)],
     center,
     account,
-    /** The cookie of a browser that has logged in: whoever sets it needs no login page. */
+    /** Returns the cookie of a login, for tests that do not go through the login page. */
     logIn: (naverId: string) => {
       const [pair = ''] = sessions.logInAccount(account(naverId)).split(';')
       const [name = '', value = ''] = pair.split('=')

@@ -4,7 +4,7 @@ import { ACCOUNTS_HOST, NAVER_ID_HOST } from './hosts'
 import { isTwoStepNumber, page, twoStepPage } from './page'
 import type { Sessions, Visitor } from './sessions'
 
-/** Of the three submit buttons that the pages of the Naver ID know, one is shown and one is only there. */
+/** Like the real page it has more than one submit button, of which only one is visible. */
 const loginPage = (message = '', captcha = false) =>
   page(
     '네이버 : 로그인',

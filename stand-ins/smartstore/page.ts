@@ -6,7 +6,7 @@ export const page = (title: string, body: string) =>
   <style>body { font: 15px/1.6 system-ui, sans-serif; margin: 2rem; } input, button { font: inherit; margin: .2rem 0; }</style>
   ${body}</html>`
 
-/** Asks for the code that the seller's phone shows; any six digits will do. */
+/** Asks for the code on the seller's phone; any six digits are accepted. */
 export const twoStepPage = (code: string, message = '') =>
   page(
     '2단계 인증',

@@ -1,4 +1,4 @@
-/** Towns that do not exist, for buyers and sellers who do not either. */
+/** Made-up addresses, for the buyers and sellers. */
 export const places = [
   { road: '가온특별시 나래구 다솜로 12', parcel: '가온특별시 나래구 다솜동 101-4', zip: '99001' },
   { road: '가온특별시 나래구 미리내길 7', parcel: '가온특별시 나래구 미리내동 33', zip: '99004' },

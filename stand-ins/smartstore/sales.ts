@@ -11,7 +11,7 @@ const LONGEST_DAYS = 60
 
 const sum = (orders: readonly Order[]) => orders.reduce((total, order) => total + paidAmount(order), 0)
 
-/** 판매분석: what was paid up to yesterday. */
+/** 판매분석: the sales up to yesterday. */
 export function salesRoutes(center: Site<Visitor>, book: OrderBook) {
   center.on('GET /api/v1/seller-insight/store-analytics/filter', (call) => {
     channelOf(call)

@@ -3,25 +3,25 @@ import { cookie } from '../server'
 import type { Account, Channel } from './accounts'
 import { NAVER_PARENT, SMARTSTORE_PARENT } from './hosts'
 
-/** A browser session at work in the center. Every answer there depends on its current channel. */
-export interface Work {
+/** A session at the center itself. What its calls return depends on the selected channel. */
+export interface CenterSession {
   account: Account
-  /** Missing where the account has no store at all. */
+  /** Undefined for an account without a store. */
   channel: Channel | undefined
 }
 
-/** Who sent a call, by the cookies it carried. */
+/** The logins to which the cookies of a call belong. */
 export interface Visitor {
-  /** Logged in at the commerce accounts host: enough to begin work in the center. */
+  /** Login at the commerce accounts host. With it the center begins a session without a password. */
   account: Account | undefined
-  /** Logged in with the Naver ID. */
+  /** Login with the Naver ID. */
   naver: Account | undefined
-  work: Work | undefined
+  center: CenterSession | undefined
 }
 
 const ACCOUNT_COOKIE = 'COMMERCE_SES'
 const NAVER_COOKIE = 'NID_SES'
-const WORK_COOKIE = 'NSI'
+const CENTER_COOKIE = 'NSI'
 
 function remember<Value>(map: Map<string, Value>, value: Value) {
   const id = randomUUID()
@@ -35,24 +35,24 @@ function take<Value>(map: Map<string, Value>, id: string | undefined) {
   return value
 }
 
-/** No cookie here has an expiry: a browser forgets them all when it ends, unless somebody keeps them. */
+/** No cookie has an expiry date: when the browser ends they are gone, unless the application has saved them. */
 export class Sessions {
   readonly #accounts = new Map<string, Account>()
   readonly #naver = new Map<string, Account>()
-  readonly #work = new Map<string, Work>()
+  readonly #centerSessions = new Map<string, CenterSession>()
   readonly #codes = new Map<string, Account>()
 
   visitor(cookies: Record<string, string>): Visitor {
     return {
       account: this.#accounts.get(cookies[ACCOUNT_COOKIE] ?? ''),
       naver: this.#naver.get(cookies[NAVER_COOKIE] ?? ''),
-      work: this.#work.get(cookies[WORK_COOKIE] ?? ''),
+      center: this.#centerSessions.get(cookies[CENTER_COOKIE] ?? ''),
     }
   }
 
-  /** The center asks for a new login, also of a good account, while the browser holds a work cookie that has ended. */
-  holdsEndedWork(cookies: Record<string, string>) {
-    return cookies[WORK_COOKIE] !== undefined && !this.#work.has(cookies[WORK_COOKIE])
+  /** With the cookie of an ended session the center asks for a new login, even if the account is still logged in. */
+  hasEndedCenterSession(cookies: Record<string, string>) {
+    return cookies[CENTER_COOKIE] !== undefined && !this.#centerSessions.has(cookies[CENTER_COOKIE])
   }
 
   logInAccount(account: Account) {
@@ -70,12 +70,15 @@ export class Sessions {
     ]
   }
 
-  beginWork(account: Account) {
-    const work: Work = { account, channel: account.channels[0] }
-    return { work, cookie: cookie(WORK_COOKIE, remember(this.#work, work), { domain: SMARTSTORE_PARENT }) }
+  beginCenterSession(account: Account) {
+    const center: CenterSession = { account, channel: account.channels[0] }
+    return {
+      center,
+      cookie: cookie(CENTER_COOKIE, remember(this.#centerSessions, center), { domain: SMARTSTORE_PARENT }),
+    }
   }
 
-  /** Carries a login from one page to the next, once. */
+  /** A code with which the next page finds the account, once. */
   code(account: Account) {
     return remember(this.#codes, account)
   }
@@ -84,13 +87,14 @@ export class Sessions {
     return take(this.#codes, code)
   }
 
-  /** The browser stays logged in, but must begin its work in the center anew. */
-  endWork(account: Account) {
-    for (const [id, work] of this.#work) if (work.account === account) this.#work.delete(id)
+  /** The account stays logged in; only its sessions at the center end. */
+  endCenterSessions(account: Account) {
+    for (const [id, center] of this.#centerSessions)
+      if (center.account === account) this.#centerSessions.delete(id)
   }
 
   logOut(account: Account) {
-    this.endWork(account)
+    this.endCenterSessions(account)
     for (const map of [this.#accounts, this.#naver]) {
       for (const [id, other] of map) if (other === account) map.delete(id)
     }

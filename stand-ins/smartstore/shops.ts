@@ -4,15 +4,15 @@ import { storeToAdd, stores, webStore } from '../seed'
 interface Shop {
   accountId: string
   goods: readonly Goods[]
-  /** Product orders of the last thirty days. */
+  /** Number of product orders in the last thirty days. */
   orders: number
-  /** How many products stand in each status. */
+  /** Number of products by status. */
   products: Record<string, number>
 }
 
 const [living, camping, home] = stores
 
-/** The trade of each store in the center. */
+/** Products and orders of each store in the center. */
 export const shops: readonly Shop[] = [
   {
     accountId: living.naverAccountId,

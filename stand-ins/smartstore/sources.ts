@@ -12,7 +12,7 @@ var saleMutations = ['validatePlaceOrderSeller', 'placeOrderSeller']`,
 
 export type SourceName = keyof typeof started
 
-/** The center's own scripts, by which a client can tell early that the center has changed. */
+/** The center's own scripts. The application looks for known names in them to notice changes of the center early. */
 export class Sources {
   readonly #texts = { ...started }
 
@@ -24,7 +24,7 @@ export class Sources {
     return createHash('sha256').update(this.#texts[name]).digest('hex').slice(0, 16)
   }
 
-  /** The center publishes another script: any change gives it a new version. */
+  /** Changes a script, and with it its version. */
   change(name: SourceName, edit: (text: string) => string) {
     this.#texts[name] = edit(this.#texts[name])
   }

@@ -32,7 +32,7 @@ const loginPage = page(
   </script>`,
 )
 
-/** The smallest shop: one login host whose cookie holds on all hosts of the shop, one page, one call that needs it. */
+/** A minimal site for tests of the browser: a login whose cookie is valid on all hosts, one page, one API call. */
 export function trialShop(
   accounts: ReadonlyMap<string, string> = new Map([
     ['mina', 'apple'],

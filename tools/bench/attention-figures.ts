@@ -3,7 +3,7 @@ import { openStage } from '../../renderer/testing/stage'
 import { someBackend } from '../../renderer/testing/fake-backend'
 import type { FigureGroup } from './figure'
 
-/** Milliseconds that the page takes to draw a pushed event; the median of many, of which each differs from the last. */
+/** Median of the milliseconds that the page takes to draw an event. The payloads alternate, so that it has to redraw. */
 const pushTime = (channel: string, payloads: readonly unknown[]) => `(() => {
   const payloads = ${JSON.stringify(payloads)}
   const times = Array.from({ length: 21 }, (_, push) => {
@@ -22,7 +22,7 @@ export const attentionFigures: FigureGroup = {
     backend.inbox = someInbox()
     for (const { storeId } of backend.stores) leaveOpen(backend, storeId, { hasOwnerclanPassword: false })
     const screen = await stage.open({ backend })
-    // The drawer opens by itself for the steps that remain.
+    // The notification centre opens by itself for stores with open set-up steps.
     await screen.sees('그다음:')
     const inboxes = [backend.inbox, { ...backend.inbox, notifications: [] }]
     const drawer = Number(await screen.page.evaluate(pushTime('notifications:updated', inboxes)))

@@ -9,7 +9,7 @@ import { median, medianOf, timed } from './measure'
 const ORDERS = 5000
 const KEYS = 50
 
-/** Times every change of a field until it has been drawn, and counts the tasks that would hold up a person. */
+/** Measures the time from each key press to the frame that shows it, and counts tasks over 50 ms. */
 const watch = `
   globalThis.drawn = []
   globalThis.longTasks = 0
@@ -50,7 +50,7 @@ export const boardFigures: FigureGroup = {
     await screen.press('주문 검색')
     const words = '텀블러 의자 김다솜 '
     for (let key = 0; key < KEYS; key++) {
-      // oxlint-disable no-await-in-loop -- a person's hands, one key after another
+      // oxlint-disable no-await-in-loop -- a person types one key after another
       if (key % 4 === 3) await page.keyboard.press('Backspace')
       else await page.keyboard.sendCharacter(words[key % words.length] ?? '')
       await screen.holds(`drawn.length === ${key + 1}`)

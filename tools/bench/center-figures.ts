@@ -22,14 +22,14 @@ export const centerFigures: FigureGroup = {
       page.destroy()
       return took
     }
-    /** To the moment in which the work could send its first call. */
+    /** Until the work could send its first request. */
     const ready = async () => {
       const start = performance.now()
       return setup.withCenterSession(storeId, ({ run }) => run(async () => performance.now() - start))
     }
     const [bare, whole]: [number[], number[]] = [[], []]
     for (let turn = 0; turn < TURNS; turn++) {
-      // In turn, so that both meet the same machine.
+      // Alternating, so that other load on the machine affects both alike.
       // oxlint-disable-next-line no-await-in-loop
       bare.push(await loaded())
       // oxlint-disable-next-line no-await-in-loop

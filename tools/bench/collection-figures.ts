@@ -7,7 +7,7 @@ import { centerSetup, collectorStore } from '../center-setup'
 import type { FigureGroup } from './figure'
 import { timed } from './measure'
 
-/** The usual distance between two requests, without its chance. */
+/** The time between two requests; fixed here, random in use. */
 const GAP_MS = 1000
 const LIMIT = { gapMs: [GAP_MS, GAP_MS], perMinute: 60_000 / GAP_MS } as const
 
@@ -32,12 +32,12 @@ export const collectionFigures: FigureGroup = {
           },
         })
       }
-      // Also starts the browser, and shows how long the center itself takes.
+      // The first collection also starts the browser, so it is not measured.
       await collect()
       governor.configure({ pace: { smartstore: LIMIT } })
       await governor.pace('smartstore')
       const took = await timed(collect)
-      // Each request keeps its distance from the one before, the first one too; the page's own scripts do not.
+      // Every request waits its turn, the first one too. Only the scripts that the page loads are not paced.
       const paced = setup.center.calls().filter(({ path }) => !path.endsWith('.js'))
       const needed = paced.length * GAP_MS
       return [

@@ -9,7 +9,7 @@ import { inFolder } from './measure'
 const ENTRIES = 100_000
 const OPERATIONS = ['orders', 'confirm', 'dispatch', 'cancel', 'inquiries', 'product-list']
 
-/** A day with many successes, and a failure that comes again and again. */
+/** An entry of an ordinary day: every fifth is the same failure. */
 function entry(turn: number): DiagLogInput {
   const operation = OPERATIONS[turn % OPERATIONS.length] ?? ''
   const failed = turn % 5 === 0
@@ -24,14 +24,14 @@ function entry(turn: number): DiagLogInput {
   }
 }
 
-/** Megabytes in use once all garbage is gone. */
+/** Megabytes in use after garbage collection. */
 function heap(): number {
   setFlagsFromString('--expose-gc')
   runInNewContext('gc')()
   return process.memoryUsage().heapUsed / 1024 / 1024
 }
 
-/** The log tells everything on the console too; here that would only be measured along. */
+/** The log also writes to the console; that would distort the measurement. */
 async function withoutConsole<Result>(work: () => Promise<Result>): Promise<Result> {
   const { info, warn } = console
   console.info = console.warn = () => {}
@@ -55,7 +55,7 @@ export const diagnosticsFigures: FigureGroup = {
           diagnostics.log(entry(turn))
           times[turn] = performance.now() - start
           if (turn === ENTRIES / 10) early = heap()
-          // Lets the day pass, and the state be saved.
+          // Time passes, so that the state is saved as in use.
           // oxlint-disable-next-line no-await-in-loop
           if (turn % 100 === 0) await clock.advance(86_400)
         }

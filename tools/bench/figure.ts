@@ -5,5 +5,5 @@ export interface Figure {
   goal?: string
 }
 
-/** Each group measures figures that need the same preparation. */
+/** By name: functions that each measure the figures that need the same preparation. */
 export type FigureGroup = Record<string, () => Promise<Figure[]>>

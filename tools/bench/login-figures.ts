@@ -11,14 +11,14 @@ import type { FigureGroup } from './figure'
 import { inFolder, median, timed } from './measure'
 
 const SLOTS = 12
-/** After so long without a request a session rests. */
+/** A browser session without a request for this long gives its memory back. */
 const IDLE_MS = 5000
-/** What a check of a good login asks. */
+/** The requests of a login check that succeeds. */
 const PATHS = ['/api/login/init', '/api/v1/sellers/auths/front-access-control', '/api/login/channels']
 
 const settle = () => systemClock.sleep(2 * IDLE_MS)
 
-/** Of the browser, in MB. */
+/** Memory of the browser, in MB. */
 const browserMemory = () =>
   processTree(process.pid)
     .slice(1)
@@ -34,7 +34,7 @@ export const loginFigures: FigureGroup = {
 
       const addLogin = async (place: number) => {
         const accounts = new NaverAccounts({
-          // Each knows one login only: the same one twice would become one.
+          // A folder for each: in one registry several logins of the same account would become one.
           dataFolder: join(dataFolder, `login-${place}`),
           clock: systemClock,
           shell,
@@ -50,13 +50,13 @@ export const loginFigures: FigureGroup = {
           return took
         }
         const ask = async () => {
-          // oxlint-disable-next-line no-await-in-loop -- as the check does
+          // oxlint-disable-next-line no-await-in-loop -- in order, as the check sends them
           for (const path of PATHS) await session.fetch(`https://${center.host}${path}`)
         }
         return { check, requests: () => timed(ask) }
       }
       const logins = await Promise.all(Array.from({ length: SLOTS }, (_, place) => addLogin(place)))
-      // The first requests of all make the browser grow for good.
+      // The browser's memory grows once with its first requests, and stays so.
       await Promise.all(logins.map(({ requests }) => requests()))
       await settle()
       const before = browserMemory()

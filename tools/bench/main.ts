@@ -11,8 +11,8 @@ import { pageFigures } from './page-figures'
 import { settingsFigures } from './settings-figures'
 
 /*
- * `npm run bench` measures and prints one line of JSON a figure. Nothing is asserted: a busy machine is not a fault.
- * `npm run bench -- bridge` measures only figures whose names hold that word.
+ * `npm run bench` prints a line of JSON for each figure. It never fails: a busy machine is not a fault.
+ * `npm run bench -- bridge` measures only the groups with that word in their name.
  */
 
 const groups: FigureGroup = {
@@ -31,7 +31,7 @@ const groups: FigureGroup = {
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {
   if (!name.includes(wanted)) continue
-  // One at a time: each gets the machine to itself.
+  // One after another, so that they do not slow each other down.
   // oxlint-disable-next-line no-await-in-loop
   for (const figure of await measure()) {
     console.log(JSON.stringify({ ...figure, value: Number(figure.value.toPrecision(4)) }))

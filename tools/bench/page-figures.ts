@@ -7,8 +7,8 @@ import { median } from './measure'
 const RUNS = 9
 
 /**
- * Runs before the page's own script: notes when that begins (it listens to keys first of all), when the last part of the
- * home stands, and every jump of what was drawn before.
+ * Runs before the page's own script. Notes when that begins (its first step is to add a listener), when the last part of
+ * the home has been added, and all layout shifts.
  */
 const watch = `
   const { addEventListener } = globalThis
@@ -32,7 +32,7 @@ export const pageFigures: FigureGroup = {
     const backend = () => someBackend({ stores: 40 })
     const [usable, shifts, pushes]: [number[], number[], number[]] = [[], [], []]
     for (let run = 0; run < RUNS; run++) {
-      // oxlint-disable no-await-in-loop -- one after another: each gets the machine to itself
+      // oxlint-disable no-await-in-loop -- one after another, so that they do not slow each other down
       const screen = await stage.open({ backend: backend(), before: watch })
       await screen.holds(
         `globalThis.usable !== undefined && document.querySelector('.version-button')?.hidden === false`,

@@ -13,20 +13,20 @@ import { inFolder, median, medianOf, timed } from './measure'
 const STARTS = 5
 const SESSIONS = 8
 
-/** From the start of the program to the moment at which all services stand, and to a page that answers. */
+/** Milliseconds from the start of the program until all services run, and until the page has loaded. */
 const applicationStart = () =>
   inFolder(async (folder) => {
     const start = performance.now()
     const application = new Application({ dataFolder: join(folder, 'data') })
-    await application.told('services-ready')
+    await application.waitFor('services-ready')
     const services = performance.now() - start
-    await application.told('page-shown')
+    await application.waitFor('page-shown')
     const page = performance.now() - start
     await application.quit()
     return { services, page }
   })
 
-/** The same browser alone, with a blank page; where there is no display both bring their own. */
+/** The same browser alone, with a blank page; like the application it starts a virtual display where there is none. */
 const browserStart = () =>
   inFolder(async (folder) => {
     const start = performance.now()
@@ -58,7 +58,7 @@ export const platformFigures: FigureGroup = {
   async start() {
     const [bare, services, whole]: [number[], number[], number[]] = [[], [], []]
     for (let turn = 0; turn < STARTS; turn++) {
-      // In turn, so that both meet the same machine.
+      // Alternating, so that other load on the machine affects both alike.
       // oxlint-disable-next-line no-await-in-loop
       bare.push(await browserStart())
       // oxlint-disable-next-line no-await-in-loop
@@ -79,7 +79,7 @@ export const platformFigures: FigureGroup = {
       const trial = trialShop()
       const server = await startFakeServer(trial.sites)
       const application = new Application({ dataFolder: join(folder, 'data'), standIns: server.address })
-      await application.told('page-shown')
+      await application.waitFor('page-shown')
       await settle()
       const atRest = await memoryOf(application)
       for (let session = 0; session < SESSIONS; session++) {
@@ -116,7 +116,7 @@ export const platformFigures: FigureGroup = {
   bridge: () =>
     inFolder(async (folder) => {
       const application = new Application({ dataFolder: join(folder, 'data') })
-      await application.told('page-shown')
+      await application.waitFor('page-shown')
       const took = await application.page<number>(`(async () => {
         const times = []
         for (let turn = 0; turn < 200; turn++) {

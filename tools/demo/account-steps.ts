@@ -28,7 +28,7 @@ export const accountSteps: readonly Step[] = [
       const signIns = demo.standIns.backend.site.calls('POST /user/sign-in').length
       const email = emailIn(await demo.application.page<Answer>('kovela.auth.restore()'))
       if (demo.standIns.backend.site.calls('POST /user/sign-in').length > signIns) {
-        throw new Error('The kept session was not used')
+        throw new Error('The saved session was not used')
       }
       return email
     },
@@ -38,8 +38,8 @@ export const accountSteps: readonly Step[] = [
     async run({ application, standIns }) {
       const signIns = () => standIns.backend.site.calls('POST /user/sign-in').length
       const before = signIns()
-      standIns.backend.happen('end-sessions')
-      // The call that meets the end fails, this one or one of the application's own; whatever comes after it works again.
+      standIns.backend.trigger('end-sessions')
+      // The first call after the end of the session fails, this one or one of the application's own.
       await application.page('kovela.auth.profile()')
       const email = emailIn(await application.page<Answer>('kovela.auth.profile()'))
       if (signIns() !== before + 1) throw new Error(`Signed in ${signIns() - before} times`)

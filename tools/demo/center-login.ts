@@ -1,7 +1,7 @@
 import type { LoginStatus } from '../../shared/market/login'
 import type { Application } from '../application'
 import { ask } from './ask'
-import { act, clickOn } from './page-actions'
+import { inMarketWindow, clickOn } from './page-actions'
 
 /** Logs a store in at the SmartStore center as its seller does the first time: the form is filled in, a person sends it. */
 export async function logInAtCenter(
@@ -13,7 +13,7 @@ export async function logInAtCenter(
   await ask(application, `smartstore.saveCredential(${literal(storeId, commerceId, password)})`)
   const [{ state, message }] = await Promise.all([
     ask<LoginStatus>(application, `smartstore.login(${literal(storeId, title)})`),
-    act({ application }, clickOn('로그인')),
+    inMarketWindow({ application }, clickOn('로그인')),
   ])
   if (state !== 'logged-in') throw new Error(message ?? state)
 }

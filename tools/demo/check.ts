@@ -22,7 +22,7 @@ const steps: readonly Step[] = [
   ...computerSteps,
 ]
 
-/** Walks the demo without a person, one line a step. Answers whether every step held. */
+/** Runs the demo's steps without a person and prints a line for each. Returns whether all passed. */
 export async function check(standIns: StandIns, folder: string): Promise<boolean> {
   const pictures = join(folder, 'pictures')
   mkdirSync(pictures, { recursive: true })
@@ -52,17 +52,17 @@ export async function check(standIns: StandIns, folder: string): Promise<boolean
       const code = await demo.application.quit()
       if (code !== 0) throw new Error(`The application ended with ${code}.`)
       demo.application = launch('first')
-      await demo.application.told('page-shown')
+      await demo.application.waitFor('page-shown')
     },
     picture: (name, application = demo.application) => application.picture(join(pictures, `${name}.png`)),
   }
 
   try {
     for (const step of steps) {
-      // One after another: each builds on what the one before left.
+      // One after another: each step needs the state that the one before left.
       // oxlint-disable-next-line no-await-in-loop
-      if (await held(step, demo)) continue
-      console.log(`The application wrote at last:\n${readFileSync(log, 'utf8').slice(-4000)}`)
+      if (await passes(step, demo)) continue
+      console.log(`The end of the application's log:\n${readFileSync(log, 'utf8').slice(-4000)}`)
       return false
     }
     console.log(`Pictures: ${pictures}`)
@@ -73,7 +73,7 @@ export async function check(standIns: StandIns, folder: string): Promise<boolean
   }
 }
 
-async function held(step: Step, demo: Demo): Promise<boolean> {
+async function passes(step: Step, demo: Demo): Promise<boolean> {
   try {
     console.log(`ok ${step.name} ${await step.run(demo)}`)
     return true

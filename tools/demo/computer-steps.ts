@@ -3,7 +3,7 @@ import type { Application } from '../application'
 import { ask, until } from './ask'
 import type { Demo, Step } from './steps'
 
-/** A second computer of the same seller. It follows the rules of a development run, so it takes no work from the first. */
+/** A second computer of the same seller. Without `--as-installed` it does not take the automatic work from the first. */
 async function secondComputer(demo: Demo): Promise<Application> {
   const second = demo.launch('second', { arguments: [] })
   await ask(second, `auth.signIn(${JSON.stringify(seller.email)}, ${JSON.stringify(seller.password)}, true)`)
@@ -49,7 +49,7 @@ export const computerSteps: readonly Step[] = [
         async () => demo.standIns.backend.account.appSettings.settings?.autoCancelDefault === false,
         'the second change at the backend',
       )
-      // Whoever hands in a change of their own learns those of the others with it.
+      // Saving a setting also brings the changes of other computers.
       await ask(application, `app.setSettings({ inquiryQuickReplies: ['고맙습니다.'] })`)
       await until(
         async () =>
@@ -84,7 +84,7 @@ export const computerSteps: readonly Step[] = [
       const code = await demo.application.quit()
       if (code !== 0) throw new Error(`It ended with ${code}`)
       const left = () => processes.filter(({ pid }) => isRunning(pid))
-      await until(async () => left().length === 0, 'all that it started has ended')
+      await until(async () => left().length === 0, 'all processes that it started have ended')
       const took = Math.round(performance.now() - start)
       await demo.restart()
       return `${took} ms`

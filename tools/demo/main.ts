@@ -6,15 +6,17 @@ import { show } from './show'
 import { startStandIns } from './stand-ins'
 
 /*
- * `npm run demo` starts the outside services on this machine, with a small standIns in them, and the application on top.
- * `npm run demo -- --check` walks the same demo without a person.
+ * `npm run demo` starts stand-ins for the outside services, with a small shop in them, and opens the application.
+ * `npm run demo -- --check` does the same without a person and tests it step by step.
  */
 
 const folder = mkdtempSync(join(tmpdir(), 'kovela-demo-'))
 const standIns = await startStandIns()
 try {
-  const held = process.argv.includes('--check') ? await check(standIns, folder) : await show(standIns, folder)
-  process.exitCode = held ? 0 : 1
+  const passed = process.argv.includes('--check')
+    ? await check(standIns, folder)
+    : await show(standIns, folder)
+  process.exitCode = passed ? 0 : 1
 } finally {
   await standIns.stop()
   rmSync(join(folder, 'data'), { recursive: true, force: true })

@@ -5,14 +5,14 @@ import { ask, until } from './ask'
 import { clickOn } from './page-actions'
 import type { Demo, Step } from './steps'
 
-/** Both stand on the account that is logged in by now. */
+/** Both belong to the account that an earlier step has logged in. */
 const [living, camping] = stores
-/** Requests keep the distance that the real center is used to, and a collection may be under way already. */
+/** Long, because requests to the center are paced and another collection may be running. */
 const COLLECTED_MS = 120_000
 
 const snapshotOf = ({ application }: Demo) => ask<OrdersSnapshot>(application, 'orders.get()')
 
-/** Asks for a collection as the page does, and waits until a run that began afterwards has ended. */
+/** Requests a collection as the page does, and waits for the end of one that began after the request. */
 async function collect(demo: Demo, request: string): Promise<OrdersSnapshot> {
   await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', COLLECTED_MS)
   const before = (await snapshotOf(demo)).collectedAt
@@ -48,7 +48,7 @@ export const orderSteps: readonly Step[] = [
       await application.page(`document.querySelector('.nav-item').click()`)
       const all = `Number(document.querySelector('.status-counters button:last-child strong').textContent)`
       await until(async () => (await application.page(all)) === there, `the board counts ${there} orders`)
-      // The question of the first start and the notification centre may lie over the page.
+      // The first start's question and the notification centre may cover the page.
       await application.page(clickOn('취소'))
       await application.page(clickOn('닫기'))
       for (const theme of ['dark', 'light']) {

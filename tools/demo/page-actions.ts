@@ -2,7 +2,7 @@ import type { Application } from '../application'
 import { until } from './ask'
 import type { Demo } from './steps'
 
-/** What a person does in the application's page, and in the windows that show marketplaces. */
+/* What a person does in the application's page, and in the windows that show marketplaces. */
 
 /** Waits in the page until it shows this text. */
 export const sees = (application: Application, text: string) =>
@@ -16,18 +16,18 @@ export const sees = (application: Application, text: string) =>
     look()
   })`)
 
-/** Clicks the button that begins with this text, once there is one. */
+/** Clicks the button with this text, once there is one. */
 export const press = (application: Application, text: string) =>
   until(async () => (await application.page(clickOn(text))) === true, `a button ${text}`)
 
-/** Acts in the window on top, once that can be done. */
-export const act = ({ application }: Pick<Demo, 'application'>, script: string) =>
+/** Runs the script in the latest window that shows a marketplace, again and again until it returns true. */
+export const inMarketWindow = ({ application }: Pick<Demo, 'application'>, script: string) =>
   until(async () => {
     try {
       return (await application.ask('market.run', { script })) === true
     } catch (error) {
       if (application.hasEnded) throw error
-      // The page is just changing.
+      // The window is not open yet, or is loading another page.
       return false
     }
   }, script)

@@ -1,7 +1,7 @@
 import { press, sees } from './page-actions'
 import type { Step } from './steps'
 
-/** E-mail, password, name and phone of a seller whom nobody knows yet. */
+/** E-mail, password, name and phone of a seller without an account. */
 const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-5678']
 
 export const pageSteps: readonly Step[] = [
@@ -9,7 +9,7 @@ export const pageSteps: readonly Step[] = [
     name: 'signed-up',
     async run({ launch, picture }) {
       const application = launch('newcomer')
-      await application.told('page-shown')
+      await application.waitFor('page-shown')
       await sees(application, '회원가입')
       await press(application, '회원가입')
       await application.page(`{
@@ -20,7 +20,7 @@ export const pageSteps: readonly Step[] = [
       await sees(application, '자동으로 실행할까요?')
       await press(application, '확인')
       await sees(application, '스토어 추가 시작')
-      // The dialog comes in softly.
+      // The picture must not show the dialog half-way through its animation.
       await application.page('Promise.all(document.getAnimations().map((one) => one.finished))')
       await picture('signed-up', application)
       const name = await application.page<string>(`document.querySelector('.user-menu').innerText.trim()`)

@@ -6,7 +6,7 @@ const trial = pageScript<typeof import('../../in-page/trial')>(trialText)
 
 const since = (start: number) => `${Math.round(performance.now() - start)} ms`
 
-/** Logs a session in at the trial shop, as a person would, and answers the name that the standIns then shows. */
+/** Logs a browser session in at the trial shop, as a person would, and returns the title that the shop then shows. */
 async function logIn({ application, standIns }: Demo, partition: string, name: string, password: string) {
   const page = await application.ask('hidden.open', { partition, url: standIns.trial.loginUrl })
   const run = (script: string) => application.ask('hidden.run', { page, script })
@@ -36,7 +36,7 @@ export const platformSteps: readonly Step[] = [
     name: 'browser-started',
     async run({ application }) {
       const start = performance.now()
-      await application.told('page-shown')
+      await application.waitFor('page-shown')
       return since(start)
     },
   },

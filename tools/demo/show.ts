@@ -12,7 +12,7 @@ const PICTURE_EVERY_MS = 5000
 export async function show(standIns: StandIns, folder: string): Promise<boolean> {
   const dataFolder = join(folder, 'data', 'first')
   mkdirSync(dataFolder, { recursive: true })
-  // The demo is not to start with the computer, so it does not ask either.
+  // Otherwise the first start would ask whether to start with the computer.
   const settings = { launchAtLogin: false, launchAtLoginAsked: true }
   writeFileSync(join(dataFolder, 'settings.json'), JSON.stringify(settings))
   const application = new Application({
@@ -26,7 +26,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
     void application.quit()
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, stop)
-  console.log(`Make things happen in the outside world: ${standIns.server.controlUrl}`)
+  console.log(`Change orders, logins and failures of the stand-ins here: ${standIns.server.controlUrl}`)
   const { commerceId, password } = doriNaver
   console.log(`One store still waits for its login: ${commerceId}, password ${password}`)
   try {
@@ -35,7 +35,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
     const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
     if (hidden) await takePictures(application, join(folder, 'pictures'))
   } catch (error) {
-    // Its data is removed next.
+    // The caller deletes its data next.
     await application.quit()
     if (!isStopped) throw error
   }
@@ -43,7 +43,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
 }
 
 async function signIn(application: Application) {
-  await application.told('page-shown')
+  await application.waitFor('page-shown')
   await sees(application, '로그인')
   await application.page(`{
     const [email, password] = document.querySelectorAll('form input')
@@ -54,7 +54,7 @@ async function signIn(application: Application) {
   await sees(application, seller.name)
 }
 
-/** Without a display the page can be seen on pictures: a new one whenever it has changed. */
+/** For a machine without a display: saves a picture of the page whenever it has changed. */
 async function takePictures(application: Application, folder: string) {
   mkdirSync(folder)
   console.log(`No display here: the page is drawn to ${folder}. Ctrl+C ends the demo.`)

@@ -3,7 +3,7 @@ import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
 import { ask, until } from './ask'
 import { logInAtCenter } from './center-login'
-import { act, clickOn } from './page-actions'
+import { inMarketWindow, clickOn } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const [living, camping] = stores
@@ -14,7 +14,7 @@ const stateOf = async ({ application }: Demo, storeId: string) =>
 
 const isLoggedIn = (demo: Demo) => async () => (await stateOf(demo, living.storeId)) === 'logged-in'
 
-/** The center ends the login, and the application finds out at its next start. */
+/** Ends the login at the center, and restarts the application so that it notices. */
 async function loseLogin(demo: Demo) {
   demo.standIns.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
   await demo.restart()
@@ -88,7 +88,10 @@ export const smartstoreSteps: readonly Step[] = [
       const start = performance.now()
       await until(isShown, 'the person sees the second factor', 60_000)
       const took = Math.round((performance.now() - start) / 1000)
-      await act(demo, `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`)
+      await inMarketWindow(
+        demo,
+        `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`,
+      )
       await until(isLoggedIn(demo), 'logged in with the second factor', 30_000)
       account.mode = 'ok'
       return `after ${took} s`

@@ -4,7 +4,7 @@ import { standInOwnerclan } from '../../stand-ins/ownerclan'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { trialShop } from '../../stand-ins/trial'
 
-/** The outside world of the demo. */
+/** Stand-ins for all outside services. */
 export interface StandIns {
   server: FakeServer
   backend: ReturnType<typeof standInBackend>

@@ -7,14 +7,14 @@ export interface Demo {
   application: Application
   /** Quits the application and starts it again on the same data. */
   restart: () => Promise<void>
-  /** A further computer: the same account, a data folder of its own. The demo ends it. */
+  /** Starts the application as on another computer, with a data folder of its own. It is quit at the end. */
   launch: (name: string, options?: Partial<LaunchOptions>) => Application
-  /** Takes a picture of the application's page, or of that on a further computer. */
+  /** Saves a picture of the application's page; `application` names one on another computer. */
   picture: (name: string, application?: Application) => Promise<void>
 }
 
 export interface Step {
   name: string
-  /** Throws where it does not hold; answers the figure to show. */
+  /** Throws when it fails; returns what to print behind its name. */
   run(demo: Demo): Promise<string | number>
 }

@@ -1,7 +1,7 @@
 import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask, until } from './ask'
-import { act, clickOn, press, sees, typeInto } from './page-actions'
+import { inMarketWindow, clickOn, press, sees, typeInto } from './page-actions'
 import type { Step } from './steps'
 
 export const storeSteps: readonly Step[] = [
@@ -16,11 +16,11 @@ export const storeSteps: readonly Step[] = [
       await sees(application, '연결할 마켓을 선택하세요.')
       await picture('add-store')
       await application.page(`document.querySelector('.market-cards button').click()`)
-      // The account that is logged in by now has its stores here already.
+      // The stores of the account that is logged in have all been added.
       await press(application, '다른 계정으로 스마트스토어센터 로그인')
-      await act(demo, typeInto('loginId', saeromNaver.commerceId))
-      await act(demo, typeInto('password', saeromNaver.password))
-      await act(demo, clickOn('로그인'))
+      await inMarketWindow(demo, typeInto('loginId', saeromNaver.commerceId))
+      await inMarketWindow(demo, typeInto('password', saeromNaver.password))
+      await inMarketWindow(demo, clickOn('로그인'))
       await sees(application, '로그인한 계정의 스마트스토어를 불러왔습니다.')
       const box = `document.querySelector('[aria-label="${storeToAdd.title} 선택"]')`
       await application.page(`${box}.click()`)

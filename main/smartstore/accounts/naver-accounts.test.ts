@@ -56,7 +56,7 @@ beforeEach(async () => {
   start()
 })
 afterEach(async () => {
-  center.heal()
+  center.clearFailures()
   governor.clearCooldown('smartstore', 'test')
   await shell.close()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -128,7 +128,7 @@ test('a failure that passes leaves the stores where they are; a logout takes the
   for (const [failure, message] of failures) {
     center.fail(INIT, failure)
     expect(await checkAnew(slot)).toEqual({ state: 'error', message })
-    center.heal()
+    center.clearFailures()
     governor.clearCooldown('smartstore', 'test')
     expect(accounts.slots.stores(slot)).toHaveLength(2)
   }
@@ -136,7 +136,7 @@ test('a failure that passes leaves the stores where they are; a logout takes the
     change: (list) => list.map(({ roleNo: _gone, ...rest }: object & { roleNo: unknown }) => rest),
   })
   expect(await checkAnew(slot)).toMatchObject({ state: 'error', message: expect.stringContaining('구조') })
-  center.heal()
+  center.clearFailures()
 
   // The center has forgotten its session, the browser is still logged in.
   center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })

@@ -49,7 +49,7 @@ beforeEach(() => {
   })
 })
 afterEach(() => {
-  setup.center.heal()
+  setup.center.clearFailures()
   setup.center.forgetCalls()
 })
 

@@ -20,7 +20,7 @@ beforeAll(async () => {
 })
 afterAll(() => setup.close())
 afterEach(async () => {
-  setup.center.heal()
+  setup.center.clearFailures()
   setup.login.open = false
   governor.markLoggedIn('smartstore', slotOf(living).slotId)
   governor.clearCooldown('smartstore', 'test')

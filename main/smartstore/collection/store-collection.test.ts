@@ -54,7 +54,7 @@ beforeEach(() => {
   setup.center.forgetCalls()
 })
 afterEach(() => {
-  setup.center.heal()
+  setup.center.clearFailures()
   setup.login.open = false
   governor.clearCooldown('smartstore', 'test')
   expect(centerSlotLock.isBusy()).toBe(false)

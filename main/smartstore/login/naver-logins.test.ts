@@ -54,7 +54,7 @@ beforeEach(async () => {
   start()
 })
 afterEach(async () => {
-  center.heal()
+  center.clearFailures()
   pages.askBeforeLeaving = false
   for (const { naverId } of [hanaNaver, doriNaver]) account(naverId).mode = 'ok'
   await shell.close()
@@ -239,7 +239,7 @@ test('a logout takes with it whoever has just logged in instead', async () => {
   center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
   const { cookies } = shell.session(session.slots.get(living.storeId)!.partition)
   await cookies.set({ ...logIn(doriNaver.naverId), hostOnly: false, path: '/', secure: true, httpOnly: true })
-  center.heal()
+  center.clearFailures()
   expect(await session.logout(living.storeId)).toEqual({ state: 'logged-out' })
   expect(await login).toMatchObject({ state: 'wrong-account' })
   for (const { storeId } of [living, home]) {

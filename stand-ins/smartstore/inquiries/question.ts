@@ -12,7 +12,7 @@ export interface Question {
   order: Order
   category: string
   title: string
-  /** HTML, as the buyer's editor made it. */
+  /** HTML. */
   content: string
   secret: boolean
   answer?: { id: number; content: string }
@@ -91,7 +91,7 @@ export class Questions {
     return question.answer
   }
 
-  /** Some questions wait, the older ones have their answers. */
+  /** Adds questions of the last week; the older ones are answered. */
   addWeek(accountId: string, now = Date.now()) {
     for (const kind of ['product', 'customer'] as const) {
       for (let index = 0; index < 5; index += 1) this.ask(accountId, kind, this.#ago(now, 0, 40))

@@ -73,7 +73,7 @@ function productQuestions(center: Site<Visitor>, questions: Questions) {
   })
 }
 
-/** 고객문의, in the notation of the center's older pages; its pages count from 1. */
+/** 고객문의, as script literals instead of JSON; its pages count from 1. */
 function customerQuestions(center: Site<Visitor>, questions: Questions) {
   const literal = (value: unknown) => text(scriptLiteral(value))
 

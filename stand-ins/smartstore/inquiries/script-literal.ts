@@ -1,7 +1,7 @@
 const quoted = (text: string) =>
   `'${text.replaceAll(/[\\']/g, String.raw`\$&`).replaceAll('\n', String.raw`\n`).replaceAll('\r', String.raw`\r`)}'`
 
-/** Data as the center's older pages write it: a script's notation, not JSON. */
+/** Data in the format of the center's older pages: a JavaScript literal instead of JSON. */
 export function scriptLiteral(value: unknown): string {
   if (typeof value === 'string') return quoted(value)
   if (Array.isArray(value)) return `[${value.map(scriptLiteral).join(', ')}]`

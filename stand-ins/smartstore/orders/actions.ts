@@ -15,7 +15,7 @@ interface PlaceVariables {
 const placeFields = new Set(['arrivalGuaranteed', 'failureCode', 'index', 'productOrderNo', 'success'])
 const operator = ['TYPE', 'ID', 'DISPLAY_ID', 'DISPLAY_NAME', 'IP_ADDRESS'] as const
 
-/** 발주확인: first asked, then done. */
+/** 발주확인: one call checks, another one confirms. */
 function confirmation(center: Site<Visitor>, book: OrderBook) {
   for (const operation of ['validatePlaceOrderSeller', 'placeOrderSeller'] as const) {
     center.on<Query<PlaceVariables>>(`POST /o/v3/graphql ${operation}`, (call) => {
@@ -56,7 +56,7 @@ function dispatchForms(body: Fields): Fields[] {
   return forms.filter(Boolean)
 }
 
-/** 발송처리: one call asks what can be sent, another one sends it. */
+/** 발송처리: one call checks what can be sent, another one sends it. */
 function dispatching(center: Site<Visitor>, book: OrderBook) {
   const mistake = (accountId: string, form: Fields, now: number) => {
     const order = book.find(accountId, form.productOrderId)
@@ -97,7 +97,7 @@ function dispatching(center: Site<Visitor>, book: OrderBook) {
   })
 }
 
-/** 취소 승인: asked for each line, then approved for all at once. */
+/** 취소 승인: the same call checks, or approves with `validationSuccess`. */
 function cancelApproval(center: Site<Visitor>, book: OrderBook) {
   center.on('POST /o/v3/oa/delivery/refund', (call) => {
     const { accountId } = channelOf(call)
@@ -120,7 +120,7 @@ export function orderActions(center: Site<Visitor>, book: OrderBook) {
   cancelApproval(center, book)
 }
 
-/** How often the center was told to send an order or to approve its cancellation, whether it did so or not. */
+/** Number of requests to send an order and to approve its cancellation, including those that failed. */
 export const executions = (center: Site<Visitor>, productOrderNo: string) => ({
   dispatched: center
     .calls('POST /o/sale/delivery/dispatch2')

@@ -28,7 +28,7 @@ const memos = [
   '공동현관 비밀번호는 #0000 입니다. "문 앞"에 두고 벨은 누르지 말아 주세요.',
 ]
 
-/** Made up: the phone numbers are given to nobody, and the towns are on no map. */
+/** A made-up buyer, with a phone number that nobody has. */
 export function someBuyer(dice: Dice): Buyer {
   const [name, id] = dice.pick(names)
   return {

@@ -44,10 +44,10 @@ const dashboards: Record<'order-delivery' | 'claim' | 'sales-delay', Counters> =
   },
 }
 
-/** How many products of a store stand in each status. */
+/** Number of a store's products by status. */
 export type ProductCounts = Record<string, number>
 
-/** The counters on the center's home page. Some of them arrive as text, as the center sends them. */
+/** The counters on the center's home page. As at the center, some are text. */
 export function dashboardRoutes(
   center: Site<Visitor>,
   book: OrderBook,

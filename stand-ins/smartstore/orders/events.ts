@@ -1,18 +1,18 @@
 import type { Site } from '../../server'
 import type { Visitor } from '../sessions'
-import { type Order, claim, goOn, reject } from './order'
+import { type Order, claim, advance, reject } from './order'
 import type { OrderBook } from './order-book'
 
-/** What buyers, couriers and the marketplace do while somebody watches. */
+/** Events for what buyers, couriers and the marketplace do. */
 export function orderEvents(center: Site<Visitor>, book: OrderBook) {
   const orders = () => book.accountIds.flatMap((accountId) => book.of(accountId))
 
-  /** The order named, or the newest one that this can happen to. */
+  /** An event that changes the given order, or else the newest one that fits. */
   const change = (
     name: string,
     title: string,
     fits: (order: Order) => boolean,
-    happen: (order: Order) => void,
+    apply: (order: Order) => void,
   ) =>
     center.event(name, {
       title,
@@ -22,14 +22,14 @@ export function orderEvents(center: Site<Visitor>, book: OrderBook) {
           productOrderNo ? other.productOrderNo === productOrderNo : fits(other),
         )
         if (!order) throw new Error('no order is like that')
-        happen(order)
+        apply(order)
         const { productOrderNo: number, status, claim: claimStatus, purchase, goods } = order
         return { productOrderNo: number, orderNo: purchase.orderNo, goods: goods.name, status, claimStatus }
       },
     })
 
   center.event('new-order', {
-    title: 'A buyer orders (accountId: of the store)',
+    title: 'A buyer orders (accountId: the store)',
     fields: ['accountId'],
     run: ({ accountId }) => book.addPaid(accountId || book.accountIds[0] || '').productOrderNo,
   })
@@ -58,9 +58,9 @@ export function orderEvents(center: Site<Visitor>, book: OrderBook) {
     reject,
   )
   change(
-    'order-goes-on',
+    'order-advances',
     'Buyer, courier or marketplace take the next step',
     (order) => order.claim === 'CANCELING' || order.status === 'DELIVERING',
-    (order) => goOn(order, Date.now()),
+    (order) => advance(order, Date.now()),
   )
 }

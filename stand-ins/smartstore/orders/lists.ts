@@ -24,7 +24,7 @@ function text(variables: ListVariables, name: keyof ListVariables) {
   return value
 }
 
-/** One page of the store's orders that were paid in the time asked for; unpaid ones stand by their order time. */
+/** One page of the orders that were paid in the requested time; for unpaid ones the time of the order counts. */
 function pageOf(orders: readonly Order[], variables: ListVariables) {
   const from = Number(text(variables, 'dateRange_from'))
   const to = Number(text(variables, 'dateRange_to'))

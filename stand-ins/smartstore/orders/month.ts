@@ -2,8 +2,8 @@ import { DAY } from '../../../shared/base/time'
 import type { Dice } from '../../dice'
 import { type ClaimStatus, type Order, type OrderStatus, dispatch, pay } from './order'
 
-/** Where an order can stand by now. Of every hundred orders `share` do, and they are so many `days` old. */
-interface Fate {
+/** A state in which `share` percent of the orders are. These orders are `days` old. */
+interface Stage {
   share: number
   days: readonly [youngest: number, oldest: number]
   status: OrderStatus
@@ -11,7 +11,7 @@ interface Fate {
   claim?: ClaimStatus
 }
 
-const fates: readonly Fate[] = [
+const stages: readonly Stage[] = [
   { share: 1.5, days: [0, 0.6], status: 'PAYMENT_WAITING' },
   { share: 5, days: [0, 1], status: 'PAYED' },
   { share: 6, days: [0.4, 2.5], status: 'PAYED', placed: true },
@@ -39,8 +39,8 @@ const couriers = ['CJGLS', 'CJGLS', 'CJGLS', 'HYUNDAI', 'HANJIN', 'KGB', 'EPOST'
 const unpaid: readonly OrderStatus[] = ['PAYMENT_WAITING', 'CANCELED_BY_NOPAYMENT']
 const sent: readonly OrderStatus[] = ['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED', 'RETURNED', 'EXCHANGED']
 
-/** Brings a fresh order to where its fate has it by now. */
-function live(order: Order, { status, placed, claim }: Fate, now: number, dice: Dice) {
+/** Brings a new order into this state, with times that match. */
+function bringTo(order: Order, { status, placed, claim }: Stage, now: number, dice: Dice) {
   const { orderedAt } = order.purchase
   if (!unpaid.includes(status)) pay(order, Math.min(now, orderedAt + dice.whole(20, 900) * 1000))
   if (placed || sent.includes(status)) {
@@ -58,20 +58,20 @@ function live(order: Order, { status, placed, claim }: Fate, now: number, dice: 
   }
 }
 
-/** A month as a shop knows it: every state and every claim is there, most of it long done. */
-export function liveMonth(
+/** Creates the orders of an ordinary month: every state and claim occurs, and most orders are complete. */
+export function fillMonth(
   count: number,
   now: number,
   dice: Dice,
   order: (orderedAt: number, together: boolean) => Order,
 ) {
-  for (const fate of fates) {
-    const [youngest, oldest] = fate.days
-    const orders = Math.max(1, Math.round((count * fate.share) / 100))
+  for (const stage of stages) {
+    const [youngest, oldest] = stage.days
+    const orders = Math.max(1, Math.round((count * stage.share) / 100))
     for (let index = 0; index < orders; index += 1) {
-      // Some buyers take two or three things at once.
+      // Some buyers order several products at once.
       const together = index > 0 && dice.roll() < 0.15
-      live(order(now - dice.whole(youngest * DAY, oldest * DAY), together), fate, now, dice)
+      bringTo(order(now - dice.whole(youngest * DAY, oldest * DAY), together), stage, now, dice)
     }
   }
 }

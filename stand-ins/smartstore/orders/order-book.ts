@@ -2,7 +2,7 @@ import { Dice } from '../../dice'
 import type { Goods } from '../../goods'
 import { koreanDay } from '../../korean-time'
 import { someBuyer, someMemo } from './buyers'
-import { liveMonth } from './month'
+import { fillMonth } from './month'
 import { type Order, type Purchase, pay } from './order'
 
 const numberOn = (time: number, serial: number) =>
@@ -15,7 +15,7 @@ export class OrderBook {
   readonly #orders = new Map<string, Map<string, Order>>()
   #serial = 0
 
-  /** What each store sells, by its account id. */
+  /** `goods`: the products of each store, by its account id. */
   constructor(goods: ReadonlyMap<string, readonly Goods[]>) {
     this.#goods = goods
     for (const accountId of goods.keys()) this.#orders.set(accountId, new Map())
@@ -36,10 +36,10 @@ export class OrderBook {
     return this.#orders.get(accountId)?.get(String(productOrderNo))
   }
 
-  /** Fills a store with so many product orders of the last thirty days; thousands are fine. */
+  /** Adds this many product orders of the last thirty days; thousands are possible. */
   addMonth(accountId: string, count: number, now = Date.now()) {
     let purchase: Purchase | undefined
-    liveMonth(count, now, this.#dice, (orderedAt, together) => {
+    fillMonth(count, now, this.#dice, (orderedAt, together) => {
       if (!together || !purchase) purchase = this.#purchase(accountId, orderedAt)
       return this.#add(purchase)
     })

@@ -35,19 +35,19 @@ export interface Buyer {
   door: string
 }
 
-/** What one buyer ordered in one go; it is paid and sent together. */
+/** Products that a buyer ordered together; they are paid and sent together. */
 export interface Purchase {
   orderNo: string
   /** The store's account id. */
   accountId: string
   buyer: Buyer
   memo: string | null
-  /** For the whole parcel. */
+  /** Once for the whole purchase. */
   deliveryFee: number
   orderedAt: number
 }
 
-/** One product of a purchase: what the center calls a product order. */
+/** One product of a purchase; the center calls it a product order. */
 export interface Order {
   productOrderNo: string
   purchase: Purchase
@@ -65,9 +65,9 @@ export interface Order {
   deliveredAt?: number
   courierCode?: string
   invoiceNo?: string
-  /** Stored and sent by the marketplace itself: only the center's own pages may confirm it. */
+  /** Stored and sent by the marketplace. It can only be confirmed on the center's own pages. */
   arrivalGuaranteed?: boolean
-  /** Only its logistics company may confirm it. */
+  /** Can only be confirmed by the logistics company. */
   directContract?: boolean
 }
 
@@ -123,8 +123,8 @@ const claimSteps: { [claim in ClaimStatus]?: [next: ClaimStatus, status?: OrderS
   EXCHANGE_REQUEST: ['EXCHANGE_DONE', 'EXCHANGED'],
 }
 
-/** What buyer, courier and marketplace do next; an order that waits for the seller stays as it is. */
-export function goOn(order: Order, at: number) {
+/** Takes the next step of buyer, courier or marketplace. An order that waits for the seller stays as it is. */
+export function advance(order: Order, at: number) {
   const step = order.claim && claimSteps[order.claim]
   if (step) {
     const [next, status = order.status] = step

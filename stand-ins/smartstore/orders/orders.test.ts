@@ -10,7 +10,7 @@ let cookies: Record<string, string> = { [name]: value }
 
 async function ask(method: string, path: string, body: unknown = {}) {
   const url = new URL(path, 'https://center.example')
-  const { answer } = await center.play({
+  const { answer } = await center.handle({
     time: Date.now(),
     host: url.host,
     method,
@@ -110,7 +110,7 @@ test('an order is paid, confirmed, sent and delivered', async () => {
     deliveryCompanyName: '한진택배',
     deliveryInvoiceNo: '4455-6677',
   })
-  center.events.get('order-goes-on')?.run({ productOrderNo })
+  center.events.get('order-advances')?.run({ productOrderNo })
   expect(await row()).toMatchObject({ orderStatus: 'DELIVERED' })
 })
 
@@ -129,7 +129,7 @@ test('a buyer cancels, and the order is over once the seller has approved', asyn
   expect(order.claim).toBe('CANCEL_REQUEST')
   await refund({ validationSuccess: true })
   expect(order).toMatchObject({ status: 'PAYED', claim: 'CANCELING' })
-  center.events.get('order-goes-on')?.run({ productOrderNo })
+  center.events.get('order-advances')?.run({ productOrderNo })
   expect(order).toMatchObject({ status: 'CANCELED', claim: 'CANCEL_DONE' })
 })
 

@@ -3,7 +3,7 @@ import type { Order } from './order'
 
 const words = (text: string) => new Set(text.trim().split(/\s+/))
 
-/** All that can be asked of an element of the order list. */
+/** All fields of an element of the order list. */
 export const orderFields = words(`
   orderDateTime orderMemberName orderNo productNo productUrl productOrderNo productOptionContents
   standardGroupProductOptions receiverName productOrderStatus orderMemberId claimStatus orderQuantity
@@ -11,7 +11,7 @@ export const orderFields = words(`
   claimNo quantityClaimYn
 `)
 
-/** And of the delivery list. */
+/** All fields of an element of the delivery list. */
 export const deliveryFields = words(`
   returnCareTarget branchId merchantChannelNo deliveryFeeClass deliveryInvoiceNo orderQuantity productName
   payDateTime deliveryDateTime deliveryFeeRatingClass productOrderMemo orderMemberId
@@ -52,7 +52,7 @@ const common = (order: Order) => ({
   claimNo: order.claim === undefined ? null : `9${order.productOrderNo.slice(1)}`,
 })
 
-/** As the order list shows it: its times are numbers, those of the delivery list are text. */
+/** An element of the order list. Its times are numbers; those of the delivery list are text. */
 export const orderRow = (order: Order): Record<string, unknown> => ({
   ...common(order),
   orderDateTime: order.purchase.orderedAt,
@@ -78,7 +78,7 @@ export function deliveryRow(order: Order): Record<string, unknown> {
     payCommissionAmt: payCommission,
     knowledgeShoppingCommissionAmt: salesCommission,
     settlementExpectAmt: paid + payCommission + salesCommission,
-    // The fee of the whole parcel stands on each of its rows.
+    // Every row has the fee of the whole purchase.
     deliveryBundleGroupSeq: Number(orderNo.slice(-9)),
     deliveryFeeAmt: deliveryFee,
     deliveryFeeDiscountAmt: 0,

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
-import { eventChannels, requestChannels } from '../shared/bridge-contract'
+import { eventChannels, requestChannels } from '.'
 
-test('every channel of the contract has a name of its own', () => {
+test('no two calls or events share a channel', () => {
   const channels = requestChannels.map(({ channel }) => channel)
   expect(new Set(channels).size).toBe(channels.length)
   expect(new Set(eventChannels).size).toBe(eventChannels.length)
