@@ -1,6 +1,16 @@
+import { loginAlerts } from './attention/login-alerts'
+import { notificationCentre } from './attention/notifications'
+import { accountPage } from './frame/account'
+import { appSettingsPage } from './frame/app-settings'
 import { startPage } from './frame/entry/entry'
+import { ordersPage } from './orders/workboard'
+import { storesPage } from './stores/stores'
 import { element } from './ui/elements'
 
 const root = element('main', undefined, 'page')
 document.body.append(root)
-startPage(root)
+startPage(root, {
+  pages: [ordersPage, storesPage, appSettingsPage, accountPage],
+  drawers: {},
+  parts: [loginAlerts, notificationCentre],
+})

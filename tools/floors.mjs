@@ -1,4 +1,6 @@
 // Who may import whom. The linter reads this table; docs/architecture.md explains it.
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
 
 /** Rooms of one floor do not import each other's values, only their types. */
 const floors = {
@@ -71,6 +73,19 @@ function roomRule(room) {
   return { files: [`main/${room}/**/*.ts`], rules: rule(patterns) }
 }
 
+/** The folders of the page's screens. */
+const screens = readdirSync(join(import.meta.dirname, '../renderer'), { withFileTypes: true })
+  .filter((entry) => entry.isDirectory() && !['ui', 'frame', 'testing'].includes(entry.name))
+  .map(({ name }) => name)
+
+const forPages = [
+  neverOutside(
+    ['shared', 'renderer', 'in-page', 'page-bridge'],
+    'Code for pages uses shared/ only; the main process is reached through the `kovela` object.',
+  ),
+  bare('Code for pages runs without Node and without packages.'),
+]
+
 export const floorRules = [
   {
     files: ['shared/**/*.ts'],
@@ -82,14 +97,16 @@ export const floorRules = [
       bare('shared/ uses no package and no Node module.'),
     ]),
   },
+  { files: ['in-page/**/*.ts', 'page-bridge/**/*.ts', 'renderer/**/*.ts'], rules: rule(forPages) },
   {
-    files: ['in-page/**/*.ts', 'page-bridge/**/*.ts', 'renderer/**/*.ts'],
+    files: ['renderer/frame/**/*.ts', 'renderer/ui/**/*.ts'],
     rules: rule([
-      neverOutside(
-        ['shared', 'renderer', 'in-page', 'page-bridge'],
-        'Code for pages uses shared/ only; the main process is reached through the `kovela` object.',
-      ),
-      bare('Code for pages runs without Node and without packages.'),
+      ...forPages,
+      {
+        regex: top(...screens),
+        message:
+          'The home knows none of its screens: renderer.ts lists them, frame/home-parts.ts says what they get.',
+      },
     ]),
   },
   {

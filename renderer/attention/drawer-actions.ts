@@ -2,7 +2,7 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import { button } from '../ui/elements'
 import { tag } from '../ui/repaint'
 
-/** A part of the drawer. It is drawn anew only when what it shows has changed. */
+/** A part of the drawer. It is redrawn only when `shows` has changed. */
 export interface DrawerPart {
   key: string
   shows: unknown
@@ -10,8 +10,8 @@ export interface DrawerPart {
 }
 
 /**
- * What the buttons of the notification centre have started. It outlives the buttons themselves: every pushed change
- * draws them anew.
+ * The actions that the buttons of the notification centre have started. They are kept here because every pushed change
+ * replaces the buttons.
  */
 export class DrawerActions {
   readonly #running = new Set<string>()
@@ -27,12 +27,12 @@ export class DrawerActions {
 
   readonly isRunning = (key: string): boolean => this.#running.has(key)
 
-  /** What runs for this task, notice or store. */
+  /** The running actions of this task, notice or store. */
   runningFor(id: string): string[] {
     return [...this.#running].filter((key) => key.includes(id))
   }
 
-  /** `key` names the button across redraws; it rests while its work runs. */
+  /** `key` identifies the button across redraws. The button is disabled while its work runs. */
   button(
     label: string,
     key: string,

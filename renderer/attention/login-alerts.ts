@@ -1,6 +1,6 @@
 import type { LoginAlertCard, LoginAlertsSnapshot } from '../../shared/market/login-alerts'
 import { marketplaces } from '../../shared/market/marketplace'
-import type { Screens } from '../frame/screens'
+import type { Home, HomePart } from '../frame/home-parts'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
@@ -17,8 +17,8 @@ interface AlertRow {
   action?: { label: string; run: () => unknown }
 }
 
-/** One line for each account that keeps automatic work from running. It goes when its cause does. */
-export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings) => {
+/** One line for each account that stops automatic work. It disappears when the problem is solved. */
+export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
   let snapshot: LoginAlertsSnapshot = { cards: [] }
   const strip = element('div', undefined, 'login-alerts scroll')
   strip.role = 'alert'
@@ -44,7 +44,10 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
             tone: 'orange',
             head: '오너클랜 계정 확인 필요',
             rest: ` · ${who} — 아이디·비밀번호를 확인하세요`,
-            action: { label: '스토어 설정', run: () => openStoreSettings(card.storeId) },
+            action: {
+              label: '스토어 설정',
+              run: () => go('stores', { storeId: card.storeId, step: 'ownerclan' }),
+            },
           }
         : {
             key,
@@ -99,16 +102,17 @@ export const loginAlerts: Screens['loginAlerts'] = (isCurrent, openStoreSettings
     show(rows)
   }
 
-  const stop = follow({
+  place.add(strip)
+  const end = follow({
     listen: kovela.loginAlerts.onUpdated,
     read: kovela.loginAlerts.get,
     take(next) {
       snapshot = next
-      // Each line shifts all that stands below.
+      // A new line moves the page below it.
       afterPress(redraw)
     },
   })
-  return { element: strip, stop }
+  return { end }
 }
 
 function drawRow({ tone, head, rest, action }: AlertRow) {
@@ -121,7 +125,7 @@ function drawRow({ tone, head, rest, action }: AlertRow) {
   row.append(text)
   if (action) {
     const made = button(action.label, action.run)
-    // Several rows may have a button of the same words.
+    // Other rows have buttons with the same text.
     made.ariaLabel = `${head}${rest.split(' — ')[0]} ${action.label}`
     row.append(made)
   }

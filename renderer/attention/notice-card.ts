@@ -7,7 +7,7 @@ export function noticeCard(
   notice: InboxNotice,
   actions: DrawerActions,
   store: string | undefined,
-  /** It tells of the update that waits for a restart. */
+  /** The notice is about an update that only needs a restart. */
   isRestart: boolean,
 ): HTMLElement {
   const { notificationId: id, title, body, createdAt, read, unsupported } = notice

@@ -4,37 +4,38 @@ import { attentionCounts, needsAttention } from '../../shared/notices/attention'
 import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import type { Screens } from '../frame/screens'
+import type { Home, HomePart } from '../frame/home-parts'
 import { ask } from '../ui/bridge'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
-import { USER_MENU } from '../ui/hooks'
 import { icon } from '../ui/icons'
 import { keyedList } from '../ui/keyed-list'
 import { findTagged, focusedTag, tag } from '../ui/repaint'
 import { toast } from '../ui/dialogs/toast'
 import { DrawerActions, type DrawerPart } from './drawer-actions'
 import { noticeCard } from './notice-card'
-import { remainingSteps, setupKey, setupTaskCards } from './setup-tasks'
+import { goSetup } from './go-setup'
+import { remainingSteps, setupKey, setupState, setupTaskCards } from './setup-tasks'
 import { watchSetup } from './setup-watch'
 import { isClearable, taskCard } from './task-card'
 
-/** What waits for a person, and what the seller should know: two buttons in the top bar and the drawer they open. */
-export const renderNotifications: Screens['renderNotifications'] = (header, workspace, isCurrent, setup) => {
+/** To-dos and notices: two buttons in the top bar, and the drawer that they open. */
+export function notificationCentre(home: Home): HomePart {
+  const { isCurrent } = home
   let inbox: InboxSnapshot = { notifications: [], tasks: [], count: 0 }
   let update: UpdateState | undefined
   let views: readonly StoreSetupView[] = []
-  /** The steps that the drawer has opened for, or was kept from opening for. */
+  /** The open set-up steps at the last check. The drawer opens by itself only when they have changed. */
   let knownSteps = ''
   let isOpen = false
-  /** The control that had the focus when it was disabled. */
+  /** The tag of the control that lost the focus because it was disabled. */
   let lostFocus: string | undefined
   const stores = new Map<string, { title: string; market?: string }>()
-  /** Raised when a store gets another name. */
+  /** Raised when a store is renamed, so that cards with its name are redrawn. */
   let renamings = 0
   const sources = new Map<string, string>()
-  /** Stores that have got an account; their steps tell it once they are judged again. */
+  /** Stores that have just got an OwnerClan account. Their steps show it only after the next check. */
   const copied = new Set<string>()
 
   const todo = button('', () => toggle('todo'))
@@ -62,8 +63,8 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   const head = element('header')
   head.append(element('h2', '알림 센터'), refresh, close)
   drawer.append(head, problem, list)
-  header.querySelector(`.${USER_MENU}`)?.before(todo, bell)
-  workspace.append(drawer)
+  home.bar.add(todo, bell)
+  home.drawers.add(drawer)
 
   function show(next: boolean) {
     isOpen = next
@@ -104,9 +105,9 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     const cards = setupTaskCards(views, {
       go(view, step) {
         show(false)
-        // Where nothing else takes the focus: a login window opens beside the page.
+        // For steps that focus nothing in the page: a login opens a window of its own.
         todo.focus()
-        setup.go(view, step)
+        goSetup(home, view, step)
       },
       copyOwnerclan: (view, source) => void copyOwnerclan(view.storeId, source),
       isCopying: (storeId) => copied.has(storeId) || actions.isRunning(`copy:${storeId}`),
@@ -200,7 +201,7 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     const key = setupKey(next)
     if (key !== '' && key !== knownSteps && !isDialogOpen()) show(true)
     knownSteps = key
-    setup.onViews(next)
+    home.data.changeStores(({ storeId }) => setupState(next, storeId))
     draw()
   })
 
@@ -219,10 +220,10 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
     if (isOpen && !inside && !isDialogOpen()) show(false)
   }
   document.addEventListener('pointerdown', closeFromOutside)
-  /** Nobody can work with a control that lies under the drawer. */
+  /** Closes the drawer when the keyboard focus reaches a control beneath it. */
   const giveWayToKeys = ({ target }: KeyboardEvent) => {
     if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
-    // Without a focus the keys scroll the drawer, copy its text or enlarge the page.
+    // No control has the focus: these keys scroll, copy text or zoom.
     if (target === document.body) return
     const { left, top, width, height } = target.getBoundingClientRect()
     if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
@@ -263,9 +264,11 @@ export const renderNotifications: Screens['renderNotifications'] = (header, work
   void readStores()
   draw()
 
-  return () => {
-    for (const end of ends) end()
-    for (const part of [drawer, todo, bell]) part.remove()
+  return {
+    end() {
+      for (const end of ends) end()
+      for (const part of [drawer, todo, bell]) part.remove()
+    },
   }
 }
 

@@ -1,6 +1,6 @@
 import { namesOf } from '../../shared/market/marketplace'
 import type { StoreSetupStep, StoreSetupView } from '../../shared/stores/store-setup-record'
-import type { SetupStepId } from '../frame/screens'
+import type { SetupStepId } from '../frame/home-parts'
 import { button, element, mark } from '../ui/elements'
 import { tag } from '../ui/repaint'
 import type { DrawerPart } from './drawer-actions'
@@ -8,7 +8,13 @@ import type { DrawerPart } from './drawer-actions'
 export const remainingSteps = ({ steps }: StoreSetupView): StoreSetupStep[] =>
   steps.filter(({ state }) => state === 'todo' || state === 'error')
 
-/** Changes when a step is added or finished. A login that could not be checked is neither. */
+/** Whether a store counts as incomplete. Its login doesn't matter: the menu shows that separately. */
+export function setupState(views: readonly StoreSetupView[], storeId: string): { setupIncomplete?: boolean } {
+  const steps = views.find((view) => view.storeId === storeId)?.steps
+  return steps ? { setupIncomplete: steps.some(({ id, state }) => id !== 'login' && state !== 'done') } : {}
+}
+
+/** Changes when a step is added or finished. A login that could not be checked doesn't count. */
 export const setupKey = (views: readonly StoreSetupView[]): string =>
   views
     .flatMap((view) =>
@@ -23,11 +29,11 @@ export interface SetupActions {
   go: (view: StoreSetupView, step: SetupStepId) => void
   copyOwnerclan: (view: StoreSetupView, sourceStoreId: string) => void
   isCopying: (storeId: string) => boolean
-  /** The store whose supplier account is to be copied, by the store that needs one: outlives the cards. */
+  /** The store to copy the supplier account from, by the store that needs one. Kept while the cards are redrawn. */
   sources: Map<string, string>
 }
 
-/** What each store still needs before it can work; the very first step stands out. */
+/** One card for each store with open set-up steps. The very first step is highlighted. */
 export const setupTaskCards = (views: readonly StoreSetupView[], actions: SetupActions): DrawerPart[] =>
   views
     .filter((view) => remainingSteps(view).length > 0)
@@ -74,7 +80,7 @@ function drawStep(view: StoreSetupView, { id, label, detail, state }: StoreSetup
   return step
 }
 
-/** Offers the supplier account of another store, which is known to work. */
+/** Offers to copy the supplier account of another store, which is known to work. */
 function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: SetupActions) {
   const { storeId, title, ownerclanSources } = view
   const line = element('div', undefined, 'copy-account in-row')
@@ -86,7 +92,7 @@ function drawCopy(view: StoreSetupView, { copyOwnerclan, isCopying, sources }: S
     option.selected = source.storeId === sources.get(storeId)
     choice.append(option)
   }
-  // The account that the seller has seen stays, also when other stores come before it.
+  // Kept from the start: when other stores join the list, the shown choice must not change.
   const keep = () => sources.set(storeId, choice.value)
   choice.addEventListener('change', keep)
   keep()

@@ -5,11 +5,11 @@ import { MINUTE } from '../../shared/base/time'
 import { ask } from '../ui/bridge'
 import { SETUP_CHANGED } from '../ui/hooks'
 
-/** A burst of saves and collections is judged once. */
+/** Several changes within this time cause only one check. */
 const SETTLE_MS = 300
 const SETUP_RECHECK_MS = MINUTE
 
-/** Asks which set-up steps remain whenever that may have changed. */
+/** Reads the remaining set-up steps whenever they may have changed. */
 export function watchSetup(isCurrent: () => boolean, judged: (views: readonly StoreSetupView[]) => void) {
   let views: readonly StoreSetupView[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -30,7 +30,7 @@ export function watchSetup(isCurrent: () => boolean, judged: (views: readonly St
       views = answer.data
       judged(views)
     }
-    // A connection that came back tells nobody. A question that failed on the way ends no waiting either.
+    // No event says that a login can be checked again, so this polls, even after a failed request.
     if (hasLoginCheckFailure(views)) timer ??= setTimeout(judge, SETUP_RECHECK_MS)
   }
 

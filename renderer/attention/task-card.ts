@@ -16,7 +16,7 @@ const TASK_TYPE_LABELS = new Map([
   ['option.changed', '옵션 구성 변경'],
 ])
 
-/** Failed, with nothing that is to be done by hand: it may be forgotten. */
+/** A failed task may be dismissed when nothing in it must be done by hand. */
 export const isClearable = (task: LocalTask): boolean =>
   task.state === 'failed' && manualStores(task).length === 0
 
@@ -49,7 +49,7 @@ export function taskCard(
   const buttons = element('div', undefined, 'button-row in-row')
   const subject = [product.line, label, storeId && labelOf(storeId)].filter(Boolean).join(', ')
   for (const made of taskButtons(task, product, actions, labelOf)) {
-    // Other cards have buttons of the same words.
+    // Other cards have buttons with the same text.
     made.ariaLabel = `${made.textContent} — ${subject}`
     buttons.append(made)
   }
@@ -97,7 +97,7 @@ interface Product {
   itemKey?: string
 }
 
-/** What the backend's notice says of its product; it may say anything. */
+/** Reads the product from the backend's notice. Nothing guarantees its fields or their types. */
 function productOf({ notification: { payload } }: LocalTask): Product {
   const { productName, itemKey } = recordOf(payload)
   const texts = [productName, itemKey].filter((text) => typeof text === 'string' && text !== '')

@@ -1,29 +1,28 @@
-import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
 import { field, passwordInput, phoneInput } from '../ui/fields'
 import { holdFocus } from '../ui/dialogs/hold-focus'
+import { type Home, type HomePage, pagePanel } from './home-parts'
 import { settingsSection } from './settings-section'
 
-type IsCurrent = () => boolean
-type OnProfile = (profile: KovelaUser) => void
-
-export function renderAccount(
-  panel: HTMLElement,
-  user: KovelaUser,
-  isCurrent: IsCurrent,
-  onProfile: OnProfile,
-) {
-  const page = element('div', undefined, 'settings-page')
-  page.append(
-    element('p', '코벨라 로그인 계정의 정보를 바꿉니다. lumaro 웹 계정에는 반영되지 않습니다.', 'muted'),
-    profileCard(user, isCurrent, onProfile),
-    passwordCard(isCurrent),
-  )
-  panel.replaceChildren(page)
+export function accountPage(home: Home): HomePage {
+  const panel = pagePanel('account')
+  return {
+    id: 'account',
+    panel,
+    open() {
+      const page = element('div', undefined, 'settings-page')
+      page.append(
+        element('p', '코벨라 로그인 계정의 정보를 바꿉니다. lumaro 웹 계정에는 반영되지 않습니다.', 'muted'),
+        profileCard(home),
+        passwordCard(home),
+      )
+      panel.replaceChildren(page)
+    },
+  }
 }
 
-/** The button that saves, and beside it what came of it. */
+/** The button that saves, with the outcome beside it. */
 function saveLine(label: string) {
   const save = element('button', label, 'filled')
   const status = element('p', undefined, 'muted')
@@ -37,7 +36,8 @@ function saveLine(label: string) {
   return { line, save, say }
 }
 
-export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: OnProfile): HTMLElement {
+function profileCard({ data, isCurrent }: Home): HTMLElement {
+  const { user } = data
   const email = element('input')
   email.type = 'email'
   email.value = user.email
@@ -53,19 +53,19 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
   const form = element('form')
   form.append(field('이메일', email), field('이름', name), field('휴대폰 번호', phone), missing, line)
 
-  /** Only what differs from the record. */
+  /** Only the fields that differ from the saved profile. */
   const changes = () => ({
     ...(name.value.trim() === (user.name ?? '') ? {} : { name: name.value.trim() }),
     ...(phone.value.trim() === (user.phoneNumber ?? '') ? {} : { phoneNumber: phone.value.trim() }),
   })
   const judge = () => (save.disabled = Object.keys(changes()).length === 0)
-  const show = (profile: KovelaUser) => {
-    name.value = profile.name ?? ''
-    phone.value = profile.phoneNumber ?? ''
-    missing.hidden = Boolean(profile.phoneNumber)
+  const show = () => {
+    name.value = user.name ?? ''
+    phone.value = user.phoneNumber ?? ''
+    missing.hidden = Boolean(user.phoneNumber)
     judge()
   }
-  show(user)
+  show()
   form.addEventListener('input', () => {
     say('')
     judge()
@@ -88,8 +88,8 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
     if (!isCurrent()) return
     name.disabled = phone.disabled = false
     if (answer.ok) {
-      onProfile(answer.data)
-      show(answer.data)
+      data.takeUser(answer.data)
+      show()
       say('저장했습니다.')
     } else {
       say(answer.error.message, true)
@@ -100,12 +100,12 @@ export function profileCard(user: KovelaUser, isCurrent: IsCurrent, onProfile: O
   return settingsSection('기본 정보', form)
 }
 
-export function passwordCard(isCurrent: IsCurrent): HTMLElement {
+function passwordCard({ isCurrent }: Home): HTMLElement {
   const current = passwordInput('current-password')
   const next = passwordInput('new-password')
   const again = passwordInput('new-password')
   const { line, save, say } = saveLine('비밀번호 변경')
-  // One filled button a page: that of the first card.
+  // A page has one filled button: that of the first card.
   save.className = ''
   const form = element('form')
   form.append(

@@ -4,12 +4,12 @@ import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 
-/** Tells which of the seller's computers does the automatic work, and lets this one take it over. */
+/** Shows which of the seller's computers does the automatic work, and lets this one take it over. */
 export function automationChip(): { element: HTMLElement; stop: () => void } {
   const chip = element('div', undefined, 'automation-chip')
   chip.hidden = true
   chip.role = 'status'
-  // They stay: a button that a heartbeat replaced would lose the click and the focus.
+  // Changed in place: every heartbeat redraws them, and a replaced button would lose clicks and the focus.
   const lamp = mark('unknown')
   const words = element('span', undefined, 'cut')
   const take = button('이 PC에서 처리', claim)

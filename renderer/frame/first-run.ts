@@ -1,20 +1,29 @@
-import type { AppSettings } from '../../shared/account/settings-record'
+import { isAppManaged } from '../../shared/stores/stores'
+import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
 import { checkbox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
-import { modal } from '../ui/dialogs/work-dialog'
+import type { Home } from './home-parts'
 
 /**
- * Asks once whether the application starts with the computer. However the question is closed, that is the answer; only
- * the end of the session is none. Answers the dialog.
+ * Asks once whether the application starts with the computer, and leads a seller without a store to adding the first one.
+ * `listed` turns true when the list of stores has arrived.
  */
-export function askLaunchAtLogin(
-  { launchAtLogin }: AppSettings,
-  isCurrent: () => boolean,
-  save: (patch: Partial<AppSettings>) => void,
-): HTMLDialogElement {
+export async function firstRun(home: Home, listed: Promise<boolean>) {
+  const question = home.settings.launchAtLoginAsked ? undefined : askLaunchAtLogin(home)
+  if (!(await listed) || home.data.stores.some(isAppManaged)) return
+  if (!home.go('stores', { add: true })) return
+  const guide = () => {
+    if (home.isCurrent()) showFirstStoreGuide()
+  }
+  if (question?.open) question.addEventListener('close', guide, { once: true })
+  else guide()
+}
+
+/** The checkbox is saved however the dialog is closed, unless the end of the session closes it. */
+function askLaunchAtLogin({ settings, isCurrent, saveSettings }: Home): HTMLDialogElement {
   const view = modal('컴퓨터를 켜면 코벨라를 자동으로 실행할까요?')
-  const choice = checkbox('컴퓨터를 켜면 코벨라 자동 실행', launchAtLogin)
+  const choice = checkbox('컴퓨터를 켜면 코벨라 자동 실행', settings.launchAtLogin)
   view.body.append(
     element(
       'p',
@@ -30,7 +39,7 @@ export function askLaunchAtLogin(
   )
   view.submit('확인', view.close)
   view.dialog.addEventListener('close', () => {
-    if (isCurrent()) save({ launchAtLogin: choice.box.checked, launchAtLoginAsked: true })
+    if (isCurrent()) void saveSettings({ launchAtLogin: choice.box.checked, launchAtLoginAsked: true })
   })
   return view.dialog
 }
@@ -47,7 +56,7 @@ const steps = [
   ['끝', '모든 단계를 마치면 주문 수집·자동 발주·송장 등록·상품 등록이 자동으로 돌아갑니다.'],
 ] as const
 
-export function showFirstStoreGuide(): void {
+function showFirstStoreGuide(): void {
   const view = modal('코벨라 시작하기')
   const list = element('ol', undefined, 'guide-steps')
   for (const [title, text] of steps) {

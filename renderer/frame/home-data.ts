@@ -1,72 +1,160 @@
-import type { StoreListRow } from '../../shared/stores/store-record'
-import type { StoreSetupView } from '../../shared/stores/store-setup-record'
+import type { AppSettings } from '../../shared/account/settings-record'
+import type { KovelaUser } from '../../shared/account/user'
+import type { IpcResult } from '../../shared/bridge-contract'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginStatus } from '../../shared/market/login'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { StoreListRow } from '../../shared/stores/store-record'
+import { ask } from '../ui/bridge'
+import { follow } from '../ui/follow'
 import type { NavContext } from './nav-config'
-import type { StoreMenuState } from './screens'
 
-/** What the home knows of the seller's stores and work, from whichever side it came last. */
+/** Each function is called after the data of its name have changed. */
+export interface DataListener {
+  /** `initial` marks the answer to the first request: its orders are not new to the seller. */
+  orders?: (initial: boolean) => void
+  inquiries?: () => void
+  stores?: () => void
+  settings?: () => void
+  user?: () => void
+  /** A login has ended: stores that share its account may be logged in now, too. */
+  logins?: () => void
+  /** After every change. */
+  any?: () => void
+}
+
+/** What the home knows of the seller, the stores and their work. Its parts read it here and are told of changes. */
 export class HomeData {
   orders?: OrdersSnapshot
   inquiries?: InquiriesSnapshot
-  newReports = 0
   stores: readonly StoreListRow[] = []
+  /** The answers to sent error reports that the seller hasn't read. */
+  newReports = 0
   /** The store that the stores page shows; empty for none. */
   selectedStore = ''
-  /** The stores page knows the list better than the first answer. */
-  hasStoresOfPage = false
-  readonly connections = new Map<string, LoginStatus>()
+  readonly #connections = new Map<string, LoginStatus>()
+  readonly #listeners: DataListener[] = []
+  /** The list of stores that was requested at the start, until the stores page takes it. */
+  #firstList?: Promise<IpcResult<StoreListRow[]>>
+  /** Once the stores page has sent its list, the one requested at the start is outdated. */
+  #hasStoresOfPage = false
 
-  context(onStoresPage: boolean): NavContext {
-    const { orders, inquiries, newReports, stores, selectedStore, connections } = this
+  constructor(
+    readonly user: KovelaUser,
+    private readonly settings: AppSettings,
+  ) {}
+
+  listen(listener: DataListener) {
+    this.#listeners.push(listener)
+  }
+
+  /**
+   * Requests everything once and follows its changes. `filled` settles with the first answers, `listed` tells whether
+   * the list of stores was taken from them.
+   */
+  start(isCurrent: () => boolean, failed: (message: string) => void) {
+    const [list, orders] = [kovela.stores.list(), kovela.orders.get()]
+    this.#firstList = list
+    const ends = [
+      follow({
+        listen: kovela.inquiries.onUpdated,
+        read: kovela.inquiries.get,
+        take: (next) => {
+          this.inquiries = next
+          this.tell('inquiries')
+        },
+      }),
+      follow({
+        listen: kovela.orders.onUpdated,
+        read: () => orders,
+        take: (next, initial) => {
+          this.orders = next
+          this.tell('orders', initial)
+        },
+        failed,
+      }),
+      kovela.app.onSettingsUpdated((next) => this.takeSettings(next)),
+    ]
     return {
-      snapshot: orders,
-      inquiries,
-      newReports,
-      stores,
-      connections,
-      selectedStore: onStoresPage ? selectedStore : undefined,
+      filled: Promise.allSettled([list, orders]),
+      listed: this.#takeFirstList(list, isCurrent),
+      end: () => {
+        for (const end of ends) end()
+      },
     }
   }
 
-  takeList(rows: readonly StoreListRow[]) {
-    this.stores = rows.filter(({ storeId }) => storeId)
-  }
-
-  takeStoresOfPage({ stores, selectedId }: StoreMenuState) {
-    this.selectedStore = selectedId
-    if (stores === undefined) return
-    this.hasStoresOfPage = true
-    this.takeList(stores)
-    const known = new Set(this.stores.map(({ storeId }) => storeId))
-    for (const storeId of this.connections.keys()) if (!known.has(storeId)) this.connections.delete(storeId)
-  }
-
-  changeStores(change: (row: StoreListRow) => Partial<StoreListRow>) {
-    this.stores = this.stores.map((row) => ({ ...row, ...change(row) }))
-  }
-
-  /** A store counts as incomplete by its saved settings; its login shows by itself. Answers whether anything changed. */
-  takeSetup(views: readonly StoreSetupView[]): boolean {
-    const incomplete = new Map(
-      views.map(({ storeId, steps }) => [
-        storeId,
-        steps.some(({ id, state }) => id !== 'login' && state !== 'done'),
-      ]),
-    )
-    const newest = ({ storeId, setupIncomplete }: StoreListRow) => incomplete.get(storeId) ?? setupIncomplete
-    if (this.stores.every((row) => newest(row) === row.setupIncomplete)) return false
-    this.changeStores((row) => ({ setupIncomplete: newest(row) }))
+  async #takeFirstList(list: Promise<IpcResult<StoreListRow[]>>, isCurrent: () => boolean) {
+    const answer = await ask(list)
+    if (!isCurrent() || !answer.ok || this.#hasStoresOfPage) return false
+    this.#takeList(answer.data)
     return true
   }
 
-  /** Answers whether the state of any store's collection changed. */
-  takeOrders(next: OrdersSnapshot): boolean {
-    const states = (snapshot?: OrdersSnapshot) =>
-      JSON.stringify(snapshot?.stores.map(({ storeId, state }) => [storeId, state]))
-    const changed = states(this.orders) !== states(next)
-    this.orders = next
-    return changed
+  /** The first call gets the list that was requested at the start: the stores page needn't wait for a second one. */
+  readStores(): Promise<IpcResult<StoreListRow[]>> {
+    const list = this.#firstList ?? kovela.stores.list()
+    this.#firstList = undefined
+    return list
+  }
+
+  /** `stores` is missing until the stores page has read them. */
+  takeStoresOfPage(selectedStore: string, stores?: readonly StoreListRow[]) {
+    this.selectedStore = selectedStore
+    if (stores === undefined) {
+      this.tell()
+      return
+    }
+    this.#hasStoresOfPage = true
+    const known = new Set(stores.map(({ storeId }) => storeId))
+    for (const storeId of this.#connections.keys()) if (!known.has(storeId)) this.#connections.delete(storeId)
+    this.#takeList(stores)
+  }
+
+  #takeList(rows: readonly StoreListRow[]) {
+    this.stores = rows.filter(({ storeId }) => storeId)
+    this.tell('stores')
+  }
+
+  takeConnection(storeId: string, status: LoginStatus) {
+    this.#connections.set(storeId, status)
+    this.tell()
+  }
+
+  /** For what other parts learn about single stores. */
+  changeStores(change: (row: StoreListRow) => Partial<StoreListRow>) {
+    const next = this.stores.map((row) => ({ ...row, ...change(row) }))
+    if (JSON.stringify(next) === JSON.stringify(this.stores)) return
+    this.stores = next
+    this.tell('stores')
+  }
+
+  takeSettings(next: AppSettings) {
+    Object.assign(this.settings, next)
+    this.tell('settings')
+  }
+
+  takeUser(next: KovelaUser) {
+    Object.assign(this.user, next)
+    this.tell('user')
+  }
+
+  navContext(onStoresPage: boolean): NavContext {
+    return {
+      snapshot: this.orders,
+      inquiries: this.inquiries,
+      newReports: this.newReports,
+      stores: this.stores,
+      connections: this.#connections,
+      selectedStore: onStoresPage ? this.selectedStore : undefined,
+    }
+  }
+
+  /** Whoever changes a field from outside calls this afterwards. */
+  tell(change?: Exclude<keyof DataListener, 'any'>, initial = false) {
+    for (const listener of this.#listeners) {
+      if (change !== undefined) listener[change]?.(initial)
+      listener.any?.()
+    }
   }
 }

@@ -1,6 +1,6 @@
 import { drawing, shape } from '../ui/icons'
 
-/** Two strokes that meet at a letter's stem: orders from all sides on one desk. */
+/** Two strokes that meet at the stem of a letter. */
 export const logo = (): SVGSVGElement =>
   drawing(
     'logo',

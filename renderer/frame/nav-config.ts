@@ -8,8 +8,18 @@ import { workGroups } from '../../shared/orders/workboard'
 import type { GuideDoc } from '../ui/guide-link'
 import type { IconId } from '../ui/icons'
 
-export type PageId =
-  'orders' | 'inquiries' | 'products' | 'stores' | 'app-settings' | 'account' | 'diagnostics' | 'reports'
+export const pageIds = [
+  'orders',
+  'inquiries',
+  'products',
+  'stores',
+  'app-settings',
+  'account',
+  'diagnostics',
+  'reports',
+] as const
+
+export type PageId = (typeof pageIds)[number]
 
 export const pageTitles: Readonly<Record<PageId, string>> = {
   orders: '주문관리',
@@ -22,7 +32,7 @@ export const pageTitles: Readonly<Record<PageId, string>> = {
   reports: '신고 내역',
 }
 
-/** What the counts and the store entries of the menu are made from. */
+/** The data behind the counts and store entries of the menu. */
 export interface NavContext {
   snapshot?: OrdersSnapshot
   inquiries?: InquiriesSnapshot
@@ -56,7 +66,7 @@ export interface NavGroup {
   /** Stands at the foot of the menu. */
   bottom?: boolean
   links?: { doc: GuideDoc; label: string; icon: IconId }[]
-  /** Offers the items as tabs above the page, too. */
+  /** Also shows the items as tabs above the page. */
   tabs?: boolean
   items: NavItem[]
 }

@@ -1,82 +1,59 @@
-import { element } from '../ui/elements'
-import { type PageId, pageTitles } from './nav-config'
-import type { SetupStepId } from './screens'
-
-/** What a page is to open with. */
-export interface Wanted {
-  storeId?: string
-  step?: SetupStepId
-  /** The store whose product registration settings are to be filled in. */
-  registerFocus?: string
-}
-
-interface PagesDeps {
-  isCurrent: () => boolean
-  /** Draws or wakes a page; selecting a page that shows already does it again. */
-  pageRenderers: Readonly<Record<PageId, () => void>>
-  /** Told before the page opens. */
-  onTurn: (next: PageId) => void
-  onShown: () => void
-}
+import type { Home, HomePage, HomeScreens, SettingsDrawer, Wanted } from './home-parts'
+import { quietPage } from './home-parts'
+import { type PageId, pageIds } from './nav-config'
 
 const LEAVE_EDITS = '저장하지 않은 변경 사항이 있습니다. 이동하면 변경 사항을 버립니다.'
 
-/** The home's pages, of which one shows. */
+/** The pages of the home, one of which shows. */
 export class Pages {
-  current: PageId = 'orders'
-  /** As the stores page reports them. */
-  unsavedEdits = 0
-  #turn = 0
-  #wanted: Wanted = {}
-  readonly panels: Readonly<Record<PageId, HTMLElement>> = {
-    orders: panelOf('orders'),
-    inquiries: panelOf('inquiries'),
-    products: panelOf('products'),
-    stores: panelOf('stores'),
-    'app-settings': panelOf('app-settings'),
-    account: panelOf('account'),
-    diagnostics: panelOf('diagnostics'),
-    reports: panelOf('reports'),
+  readonly all: readonly HomePage[]
+  readonly #drawers = new Map<PageId, SettingsDrawer>()
+  #shown: HomePage | undefined
+  #visit = 0
+
+  constructor(
+    private readonly home: Home,
+    { pages, drawers }: HomeScreens,
+    private readonly onShown: (page: PageId) => void,
+  ) {
+    const built = pages.map((make) => make(home))
+    this.all = pageIds.map((id) => built.find((page) => page.id === id) ?? quietPage(id))
+    for (const { id, header } of this.all) {
+      const drawer = header && drawers[id]?.(header, home.settings, home.isCurrent)
+      if (drawer) this.#drawers.set(id, drawer)
+    }
   }
 
-  constructor(private readonly deps: PagesDeps) {
-    this.#showPanel()
+  get current(): PageId {
+    return this.#shown?.id ?? 'orders'
   }
 
-  /** False when the seller stays with unsaved edits. What was wanted of the page is forgotten then. */
-  readonly select = (next: PageId, wanted: Wanted = {}): boolean => {
-    const hasEdits = this.current === 'stores' && this.unsavedEdits > 0
-    if (hasEdits && (next === this.current || !confirm(LEAVE_EDITS))) return false
-    this.current = next
-    this.unsavedEdits = 0
-    this.#turn++
-    this.#wanted = wanted
-    this.#showPanel()
-    this.deps.onTurn(next)
-    this.deps.pageRenderers[next]()
-    this.deps.onShown()
+  /** Returns false when the seller chose to stay with unsaved edits. */
+  go(id: PageId, wanted: Wanted = {}): boolean {
+    const from = this.#shown
+    const to = this.all.find((page) => page.id === id)
+    if (to === undefined) return false
+    if (to === from && to.show !== undefined && Object.keys(wanted).length > 0) to.show(wanted)
+    else {
+      if (from?.hasEdits?.() && (to === from || !confirm(LEAVE_EDITS))) return false
+      this.#open(to, wanted)
+    }
+    if (wanted.settings) this.#drawers.get(id)?.open(wanted.storeId)
     return true
   }
 
-  takeWanted(): Wanted {
-    const wanted = this.#wanted
-    this.#wanted = {}
-    return wanted
+  #open(page: HomePage, wanted: Wanted) {
+    if (page !== this.#shown) this.#shown?.leave?.()
+    this.#shown = page
+    for (const { panel } of this.all) panel.hidden = panel !== page.panel
+    const visit = ++this.#visit
+    page.open?.(wanted, () => this.home.isCurrent() && visit === this.#visit)
+    this.onShown(page.id)
   }
 
-  /** For pages that are drawn anew at each visit: answers to an earlier visit come too late. */
-  ofThisVisit(): () => boolean {
-    const turn = this.#turn
-    return () => this.deps.isCurrent() && turn === this.#turn
-  }
+  readonly keydown = (event: KeyboardEvent): void => this.#shown?.keydown?.(event)
 
-  #showPanel() {
-    for (const [id, panel] of Object.entries(this.panels)) panel.hidden = id !== this.current
+  end() {
+    for (const drawer of this.#drawers.values()) drawer.destroy()
   }
-}
-
-function panelOf(page: PageId) {
-  const panel = element('section', undefined, 'page-panel scroll')
-  panel.ariaLabel = pageTitles[page]
-  return panel
 }

@@ -13,21 +13,21 @@ const places = new Map<string, PageId>([
 ])
 
 interface ShortcutParts {
-  selectTab: (page: PageId) => void
-  toggleNavigation: () => void
-  /** Keys that mean nothing to the home go on to the page that shows. */
+  go: (page: PageId) => void
+  toggleMenu: () => void
+  /** Gets all other keys. */
   forward: (event: KeyboardEvent) => void
 }
 
-/** "[" folds the menu, "g" and a letter go to a page. Answers the function that ends it. */
-export function listenForShortcuts({ selectTab, toggleNavigation, forward }: ShortcutParts): () => void {
+/** "[" folds the menu, "g" and a letter lead to a page. Returns the function that stops listening. */
+export function listenForShortcuts({ go, toggleMenu, forward }: ShortcutParts): () => void {
   let jumpAt = 0
   const onKey = (event: KeyboardEvent) => {
     if (isDialogOpen() || event.ctrlKey || event.metaKey || event.altKey || isForControl(event.target)) return
     const key = shortcutKey(event)
     if (key === '[') {
       event.preventDefault()
-      toggleNavigation()
+      toggleMenu()
       return
     }
     if (key === 'g') {
@@ -40,7 +40,7 @@ export function listenForShortcuts({ selectTab, toggleNavigation, forward }: Sho
     if (place === undefined) forward(event)
     else {
       event.preventDefault()
-      selectTab(place)
+      go(place)
     }
   }
   addEventListener('keydown', onKey)

@@ -3,6 +3,7 @@ import { guideNavLink } from '../ui/guide-link'
 import { markTabs } from '../ui/hooks'
 import { icon } from '../ui/icons'
 import { repaint, tag } from '../ui/repaint'
+import type { Home } from './home-parts'
 import {
   type NavContext,
   type NavGroup,
@@ -15,31 +16,12 @@ import {
 
 const FOLDED_KEY = 'kovela.navCollapsed'
 
-interface SideMenuParts {
-  tab: () => PageId
-  context: () => NavContext
-  selectTab: (page: PageId) => void
-  openStore: (storeId: string) => void
-  addStore: () => void
-  /** Told at start and on every change. */
-  onFolded: (folded: boolean) => void
-}
-
-export interface SideMenu {
-  element: HTMLElement
-  toggle: HTMLButtonElement
-  /** Tabs of the current page's group, for groups that have them. */
-  tabs: HTMLElement
-  renderNavigation: () => void
-  toggleNavigation: () => void
-  /** The list of stores shows on the stores page, elsewhere only when a store needs something. */
-  leavePage: (next: PageId) => void
-}
-
-export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
-  // The stores' list was once folded by hand.
+/** `onFolded` is called at the start and whenever the menu is folded or unfolded. */
+export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boolean) => void) {
+  // Older versions remembered here whether the list of stores was open.
   localStorage.removeItem('kovela.storeSubmenuOpen')
   let folded = localStorage.getItem(FOLDED_KEY) === 'true'
+  /** Undefined while the list of stores opens and closes by itself: it is open when a store needs something. */
   let storesOpen: boolean | undefined
   const menu = element('nav', undefined, 'side-menu')
   menu.ariaLabel = '업무 메뉴'
@@ -50,6 +32,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
   toggle.className = 'quiet menu-toggle'
   toggle.ariaLabel = '메뉴 접기/펼치기'
   toggle.append(icon('sidebar'))
+  /** The pages of the current group, for groups that have tabs. */
   const tabs = element('div', undefined, 'page-tabs')
   tabs.role = 'group'
   tabs.ariaLabel = '영역 화면'
@@ -64,24 +47,24 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
   function showFolded() {
     toggle.ariaExpanded = String(!folded)
     toggle.title = folded ? '메뉴 펼치기 ([)' : '메뉴 접기 ([)'
-    parts.onFolded(folded)
+    onFolded(folded)
   }
 
   function renderNavigation() {
     repaint(menu, () => {
-      const known = context()
+      const known = data.navContext(currentPage() === 'stores')
       const drawn = navigation.map((group) => ({ bottom: group.bottom, section: drawGroup(group, known) }))
       list.replaceChildren(...drawn.filter(({ bottom }) => !bottom).map(({ section }) => section))
       foot.replaceChildren(...drawn.filter(({ bottom }) => bottom).map(({ section }) => section))
     })
-    const group = navigation.find((one) => one.tabs && one.items.some(({ id }) => id === tab()))
+    const group = navigation.find((one) => one.tabs && one.items.some(({ id }) => id === currentPage()))
     tabs.hidden = group === undefined
     tabs.replaceChildren(...(group?.items ?? []).map((item) => pressable(item.id)))
   }
 
   function pressable(page: PageId) {
-    const made = button(pageTitles[page], () => parts.selectTab(page))
-    made.ariaPressed = String(page === tab())
+    const made = button(pageTitles[page], () => go(page))
+    made.ariaPressed = String(page === currentPage())
     return made
   }
 
@@ -98,13 +81,14 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
   function drawItem({ id, icon: iconId, badge, children }: NavItem, known: NavContext): HTMLElement[] {
     const label = pageTitles[id]
     const count = badge(known)
-    const isCurrent = id === tab() || (id === 'app-settings' && tab() === 'diagnostics')
+    const current = currentPage()
+    const isCurrent = id === current || (id === 'app-settings' && current === 'diagnostics')
     const open = children !== undefined && (storesOpen ?? (count ?? 0) > 0)
     const item = button('', () => {
-      if (children !== undefined && id === tab()) {
+      if (children !== undefined && id === currentPage()) {
         storesOpen = !open
         renderNavigation()
-      } else parts.selectTab(id)
+      } else go(id)
     })
     item.className = 'nav-item'
     item.ariaPressed = String(isCurrent)
@@ -122,7 +106,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     const stores = element('div', undefined, 'nav-stores')
     stores.role = 'group'
     stores.ariaLabel = '스토어 목록'
-    const add = button('+ 스토어 추가', parts.addStore)
+    const add = button('+ 스토어 추가', () => go('stores', { add: true }))
     add.className = 'quiet add-store'
     stores.append(...entries.map(drawStore), tag(add, 'add-store'))
     return stores
@@ -141,7 +125,7 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     const dot: MarkState = lacking ? 'missing' : state
     const words = lacking ? LACKING : stateWords[state]
     const note = lacking ? LACKING : market
-    const entry = button('', () => parts.openStore(storeId))
+    const entry = button('', () => go('stores', { storeId }))
     entry.className = 'nav-store'
     entry.ariaPressed = String(selected)
     entry.title = `${label} · ${note} · ${words}`
@@ -156,9 +140,12 @@ export function sideMenu({ tab, context, ...parts }: SideMenuParts): SideMenu {
     element: menu,
     toggle,
     tabs,
-    renderNavigation,
     toggleNavigation,
-    leavePage: (next) => (storesOpen = next === 'stores' ? true : undefined),
+    showPage(page: PageId) {
+      storesOpen = page === 'stores' ? true : undefined
+      renderNavigation()
+    },
+    any: renderNavigation,
   }
 }
 

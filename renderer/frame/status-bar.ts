@@ -1,39 +1,37 @@
-import type { AppSettings } from '../../shared/account/settings-record'
-import type { StoreListRow } from '../../shared/stores/store-record'
 import { type AutomationState, automationStatus } from '../../shared/diagnostics/automation-status'
-import type { UpdateState } from '../../shared/notices/update-state'
 import { button, element, mark } from '../ui/elements'
-import { type VersionActions, versionButton } from './version-button'
+import type { Home, Wanted } from './home-parts'
+import type { PageId } from './nav-config'
+import { versionButton } from './version-button'
 
-export interface StatusBarActions extends VersionActions {
-  orderSettings: () => void
-  products: () => void
+interface Setting {
+  page: PageId
+  wanted?: Wanted
+  /** The place in the seller's words. */
+  place: string
 }
+
+const orderSettings: Setting = { page: 'orders', wanted: { settings: true }, place: '주문 설정' }
 
 const automations = [
-  { key: 'autoOrder', label: '자동 발주', action: 'orderSettings', place: '주문 설정' },
-  { key: 'autoInvoice', label: '자동 송장', action: 'orderSettings', place: '주문 설정' },
-  { key: 'autoCancel', label: '자동 취소', action: 'orderSettings', place: '주문 설정' },
-  { key: 'autoFill', label: '자동 채우기', action: 'products', place: '상품관리 화면' },
-] as const
+  { key: 'autoOrder', label: '자동 발주', setting: orderSettings },
+  { key: 'autoInvoice', label: '자동 송장', setting: orderSettings },
+  { key: 'autoCancel', label: '자동 취소', setting: orderSettings },
+  { key: 'autoFill', label: '자동 채우기', setting: { page: 'products', place: '상품관리 화면' } },
+] as const satisfies readonly { key: string; label: string; setting: Setting }[]
 
-export interface StatusBar {
-  element: HTMLElement
-  update: (settings: AppSettings, stores: readonly StoreListRow[]) => void
-  updateVersion: (state: UpdateState) => void
-}
-
-/** Tells at a glance what works by itself; each item leads to the place where it is set. */
-export function statusBar(actions: StatusBarActions): StatusBar {
+/** Shows which automations are on. Each item leads to the page where it is set. */
+export function statusBar({ data, settings, version: update, go }: Home) {
   const bar = element('footer', undefined, 'status-bar')
   bar.role = 'group'
   bar.ariaLabel = '자동화 상태'
-  const items = automations.map((automation) => ({
-    ...automation,
-    item: statusItem(automation.label, actions[automation.action]),
-  }))
-  const sleep = statusItem('절전 방지', actions.appSettings)
-  const version = versionButton(actions)
+  const items = automations.map(({ key, label, setting }) => {
+    const { page, wanted, place }: Setting = setting
+    return { key, label, place, item: statusItem(label, () => go(page, wanted)) }
+  })
+  const toAppSettings = () => go('app-settings')
+  const sleep = statusItem('절전 방지', toAppSettings)
+  const version = versionButton({ ...update, toAppSettings })
   const [order, invoice, cancel, fill] = items.map(({ item }) => item.element)
   bar.append(
     ...[caption('자동화'), order, invoice, cancel, separator(), fill].filter((part) => part !== undefined),
@@ -43,15 +41,13 @@ export function statusBar(actions: StatusBarActions): StatusBar {
     separator(),
     version.element,
   )
-  return {
-    element: bar,
-    update(settings, stores) {
-      const summary = automationStatus(stores, settings)
-      for (const { key, label, place, item } of items) item.show(automationTexts(summary[key], label, place))
-      sleep.show(sleepTexts(settings.preventSleep))
-    },
-    updateVersion: (state) => version.update(state),
+  function show() {
+    const summary = automationStatus(data.stores, settings)
+    for (const { key, label, place, item } of items) item.show(automationTexts(summary[key], label, place))
+    sleep.show(sleepTexts(settings.preventSleep))
   }
+  show()
+  return { element: bar, stores: show, settings: show, showVersion: version.show }
 }
 
 const caption = (text: string) => element('span', text, 'caption')

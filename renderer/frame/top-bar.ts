@@ -1,62 +1,35 @@
-import type { KovelaUser } from '../../shared/account/user'
 import { button, element } from '../ui/elements'
-import { USER_MENU } from '../ui/hooks'
 import { icon } from '../ui/icons'
+import { automationChip } from './automation-chip'
+import type { Home } from './home-parts'
+import { inquiryChip } from './inquiry-chip'
 import { logo } from './logo'
 
-interface TopBarParts {
-  user: KovelaUser
-  /** Stands beside the title. */
-  chip: HTMLElement
-  menuToggle: HTMLButtonElement
-  openOrders: () => void
-  openInquiries: () => void
-  openAccount: () => void
-  signOut: () => void
-  /** Missing while nothing would open. */
-  reportError?: () => void
-}
-
-export function topBar(parts: TopBarParts) {
+export function topBar(home: Home, menuToggle: HTMLButtonElement, signOut: () => void) {
   const bar = element('header', undefined, 'top-bar')
   const brand = element('div', undefined, 'brand')
-  const home = button('', parts.openOrders)
-  home.className = 'quiet home'
-  home.ariaLabel = '코벨라 — 주문관리로'
-  home.append(logo(), element('span', '코벨라'))
-  brand.append(home, parts.menuToggle)
+  const toOrders = button('', () => home.go('orders'))
+  toOrders.className = 'quiet home'
+  toOrders.ariaLabel = '코벨라 — 주문관리로'
+  toOrders.append(logo(), element('span', '코벨라'))
+  brand.append(toOrders, menuToggle)
   const title = element('h1', undefined, 'cut')
-  const inquiries = inquiryChip(parts.openInquiries)
-  const menu = userMenu(parts)
+  const automation = automationChip()
+  const inquiries = inquiryChip(home)
+  const menu = userMenu(home, signOut)
   const gap = element('span', undefined, 'gap')
-  bar.append(brand, title, parts.chip, gap, inquiries.element)
-  if (parts.reportError !== undefined) {
-    const report = button('오류 신고', parts.reportError)
-    report.className = 'quiet'
-    report.title = '지금 화면의 문제를 신고합니다'
-    bar.append(report)
-  }
-  bar.append(menu.element)
-  return { element: bar, title, inquiries, showUser: menu.showUser }
-}
-
-/** Leads to the inquiries while there are any. Its parts stay, or a new count would swallow a click on the old one. */
-export function inquiryChip(open: () => void) {
-  const chip = button('', open)
-  chip.className = 'quiet inquiry-chip'
-  chip.hidden = true
-  const number = element('strong')
-  chip.append('문의 ', number)
+  bar.append(brand, title, automation.element, gap, inquiries.element, menu.element)
   return {
-    element: chip,
-    show(count: number) {
-      number.textContent = String(count)
-      chip.hidden = count === 0
-    },
+    element: bar,
+    title,
+    add: (...controls: HTMLElement[]) => menu.element.before(...controls),
+    inquiries: inquiries.showCount,
+    user: menu.showUser,
+    end: automation.stop,
   }
 }
 
-function userMenu({ user, openAccount, signOut }: TopBarParts) {
+function userMenu({ data, go }: Home, signOut: () => void) {
   const entries = element('div', undefined, 'user-entries')
   entries.id = 'user-entries'
   entries.popover = 'auto'
@@ -65,15 +38,20 @@ function userMenu({ user, openAccount, signOut }: TopBarParts) {
       entries.hidePopover()
       action()
     })
-  entries.append(entry('내 계정', openAccount), entry('로그아웃', signOut))
+  entries.append(
+    entry('내 계정', () => go('account')),
+    entry('로그아웃', signOut),
+  )
   const name = element('span', undefined, 'cut')
   const opener = button('', () => {})
   opener.className = 'quiet'
   opener.popoverTargetElement = entries
   opener.append(name, icon('chevron-down'))
-  const menu = element('div', undefined, USER_MENU)
+  const menu = element('div', undefined, 'user-menu')
   menu.append(opener, entries)
-  const showUser = () => (name.textContent = name.title = user.name || user.email)
+  const showUser = () => {
+    name.textContent = name.title = data.user.name || data.user.email
+  }
   showUser()
   return { element: menu, showUser }
 }

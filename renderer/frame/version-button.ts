@@ -1,17 +1,17 @@
 import type { UpdateState } from '../../shared/notices/update-state'
 import { button, element } from '../ui/elements'
 
-export interface VersionActions {
-  appSettings: () => void
-  checkUpdate: () => void
-  restartUpdate: () => void
+interface VersionActions {
+  toAppSettings: () => void
+  check: () => void
+  restart: () => void
 }
 
-/** A check that ends at once still shows that it ran. */
+/** The spinner stays this long even if the check ends at once, so that the seller sees that it ran. */
 const SPIN_MS = 900
 const RESULT_MS = 2500
 
-/** The version at the end of the status bar, and whatever its update is waiting for. */
+/** The version at the end of the status bar, with the state of its update. */
 export function versionButton(actions: VersionActions) {
   const made = button('', press)
   made.className = 'quiet version-button'
@@ -50,12 +50,12 @@ export function versionButton(actions: VersionActions) {
       case undefined:
         return
       case 'ready':
-        actions.restartUpdate()
+        actions.restart()
         return
       case 'checking':
       case 'downloading':
       case 'deferred':
-        actions.appSettings()
+        actions.toAppSettings()
         return
       case 'idle':
       case 'latest':
@@ -64,17 +64,15 @@ export function versionButton(actions: VersionActions) {
         spinUntil = Date.now() + SPIN_MS
         resultUntil = spinUntil + RESULT_MS
         render()
-        actions.checkUpdate()
+        actions.check()
     }
   }
 
-  return {
-    element: made,
-    update(next: UpdateState) {
-      state = next
-      render()
-    },
+  const show = (next: UpdateState) => {
+    state = next
+    render()
   }
+  return { element: made, show }
 }
 
 function wordsOf(shown: UpdateState['status'], { percent = 0 }: UpdateState, tellsResult: boolean): string {

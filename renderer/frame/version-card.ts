@@ -8,10 +8,10 @@ export interface VersionCard {
   element: HTMLElement
   check: () => Promise<void>
   restart: () => Promise<void>
-  stop: () => void
+  end: () => void
 }
 
-/** The version and its update, as the app settings page shows them; every state also goes to `onState`. */
+/** The version and its update for the app settings page. Every new state is passed to `onState`, too. */
 export function versionCard(isCurrent: () => boolean, onState: (state: UpdateState) => void): VersionCard {
   const title = element('h3', '현재 버전 확인 중…')
   const status = element('p', undefined, 'muted')
@@ -57,6 +57,6 @@ export function versionCard(isCurrent: () => boolean, onState: (state: UpdateSta
     if (!answer.ok && isCurrent()) status.textContent = answer.error.message
   }
 
-  const stop = follow({ listen: kovela.updates.onUpdated, read: kovela.updates.get, take: show })
-  return { element: card, check, restart, stop }
+  const end = follow({ listen: kovela.updates.onUpdated, read: kovela.updates.get, take: show })
+  return { element: card, check, restart, end }
 }

@@ -1,12 +1,14 @@
 import { type StatusCounts, statusFilters } from '../../shared/orders/order-status'
 import { type OrderBoardSelection, type WorkCounts, workFilters } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
+import { markTabs } from '../ui/hooks'
 
 type Choose = (selection: OrderBoardSelection) => void
 
-/** The seller's work, a large count under each kind. */
+/** The work filters, each with a large count. */
 export function workChips(choose: Choose) {
   const row = element('div', undefined, 'work-chips')
+  markTabs(row)
   const chips = workFilters.map(({ id, label }) => {
     const count = element('strong')
     const chip = button('', () => choose({ kind: 'work', id }))
@@ -27,11 +29,12 @@ export function workChips(choose: Choose) {
   }
 }
 
-/** Where all orders stand, as one line of text. */
+/** The status filters with their counts, in one line. */
 export function statusCounters(choose: Choose) {
   const line = element('div', undefined, 'status-counters')
   line.role = 'group'
   line.ariaLabel = '주문 현황'
+  markTabs(line)
   const counters = statusFilters.map(({ id, label, separator }) => {
     if (separator) {
       const divider = element('span', '|', 'divider')

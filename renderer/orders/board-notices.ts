@@ -19,7 +19,7 @@ function dismissedOrders(): string[] {
   }
 }
 
-/** Tells of orders that automatic ordering leaves to the seller, because they are older than their store's place here. */
+/** Lists orders that were paid before their store was added here: automatic ordering skips them. */
 export function preAddBanner(open: (line: OrderLine) => void) {
   const banner = element('section', undefined, 'pre-add')
   banner.hidden = true
@@ -74,7 +74,7 @@ const stateTexts: Readonly<Record<StoreCollectionState, string>> = {
   error: '수집 오류',
 }
 
-/** What is wrong with a store's last collection. */
+/** Why a store's last collection failed. */
 export function storeErrorText(
   { title, state, message, retryAt, ownerclan }: StoreCollection,
   running: boolean,
@@ -91,7 +91,7 @@ export function storeErrorText(
   return `${title}: ${[retry, center, named].filter(Boolean).join(' · ')}`
 }
 
-/** One line for every store that was not read whole. Each leads to the stores. */
+/** One line for each store whose last collection is incomplete. A click opens the stores page. */
 export function storeErrors(openStores: () => void) {
   const list = element('div', undefined, 'store-errors scroll')
   const show = keyedList<{ storeId: string; text: string }>(list, {

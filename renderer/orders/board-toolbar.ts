@@ -41,7 +41,7 @@ export function boardToolbar({ search, chooseStore, hidePurchased }: ToolbarPart
     showStores(stores: readonly StoreCollection[], chosen: string) {
       const entries = [{ storeId: '', title: '전체 스토어' }, ...stores]
       const list = JSON.stringify(entries.map(({ storeId, title }) => [storeId, title]))
-      // New choices would close a list that hangs open.
+      // Replacing the options would close the list while the seller has it open.
       repaint(bar, () => {
         if (list !== listed)
           storeField.replaceChildren(...entries.map(({ storeId, title }) => new Option(title, storeId)))
@@ -49,7 +49,7 @@ export function boardToolbar({ search, chooseStore, hidePurchased }: ToolbarPart
         if (storeField.value !== chosen) storeField.value = chosen
       })
     },
-    /** `count` orders are only decided; without any there is nothing to hide. */
+    /** `count` is the number of orders that the checkbox hides. */
     showPurchased(count: number, hidden: boolean) {
       toggle.label.hidden = count === 0
       toggle.box.checked = hidden

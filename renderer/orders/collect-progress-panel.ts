@@ -17,7 +17,7 @@ import { afterPress } from '../ui/repaint'
 
 const TICK_MS = 5000
 
-/** What the panel reads of the snapshots of both collectors. */
+/** The fields that the snapshots of orders and inquiries share. */
 interface Collection {
   running: boolean
   progress?: CollectProgress
@@ -28,12 +28,12 @@ export interface CollectProgressPanel {
   update: (snapshot: Collection | undefined) => void
 }
 
-/** Follows a running collection store by store, and sums it up for a few seconds once it has ended. */
+/** Shows a running collection store by store, and its result for a few seconds after it has ended. */
 export function collectProgressPanel(kind: '주문' | '문의'): CollectProgressPanel {
   const panel = element('section', undefined, 'collect-progress')
   panel.ariaLabel = `${kind} 수집 진행`
   panel.hidden = true
-  // The times beside it count on and are not read out.
+  // Screen readers announce this text only, not the running times beside it.
   const spoken = element('p')
   spoken.role = 'status'
   spoken.ariaAtomic = 'true'
@@ -49,7 +49,7 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
   bar.append(fill)
   const chips = element('ul', undefined, 'small-text')
   chips.ariaLabel = '스토어별 수집 상태'
-  // Many stores make it scroll.
+  // Can be focused, so that the keyboard can scroll it when there are many stores.
   chips.tabIndex = 0
   panel.append(spoken, timing, bar, chips)
 
@@ -114,7 +114,7 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
     for (const [index, row] of rows.entries()) {
       const chip = chips.children[index]
       if (!(chip instanceof HTMLElement)) continue
-      // Setting the same state again would start the mark of a store being read anew.
+      // Setting the same state again would restart the animation.
       if (chip.dataset.state !== row.state) chip.dataset.state = row.state
       setText(chip, chipLabel(row, kind))
     }
@@ -133,7 +133,7 @@ function setText(node: HTMLElement, text: string) {
   if (node.textContent !== text) node.textContent = text
 }
 
-/** Says when a failed collection is tried again. `failure` is a short noun phrase. */
+/** Returns the text that says when a failed collection is retried. `failure` is a short noun phrase. */
 export function retryNotice(failure: string, retryAt: number, now = Date.now()): string {
   const minutes = Math.max(1, Math.ceil((retryAt - now) / MINUTE))
   return `${failure}에 실패했습니다. ${minutes}분 후(${clockTime(retryAt)})에 다시 시도합니다.`

@@ -1,7 +1,7 @@
 import { lineKey, orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 
-/** Knows the orders that the latest finished collection brought. */
+/** Remembers which orders were new in the latest finished collection. */
 export function freshOrders() {
   let last: { collectedAt?: number; lines: ReadonlySet<string> } | undefined
   let keys: ReadonlySet<string> = new Set()

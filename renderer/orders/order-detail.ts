@@ -35,7 +35,7 @@ interface DetailParts {
 
 type Say = (text: string) => void
 
-/** Shows one order whole. Answers the function that clears the notice in it. */
+/** Shows all details of one order. Returns the function that clears the notice in them. */
 export function renderDetail(panel: HTMLElement, group: OrderGroup, parts: DetailParts): () => void {
   const { orderNo, storeTitle } = group.representative
   const notice = element('p', undefined, 'notice small-text')
@@ -177,7 +177,7 @@ function ownerclanBlocks(info: OwnerclanInfo | undefined, say: Say): HTMLElement
 
 const muted = (text: string) => element('p', text, 'muted')
 
-/** What the supplier's side has to say beside its purchases. */
+/** What is known from OwnerClan apart from the purchases. */
 const ownerclanNotes = ({
   trackingNumber,
   shippingCompany,
@@ -189,7 +189,7 @@ const ownerclanNotes = ({
   ...candidates.map((candidate) => muted(candidateText(candidate))),
 ]
 
-/** A purchase that came without a list of links stands for itself; how it was found is told above. */
+/** A purchase may come without a list of links: then it is the only one. */
 function purchasesOf({
   links = [],
   purchaseId,
@@ -245,7 +245,7 @@ function centerButton(
     const answer = await ask(kovela.smartstore.openInCenter(storeId, productOrderNo))
     open.disabled = false
     giveBackFocus()
-    // Only there the main process copies the number, for the center's own search.
+    // For SmartStore, the main process also copies the number, to paste into the center's search.
     const done = marketOf(storeId) === 'naver' ? '상품주문번호가 복사되었습니다' : '판매자센터를 열었습니다.'
     say(answer.ok ? done : answer.error.message)
   })

@@ -7,7 +7,7 @@ import { appendSheet } from '../ui/order-sheet'
 import { toast } from '../ui/dialogs/toast'
 import { modal, type WorkDialog } from '../ui/dialogs/work-dialog'
 
-/** The dialogs of single orders. A step whose action has none here stands on the board as a word, not as a button. */
+/** The dialogs of single orders. The board shows a step without a dialog as text, not as a button. */
 export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {
   'copy-sheet'(group) {
     const { storeId, orderNo } = group.representative
@@ -40,7 +40,7 @@ export function popup(
   return view
 }
 
-/** Who gets the order and what is in it. Receivers are kept only while there is work on an order. */
+/** Shows the receiver and the products of an order. Addresses are kept only while the order needs work. */
 export function showOrderInfo(group: WorkGroup): void {
   const view = popup(group, 'copy-sheet', '주문정보')
   const { storeId, orderNo, receiverName } = group.representative

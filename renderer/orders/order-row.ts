@@ -13,7 +13,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
   const { representative, dueAt, lines } = group
   const row = tableRow('order-row')
   row.tabIndex = -1
-  // Heard when the keys come to it.
+  // Screen readers read this when the row gets the focus.
   row.ariaLabel = [representative.receiverName, lines[0]?.productName].filter(Boolean).join(', ')
   const finals = finalsOf(group)
   row.classList.toggle('closed', finals.length > 0 && finals.every(({ tone }) => tone === 'closed'))
@@ -66,7 +66,7 @@ function amountCell({ amount, margin }: WorkGroup) {
   return cell('amount', element('div', money(amount), 'name'), second)
 }
 
-/** One product of an order that is unfolded. */
+/** One product of an expanded order. */
 export function productOrderRow(line: OrderLine): HTMLElement {
   const marks = [
     ...(line.placingOrderAt ? ['발주확인 ✓'] : []),
@@ -87,7 +87,7 @@ function cutText(text: string) {
   return made
 }
 
-/* The grid takes a table's parts out of their layout; the roles keep what they mean. */
+/* `display: grid` takes away the meaning of table elements for screen readers; the roles restore it. */
 function tableRow(className: string) {
   const row = element('tr', undefined, className)
   row.role = 'row'

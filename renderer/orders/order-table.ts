@@ -14,12 +14,12 @@ export interface Sorting {
 interface TableParts {
   sorting: () => Sorting
   sort: (field: SortField) => void
-  /** The order that the keyboard stands on, and whether its details are open. */
+  /** The focused order, and whether its details are open. */
   focused: () => { key?: string; open: boolean }
   choose: (group: WorkGroup) => void
 }
 
-/** An order, or one product of an order that is unfolded. */
+/** An order, or one product of an expanded order. */
 interface Row {
   group: WorkGroup
   line?: OrderLine
@@ -133,14 +133,14 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
 
   return {
     element: area,
-    /** `keep` leaves the rows under the seller's eyes where they are. */
+    /** `keep` keeps the visible rows where they are. */
     update(next: readonly WorkGroup[], keep: boolean, emptyText: string) {
       showSorting()
       show(next, keep)
       empty.hidden = next.length > 0
       empty.textContent = emptyText
     },
-    /** Marks the focused row anew. */
+    /** Updates the mark of the focused row. */
     refresh: rows.refresh,
     reveal: rows.reveal,
   }

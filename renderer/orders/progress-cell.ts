@@ -11,12 +11,12 @@ import { ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
 import { orderDialogs } from './order-dialogs'
 
-/** What became of an order without work. */
+/** The final states of an order that needs no more work. */
 export function finalsOf({ flags, lines }: WorkGroup): FinalStatusChip[] {
   return flags.actionable ? [] : finalOrderStatus(lines.map(({ category }) => category))
 }
 
-/** The steps of an order side by side, or the claim that takes their place; beneath them what else there is to say. */
+/** The steps of an order side by side, or the claim that replaces them, with notes underneath. */
 export function progressLines(group: WorkGroup): HTMLElement[] {
   const { flags } = group
   const finals = finalsOf(group)
@@ -51,7 +51,7 @@ function note(text: string, tone = '', title = '') {
   return made
 }
 
-/** All that stands under one step shares its line: a row has no room for a third. */
+/** All notes of a step share one line: the row has no room for another. */
 function noteLine(lane: StepButton['step'], notes: readonly HTMLElement[]): HTMLElement[] {
   if (notes.length === 0) return []
   const line = element('span', undefined, 'note cut')

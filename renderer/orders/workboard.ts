@@ -1,8 +1,6 @@
-import type { StoreListRow } from '../../shared/stores/store-record'
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { orderStatusCounts } from '../../shared/orders/order-status'
 import { purchaseHidden, type SortField, sortGroups } from '../../shared/orders/order-view'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import {
   filterOrderGroups,
   type OrderBoardSelection,
@@ -11,7 +9,8 @@ import {
   workFilters,
   type WorkGroup,
 } from '../../shared/orders/workboard'
-import type { WorkboardController } from '../frame/screens'
+import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
+import { inquiryChip } from '../frame/inquiry-chip'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { clockTime } from '../ui/formats'
@@ -30,16 +29,9 @@ import { orderTable, type Sorting } from './order-table'
 
 const HIDE_KEY = 'orders.hidePurchaseDecided'
 
-/** The seller's desk: all orders of all stores, narrowed to what is to be done. */
-export function renderWorkboard(
-  panel: HTMLElement,
-  detail: HTMLElement,
-  isCurrent: () => boolean,
-  collect: () => void,
-  openStores: () => void,
-): WorkboardController {
-  let snapshot: OrdersSnapshot | undefined
-  let stores: readonly StoreListRow[] = []
+/** The work board: the orders of all stores, with filters for what needs to be done. */
+export function ordersPage(home: Home): HomePage {
+  const { isCurrent, data, collect } = home
   let groups: readonly WorkGroup[] = []
   let visible: readonly WorkGroup[] = []
   const fresh = freshOrders()
@@ -50,13 +42,18 @@ export function renderWorkboard(
   let hidePurchased = localStorage.getItem(HIDE_KEY) !== 'false'
   let sorting: Sorting = { field: 'urgency', ascending: true }
 
-  let active = true
-  /** The order that the keyboard stands on. */
+  let active = false
+  /** The key of the order that the keyboard commands act on. */
   let focused: string | undefined
   let detailOpen = false
-  /** What the details show, and how their notice is cleared. */
+  /** The order that the details were last drawn for. */
   let shown: { key: string; content: string; clearNotice: () => void } | undefined
 
+  const panel = pagePanel('orders')
+  const detail = element('section', undefined, 'detail-pane')
+  detail.ariaLabel = '주문 상세'
+  detail.hidden = true
+  home.side.add(detail)
   const heading = element('div', undefined, 'board-heading')
   const period = element('span', undefined, 'muted')
   const collectButton = button('↻', collect)
@@ -65,8 +62,9 @@ export function renderWorkboard(
   collectButton.ariaLabel = '지금 수집'
   const periodLine = element('p')
   periodLine.append(period, collectButton)
-  heading.append(periodLine, guideLink('order-manual'))
-  /** The button loses the focus while a collection locks it. */
+  const inquiries = inquiryChip(home)
+  heading.append(periodLine, inquiries.element, guideLink('order-manual'))
+  /** Set while a collection runs: the button is disabled then and loses the focus. */
   let giveBackFocus: (() => void) | undefined
 
   const progress = collectProgressPanel('주문')
@@ -93,7 +91,7 @@ export function renderWorkboard(
       redraw()
     },
   })
-  const errors = storeErrors(openStores)
+  const errors = storeErrors(() => home.go('stores'))
   const table = orderTable({
     sorting: () => sorting,
     sort,
@@ -112,18 +110,19 @@ export function renderWorkboard(
     table.element,
   )
 
-  /** `keep` leaves the rows under the seller's eyes where they are; what the seller narrows begins at its top. */
+  /** `keep` keeps the scroll position: for new data, not for a new filter. */
   function redraw(keep = false) {
+    const snapshot = data.orders
     const now = Date.now()
     const collections = snapshot?.stores ?? []
     if (!collections.some((store) => store.storeId === storeId)) storeId = ''
-    banner.update(snapshot, stores)
+    updateBanner()
     showPeriod()
     progress.update(snapshot)
     toolbar.showStores(collections, storeId)
     errors.update(snapshot)
 
-    // The words are looked for once; all counts and the list go on from what they leave.
+    // The text search is slow, so it runs once: all counts and the list use its result.
     const found = filterOrderGroups(groups, { kind: 'status', id: 'all' }, storeId, query, false, now)
     chips.update(workCounts(found), selection)
     counters.update(orderStatusCounts(snapshot, found, storeId, now), selection)
@@ -145,7 +144,12 @@ export function renderWorkboard(
     if (detailOpen) drawDetail(focusedGroup())
   }
 
+  function updateBanner() {
+    banner.update(data.orders, data.stores)
+  }
+
   function showPeriod() {
+    const snapshot = data.orders
     const time = (at?: number) => (at === undefined ? '—' : clockTime(at))
     const tail = snapshot?.running
       ? briefProgress(snapshot.progress)
@@ -165,7 +169,7 @@ export function renderWorkboard(
 
   function emptyText() {
     if (selection.kind === 'status') return '해당 주문이 없습니다.'
-    const collectedAt = snapshot?.collectedAt
+    const collectedAt = data.orders?.collectedAt
     const time = collectedAt === undefined ? '—' : new Date(collectedAt).toLocaleString('ko-KR')
     return `지금 처리할 주문이 없습니다 ✓\n마지막 수집 ${time}`
   }
@@ -200,7 +204,7 @@ export function renderWorkboard(
       repaint(detail, () => {
         const clearNotice = renderDetail(detail, group, {
           close: leaveDetail,
-          marketOf: (id) => stores.find((store) => store.storeId === id)?.marketplaceType,
+          marketOf: (id) => data.stores.find((store) => store.storeId === id)?.marketplaceType,
         })
         shown = { key: group.key, content, clearNotice }
         detail.hidden = !active || !detailOpen
@@ -218,7 +222,7 @@ export function renderWorkboard(
     table.refresh()
   }
 
-  /** The keyboard goes back to the order's row. Who closes with the pointer may have scrolled on, and stays there. */
+  /** Returns the keyboard focus to the order's row. After a click the list stays where it was scrolled to. */
   function leaveDetail() {
     const hadKeys = detail.querySelector(':focus-visible') !== null
     closeDetail()
@@ -233,7 +237,7 @@ export function renderWorkboard(
   }
 
   function keydown(event: KeyboardEvent) {
-    if (!isCurrent() || !active || isDialogOpen()) return
+    if (!isCurrent() || !active || isDialogOpen() || pressesButton(event)) return
     const key = shortcutKey(event)
     const filter = /^[1-9]$/.test(key) ? workFilters[Number(key) - 1] : undefined
     const place = visible.findIndex((group) => group.key === focused)
@@ -267,35 +271,41 @@ export function renderWorkboard(
   const takeNews = () => redraw(true)
   onNewDay(isCurrent, () => afterPress(takeNews))
 
+  function searchOrder(id: string, orderNo: string) {
+    storeId = id
+    query = toolbar.searchField.value = orderNo
+    hidePurchased = false
+    selection = { kind: 'status', id: 'all' }
+    redraw()
+    toolbar.searchField.focus()
+  }
+
   return {
-    heading,
-    update(next, initial, list) {
-      fresh.take(next, initial)
-      if (next !== snapshot) {
-        groups = orderGroups(next?.orders ?? [])
-        shown?.clearNotice()
-      }
-      snapshot = next
-      stores = list
+    id: 'orders',
+    panel,
+    header: heading,
+    open({ filter, storeId: id, orderNo }) {
+      active = true
+      detail.hidden = !detailOpen
+      if (filter !== undefined) choose({ kind: 'status', id: filter })
+      else if (id !== undefined && orderNo !== undefined) searchOrder(id, orderNo)
+    },
+    leave() {
+      active = false
+      detail.hidden = true
+    },
+    orders(initial) {
+      fresh.take(data.orders, initial)
+      groups = orderGroups(data.orders?.orders ?? [])
+      shown?.clearNotice()
       afterPress(takeNews)
     },
-    updateStores(list) {
-      stores = list
-      afterPress(takeNews)
-    },
-    setActive(next) {
-      active = next
-      detail.hidden = !active || !detailOpen
-    },
-    navigate: (filter) => choose({ kind: 'status', id: filter }),
-    searchOrder(id, orderNo) {
-      storeId = id
-      query = toolbar.searchField.value = orderNo
-      hidePurchased = false
-      selection = { kind: 'status', id: 'all' }
-      redraw()
-      toolbar.searchField.focus()
-    },
+    stores: () => afterPress(updateBanner),
+    inquiries: inquiries.showCount,
     keydown,
   }
 }
+
+/** Enter on a focused button presses that button instead. */
+const pressesButton = ({ key, target }: KeyboardEvent) =>
+  key === 'Enter' && target instanceof Element && target.closest('button, summary') !== null

@@ -2,7 +2,7 @@ import { ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create
 
 const ALREADY_HERE = '이미 앱에 추가된 스토어입니다.'
 
-/** Why the backend does not take a store, in the seller's words. */
+/** Messages for the seller, by the backend's error code. */
 const STORE_ADD_ERROR_MESSAGES = new Map([
   ['STORE_NOT_FOUND', '스토어를 찾을 수 없습니다.'],
   ['ALREADY_APP_MANAGED', ALREADY_HERE],
@@ -15,6 +15,6 @@ const STORE_ADD_ERROR_MESSAGES = new Map([
 
 export const convertErrorMessage = (
   { code, message }: { code: string; message: string },
-  /** For a failure that says nothing itself. */
+  /** For errors without a message. */
   fallback: string,
 ): string => STORE_ADD_ERROR_MESSAGES.get(code) ?? (message || fallback)

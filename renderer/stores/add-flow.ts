@@ -10,7 +10,7 @@ import { type ShopRow, ShopTable } from './shop-table'
 export interface AddPage {
   /** False once the seller has left the flow. */
   isActive: () => boolean
-  /** While a login or a creation runs, the page cannot be left for another store. */
+  /** While busy, the seller can't choose another store. */
   setBusy: (busy: boolean) => void
   onChanges: (count: number) => void
   back: () => void
@@ -21,7 +21,7 @@ export interface AddPage {
 export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): void {
   const { center, shop, shopAsObject } = market
   let busy = false
-  /** What was ticked is not on the screen then. */
+  /** While accounts are loading the ticked shops are not visible, so they can't be added. */
   let listing = false
   const notice = element('p', undefined, 'add-notice')
   notice.role = 'status'
@@ -46,7 +46,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   }
 
   function update() {
-    // What was left has no edits any more: by now the page may count those of another screen.
+    // After the seller has left the flow, the page may already count the edits of another screen.
     if (!page.isActive()) return
     const { selected } = table
     page.onChanges(selected.length > 0 || table.isEdited ? 1 : 0)
@@ -63,7 +63,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     update()
   }
 
-  /** Without an account yet, logging in is all there is to do. */
+  /** Shown while there is no account yet. */
   function showLoginCard() {
     const card = element('section', undefined, 'login-card')
     logInNew.textContent = `${center} 로그인`
@@ -102,7 +102,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     return [account.shops.length > 0 ? draw(account) : element('p', market.nothing, 'muted')]
   }
 
-  /** Answers whether the accounts could be read. */
+  /** Returns whether the accounts could be read. */
   async function list(newest?: string): Promise<boolean> {
     listing = true
     accounts.replaceChildren(element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted'))
@@ -135,7 +135,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
       say(alreadyLoggedIn ? market.alreadyLoggedIn : market.loaded)
     } else say(answer.error.code === 'LOGIN_CANCELLED' ? '' : answer.error.message, true)
     giveBackFocus()
-    // An account that is logged in has no such button any more: its shops come next.
+    // The login button that had the focus is gone: the account's shops come next.
     if (document.activeElement === document.body) {
       accounts.querySelector<HTMLElement>('.newest :enabled')?.focus()
     }
@@ -150,7 +150,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     let added: string | undefined
     for (const row of rows) {
       row.result.textContent = '추가 중…'
-      // One after another: the marketplaces and the backend see no burst, and an end of the flow ends the rest.
+      // One at a time: the backend gets no burst of requests, and leaving the flow stops the rest.
       // oxlint-disable-next-line no-await-in-loop
       const answer = await addStore(market, row)
       if (!page.isActive()) {
@@ -170,7 +170,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     say(outcome, failures.length > 0)
     if (added === undefined) giveBackFocus()
     else {
-      // The screen that tells it is about to be left.
+      // The notice disappears when the new store opens.
       if (failures.length > 0) alert(outcome)
       page.openAdded(added)
     }
@@ -180,7 +180,7 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
   else showAccounts([])
 }
 
-/** Answers the id of the new store. A store of the web edition is taken over with its settings. */
+/** Returns the id of the new store. A store of the web edition is taken over with its settings. */
 async function addStore({ type }: AddMarket, row: ShopRow): Promise<IpcResult<string>> {
   const { slotKey, shop, check } = row
   const { credentials, registeredStoreId } = shop

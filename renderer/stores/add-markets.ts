@@ -7,12 +7,12 @@ import type { St11SellerView } from '../../shared/st11/accounts'
 import type { TossMerchantView } from '../../shared/toss/accounts'
 import { ask } from '../ui/bridge'
 
-/** What a login may connect: a SmartStore channel, a Toss merchant, the seller of an 11번가 account. */
+/** What can be added as a store: a SmartStore channel, a Toss merchant, the seller of an 11번가 account. */
 export interface Shop extends RegisteredStore {
   key: string
   name: string
   credentials: StoreCredentials
-  /** Stand between the name and the state. */
+  /** Shown between the name and the state. */
   details: string[]
 }
 
@@ -21,18 +21,18 @@ export interface ShopAccount {
   slotKey: string
   heading: string
   shops: Shop[]
-  /** Why its shops are not known. */
+  /** Shown instead of the shops when the account is logged out. */
   loggedOut?: string
 }
 
 export interface AddedLogin {
   slotKey: string
   alreadyLoggedIn: boolean
-  /** Missing where the accounts are listed anew after a login. */
+  /** Missing for marketplaces whose accounts are listed again after a login. */
   account?: ShopAccount
 }
 
-/** All in which adding stores differs between the marketplaces. */
+/** Everything about adding a store that differs between the marketplaces. */
 export interface AddMarket extends Marketplace {
   loginNote: string
   alreadyLoggedIn: string
@@ -40,11 +40,11 @@ export interface AddMarket extends Marketplace {
   nothing: string
   /** Headings of the details. */
   columns: string[]
-  /** There is just one shop, so it is chosen at once. */
+  /** An account has only one shop, so it is ticked at once. */
   single?: true
   /** The accounts whose logins this computer keeps, where a marketplace lists them. */
   listAccounts?: () => Promise<IpcResult<ShopAccount[]>>
-  /** Opens a login window; answers when that has ended. */
+  /** Opens a login window and waits until it has closed. */
   logIn: (slotKey?: string) => Promise<IpcResult<AddedLogin>>
 }
 

@@ -5,7 +5,6 @@ import { marketplaces } from '../../shared/market/marketplace'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { holdFocus } from '../ui/dialogs/hold-focus'
-import { STORE_CONNECTION } from '../ui/hooks'
 import { toast } from '../ui/dialogs/toast'
 import { appendCredentialControls } from './credentials'
 
@@ -34,7 +33,7 @@ export function appendSmartstoreConnection(
   const line = element('div', undefined, 'button-row connection-line')
   line.append(chip, session, element('span', undefined, 'gap'), login, check, open)
   const problem = element('p', undefined, 'error')
-  const block = element('div', undefined, STORE_CONNECTION)
+  const block = element('div', undefined, 'smartstore-connection')
   block.append(element('h3', `${market} 연결`), line, problem)
   const credentials = appendCredentialControls(block, storeId, isCurrent, marketplaceType)
   panel.append(block)
@@ -46,7 +45,7 @@ export function appendSmartstoreConnection(
     delete chip.dataset.tone
   }
 
-  /** One login, logout or check at a time: both buttons rest meanwhile. */
+  /** One login, logout or check at a time: both buttons are disabled meanwhile. */
   async function run(request: Promise<IpcResult<LoginStatus>>): Promise<LoginStatus | undefined> {
     const giveBackFocus = holdFocus(line)
     login.disabled = check.disabled = true
@@ -63,7 +62,7 @@ export function appendSmartstoreConnection(
     login.disabled = check.disabled = false
     giveBackFocus()
     onStatus(status)
-    // A login in the window may just have saved its account.
+    // The login may have saved the account that was typed.
     void credentials.refresh()
     return status
   }
@@ -75,7 +74,7 @@ export function appendSmartstoreConnection(
   async function recheck() {
     showChecking()
     const found = await run(kovela.smartstore.status(storeId, { manual: true }))
-    // Said even when nothing changed: the seller sees that it was looked at.
+    // Shown even if nothing has changed, so that the seller sees that the check ran.
     if (found?.state === 'logged-in') {
       toast({ ok: true, data: undefined }, `다시 확인했습니다 — ${market} 연결 정상`)
     } else if (found) {

@@ -10,7 +10,7 @@ interface FormEnds {
   saved: (account?: SavedCenterAccount) => void
 }
 
-/** Takes the account that fills in a center's login form. */
+/** Edits the account that is filled into a center's login form. */
 export function credentialForm(
   storeId: string,
   isCurrent: () => boolean,
@@ -22,7 +22,7 @@ export function credentialForm(
   name.autocomplete = 'off'
   const password = element('input')
   password.type = 'password'
-  // The browser is to fill in no password of its own.
+  // Keeps the browser from filling in a password of its own.
   password.autocomplete = 'new-password'
   name.required = password.required = true
   const save = element('button', '저장', 'tinted')
@@ -44,7 +44,7 @@ export function credentialForm(
     event.preventDefault()
     const username = name.value.trim()
     void run(kovela.smartstore.saveCredential(storeId, username, password.value), () =>
-      // Another account may log in another way.
+      // The known login method belongs to the previous account only.
       saved({ username, method: username === known?.username ? known.method : undefined }),
     )
   })

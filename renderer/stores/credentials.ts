@@ -10,7 +10,7 @@ import { holdFocus } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
 import { credentialForm } from './credential-form'
 
-/** The saved center login of one store, and what the application may do with it. No password ever comes here. */
+/** The saved center login of one store, and the switches for its use. The page never gets the password. */
 export function appendCredentialControls(
   row: HTMLElement,
   storeId: string,
@@ -87,7 +87,7 @@ export function appendCredentialControls(
     show()
   }
 
-  /** The map is saved whole, so it is read just before: another store's switch may have changed meanwhile. */
+  /** The setting holds the switches of all stores and is saved as a whole, so it is read again just before. */
   async function saveAutoLogin(on: boolean): Promise<IpcResult<AppSettings>> {
     const answer = await kovela.app.getSettings()
     return answer.ok
@@ -120,7 +120,7 @@ export function appendCredentialControls(
           edit.focus()
         },
         saved(account) {
-          // What is still being read is older.
+          // Drops the answer to a request that is still running: it is older.
           reading++
           saved = { account }
           failure = undefined

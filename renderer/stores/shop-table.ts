@@ -7,7 +7,7 @@ export interface ShopRow {
   check: HTMLInputElement
   title: HTMLInputElement
   result: HTMLElement
-  /** The name that the field showed first. */
+  /** The first value of the name field: any other one counts as an edit. */
   original: string
 }
 
@@ -31,7 +31,10 @@ export class ShopTable {
     return [...this.#rows.values()].some(({ title, original }) => title.value !== original)
   }
 
-  /** Forgets the shops listed before. Those of a listed account keep ticks and names when they are listed again. */
+  /**
+   * Starts a new list and returns the function that adds an account. Where accounts are listed again, shops keep their
+   * ticks and names.
+   */
   start(): (account: ShopAccount) => HTMLTableElement {
     const before = this.market.listAccounts ? this.#rows : new Map<string, ShopRow>()
     this.#rows = new Map()
@@ -78,7 +81,7 @@ export class ShopTable {
     check.checked = !ours && (before?.check.checked ?? this.market.single === true)
     const title = element('input')
     title.ariaLabel = title.placeholder = `추가할 ${this.market.shop} 이름`
-    // A store of the web edition keeps the name that it has there.
+    // A store of the web edition keeps its name.
     title.value = before?.title.value ?? (shop.registeredTitle || shop.name)
     check.disabled = title.disabled = ours
     check.addEventListener('change', this.onEdit)

@@ -4,7 +4,7 @@ import { isAppManaged } from '../../shared/stores/stores'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
 
-/** Holds the id of the store chosen last: the stores page and the products page open on the same one. */
+/** Where the local storage keeps the last chosen store: the stores and products pages open with the same one. */
 export const SELECTED_STORE = 'kovela.selectedStore'
 
 /** The stores that the application can work on. */
@@ -21,7 +21,7 @@ export interface StoreSelection {
 
 /** Keeps the choice of the store that a page works on. The page itself draws what there is to choose from. */
 export function storeSelection(
-  /** Shows why there is nothing to choose. */
+  /** Shows the reason when there is nothing to choose. */
   message: HTMLElement,
   isCurrent: () => boolean,
   changed: (row: StoreListRow) => void,

@@ -1,30 +1,33 @@
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { LoginStatus } from '../../shared/market/login'
+import type { SetupStepId } from '../frame/home-parts'
 import { settingsSection } from '../frame/settings-section'
-import type { SetupStepId } from '../frame/screens'
 import { element } from '../ui/elements'
 import { appendSmartstoreConnection } from './connection'
 import { revealSetupTarget } from './reveal-setup'
 import { storeTitle } from './store-title'
 
-/** What the settings of one store tell the page around them. The sections that are still to come bring the edits. */
+/** What the settings of one store report to the page. Nothing in them needs saving yet. */
 export interface StoreSettingsPage {
   isCurrent: () => boolean
   onStatus: (status: LoginStatus) => void
   /** Takes the number of unsaved edits. */
   onChanges: (count: number) => void
-  /** The settings are drawn anew from what was saved. */
+  /** Draws the settings anew. */
   onSaved: (saved: StoreSettings) => void
-  /** Takes what the store still lacks, by the names the seller knows. */
+  /** Takes the labels of the settings that are still empty. */
   onMissingInfo: (missing: string[]) => void
 }
 
-/** Draws the settings of one store. Answers the function that leads to the place of a set-up step. */
+/**
+ * Draws the settings of one store. `reveal` leads to the place of a set-up step, `actions` takes buttons for the whole
+ * store.
+ */
 export function renderStoreSettings(
   pane: HTMLElement,
   saved: StoreSettings,
   { isCurrent, onStatus }: StoreSettingsPage,
-): (step: SetupStepId) => void {
+): { reveal: (step: SetupStepId) => void; actions: HTMLElement } {
   const account = element('div')
   const title = storeTitle(saved, {
     showConnection: () => reveal('login'),
@@ -45,5 +48,5 @@ export function renderStoreSettings(
       revealSetupTarget(account, account.querySelector<HTMLElement>('button:enabled') ?? undefined)
     } else revealSetupTarget(later)
   }
-  return reveal
+  return { reveal, actions: title.actions }
 }

@@ -2,7 +2,6 @@ import type { StoreSettingsView } from '../../shared/stores/store-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { namesOf } from '../../shared/market/marketplace'
 import { button, element, mark } from '../ui/elements'
-import { STORE_ACTIONS } from '../ui/hooks'
 import { marketMark } from './market-mark'
 
 const connections = {
@@ -17,7 +16,7 @@ interface TitleParts {
   recheck: () => void
 }
 
-/** The head of a store's settings: who it is, and what stops it. */
+/** The head of a store's settings: its name, and a banner when it isn't connected. */
 export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts: TitleParts) {
   const { name: market } = namesOf(marketplaceType)
   const line = element('header', undefined, 'store-title')
@@ -28,7 +27,8 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
   name.title = title
   first.append(name, badge)
   names.append(first, element('p', market, 'muted'))
-  line.append(marketMark(marketplaceType), names, element('div', undefined, STORE_ACTIONS))
+  const actions = element('div', undefined, 'store-actions')
+  line.append(marketMark(marketplaceType), names, actions)
 
   const banner = element('section', undefined, 'connection-banner')
   banner.role = 'alert'
@@ -49,7 +49,7 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
     advice.textContent = message || adviceFor(state)
   }
 
-  return { line, banner, showStatus }
+  return { line, actions, banner, showStatus }
 }
 
 function headline(state: LoginState, market: string) {

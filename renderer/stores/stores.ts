@@ -4,11 +4,11 @@ import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
+import { type Home, type HomePage, pagePanel, type SetupStepId, type Wanted } from '../frame/home-parts'
 import { defaultStoreId } from '../frame/nav-config'
-import type { Screens, SetupStepId } from '../frame/screens'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { notifySetupChanged, STORE_ACTIONS } from '../ui/hooks'
+import { notifySetupChanged } from '../ui/hooks'
 import { addFlow } from './add-flow'
 import { addMarkets } from './add-markets'
 import { askDelete } from './delete-store'
@@ -19,17 +19,29 @@ import { renderStoreSettings } from './store-settings'
 const LEAVE_STORE = '저장하지 않은 변경 사항을 버리고 이동하시겠습니까?'
 const LEAVE_ADDING = '작성 중인 내용을 버리고 나갈까요?'
 
-/** The page where stores are connected, set up and deleted. */
-export const storeManagement: Screens['storeManagement'] = (
-  panel,
-  isCurrent,
-  onStatus,
-  onChanges,
-  onMenu,
-  initialList,
-  initialStoreId,
-  initialSetupStep,
-) => {
+/** The page where stores are connected, set up and deleted. Every visit starts anew. */
+export function storesPage(home: Home): HomePage {
+  const panel = pagePanel('stores')
+  let visit: ReturnType<typeof openStores> | undefined
+  let collected = ''
+  return {
+    id: 'stores',
+    panel,
+    open(wanted, isShown) {
+      visit = openStores(home, panel, wanted, isShown)
+    },
+    show: (wanted) => visit?.show(wanted),
+    hasEdits: () => visit?.hasEdits() === true,
+    orders(initial) {
+      const states = JSON.stringify(home.data.orders?.stores.map(({ storeId, state }) => [storeId, state]))
+      if (states !== collected && !initial) visit?.refreshStatuses()
+      collected = states
+    },
+    logins: () => visit?.refreshStatuses(),
+  }
+}
+
+function openStores({ data }: Home, panel: HTMLElement, wanted: Wanted, isCurrent: () => boolean) {
   let stores: readonly StoreListRow[] = []
   let isListed = false
   /** The store whose settings are shown; empty for none. */
@@ -37,16 +49,15 @@ export const storeManagement: Screens['storeManagement'] = (
   let adding = false
   /** The store to go back to from adding one. */
   let previous = ''
-  /** A login window is open, or stores are being created: the seller stays on this screen. */
+  /** While a login window is open or stores are being created, the seller can't choose another store. */
   let busy = false
   let unsaved = 0
-  /** Raised whenever the pane or the list begins to show something new: older answers come too late. */
+  /** Raised whenever the pane or the list starts to load something new: older answers are dropped. */
   let paneTurn = 0
   let listTurn = 0
-  let firstList = initialList
-  let entry = initialStoreId
-  let wantedStep =
-    initialStoreId && initialSetupStep ? { storeId: initialStoreId, step: initialSetupStep } : undefined
+  /** The store to begin with. */
+  let entry = wanted.storeId
+  let wantedStep = wanted
   let reveal: ((step: SetupStepId) => void) | undefined
   const logins = new Map<string, LoginState>()
 
@@ -62,18 +73,17 @@ export const storeManagement: Screens['storeManagement'] = (
     if (event.key === 'Escape' && !event.isComposing && adding) back()
   })
 
-  const tellMenu = () => onMenu({ stores: isListed ? stores : undefined, selectedId: chosen })
+  const tellHome = () => data.takeStoresOfPage(chosen, isListed ? stores : undefined)
   const changeRow = (storeId: string, change: Partial<StoreListRow>) => {
     stores = stores.map((row) => (row.storeId === storeId ? { ...row, ...change } : row))
-    tellMenu()
+    tellHome()
   }
 
-  function takeChanges(count: number) {
+  const takeChanges = (count: number) => {
     unsaved = count
-    onChanges(count)
   }
 
-  /** Clears the pane for something new. Answers whether that is still what it shows. */
+  /** Shows something new in the pane. Returns a test that turns false when that is replaced. */
   function turnPane(...content: HTMLElement[]): () => boolean {
     const turn = ++paneTurn
     reveal = undefined
@@ -100,13 +110,11 @@ export const storeManagement: Screens['storeManagement'] = (
 
   async function loadList(preferred?: string) {
     const turn = ++listTurn
-    const request = firstList ?? kovela.stores.list()
-    firstList = undefined
-    const answer = await ask(request)
+    const answer = await ask(data.readStores())
     if (!isCurrent() || turn !== listTurn) return
     const isKept = busy || (preferred === undefined && (unsaved > 0 || adding))
     if (!answer.ok) {
-      // A store that was chosen meanwhile shows without the list.
+      // A store chosen in the meantime is shown even without the list.
       if (isKept || chosen !== '') return
       showAdding(false)
       showFailure(answer.error.message, () => reload(preferred))
@@ -114,12 +122,12 @@ export const storeManagement: Screens['storeManagement'] = (
     }
     stores = answer.data.filter(({ storeId }) => storeId)
     isListed = true
-    tellMenu()
+    tellHome()
     refreshStatuses()
     if (isKept) return
-    const wanted = preferred ?? entry ?? (chosen || localStorage.getItem(SELECTED_STORE))
+    const remembered = preferred ?? entry ?? (chosen || localStorage.getItem(SELECTED_STORE))
     entry = undefined
-    const storeId = defaultStoreId(stores, wanted)
+    const storeId = defaultStoreId(stores, remembered)
     if (storeId === undefined) showEmpty()
     else choose(storeId)
   }
@@ -127,7 +135,7 @@ export const storeManagement: Screens['storeManagement'] = (
   function showEmpty() {
     chosen = ''
     showAdding(false)
-    tellMenu()
+    tellHome()
     localStorage.removeItem(SELECTED_STORE)
     turnPane(
       element('h3', '스토어를 연결하세요'),
@@ -138,14 +146,14 @@ export const storeManagement: Screens['storeManagement'] = (
 
   function choose(storeId: string) {
     const row = stores.find((store) => store.storeId === storeId)
-    // Stores of the web edition are only listed.
+    // Stores that the web edition runs have no settings here.
     if (busy || (row && !isAppManaged(row)) || (chosen === storeId && !adding)) return
     if (unsaved > 0 && !confirm(LEAVE_STORE)) return
     chosen = storeId
     entry = undefined
     showAdding(false)
     localStorage.setItem(SELECTED_STORE, storeId)
-    tellMenu()
+    tellHome()
     void loadSettings(storeId)
   }
 
@@ -165,21 +173,22 @@ export const storeManagement: Screens['storeManagement'] = (
       saved: saved.centerSetupSaved,
     })
     changeRow(storeId, { title, missingInfo })
-    reveal = renderStoreSettings(pane, saved, {
+    const settings = renderStoreSettings(pane, saved, {
       isCurrent: isShown,
       onChanges: takeChanges,
       onSaved: showSettings,
       onStatus: (status) => reportStatus(storeId, status),
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
     })
+    reveal = settings.reveal
     notifySetupChanged()
-    if (wantedStep?.storeId === storeId) {
+    if (wantedStep.storeId === storeId && wantedStep.step) {
       reveal(wantedStep.step)
-      wantedStep = undefined
+      wantedStep = {}
     }
     const remove = button('스토어 삭제', () => askDelete({ storeId, title }, leaveDeleted))
     remove.className = 'quiet'
-    pane.querySelector(`.${STORE_ACTIONS}`)?.append(remove)
+    settings.actions.append(remove)
   }
 
   function leaveDeleted() {
@@ -196,7 +205,7 @@ export const storeManagement: Screens['storeManagement'] = (
       previous = chosen
       chosen = ''
       showAdding(true)
-      tellMenu()
+      tellHome()
     }
     const head = element('header', undefined, 'add-head')
     const leave = button('← 스토어 목록으로', back)
@@ -233,6 +242,7 @@ export const storeManagement: Screens['storeManagement'] = (
   }
 
   function refreshStatuses() {
+    if (!isCurrent()) return
     const turn = listTurn
     const check = async ({ storeId }: StoreListRow) => {
       const answer = await ask(kovela.smartstore.status(storeId))
@@ -244,10 +254,10 @@ export const storeManagement: Screens['storeManagement'] = (
 
   function reportStatus(storeId: string, status: LoginStatus) {
     const row = stores.find((store) => store.storeId === storeId)
-    if (row) onStatus(row, status)
+    if (row) data.takeConnection(storeId, status)
     const before = logins.get(storeId)
     logins.set(storeId, status.state)
-    // The first one since the page was opened is no change.
+    // The first status since the page was opened is not a change.
     if (before !== undefined && before !== status.state) notifySetupChanged()
   }
 
@@ -259,6 +269,13 @@ export const storeManagement: Screens['storeManagement'] = (
     }
   }
 
+  function show({ storeId, step, add: isNew }: Wanted) {
+    if (isNew) add()
+    else if (storeId && step) revealSetup(storeId, step)
+    else if (storeId) choose(storeId)
+  }
+
   reload()
-  return { choose, refreshStatuses, add: () => add(), revealSetup }
+  if (wanted.add) add()
+  return { show, refreshStatuses, hasEdits: () => unsaved > 0 }
 }

@@ -16,7 +16,7 @@ const saved: Omit<StoreSetupInput, 'marketplaceType'> = {
   serviceCenterPhone: '02-123-4567',
 }
 
-/** Leaves something of this store to be set up; the rest of it is done. */
+/** Leaves these set-up steps of the store open; the others are done. */
 export function leaveOpen(backend: FakeBackend, storeId: string, input: Partial<StoreSetupInput>) {
   const view = backend.setup.find((one) => one.storeId === storeId)
   if (view === undefined) throw new Error(`No store ${storeId}`)
@@ -61,7 +61,7 @@ const notice = (id: number, more: Partial<InboxNotice>): InboxNotice => ({
   ...more,
 })
 
-/** To-dos that failed or wait for a hand, and notices of each kind. */
+/** Failed to-dos, to-dos for the seller, and notices of each kind. */
 export const someInbox = (): InboxSnapshot => ({
   tasks: [
     task(

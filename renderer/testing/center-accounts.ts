@@ -1,6 +1,6 @@
 import type { NaverAccountView } from '../../shared/smartstore/accounts'
 
-/** The logins of the seller center that a shop's computer keeps: one of each state, with stores of each kind. */
+/** Seller-center logins: one of each state, with stores of each kind. */
 export function someNaverAccounts(): NaverAccountView[] {
   const channel = (number: number, name: string, more = {}) => ({
     channelKey: `channel-${number}`,

@@ -48,7 +48,7 @@ type Sale = [
   ...states: Some[],
 ]
 
-/** Orders with work on them, each at another point of its way. */
+/** Orders that need work, each at a different step. */
 const desk: readonly Sale[] = [
   [
     6,
@@ -161,7 +161,7 @@ const desk: readonly Sale[] = [
 const goods = [...livingGoods, ...campingGoods, ...homeGoods]
 const receivers = ['김다솜', '이여울', '박한울', '최미르', '정아라', '강가온', '조나래', '윤슬기']
 
-/** What becomes of the other orders of a month; most are long decided. */
+/** The states of the other orders of a month; most are finished. */
 const history: readonly [share: number, productOrderStatus: string][] = [
   [1, 'PAYMENT_WAITING'],
   [9, 'DELIVERING'],
@@ -199,11 +199,11 @@ function sold(index: number): Sale {
   ]
 }
 
-/** A month's orders, spread over the stores; about one in twenty has work on it. */
+/** A month's orders, spread over the stores; about one in twenty needs work. */
 export function someOrders(stores: readonly StoreListRow[], count = 266): OrdersSnapshot {
   const lines = Array.from({ length: count }, (_, index): OrderLine[] => {
     const onDesk = index < count / 19 ? desk[index % desk.length] : undefined
-    // Later turns of the desk are other buyers' orders that stand at the same points.
+    // Once `desk` is used up it starts again, with other buyers.
     const sale = (index < desk.length ? onDesk : undefined) ?? sold(index)
     const [backend, productName, option, quantity, receiverName, amount] = sale
     const [, , , , , , ...states] = onDesk ?? sale

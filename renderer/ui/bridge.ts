@@ -1,11 +1,11 @@
 import type { IpcResult, KovelaBridge } from '../../shared/bridge-contract'
 
 declare global {
-  /** The only way out of this page. */
+  /** The page's only connection to the main process. */
   const kovela: KovelaBridge
 }
 
-/** For calls without a text of their own for "no answer": one that is rejected becomes a failed result. */
+/** Turns a rejected call into a failed result, so that there is only one kind of failure to handle. */
 export async function ask<Data>(answer: Promise<IpcResult<Data>>): Promise<IpcResult<Data>> {
   try {
     return await answer

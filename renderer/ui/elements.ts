@@ -1,4 +1,4 @@
-/** Texts of others are shown as they are, never read as markup. */
+/** Text is never parsed as HTML, wherever it comes from. */
 export function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   text?: string,
@@ -18,7 +18,7 @@ export function button(text: string, action: () => unknown): HTMLButtonElement {
   return made
 }
 
-/** The shape tells the state without its colour; the words beside it tell it to everyone. */
+/** Each state has a shape of its own, so that it is clear without colours. The text beside it is for everyone. */
 export type MarkState =
   'logged-in' | 'logged-out' | 'wrong-account' | 'error' | 'unknown' | 'missing' | 'alert' | 'partial'
 

@@ -16,7 +16,7 @@ export function checkbox(label: string, checked = false) {
   return { label: whole, box }
 }
 
-/** The same as a switch, for what takes effect at once. */
+/** Looks like a switch, for settings that take effect at once. */
 export function switchBox(label: string, checked = false) {
   const made = checkbox(label, checked)
   made.box.role = 'switch'

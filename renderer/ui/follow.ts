@@ -4,14 +4,14 @@ import { ask } from './bridge'
 interface Followed<State> {
   listen: (listener: (state: State) => void) => () => void
   read: () => Promise<IpcResult<State>>
-  /** `initial` marks the answer of the first question. */
+  /** `initial` is true for the answer to `read`. */
   take: (state: State, initial: boolean) => void
   failed?: (message: string) => void
 }
 
 /**
- * Follows what the main process keeps: asks once and listens for changes. An answer that is older than a change is
- * dropped. Answers the function that ends it.
+ * Reads a state from the main process once and listens for its changes. An answer that is older than a change is
+ * dropped. Returns the function that stops it.
  */
 export function follow<State>({ listen, read, take, failed }: Followed<State>): () => void {
   let outdated = false

@@ -7,7 +7,7 @@ export function orderDate(time: number): string {
   return `${day} ${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`
 }
 
-/** Adding 0 turns a negative zero into a plain one. */
+/** Adding 0 turns -0 into 0. */
 export const money = (value?: number | null): string =>
   value === undefined || value === null ? '—' : `${(value + 0).toLocaleString('ko-KR')}원`
 

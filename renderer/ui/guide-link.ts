@@ -1,7 +1,7 @@
 import { element } from './elements'
 import { icon, type IconId } from './icons'
 
-/** The address below which the documents of the public usage guide stand. */
+/** The base address of the public usage guide. */
 declare const GUIDE_BASE: string
 
 const documents = {

@@ -18,7 +18,7 @@ export type IconId = keyof typeof drawings
 
 export const icon = (id: IconId): SVGSVGElement => drawing('icon', 24, shape('path', { d: drawings[id] }))
 
-/** A drawing on a square grid. It says nothing that the words beside it do not. */
+/** A drawing on a square grid. Screen readers skip it: the text beside it says the same. */
 export function drawing(className: string, grid: number, ...shapes: SVGElement[]): SVGSVGElement {
   const made = shape('svg', {
     viewBox: `0 0 ${grid} ${grid}`,

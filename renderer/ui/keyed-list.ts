@@ -2,18 +2,18 @@ import { repaint } from './repaint'
 
 export interface ListParts<Item> {
   key: (item: Item) => string
-  /** While it stays the same, so does the element. */
+  /** The element is redrawn only when this changes. */
   signature: (item: Item) => string
   draw: (item: Item) => HTMLElement
 }
 
-/** Keeps one element an item in `parent`, which holds nothing else. Answers the function that takes the new items. */
+/** Keeps one element per item in `parent`, which holds nothing else. Returns the function that takes new items. */
 export function keyedList<Item>(parent: HTMLElement, parts: ListParts<Item>) {
   const place = keyedElements(parent, parts)
   return (items: readonly Item[]) => repaint(parent, () => place(items))
 }
 
-/** The same without regard for the seller's hands; its function answers the elements by their keys. */
+/** Like `keyedList`, but never waits for the seller to let go. Its function returns the elements by their keys. */
 export function keyedElements<Item>(parent: HTMLElement, { key, signature, draw }: ListParts<Item>) {
   let drawn = new Map<string, { signature: string; node: HTMLElement }>()
   return (items: readonly Item[]): ReadonlyMap<string, HTMLElement> => {
@@ -32,7 +32,7 @@ export function keyedElements<Item>(parent: HTMLElement, { key, signature, draw 
   }
 }
 
-/** An element that is moved loses the focus: the others are put around the one that has it. */
+/** An element loses the focus when it is moved, so the others are placed around the focused one. */
 function placeInOrder(parent: Element, nodes: readonly HTMLElement[]) {
   const focused = nodes.findIndex((node) => node.contains(document.activeElement))
   let after: Element | null = nodes[focused] ?? null

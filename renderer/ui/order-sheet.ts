@@ -35,7 +35,7 @@ export const excelSheet = (sheet: OrderSheet): string =>
     .map(([, value]) => value.replace(/[\t\r\n]/g, ' '))
     .join('\t')
 
-/** Loads the sheet into the container. In a work dialog its copy buttons stand in the footer. */
+/** Loads the sheet into the container. In a work dialog, its copy buttons go into the footer. */
 export async function appendSheet(
   container: HTMLElement,
   storeId: string,

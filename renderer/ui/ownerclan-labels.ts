@@ -10,7 +10,7 @@ export const ocLabels: Record<OwnerclanMatchState, string> = {
   error: '조회실패',
 }
 
-/** An ordinary placed purchase needs no word. */
+/** A normal placed purchase has no label. */
 export const ocStatuses: Record<string, string> = {
   paid: '',
   placed: '',
@@ -27,7 +27,7 @@ export const ocMethods: Record<NonNullable<OwnerclanLink['matchMethod']> | 'dupl
   duplicate_suspect: '중복의심',
 }
 
-/** Follows the state's label: 발주완료 · 출고. */
+/** Is added to the state's label: 발주완료 · 출고. */
 export function ocStatusSuffix(status?: string): string {
   if (!status) return ''
   const label = Object.hasOwn(ocStatuses, status) ? ocStatuses[status] : status

@@ -1,9 +1,10 @@
 /*
  * Pushed events redraw a screen while the seller works in it. A button that is replaced between press and release loses
- * its click, and a syllable that is being composed falls apart: such a redraw waits until the hands are off.
+ * its click, and a replaced field breaks the Korean syllable that is being composed. Such redraws wait until the seller
+ * has let go.
  */
 
-/** Controls carry this tag, so that the one that takes their place after a redraw is known as the same. */
+/** Identifies a control across redraws, so that its replacement can get the focus back. */
 const TAG = 'orderControl'
 const tagged = '[data-order-control]'
 
@@ -16,7 +17,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let composing: EventTarget | null = null
 let typing: EventTarget | null = null
 
-/** Asking every area for its place would lay the page out at each redraw. */
+/** The areas that have ever been scrolled: reading the scroll position of all would force a layout at each redraw. */
 const scrolledAreas = new Set<HTMLElement>()
 
 export function tag<Control extends HTMLElement>(control: Control, name: string): Control {
@@ -36,8 +37,8 @@ export function focusedTag(container: Element): string | undefined {
 }
 
 /**
- * Redraws the container: at once, or when the seller has let go of it; of several redraws that wait only the last is
- * done. Scroll positions stay, and so do focus, caret and half-typed text of a tagged control.
+ * Redraws the container at once, or when the seller has let go of it; of several waiting redraws only the last one
+ * runs. Scroll positions stay, and so do the focus, caret and half-typed text of a tagged control.
  */
 export function repaint(container: HTMLElement, draw: () => void): void {
   if (!inHand(container)) {
@@ -50,8 +51,8 @@ export function repaint(container: HTMLElement, draw: () => void): void {
 }
 
 /**
- * Does what shifts the page, but not under a press: let go over something else, it would be no click. The same function
- * waits only once.
+ * Runs a function that moves parts of the page, but not while the mouse is pressed: if another element moved under the
+ * pointer, the click would be lost. A function that is waiting already is not added again.
  */
 export function afterPress(move: () => void): void {
   if (!document.body.matches(':active')) {
@@ -72,7 +73,7 @@ function drawWaiting() {
   for (const move of moves) afterPress(move)
 }
 
-/** Older browsers cannot tell that a choice list hangs open. */
+/** Older browsers can't tell whether a choice list is open. */
 const openList = CSS.supports('selector(select:open)') ? 'select:open' : undefined
 
 const inHand = (container: Element) =>
@@ -94,7 +95,7 @@ function redraw(container: HTMLElement, draw: () => void) {
   focus?.restore()
 }
 
-/** A control that is taken away in mid-word has not been left by the seller: nothing is saved. */
+/** Removing a focused field fires the same events as leaving it. They are dropped, or half a word would be saved. */
 function silently(control: HTMLElement | undefined, draw: () => void) {
   const drop = (event: Event) => event.stopImmediatePropagation()
   const types = ['change', 'blur', 'focusout']
@@ -127,7 +128,7 @@ function rememberFocus(container: Element) {
   return { old, restore }
 }
 
-/** A text that a script wrote causes no `change` when the seller leaves it as it is: that is made up for. */
+/** Text that a script wrote causes no `change` when the seller leaves the field, so this sends one. */
 function carryText(field: TextField, value: string) {
   field.value = value
   typing = field

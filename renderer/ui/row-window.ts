@@ -4,20 +4,20 @@ import { repaint } from './repaint'
 export interface RowParts<Item> extends ListParts<Item> {
   /** In pixels. */
   height: (item: Item) => number
-  /** Sets what may change on a row that stays: its place in the list, the marks on it. */
+  /** Updates an existing row: its position in the list and its marks. */
   mark: (row: HTMLElement, item: Item, index: number) => void
 }
 
-/** So much is drawn above and below what is seen, in pixels. */
+/** Rows are drawn this far above and below the visible area, in pixels. */
 const SPARE = 288
 
 /**
- * A long list of which only the rows in view stand in the page, and the one that has the focus. `body` holds them and
- * nothing else; `area` scrolls it.
+ * A long list that keeps only the visible rows and the focused one in the page. `area` scrolls, `body` holds the rows
+ * and nothing else.
  */
 export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: RowParts<Item>) {
   let items: readonly Item[] = []
-  /** Where each row begins, and where the last one ends. */
+  /** The top of each row, and the bottom of the last one. */
   let tops: number[] = [0]
   let places = new Map<string, number>()
   const placeRows = keyedElements(body, parts)
@@ -25,7 +25,7 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
 
   const topOf = (index: number) => tops[index] ?? 0
 
-  /** The row at this height of the list. */
+  /** The index of the row at this position in pixels. */
   function rowAt(height: number) {
     let [first, last] = [0, items.length - 1]
     while (first < last) {
@@ -54,7 +54,7 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
     }
   }
 
-  /** How far the list must be scrolled so that the first row in view which is still there stays where it is. */
+  /** The scroll position that keeps the first visible row in place, if it still exists. */
   function sameView(before: { items: typeof items; tops: number[]; from: number }) {
     for (let index = before.from; index < before.items.length; index += 1) {
       const item = before.items[index]
@@ -67,7 +67,7 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
   area.addEventListener('scroll', draw, { passive: true })
   new ResizeObserver(draw).observe(area)
 
-  /** Takes the new list. `keep` leaves the rows under the seller's eyes where they are. */
+  /** Takes the new list. `keep` keeps the visible rows where they are. */
   function show(next: readonly Item[], keep: boolean) {
     repaint(body, () => {
       const before = { items, tops, from: rowAt(area.scrollTop) }
@@ -81,7 +81,7 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
     })
   }
 
-  /** Scrolls by the least amount until the row is seen whole, and answers it. All rows are marked anew. */
+  /** Scrolls as little as possible until the whole row is visible, and returns it. Updates the marks of all rows. */
   function reveal(key: string): HTMLElement | undefined {
     const index = places.get(key)
     if (index !== undefined) {
@@ -92,6 +92,6 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
     return drawn.get(key)
   }
 
-  /** `refresh` marks the drawn rows anew. */
+  /** `refresh` updates the marks of the drawn rows. */
   return { show, refresh: draw, reveal }
 }

@@ -2,7 +2,7 @@ import { element } from '../../ui/elements'
 import { holdFocus } from '../../ui/dialogs/hold-focus'
 import { logo } from '../logo'
 
-/** The centred panel of everything that shows before the home. */
+/** The centred panel of all screens before the home. */
 export function panel(title: string, note?: string): HTMLElement {
   const made = element('section', undefined, 'entry')
   made.append(logo(), element('h1', title))
@@ -15,17 +15,17 @@ export function panel(title: string, note?: string): HTMLElement {
 }
 
 interface SubmitParts {
-  /** All that is locked while the request runs. */
+  /** Disabled while the request runs. */
   controls: (HTMLInputElement | HTMLButtonElement)[]
   submit: HTMLButtonElement
   notice: HTMLElement
 }
 
-/** Locks a form while its request runs; answers the function that opens it again. */
+/** Locks a form while its request runs. Returns the function that unlocks it. */
 export function lockForm({ controls, submit, notice }: SubmitParts, running: string) {
   const label = submit.textContent
   const giveBackFocus = holdFocus(document.body)
-  // The words change, the button does not move.
+  // The new text must not change the width of the button.
   submit.style.minWidth = `${submit.offsetWidth}px`
   submit.textContent = running
   notice.textContent = ''
@@ -37,7 +37,7 @@ export function lockForm({ controls, submit, notice }: SubmitParts, running: str
   }
 }
 
-/** Says in red what went wrong, and tells it to screen readers. */
+/** An error message that screen readers announce. */
 export function noticeLine(message = ''): HTMLElement {
   const line = element('p', message, 'entry-notice error')
   line.role = 'alert'

@@ -5,6 +5,7 @@ import { closeAllDialogs } from '../../ui/dialogs/dialogs'
 import { button, element } from '../../ui/elements'
 import { applyTheme } from '../../ui/theme'
 import { renderHome } from '../home'
+import type { HomeScreens } from '../home-parts'
 import { signInForm } from './sign-in'
 import { signUpForm } from './sign-up'
 import { noticeLine, panel } from './entry-panel'
@@ -12,14 +13,14 @@ import { noticeLine, panel } from './entry-panel'
 const RESTORE_RETRIES = 24
 const RETRY_MS = 5000
 
-/** Shows the one screen that fits: the check of the session, the sign-in or sign-up form, or the home. */
-export function startPage(root: HTMLElement): void {
-  /** Raised with every screen: an answer that arrives for an older one is dropped. */
+/** Shows the screen that fits: the check of the session, the sign-in form, the sign-up form or the home. */
+export function startPage(root: HTMLElement, screens: HomeScreens): void {
+  /** Raised with every screen: answers that an older screen requested are dropped. */
   let screen = 0
   let leaveHome: (() => void) | undefined
   const settings = migrateAppSettings()
 
-  /** Answers whether the new screen is still the one that shows. */
+  /** Returns a test that turns false when another screen follows. */
   function nextScreen() {
     leaveHome?.()
     leaveHome = undefined
@@ -68,11 +69,11 @@ export function startPage(root: HTMLElement): void {
 
   function showHome(user: KovelaUser, warning = '') {
     const isCurrent = nextScreen()
-    leaveHome = renderHome(root, user, settings, isCurrent, signOut, warning)
+    leaveHome = renderHome(root, { user, settings, isCurrent, signOut, warning }, screens)
   }
 
   async function signOut() {
-    // The home stays on screen until the answer, but takes none itself any more.
+    // The home stays visible until the answer arrives, but has ended already.
     const isCurrent = nextScreen()
     const answer = await ask(kovela.auth.signOut())
     if (isCurrent()) showLogin(answer.ok ? '' : answer.error.message)
@@ -82,7 +83,7 @@ export function startPage(root: HTMLElement): void {
   void boot()
 }
 
-/** Once: when the network is back, but after a while in any case. */
+/** Runs the work once: when the network is back, or after a while. */
 function onlineOrLater(work: () => void) {
   const run = () => {
     removeEventListener('online', run)

@@ -6,7 +6,7 @@ import { lockForm, noticeLine, panel } from './entry-panel'
 
 interface SignInParts {
   message: string
-  /** A typed address that is to stay; the saved account is then left alone. */
+  /** Fills in this address instead of the saved account; empty for none. */
   initialEmail: string
   isCurrent: () => boolean
   onSignedIn: (user: KovelaUser, warning?: string) => void

@@ -46,7 +46,7 @@ export function signUpForm(root: HTMLElement, { isCurrent, onSignedUp, onSignIn 
   })
 
   async function signUp() {
-    // The browser checks the length only of what was typed, not of what was filled in for the seller.
+    // The browser checks the length of typed text only, not of a password that it has filled in itself.
     if (password.value.length < password.minLength || password.value.length > password.maxLength) {
       notice.textContent = '비밀번호는 8~128자로 입력하세요.'
       password.focus()

@@ -3,8 +3,7 @@ import { placeToast } from './toast'
 import { topDialog } from './top-dialog'
 
 /*
- * Everything modal is a native dialog that is opened here: shortcuts rest while one is open, and all of them close with
- * the session.
+ * Every modal dialog is opened here: shortcuts are off while one is open, and all of them close when the session ends.
  */
 
 export const isDialogOpen = (): boolean => topDialog() !== undefined
@@ -13,7 +12,7 @@ export function openDialog(dialog: HTMLDialogElement): void {
   const opener = focusedTag(document.body)
   const leave = () => {
     placeToast()
-    // The browser gives the focus back to the very element that had it, which may have been redrawn meanwhile.
+    // The browser returns the focus to the element that had it, which a redraw may have replaced.
     const isLost = document.activeElement === document.body
     if (isLost && opener !== undefined) findTagged(document, opener)?.focus({ preventScroll: true })
   }
@@ -22,12 +21,12 @@ export function openDialog(dialog: HTMLDialogElement): void {
   placeToast()
 }
 
-/** Busy ones too: the screen below them goes. Each still fires `close`. */
+/** Also closes dialogs with a running action, because the screen below them is replaced. Each fires `close`. */
 export function closeAllDialogs(): void {
   for (let dialog = topDialog(); dialog !== undefined; dialog = topDialog()) dialog.close()
 }
 
-/** Calls `close` for a click on the veil. A press that began inside, as when selecting text, is none. */
+/** Calls `close` for a click outside the dialog. A press that began inside, such as selecting text, doesn't count. */
 export function onVeilClick(dialog: HTMLDialogElement, close: () => void): void {
   const outside = ({ target, clientX, clientY }: MouseEvent) => {
     const { left, right, top, bottom } = dialog.getBoundingClientRect()

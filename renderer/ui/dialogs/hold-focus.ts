@@ -1,4 +1,4 @@
-/** A control that is disabled while its work runs loses the focus. Answers the function that gives it back. */
+/** A control that is disabled while its work runs loses the focus. Returns the function that gives it back. */
 export function holdFocus(area: HTMLElement): () => void {
   const { activeElement: control } = document
   return () => {

@@ -5,7 +5,7 @@ import { findTagged, focusedTag } from '../repaint'
 
 export interface PanelOptions {
   wide?: boolean
-  /** Stands beside the title, so that it stays visible while the body scrolls. */
+  /** Shown beside the title, so that it stays visible while the body scrolls. */
   control?: HTMLElement
 }
 
@@ -17,8 +17,8 @@ export interface SettingsPanel {
   close: () => void
   refresh: () => void
   /**
-   * Runs one save with the body locked. The operation answers false when nothing was changed, and fails with a message.
-   * `settled` then redraws the body from what the screen now holds; the focus goes to the control of the same tag.
+   * Runs one save with the body locked. `operation` returns false when nothing was changed; the message of an error is
+   * shown. `settled` then redraws the body, and the control with the same tag gets the focus back.
    */
   save: (operation: () => Promise<unknown>, settled: () => void) => Promise<void>
   destroy: () => void
@@ -26,7 +26,7 @@ export interface SettingsPanel {
 
 type Lockable = HTMLInputElement | HTMLButtonElement | HTMLSelectElement
 
-/** Puts the drawer's "설정" button into `header`. `onOpen` fills the body and fails with a message. */
+/** Puts the drawer's "설정" button into `header`. `onOpen` fills the body; the message of an error is shown. */
 export function settingsPanel(
   header: HTMLElement,
   title: string,

@@ -6,7 +6,7 @@ const LIFETIME_MS = 5000
 
 let shown: HTMLElement | undefined
 
-/** The page's one short notice. A newer one takes its place. */
+/** Shows a short notice, which replaces the previous one. */
 export function toast(result: IpcResult, success = '작업이 완료되었습니다.'): void {
   shown?.remove()
   const made = element('div', undefined, 'toast')
@@ -15,7 +15,7 @@ export function toast(result: IpcResult, success = '작업이 완료되었습니
   made.dataset.tone = result.ok ? 'success' : result.error.code === 'NOT_IMPLEMENTED' ? 'warning' : 'error'
   shown = made
   placeToast()
-  // Only what changes in a status that stands already is read out for certain.
+  // Set last: screen readers announce only changes of a status that is in the page already.
   made.textContent = result.ok ? success : result.error.message
   setTimeout(() => {
     made.remove()
@@ -23,7 +23,7 @@ export function toast(result: IpcResult, success = '작업이 완료되었습니
   }, LIFETIME_MS)
 }
 
-/** All outside the topmost dialog is inert, so the notice stands inside it. */
+/** Everything outside the topmost dialog is inert, so the notice goes inside it. */
 export function placeToast(): void {
   const place = topDialog() ?? document.body
   if (shown === undefined || (shown.parentElement === place && shown.matches(':popover-open'))) return

@@ -19,12 +19,11 @@ export interface DialogOptions {
   persistent?: boolean
 }
 
-/** Most bridge calls are actions as they stand. */
 export type Action = () => Promise<IpcResult>
 
 export interface WorkDialog {
   dialog: HTMLDialogElement
-  /** While an action runs, every control in it is locked, also those that come meanwhile. */
+  /** Locked while an action runs, including controls that are added meanwhile. */
   body: HTMLFieldSetElement
   /** The left of the footer: links and secondary buttons. */
   auxiliary: HTMLElement
@@ -33,7 +32,7 @@ export interface WorkDialog {
   /** Does nothing while an action runs. */
   close: () => void
   /**
-   * Runs one action with the dialog locked and tells its outcome in a toast. The dialog then closes, unless it is to
+   * Runs one action with the dialog locked and shows the outcome in a toast. The dialog then closes, unless it shall
    * stay open after a failure (`keepOnError`) or always (`keepOpen`).
    */
   execute: (
@@ -84,15 +83,15 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   }
 
   const onKey = (event: KeyboardEvent) => {
-    // Keys of the input method end or take over a syllable, nothing else.
+    // While a Korean syllable is being composed, the keys belong to the input method.
     if (topDialog() !== dialog || event.isComposing) return
     if (event.key === 'Escape') {
-      // The browser itself would close the dialog, at the third press whatever it was told before.
+      // Otherwise the browser closes the dialog itself: at the third press even if that was prevented before.
       consume(event)
       if (!event.repeat) leave()
     } else if (event.key === 'Enter' && !writesLines(event.target)) {
       const first = buttons.querySelector<HTMLButtonElement>('.main')
-      // The press that opened the dialog may still be held down: it decides nothing here.
+      // The key that opened the dialog may still be held down. It must not confirm anything.
       if (event.repeat) consume(event)
       else if (first !== null && !answersEnter(event.target)) {
         consume(event)
@@ -114,7 +113,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
 
   document.body.append(dialog)
   openDialog(dialog)
-  // The browser would focus "×": Enter then would not mean the main button.
+  // The browser would focus "×", and Enter would press that instead of the main button.
   dialog.tabIndex = -1
   dialog.focus()
 
@@ -136,7 +135,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
       let leaves = true
       try {
         const result = await ask(action())
-        // The session ended meanwhile: nobody is there to read the outcome.
+        // The session has ended, and the seller's screen with it.
         if (!dialog.open) return
         leaves = result.ok || !keepOnError
         toast(result, success)
@@ -172,7 +171,7 @@ function consume(event: Event) {
 const writesLines = (target: EventTarget | null) =>
   target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
 
-/** Enter on a focused button or link means that one: 취소 never places an order. */
+/** Enter presses the focused button or link, not the main button: on 취소 it must never place an order. */
 const answersEnter = (target: EventTarget | null) =>
   target instanceof Element && target.closest('button, a[href], summary') !== null
 
