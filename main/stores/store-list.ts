@@ -1,6 +1,6 @@
 import type { CollectorStore, Store } from '../../shared/stores/store-record'
 import { supportsOrderProcessing } from '../../shared/stores/store-switches'
-import { isAppManaged, marketOf, naverAccountIdOf } from '../../shared/stores/stores'
+import { isOurs, marketOf, naverAccountIdOf } from '../../shared/stores/stores'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { KovelaApi } from '../account/kovela-api'
 import { reportStray } from '../base/errors'
@@ -86,8 +86,6 @@ export class StoreList {
     this.#changed.emit()
   }
 }
-
-export const isOurs = (store: Store): boolean => isAppManaged(store) && Boolean(store.storeId)
 
 /** The application reads its orders, and looks after its login. */
 export const isCollected = (store: Store): boolean =>

@@ -7,6 +7,10 @@ import type { ConvertedStoreSettings, Store } from './store-record'
 /** Whether this application runs the store. Others are run from the web edition and only shown here. */
 export const isAppManaged = (store: { managedBy?: string } | undefined): boolean => store?.managedBy === 'app'
 
+/** A store that automatic work may touch. One without an id cannot be asked for. */
+export const isOurs = (store: Pick<Store, 'managedBy' | 'storeId'>): boolean =>
+  isAppManaged(store) && Boolean(store.storeId)
+
 /** Naver for an unknown store, and for old ones, which have no type. */
 export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
   store?.marketplaceType ?? 'naver'

@@ -2,7 +2,7 @@ import type { Store } from '../../../shared/stores/store-record'
 import { reportStray } from '../../base/errors'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { MarketGovernor } from '../../market/market-governor'
-import { isOurs } from '../../stores/store-list'
+import { isOurs } from '../../../shared/stores/stores'
 
 /**
  * What a room does while somebody is signed in. It joins with `life.add` and leaves out the methods it does not need.
