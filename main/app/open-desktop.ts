@@ -37,7 +37,6 @@ export function openDesktop(
   app.onActivate(mainWindow.showAppWindow)
 
   return {
-    tray,
     handlers: {
       app: {
         copyText: (text) =>

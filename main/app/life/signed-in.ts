@@ -1,8 +1,8 @@
 import type { Store } from '../../../shared/stores/store-record'
+import { isOurs } from '../../../shared/stores/stores'
 import { reportStray } from '../../base/errors'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { MarketGovernor } from '../../market/market-governor'
-import { isOurs } from '../../../shared/stores/stores'
 
 /**
  * What a room does while somebody is signed in. It joins with `life.add` and leaves out the methods it does not need.
@@ -15,8 +15,8 @@ export interface SignedInMember {
   /** Whether this computer does the automatic work. Called before the start and after each answer of the lease. */
   automatic?(on: boolean): void
   /**
-   * Goes on with what the last run left unfinished. Called once after a sign-in, only on the computer that does the
-   * automatic work; the next member waits until it has resolved.
+   * Goes on with what the last run left unfinished. Called after `start`, once it is known that this computer does the
+   * automatic work. The next member waits until it has resolved.
    */
   resume?(stores: readonly Store[]): Promise<unknown>
   /**
