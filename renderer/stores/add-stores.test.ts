@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { someNaverAccounts } from '../testing/center-accounts'
+import { someNaverAccounts, someTossLogin } from '../testing/center-accounts'
 import type { Screen, ScreenOptions } from '../testing/screen'
 import { refusing } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
@@ -138,18 +138,11 @@ test('an account that was logged in anew leads the keyboard to its shops', async
 })
 
 test('a Toss login replaces the shops of the one before; a closed login window says nothing', async () => {
-  const merchants = [
-    [{ merchantId: '1', merchantName: '은하문구' }],
-    [{ merchantId: '2', merchantName: '새벽시장' }],
-  ]
+  const logins = [someTossLogin('은하문구'), someTossLogin('새벽시장')]
   const screen = await openFlow('토스쇼핑', {
     handlers: {
       toss: {
-        loginNewAccount: () => ({
-          slotKey: 'toss-1',
-          alreadyLoggedIn: false,
-          merchants: merchants.shift() ?? refusing('LOGIN_CANCELLED', '로그인을 취소했습니다.')(),
-        }),
+        loginNewAccount: () => logins.shift() ?? refusing('LOGIN_CANCELLED', '로그인을 취소했습니다.')(),
       },
     },
   })
@@ -180,11 +173,7 @@ test('an 11번가 login brings its one store, ready to be added', async () => {
 
 test('a login that ends after the page was left says nothing of edits on the next visit', async () => {
   let logIn = () => {}
-  const answer = {
-    slotKey: 'toss-1',
-    alreadyLoggedIn: false,
-    merchants: [{ merchantId: '1', merchantName: '은하문구' }],
-  }
+  const answer = someTossLogin('은하문구')
   const screen = await openFlow('토스쇼핑', { handlers: { toss: { loginNewAccount: () => answer } } })
   await screen.press('토스쇼핑 파트너스 로그인')
   await screen.press('은하문구 선택')
@@ -206,16 +195,7 @@ test('leaving the page ends the adding after the store under way', async () => {
   let added = () => {}
   const screen = await openFlow('토스쇼핑', {
     handlers: {
-      toss: {
-        loginNewAccount: () => ({
-          slotKey: 'toss-1',
-          alreadyLoggedIn: false,
-          merchants: [
-            { merchantId: '1', merchantName: '은하문구' },
-            { merchantId: '2', merchantName: '새벽시장' },
-          ],
-        }),
-      },
+      toss: { loginNewAccount: () => someTossLogin('은하문구', '새벽시장') },
       stores: { create: () => new Promise((_, reject) => (added = () => reject(new Error('late')))) },
     },
   })

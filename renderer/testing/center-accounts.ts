@@ -1,4 +1,5 @@
 import type { NaverAccountView } from '../../shared/smartstore/accounts'
+import type { TossAccountLogin } from '../../shared/toss/accounts'
 
 /** Seller-center logins: one of each state, with stores of each kind. */
 export function someNaverAccounts(): NaverAccountView[] {
@@ -27,3 +28,10 @@ export function someNaverAccounts(): NaverAccountView[] {
     { slotKey: 'slot-2', label: '네이버 계정 2', state: 'logged-out', channels: [] },
   ]
 }
+
+/** A finished login of a Toss account with these shops. */
+export const someTossLogin = (...names: string[]): TossAccountLogin => ({
+  slotKey: 'toss-1',
+  alreadyLoggedIn: false,
+  merchants: names.map((merchantName, index) => ({ merchantId: String(index + 1), merchantName })),
+})

@@ -1,6 +1,23 @@
+import type { CollectStoreRow } from '../../shared/orders/collect-progress-record'
 import type { Scene } from './scenes'
 import { someOrders } from './orders'
-import { someBackend } from './fake-backend'
+import { type FakeBackend, someBackend } from './fake-backend'
+
+/** Makes a collection run since `startedAt`, with the given state of each store. */
+function collect(
+  { orders, stores }: FakeBackend,
+  startedAt: number,
+  rowOf: (index: number) => Pick<CollectStoreRow, 'state' | 'count'>,
+) {
+  const rows = stores.map(({ storeId, title, marketplaceType: market }, index) => ({
+    storeId,
+    title,
+    market,
+    ...rowOf(index),
+  }))
+  orders.running = true
+  orders.progress = { startedAt, full: true, phase: 'stores', stores: rows }
+}
 
 export const orderScenes: Scene[] = [
   { name: 'work-board', go: (screen) => screen.sees('충전식 전동드릴') },
@@ -24,22 +41,10 @@ export const orderScenes: Scene[] = [
     name: 'work-board-collecting',
     options: () => {
       const backend = someBackend()
-      const states = ['done', 'done', 'error', 'done', 'collecting', 'queued', 'queued', 'queued'] as const
+      const states = ['done', 'done', 'error', 'done', 'collecting'] as const
       const startedAt = Date.now() - 48_000
-      backend.orders.running = true
-      backend.orders.progress = {
-        startedAt,
-        full: true,
-        phase: 'stores',
-        estimatedEndAt: startedAt + 160_000,
-        stores: backend.stores.map(({ storeId, title, marketplaceType }, index) => ({
-          storeId,
-          title,
-          market: marketplaceType,
-          state: states[index] ?? 'queued',
-          count: 84 - index * 17,
-        })),
-      }
+      collect(backend, startedAt, (index) => ({ state: states[index] ?? 'queued', count: 84 - index * 17 }))
+      Object.assign(backend.orders.progress ?? {}, { estimatedEndAt: startedAt + 160_000 })
       Object.assign(backend.orders.stores[2] ?? {}, { state: 'error' })
       return { backend }
     },
@@ -66,19 +71,10 @@ export const orderScenes: Scene[] = [
       for (const [index, store] of backend.orders.stores.entries()) {
         if (index % 3 === 0) Object.assign(store, { state: 'error', message: '센터가 답하지 않습니다.' })
       }
-      backend.orders.running = true
-      backend.orders.progress = {
-        startedAt: Date.now() - 100_000,
-        full: true,
-        phase: 'stores',
-        stores: backend.stores.map(({ storeId, title, marketplaceType }, index) => ({
-          storeId,
-          title,
-          market: marketplaceType,
-          state: index < 12 ? 'done' : 'queued',
-          count: index,
-        })),
-      }
+      collect(backend, Date.now() - 100_000, (index) => ({
+        state: index < 12 ? 'done' : 'queued',
+        count: index,
+      }))
       return { backend }
     },
     go: (screen) => screen.sees('다음 스토어 준비 중…'),

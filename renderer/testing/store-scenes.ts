@@ -1,4 +1,4 @@
-import { someNaverAccounts } from './center-accounts'
+import { someNaverAccounts, someTossLogin } from './center-accounts'
 import { refusing } from './screen'
 import type { Scene } from './scenes'
 import { someBackend } from './fake-backend'
@@ -77,16 +77,7 @@ export const storeScenes: Scene[] = [
     name: 'add-toss',
     options: () => ({
       handlers: {
-        toss: {
-          loginNewAccount: () => ({
-            slotKey: 'toss-9',
-            alreadyLoggedIn: false,
-            merchants: [
-              { merchantId: '101', merchantName: '은하문구' },
-              { merchantId: '102', merchantName: '새벽시장' },
-            ],
-          }),
-        },
+        toss: { loginNewAccount: () => someTossLogin('은하문구', '새벽시장') },
         stores: { create: refusing('DUPLICATE_APP_STORE', 'conflict') },
       },
     }),
