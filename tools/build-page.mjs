@@ -7,15 +7,20 @@ const root = join(import.meta.dirname, '..')
 /** The compressed font for the web would delay the first picture of every start by 80 ms. */
 const font = 'node_modules/pretendard/dist/public/variable/PretendardVariable.ttf'
 
+/** The options that all bundles have in common. */
+export const bundled = {
+  absWorkingDir: root,
+  bundle: true,
+  charset: 'utf8',
+  legalComments: 'none',
+  logLevel: 'warning',
+}
+
 /** Builds the application's own page into this folder. */
 export async function buildPage(folder, { release = false } = {}) {
   await mkdir(folder, { recursive: true })
   const shared = {
-    absWorkingDir: root,
-    bundle: true,
-    charset: 'utf8',
-    legalComments: 'none',
-    logLevel: 'warning',
+    ...bundled,
     outdir: folder,
     minify: release,
   }

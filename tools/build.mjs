@@ -3,7 +3,7 @@ import { cp, rm } from 'node:fs/promises'
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { buildPage } from './build-page.mjs'
+import { buildPage, bundled } from './build-page.mjs'
 import { constants } from './constants.mjs'
 import { textModulesForEsbuild } from './text-modules.mjs'
 
@@ -17,11 +17,7 @@ if (to && existsSync(out) && readdirSync(out).length > 0 && !existsSync(join(out
 const release = process.argv.includes('--release')
 
 const shared = {
-  absWorkingDir: root,
-  bundle: true,
-  charset: 'utf8',
-  legalComments: 'none',
-  logLevel: 'warning',
+  ...bundled,
   define: constants(release),
   plugins: [textModulesForEsbuild({ release })],
 }
