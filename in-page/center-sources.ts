@@ -63,11 +63,14 @@ function bundleAddress(bundle: string): string | undefined {
 
 const BUNDLE = /\/(?:common|nsale|order)\.bundle\.js$/
 
+/** A server that accepts a request and never answers must not hold up the work that the page is there for. */
+const READ_LIMIT_MS = 20_000
+
 /** The text at an address of this site. Undefined when it is not there, also when a login page came instead. */
 async function read(address: string): Promise<string | undefined> {
   try {
     const asked = new URL(address, location.origin)
-    const answer = await fetch(asked)
+    const answer = await fetch(asked, { signal: AbortSignal.timeout(READ_LIMIT_MS) })
     const got = new URL(answer.url)
     const same = got.origin === asked.origin && got.pathname === asked.pathname
     return answer.status === 200 && same ? await answer.text() : undefined

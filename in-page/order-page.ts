@@ -3,7 +3,6 @@ import { isRecord } from '../shared/base/checks'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
 import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
 import { DAY } from '../shared/base/time'
-import { type ChannelRefusal, switchChannel } from './center-channel'
 import { request } from './center-request'
 import { page } from './page-globals'
 
@@ -105,7 +104,6 @@ export interface GraphqlQuery {
 }
 
 export interface OrderQuestion {
-  accountId: string | undefined
   now: number
   orders: GraphqlQuery
   deliveries: GraphqlQuery
@@ -114,13 +112,9 @@ export interface OrderQuestion {
   productStatuses?: string
 }
 
-/** Reads the orders of one store. Changes nothing but the store that this browser session works for. */
-export async function readOrders(
-  question: OrderQuestion,
-): Promise<OrderPageResult | { refusal: ChannelRefusal }> {
-  const { accountId, now } = question
-  const refusal = await switchChannel(accountId)
-  if (refusal !== undefined) return { refusal }
+/** Reads the orders of the store that the page works for. Changes nothing. */
+export async function readOrders(question: OrderQuestion): Promise<OrderPageResult> {
+  const { now } = question
   const common = {
     merchantNo: await merchantNo(),
     serviceType: 'MP',

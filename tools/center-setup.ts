@@ -2,10 +2,10 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { systemClock } from '../main/base/clock'
-import { governor } from '../main/market/market-governor'
-import { CenterAccess } from '../main/smartstore/center/center-access'
+import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { centerSessions } from '../main/smartstore/center/center-session'
-import { configureOrderCollector } from '../main/smartstore/collection/collector-context'
+import { openSmartstoreCenter } from '../main/smartstore/center/smartstore-center'
+import type { AccountSlot } from '../main/market/market-session'
 import { NaverAccounts } from '../main/smartstore/accounts/naver-accounts'
 import { testShell } from '../platform/chromium/test-shell'
 import type { CollectorStore } from '../shared/stores/store-record'
@@ -34,15 +34,12 @@ export async function centerSetup() {
   const smartstore = standInSmartstore()
   const server = await startFakeServer(smartstore.sites)
   const shell = testShell({ dataFolder: folder, standIns: server.address })
-  governor.configure({
-    pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } },
-    unitPause: [0, 0],
-  })
-  configureOrderCollector(async () => stores.map(collectorStore))
+  const governor = unpacedGovernor()
 
   const accounts = new NaverAccounts({
     dataFolder: folder,
     clock: systemClock,
+    governor,
     shell,
     loginEnded: async () => {},
   })
@@ -64,17 +61,20 @@ export async function centerSetup() {
   const login = { open: false }
   const session = {
     slots: accounts.slots,
+    lock: accounts.lock,
+    ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
   }
-  const center = new CenterAccess({
+  /** Looks for a new version of the center; tests may let it fail. */
+  const look = { observeAssets: async (): Promise<unknown> => false }
+  const access = openSmartstoreCenter({
+    governor,
+    shell,
     session,
-    openPage: (slot) => {
-      accounts.ensurePartition(slot)
-      return shell.openHiddenPage(slot.partition)
-    },
-    observeAssets: async () => false,
+    listStores: async () => stores.map(collectorStore),
+    observeAssets: () => look.observeAssets(),
   })
   return {
     ...smartstore,
@@ -83,8 +83,10 @@ export async function centerSetup() {
     /** Set `open` to act as if a login window were open, for all accounts. */
     login,
     session,
-    access: center,
-    withCenterSession: centerSessions(center),
+    governor,
+    look,
+    access,
+    withCenterSession: centerSessions(access, governor),
     async close() {
       await shell.close()
       await server.stop()

@@ -7,7 +7,7 @@ import { HttpClient } from '../base/http-client'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
-import { governor } from '../market/market-governor'
+import { MarketGovernor } from '../market/market-governor'
 import { STAND_IN_PACE } from '../market/market-limits'
 import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
@@ -84,7 +84,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     tell('services-ready')
     mainWindow.onPageShown(() => tell('page-shown'))
   }
-  return answerRequests(handlers, { asUser: (work) => governor.asUser(work), complete: !RELEASE })
+  return answerRequests(handlers, { asUser: (work) => context.governor.asUser(work), complete: !RELEASE })
 }
 
 function contextOf(
@@ -101,6 +101,7 @@ function contextOf(
   const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
   configureDiagnostics(diagnostics)
   ends.add(() => diagnostics.persist(), logFileTroubles(clock))
+  const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diagnostics.log(entry) })
   governor.configure({ file: file('market-governor.json') })
 
   const http = new HttpClient({ clock })

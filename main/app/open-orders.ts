@@ -4,7 +4,6 @@ import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from '../orders/collector'
 import { noSupplier } from '../orders/supplier'
 import { unreadMarket } from '../orders/unread-market'
-import { configureOrderCollector } from '../smartstore/collection/collector-context'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
 import type { Life } from './open-life'
@@ -12,17 +11,16 @@ import type { RoomHandlers } from './room-handlers'
 
 /** Collects the orders of all marketplaces. */
 export function openOrders(
-  { clock, emit, ends }: AppContext,
+  { clock, governor, emit, ends }: AppContext,
   life: Life,
   { naver }: { naver: MarketOrders },
   stores: () => StoreList,
 ) {
-  const listStores = () => stores().collectorStores()
-  configureOrderCollector(listStores)
   const unread = unreadMarket(clock)
   const collector = new OrderCollector({
     clock,
-    listStores,
+    governor,
+    listStores: () => stores().collectorStores(),
     markets: { naver, toss: unread, st11: unread },
     supplier: noSupplier,
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),

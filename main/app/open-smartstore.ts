@@ -3,8 +3,8 @@ import { CenterSelfCheck } from '../diagnostics/center-self-check'
 import { governedScript } from '../market/governed-page'
 import { noProductNumbers } from '../market/market-orders'
 import { NaverAddresses } from '../smartstore/center/addresses'
-import { CenterAccess } from '../smartstore/center/center-access'
 import { centerSessions } from '../smartstore/center/center-session'
+import { openSmartstoreCenter } from '../smartstore/center/smartstore-center'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'
 import { openSmartstoreSession } from '../smartstore/session'
 import type { StoreList } from '../stores/store-list'
@@ -21,26 +21,34 @@ export function openSmartstore(
   life: Life,
   stores: () => StoreList,
 ) {
-  const session = openSmartstoreSession({ dataFolder, clock, shell, credentials, centerCredentials })
+  const session = openSmartstoreSession({
+    dataFolder,
+    clock,
+    governor,
+    shell,
+    credentials,
+    centerCredentials,
+  })
   const { observeAssets, selfCheck } = new CenterSelfCheck({
     diagnostics,
-    governed: (page, run) => governedScript('smartstore', page, run),
+    governed: (page, run) => governedScript(governor, 'smartstore', page, run),
   })
-  const center = new CenterAccess({
-    session,
-    openPage(slot) {
-      session.ensurePartition(slot)
-      return shell.openHiddenPage(slot.partition)
-    },
-    observeAssets,
-  })
+  const listStores = () => stores().collectorStores()
+  const center = openSmartstoreCenter({ governor, shell, session, listStores, observeAssets })
   const addresses = new NaverAddresses({
     clock,
-    withCenterSession: centerSessions(center),
+    withCenterSession: centerSessions(center, governor),
     getSettings: settings.getSettings,
     setSettings: settings.setSettings,
   })
-  const orders = new SmartstoreOrders({ clock, session, center, selfCheck, productNumbers: noProductNumbers })
+  const orders = new SmartstoreOrders({
+    clock,
+    governor,
+    session,
+    center,
+    selfCheck,
+    productNumbers: noProductNumbers,
+  })
 
   // While the network was coming back they may have failed.
   life.add({ awake: session.invalidateLoginChecks })
@@ -52,12 +60,9 @@ export function openSmartstore(
       checkCenterDaily({
         diagnostics,
         governor,
-        storeIds: () =>
-          stores()
-            .knownStores()
-            .map(({ storeId }) => storeId),
+        listStores,
         smartstore: session,
-        access: center,
+        center,
         selfCheck,
       }),
   })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { CodedError } from '../base/errors'
-import { deadline } from './center-deadline'
+import { centerFailure, deadline } from './center-deadline'
 
 const never = () => new Promise<never>(() => {})
 const stopped = { message: '수집이 중지되었습니다.' }
@@ -14,14 +14,22 @@ test('ends work that takes too long or is stopped, and passes on every other end
     message: '센터 시간 초과',
     cls: 'upstream',
   })
-  const lost = new CodedError('PAGE_LOAD_FAILED', 'The page could not be loaded: net::ERR_CONNECTION_REFUSED')
-  await expect(deadline(() => Promise.reject(lost), 1000, 'late')).rejects.toMatchObject({
-    message: '센터에 연결할 수 없습니다.',
-    cls: 'network',
-  })
   const stop = new AbortController()
   const running = deadline(never, 1000, 'late', stop.signal)
   stop.abort()
   await expect(running).rejects.toMatchObject(stopped)
   await expect(deadline(never, 1000, 'late', stop.signal)).rejects.toMatchObject(stopped)
+})
+
+test.each([
+  ['PAGE_LOAD_FAILED', 'The page could not be loaded: net::ERR_CONNECTION_REFUSED', 'network'],
+  ['ERR_NAME_NOT_RESOLVED', 'Nothing answered: ERR_NAME_NOT_RESOLVED', 'network'],
+  ['PAGE_TIMEOUT', 'The script did not end in time.', 'upstream'],
+])('the seller reads no words of the browser: %s', (code, message, cls) => {
+  expect(centerFailure(new CodedError(code, message))).toMatchObject({
+    message: '센터에 연결할 수 없습니다.',
+    cls,
+  })
+  const own = new CodedError('TIMEOUT', '페이지 로드 시간 초과 (30초)')
+  expect(centerFailure(own)).toBe(own)
 })

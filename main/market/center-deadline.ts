@@ -4,17 +4,21 @@ import { classifyError } from '../diagnostics/classify'
 
 export const CENTER_UNREACHABLE = '센터에 연결할 수 없습니다.'
 
-/** The center, or the way to it, is gone. What the browser says of it is for developers. */
-class CenterUnreachableError extends CodedError {
-  constructor(cause: unknown) {
-    super('CENTER_UNREACHABLE', CENTER_UNREACHABLE, { cls: classifyError(cause), cause })
-  }
+/**
+ * Turns the browser's own words for a page or a request that failed, which are for developers, into words for the
+ * seller. All other errors stay as they are.
+ */
+export function centerFailure(error: unknown): unknown {
+  const code = codeOf(error) ?? ''
+  const timedOut = code === 'PAGE_TIMEOUT' || (error instanceof Error && error.name === 'TimeoutError')
+  if (!timedOut && !/^(PAGE|ERR)_/.test(code)) return error
+  const cls = timedOut ? 'upstream' : classifyError(error)
+  return new CodedError('CENTER_UNREACHABLE', CENTER_UNREACHABLE, { cls, cause: error })
 }
 
 /**
- * Gives work on a center page a limited time, and lets a stopped collection leave it at once. `message` tells the person
- * what took too long. Goes around the work itself, inside `governedLoad` and `governedScript`: waiting for the
- * marketplace's pace does not count.
+ * Gives work on a center page a limited time, and lets a stopped collection leave it at once. `message` tells the seller
+ * what took too long. Inside `governedLoad` and `governedScript` it does not count the wait for the marketplace's pace.
  */
 export async function deadline<Result>(
   work: () => Promise<Result>,
@@ -31,7 +35,6 @@ export async function deadline<Result>(
     if (error instanceof DeadlineError) {
       throw new CodedError('TIMEOUT', message, { cls: 'upstream', cause: error })
     }
-    if (codeOf(error)?.startsWith('PAGE_')) throw new CenterUnreachableError(error)
     throw error
   }
 }

@@ -1,5 +1,5 @@
 import { MINUTE } from '../../shared/base/time'
-import { type Clock, systemClock } from '../base/clock'
+import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
 
 /** Somebody else's work held the account for too long. */
@@ -60,6 +60,3 @@ export class CenterSlotLock {
     })
   }
 }
-
-/** For the accounts of SmartStore. The other marketplaces have locks of their own. */
-export const centerSlotLock = new CenterSlotLock({ clock: systemClock })

@@ -1,11 +1,11 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { testBrowser } from '../../platform/chromium/test-browser'
 import { governedLoad, governedScript } from './governed-page'
-import { governor } from './market-governor'
+import { unpacedGovernor } from './unpaced-governor'
 
+const governor = unpacedGovernor()
 let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {
-  governor.configure({ pace: { toss: { gapMs: [0, 0], perMinute: 60_000 } } })
   setup = await testBrowser({
     '/': { body: 'here' },
     '/forbidden': { status: 403, body: 'only for sellers' },
@@ -19,7 +19,7 @@ afterAll(() => setup.close())
 
 async function load(path: string) {
   const page = await setup.windows.openHidden('test')
-  const loaded = governedLoad('toss', page, () => page.load(setup.site + path, { timeoutMs: 5000 }))
+  const loaded = governedLoad(governor, 'toss', page, () => page.load(setup.site + path, { timeoutMs: 5000 }))
   return { page, loaded }
 }
 
@@ -48,7 +48,9 @@ test('a block that a script meets leaves its answer alone and stops the next one
   const { page, loaded } = await load('/')
   await loaded
   const ask = () =>
-    governedScript('toss', page, () => page.run("fetch('/too-many').then((answer) => answer.text())"))
+    governedScript(governor, 'toss', page, () =>
+      page.run("fetch('/too-many').then((answer) => answer.text())"),
+    )
   expect(await ask()).toBe('slow down')
   await expect(ask()).rejects.toMatchObject({ code: 'MARKET_COOLDOWN' })
 })

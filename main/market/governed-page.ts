@@ -2,7 +2,7 @@ import text from '../../in-page/request-queue?text'
 import type { WebPage } from '../../platform/shell'
 import type { MarketArea } from '../../shared/market/marketplace'
 import { pageScript } from '../base/page-script'
-import { governor } from './market-governor'
+import type { MarketGovernor } from './market-governor'
 
 const pagePacingScript = pageScript<typeof import('../../in-page/request-queue')>(text)
 
@@ -13,10 +13,15 @@ const LOOK = { timeoutMs: 5000 }
  * Loads a marketplace's page as one request, and lets the page itself send its own ones at the marketplace's pace.
  * Rejects with a `MarketCooldownError` when the page turned out to be a block. `load` brings its own deadline:
  *
- *     await governedLoad('toss', page, () => page.load(url, { timeoutMs: 30_000 }))
- *     const orders = await governedScript('toss', page, () => page.run(orderScript.call('readOrders', from)))
+ *     await governedLoad(governor, 'toss', page, () => page.load(url, { timeoutMs: 30_000 }))
+ *     const orders = await governedScript(governor, 'toss', page, () => page.run(script.call('readOrders', from)))
  */
-export async function governedLoad(market: MarketArea, page: WebPage, load: () => Promise<unknown>) {
+export async function governedLoad(
+  governor: MarketGovernor,
+  market: MarketArea,
+  page: WebPage,
+  load: () => Promise<unknown>,
+) {
   await governor.pace(market)
   let status: number | undefined
   const stopListening = page.onNavigation((navigation) => {
@@ -26,35 +31,46 @@ export async function governedLoad(market: MarketArea, page: WebPage, load: () =
     await load()
   } finally {
     stopListening()
-    // Says more than the failure of a load that a block has ended.
-    if (status === 403 || status === 429) await refuseBlock(market, page, status)
+    // A block ends many loads with an error that does not name it.
+    if (status === 403 || status === 429) await refuseBlock(governor, market, page, status)
   }
-  await queueRequests(market, page)
+  await queueRequests(governor, market, page)
 }
 
 /** Lets the page send its own requests at the marketplace's pace, until it loads another document. */
-export async function queueRequests(market: MarketArea, page: WebPage) {
+export async function queueRequests(governor: MarketGovernor, market: MarketArea, page: WebPage) {
   await page.run(pagePacingScript.call('queueRequests', governor.inPageGapMs(market)), LOOK).catch(() => {})
 }
 
-async function refuseBlock(market: MarketArea, page: WebPage, status: number) {
+async function refuseBlock(governor: MarketGovernor, market: MarketArea, page: WebPage, status: number) {
   if (page.isDestroyed()) return
   const text = await page.run(pagePacingScript.call('pageText'), LOOK).catch(() => '')
   if (governor.observe(market, status, text)) governor.assertOpen(market)
 }
 
+/** How many scripts of each page have not told their end. */
+const unfinished = new WeakMap<WebPage, number>()
+const count = (page: WebPage, change: number) => unfinished.set(page, (unfinished.get(page) ?? 0) + change)
+
+/** Whether a script that nobody waits for any more may still send requests from the page. */
+export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) ?? 0) > 0
+
 /**
- * Runs a script of ours in a marketplace's page as one request. A block that it met stops the next request; what the
- * script has answered stands.
+ * Runs a script of ours in a marketplace's page as one request. A block that the script met stops the next request, and
+ * changes nothing about this script's result.
  */
 export async function governedScript<Answer>(
+  governor: MarketGovernor,
   market: MarketArea,
   page: WebPage,
   run: () => Promise<Answer>,
 ): Promise<Answer> {
   await governor.pace(market)
+  count(page, 1)
   try {
-    return await run()
+    const answer = await run()
+    count(page, -1)
+    return answer
   } finally {
     governor.markSent(market)
     const block = await page.run(pagePacingScript.call('takeBlock'), LOOK).catch(() => undefined)

@@ -2,8 +2,7 @@ import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { MarketArea } from '../../shared/market/marketplace'
 import { MINUTE } from '../../shared/base/time'
 import { CallContext } from '../base/call-context'
-import { type Clock, systemClock } from '../base/clock'
-import { diag } from '../diagnostics/diag'
+import type { Clock } from '../base/clock'
 import { between } from './jitter'
 import { type LaneLease, type LaneNeeds, type LanePriority, MarketLane, lockKey } from './lane'
 import { MarketAccess } from './market-access'
@@ -200,9 +199,3 @@ async function holding<Result>(
     lease.locks.splice(lease.locks.indexOf(key), 1)
   }
 }
-
-export const governor = new MarketGovernor({
-  clock: systemClock,
-  random: Math.random,
-  log: (entry) => diag.log(entry),
-})

@@ -19,6 +19,7 @@ test('the orders of all accounts arrive, and a change in the center with the nex
   const unread = unreadMarket(systemClock)
   const naver = new SmartstoreOrders({
     clock: systemClock,
+    governor: setup.governor,
     session: setup.session,
     center: setup.access,
     selfCheck: async () => {},
@@ -26,6 +27,7 @@ test('the orders of all accounts arrive, and a change in the center with the nex
   })
   const collector = new OrderCollector({
     clock: systemClock,
+    governor: setup.governor,
     listStores: async () => stores.map(collectorStore),
     markets: { naver, toss: unread, st11: unread },
     supplier: noSupplier,

@@ -4,7 +4,8 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { recordedLog } from '../diagnostics/recorded-log'
-import { governor } from '../market/market-governor'
+import type { MarketGovernor } from '../market/market-governor'
+import { unpacedGovernor } from '../market/unpaced-governor'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from './collector'
 import { noSupplier, type OrderSupplier } from './supplier'
@@ -47,6 +48,7 @@ const sheetOf = (storeId: string) => ({
 })
 
 let clock: FakeClock
+let governor: MarketGovernor
 let collector: OrderCollector
 let stores: CollectorStore[]
 let listStores: () => Promise<CollectorStore[]>
@@ -75,6 +77,7 @@ const naver: MarketOrders = {
 
 beforeEach(() => {
   clock = fakeClock()
+  governor = unpacedGovernor(clock)
   stores = [store('a1'), store('b1'), store('a2')]
   listStores = async () => stores
   states = new Map()
@@ -84,6 +87,7 @@ beforeEach(() => {
   published = []
   collector = new OrderCollector({
     clock,
+    governor,
     random: () => 0.5,
     listStores: () => listStores(),
     markets: { naver, toss: unreadMarket(clock), st11: unreadMarket(clock) },

@@ -10,7 +10,7 @@ import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { CollectionSchedule, storeCollectionFailed } from '../market/collection-schedule'
 import { delayIn } from '../market/jitter'
-import { governor } from '../market/market-governor'
+import type { MarketGovernor } from '../market/market-governor'
 import { STARTUP_DELAY } from '../market/market-limits'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderBoard } from './order-board'
@@ -21,6 +21,7 @@ const REFRESH_WAIT_MS = MINUTE
 
 interface OrderCollectorDeps {
   clock: Clock
+  governor: Pick<MarketGovernor, 'detached' | 'withPriority'>
   random?: () => number
   /** The stores as they are now. */
   listStores: () => Promise<readonly CollectorStore[]>
@@ -167,6 +168,7 @@ export class OrderCollector {
   #run() {
     if (!this.#life || this.#running) return
     const { signal } = this.#life
+    const { governor } = this.deps
     this.#running = true
     // Neither the lane nor the urgency of whoever asked belongs to it: others wait for its end while it runs.
     void governor.detached(() => governor.withPriority('order', () => this.#collect(signal), { user: false }))

@@ -49,6 +49,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
 
   return {
     slots,
+    lock: accounts.lock,
     setStores: (stores) => accounts.refreshStoreMappings(stores),
     removeStore(storeId) {
       accounts.removeStoreMapping(storeId)

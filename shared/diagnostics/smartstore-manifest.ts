@@ -35,6 +35,7 @@ export const smartstore: CapabilityManifest = {
         { method: 'POST', path: '/api/login/change-channel' },
       ],
       code: [
+        'shared/smartstore/channel-switch.ts',
         'in-page/center-channel.ts',
         'main/smartstore/center/center-channel.ts',
         'main/smartstore/accounts/naver-accounts.ts',

@@ -1,4 +1,4 @@
-import { getOrderCollectorContext } from '../../main/smartstore/collection/collector-context'
+import { WORK_PAGE } from '../../main/smartstore/hosts'
 import { stores } from '../../stand-ins/seed'
 import { centerSetup } from '../center-setup'
 import type { FigureGroup } from './figure'
@@ -10,14 +10,13 @@ export const centerFigures: FigureGroup = {
   async 'center-page'() {
     const [{ storeId }] = stores
     const setup = await centerSetup()
-    const { pageUrl } = await getOrderCollectorContext(storeId)
     const slot = setup.accounts.slots.get(storeId)
     if (slot === undefined) throw new Error('The store has no account')
 
     const loaded = async () => {
       const start = performance.now()
       const page = await setup.shell.openHiddenPage(slot.partition)
-      await page.load(pageUrl)
+      await page.load(WORK_PAGE)
       const took = performance.now() - start
       page.destroy()
       return took

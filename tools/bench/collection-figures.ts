@@ -1,6 +1,5 @@
 import { systemClock } from '../../main/base/clock'
 import { noProductNumbers } from '../../main/market/market-orders'
-import { governor } from '../../main/market/market-governor'
 import { SmartstoreOrders } from '../../main/smartstore/collection/store-collection'
 import { stores } from '../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../center-setup'
@@ -14,9 +13,11 @@ const LIMIT = { gapMs: [GAP_MS, GAP_MS], perMinute: 60_000 / GAP_MS } as const
 export const collectionFigures: FigureGroup = {
   async collection() {
     const setup = await centerSetup()
+    const { governor } = setup
     try {
       const smartstore = new SmartstoreOrders({
         clock: systemClock,
+        governor,
         session: setup.session,
         center: setup.access,
         selfCheck: async () => {},

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { processTree } from '../../main/app/development/process-tree'
 import { systemClock } from '../../main/base/clock'
-import { governor } from '../../main/market/market-governor'
+import { unpacedGovernor } from '../../main/market/unpaced-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'
 import { testShell } from '../../platform/chromium/test-shell'
 import { startFakeServer } from '../../stand-ins/server'
@@ -29,7 +29,6 @@ export const loginFigures: FigureGroup = {
     inFolder(async (dataFolder) => {
       const { sites, logIn, center } = standInSmartstore()
       const server = await startFakeServer(sites)
-      governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
       const shell = testShell({ dataFolder, standIns: server.address, idleMs: IDLE_MS })
 
       const addLogin = async (place: number) => {
@@ -37,6 +36,7 @@ export const loginFigures: FigureGroup = {
           // A folder for each: in one registry several logins of the same account would become one.
           dataFolder: join(dataFolder, `login-${place}`),
           clock: systemClock,
+          governor: unpacedGovernor(),
           shell,
           loginEnded: async () => {},
         })

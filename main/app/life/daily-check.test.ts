@@ -4,6 +4,7 @@ import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { MarketGovernor } from '../../market/market-governor'
+import { CenterPage } from '../../smartstore/center/center-page'
 import { checkCenterDaily } from './daily-check'
 
 afterEach(() => configureDiagnostics())
@@ -24,17 +25,18 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
     checkCenterDaily({
       diagnostics: { centerCheckDue: (_area, kind) => due && kind === 'markers' },
       governor,
-      storeIds: () => ['none', 'out', 'in'],
+      listStores: async () =>
+        ['none', 'out', 'in'].map((storeId) => ({ storeId, title: storeId, marketplaceType: 'naver' })),
       smartstore: {
         slots: { get: (storeId) => slots.get(storeId), stores: () => [], prefer() {} },
         isLoginOpen: () => loginOpen,
-        checkStatus: async () => ({ state: 'logged-in' }),
       },
-      access: {
-        onPage({ slotId }, _url, _limit, work) {
-          checked.push(slotId)
+      center: {
+        async work(store, _job, task) {
+          if (typeof store === 'string') throw new Error('It is looked up once more')
+          checked.push(store.storeId)
           // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
-          return work({} as WebPage)
+          return task(new CenterPage({ governor, store, page: {} as WebPage }), store)
         },
       },
       selfCheck: async () => {

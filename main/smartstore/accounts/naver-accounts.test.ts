@@ -12,12 +12,12 @@ import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../../stand
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { systemClock } from '../../base/clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
-import { centerSlotLock } from '../../market/center-slot-lock'
-import { governor } from '../../market/market-governor'
+import { unpacedGovernor } from '../../market/unpaced-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverAccounts } from './naver-accounts'
 
 const { sites, center, logIn, account } = standInSmartstore()
+const governor = unpacedGovernor()
 const stores = [...seeded, webStore].map(
   ({ storeId, title, naverAccountId }): Store => ({
     storeId,
@@ -39,7 +39,6 @@ const clock = { ...systemClock, now: () => systemClock.now() + shift }
 
 beforeAll(async () => {
   server = await startFakeServer(sites)
-  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
 })
 afterAll(() => server.stop())
 beforeEach(async () => {
@@ -64,7 +63,7 @@ afterEach(async () => {
 
 function start() {
   shell = testShell({ dataFolder: folder, standIns: server.address })
-  accounts = new NaverAccounts({ dataFolder: folder, clock, shell, loginEnded: async () => {} })
+  accounts = new NaverAccounts({ dataFolder: folder, clock, governor, shell, loginEnded: async () => {} })
   accounts.refreshStoreMappings(stores)
 }
 
@@ -196,7 +195,7 @@ test('a login that was taken over goes from the disk, at the next start if not b
   await accounts.ensurePartition(older).save()
   const { storagePath } = accounts.ensurePartition(older).session
   // Its work goes on as long as the application runs.
-  void centerSlotLock.run(older.slotId, () => new Promise(() => {}))
+  void accounts.lock.run(older.slotId, () => new Promise(() => {}))
   await checkAnew(await loggedInSlot(hanaNaver.naverId))
   expect([accounts.slots.has(older), existsSync(storagePath)]).toEqual([false, true])
   await shell.close()

@@ -6,7 +6,7 @@ import { stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { NaverAddresses, loadClaimAddressSelection } from './addresses'
-import type { CenterRequest } from './center-call'
+import type { CenterRequest } from './center-page'
 
 const [living, camping] = stores
 const LIST = 'GET /api/addressbook?_action=getList'

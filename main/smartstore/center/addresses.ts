@@ -27,7 +27,7 @@ import { firstText, recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { type CenterRequest, CenterRequestError, windowRequest } from './center-call'
+import { type CenterRequest, CenterRequestError } from './center-page'
 import type { WithCenterSession } from './center-session'
 
 interface NaverAddressesDeps {
@@ -145,10 +145,7 @@ export class NaverAddresses {
     work: (request: CenterRequest, accountNo: unknown) => Promise<Result>,
   ): Promise<Result> {
     return this.deps.withCenterSession(storeId, ({ accountId, run }) =>
-      run(async (page) => {
-        const request = windowRequest(page, storeId)
-        return work(request, await accountNoOf(request, accountId))
-      }),
+      run(async ({ request }) => work(request, await accountNoOf(request, accountId))),
     )
   }
 }

@@ -1,23 +1,39 @@
 import text from '../../../in-page/center-channel?text'
-import type { WebPage } from '../../../platform/shell'
-import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { ChannelRefusal } from '../../../shared/smartstore/channel-switch'
+import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { assertNever } from '../../base/assert-never'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
-import { centerCall } from './center-call'
+import { classifyHttpStatus } from '../../diagnostics/classify'
+import type { CenterPage } from './center-page'
 
 const channel = pageScript<typeof import('../../../in-page/center-channel')>(text)
 
-/**
- * Lets the page's session work for this store. Called at the start of each piece of work, under the slot's lock: whoever
- * had it before may have worked for another store of the account.
- */
-export async function switchChannel(
-  page: WebPage,
-  { storeId, accountId }: Pick<CollectorStore, 'storeId' | 'accountId'>,
-) {
-  const refusal = await centerCall(page, storeId, channel.call('switchChannel', accountId), {
+/** The center's session does not work for the store; the message tells the seller why. */
+export class ChannelError extends CodedError {}
+
+/** Lets the page's session work for the page's store. */
+export async function switchChannel(page: CenterPage) {
+  const { accountId } = page.store
+  if (!accountId) throw new ChannelError('WRONG_ACCOUNT', '스토어에 네이버 계정 ID 가 없습니다')
+  const refusal = await page.centerCall(channel.call('switchPage', accountId), {
     limitMs: 45_000,
     tooLong: '채널 전환 시간 초과',
   })
-  if (refusal !== undefined) throw new CodedError(refusal.code, refusal.message)
+  if (refusal !== undefined) throw errorOf(refusal)
+}
+
+function errorOf({ reason, status }: ChannelRefusal): ChannelError {
+  switch (reason) {
+    case 'no-list': {
+      const message = status === 200 ? '채널 응답 형식 오류' : `HTTP ${status}`
+      return new ChannelError('CENTER_RESPONSE', message, { cls: classifyHttpStatus(status) })
+    }
+    case 'no-channel':
+      return new ChannelError('WRONG_ACCOUNT', SMARTSTORE_WRONG_ACCOUNT_MESSAGE)
+    case 'refused':
+      return new ChannelError('CENTER_CHANNEL', `채널 전환 HTTP ${status}`)
+    default:
+      return assertNever(reason)
+  }
 }

@@ -4,10 +4,9 @@ import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wro
 import { stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
-import { centerSlotLock } from '../../market/center-slot-lock'
-import { governor } from '../../market/market-governor'
-import { centerCall, windowRequest } from './center-call'
-import { getOrderCollectorContext } from '../collection/collector-context'
+import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import type { CenterPage } from './center-page'
 
 const [living, camping, home] = stores
 const PAGE = 'GET /o/v3/n/sale/delivery'
@@ -22,13 +21,14 @@ afterAll(() => setup.close())
 afterEach(async () => {
   setup.center.clearFailures()
   setup.login.open = false
-  governor.markLoggedIn('smartstore', slotOf(living).slotId)
-  governor.clearCooldown('smartstore', 'test')
+  configureDiagnostics()
+  setup.governor.markLoggedIn('smartstore', slotOf(living).slotId)
+  setup.governor.clearCooldown('smartstore', 'test')
   // Counts for the next half minute, so that what a test breaks is met by the work itself.
   setup.accounts.invalidateLoginChecks()
   await setup.accounts.checkStatus(living.storeId)
   setup.center.forgetCalls()
-  expect(centerSlotLock.isBusy()).toBe(false)
+  expect(setup.accounts.lock.isBusy()).toBe(false)
 })
 
 const slotOf = ({ storeId }: { storeId: string }) => {
@@ -38,10 +38,8 @@ const slotOf = ({ storeId }: { storeId: string }) => {
 }
 
 /** Names the store by what only the center's work page tells. */
-const merchant = (page: WebPage, storeId: string) =>
-  centerCall(
-    page,
-    storeId,
+const merchant = (page: CenterPage) =>
+  page.centerCall(
     `fetch('/o/v3/n/sale/delivery').then((answer) => answer.text()).then((text) => /merchantNo\\D*(\\d+)/.exec(text)[1])`,
   )
 const merchantOf = (store: (typeof stores)[number]) =>
@@ -55,7 +53,7 @@ test('stores of one account that are worked on together each read their own data
       const batch = () =>
         run((page) => {
           turns.push(accountId)
-          return merchant(page, store.storeId)
+          return merchant(page)
         })
       return [await batch(), await batch()]
     })
@@ -70,7 +68,7 @@ test.each<{ when: string; arrange: () => unknown; message: string; storeId?: str
   { when: 'unknown', arrange: () => {}, storeId: 'nobody', message: '스토어를 찾을 수 없습니다.' },
   {
     when: 'known to be logged out',
-    arrange: () => governor.markLoggedOut('smartstore', slotOf(living).slotId),
+    arrange: () => setup.governor.markLoggedOut('smartstore', slotOf(living).slotId),
     message: '스마트스토어 로그인이 필요합니다.',
   },
   {
@@ -118,7 +116,7 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
   'nothing is done for a store that the center does not choose: $error',
   async ({ route, failure, error }) => {
     setup.center.fail(route, failure)
-    let page: WebPage | undefined
+    let page: CenterPage | undefined
     const work = setup.withCenterSession(living.storeId, ({ run }) =>
       run(async (given) => {
         page = given
@@ -161,7 +159,7 @@ test.each<{ path: string; failure: Parameters<typeof setup.center.fail>[1]; outc
   const answer = setup.withCenterSession(living.storeId, ({ run }) =>
     run((page) => {
       setup.center.fail(`GET ${path}`, failure)
-      return windowRequest(page, living.storeId)(path)
+      return page.request(path)
     }),
   )
   if (outcome) await expect(answer).rejects.toMatchObject(outcome)
@@ -172,21 +170,18 @@ test('a page that hangs gives the account back in time, and ends with its work',
   let stuck: WebPage | undefined
   const work = setup.withCenterSession(living.storeId, ({ run }) =>
     run((page) => {
-      stuck = page
-      return centerCall(page, living.storeId, '(() => { for (;;); })()', { limitMs: 300 })
+      stuck = page.page
+      return page.centerCall('(() => { for (;;); })()', { limitMs: 300 })
     }),
   )
-  const next = setup.withCenterSession(camping.storeId, ({ run }) =>
-    run((page) => merchant(page, camping.storeId)),
-  )
+  const next = setup.withCenterSession(camping.storeId, ({ run }) => run((page) => merchant(page)))
   await expect(work).rejects.toMatchObject({ message: '센터 응답 시간 초과', cls: 'upstream' })
   expect(stuck?.isDestroyed()).toBe(true)
   expect(await next).toBe(merchantOf(camping))
 
   setup.center.fail(PAGE, { ending: 'silence' })
-  const { pageUrl } = await getOrderCollectorContext(living.storeId)
-  const limits = { limitMs: 300, tooLong: '너무 늦음' }
-  const loading = setup.access.onPage(slotOf(living), pageUrl, limits, async () => {})
+  const job = { label: 'test', priority: 'order', limitMs: 300, tooLong: '너무 늦음' } as const
+  const loading = setup.access.work(living.storeId, job, async () => {})
   await expect(loading).rejects.toThrow('너무 늦음')
 })
 
@@ -194,15 +189,15 @@ test('a script that was given up on sends nothing once another store has the acc
   const search = '/api/search/address/addressWithZipCode'
   const script = `new Promise((resolve) => setTimeout(resolve, 500)).then(() => fetch('${search}'))`
   await setup.withCenterSession(living.storeId, async ({ run }) => {
-    await run((page) => centerCall(page, living.storeId, script, { limitMs: 100 }).catch(() => {}))
+    await run((page) => page.centerCall(script, { limitMs: 100 }).catch(() => {}))
     await setup.withCenterSession(camping.storeId, (other) => other.run(() => systemClock.sleep(700)))
     expect(setup.center.calls(`GET ${search}`)).toEqual([])
-    expect(await run((page) => merchant(page, living.storeId))).toBe(merchantOf(living))
+    expect(await run((page) => merchant(page))).toBe(merchantOf(living))
   })
 })
 
 test('a batch that is left behind by its work opens nothing any more', async () => {
-  const pages: WebPage[] = []
+  const pages: CenterPage[] = []
   let left: Promise<unknown> | undefined
   const work = setup.withCenterSession(living.storeId, async ({ run }) => {
     left = run(async (page) => pages.push(page))
@@ -211,4 +206,34 @@ test('a batch that is left behind by its work opens nothing any more', async () 
   await expect(work).rejects.toThrow('given up')
   await expect(left).rejects.toThrow()
   expect(pages).toEqual([])
+})
+
+test('several pages of one turn have the account to themselves, and a turn without work opens none', async () => {
+  const job = { label: 'test', priority: 'order' } as const
+  expect(await setup.access.turn(living.storeId, job, async () => 'nothing to do')).toBe('nothing to do')
+  expect(setup.center.calls()).toEqual([])
+
+  const order: string[] = []
+  const note = (name: string) => async () => void order.push(name)
+  const twice = setup.access.turn(living.storeId, job, async (onPage) => {
+    await onPage({}, note('first'))
+    await onPage({}, note('second'))
+  })
+  await Promise.all([twice, setup.access.work(camping.storeId, job, note('other store'))])
+  expect(order).toEqual(['first', 'second', 'other store'])
+})
+
+test('what goes wrong around the work is told in words for the seller, or only logged', async () => {
+  const log = recordedLog()
+  setup.look.observeAssets = () => Promise.reject(new Error('The script did not end in time.'))
+  const job = { label: 'test', priority: 'order' } as const
+  expect(await setup.access.work(living.storeId, job, async () => 'done')).toBe('done')
+  expect(log).toContainEqual(expect.objectContaining({ code: 'CHECK_UNAVAILABLE' }))
+  setup.look.observeAssets = async () => false
+
+  const lost = setup.access.work(living.storeId, job, ({ page }) => {
+    page.destroy()
+    return page.run('1')
+  })
+  await expect(lost).rejects.toMatchObject({ message: '센터에 연결할 수 없습니다.' })
 })

@@ -1,11 +1,13 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { Shell, WebWindow } from '../../../platform/shell'
+import { type ChannelRefusal, switchChannel } from '../../../shared/smartstore/channel-switch'
+import { assertNever } from '../../base/assert-never'
 import { reportStray } from '../../base/errors'
 import { checkContract } from '../../diagnostics/contracts'
 import { bringToFront } from '../../market/login/auto-login'
-import { centerSlotLock } from '../../market/center-slot-lock'
+import { centerFailure } from '../../market/center-deadline'
 import { configurePopups } from '../login/center-popups'
-import { CHANNELS, isGood, jsonOf, parseChannels } from '../accounts/channels'
+import { CHANNELS, isGood, jsonOf } from '../accounts/channels'
 import { CENTER, ORDERS_PAGE } from '../hosts'
 import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
@@ -68,7 +70,7 @@ export class CenterWindows {
     const window = this.#windowOf(slot)
     try {
       // Work that runs for another store of the account must not be turned to this one.
-      await centerSlotLock.run(slot.slotId, async () => {
+      await this.deps.accounts.lock.run(slot.slotId, async () => {
         // Whoever closed it did not want to wait.
         if (window.isDestroyed()) return
         await this.#switchChannel(slot, storeId, url)
@@ -77,7 +79,7 @@ export class CenterWindows {
       })
     } catch (error) {
       window.destroy()
-      throw error
+      throw centerFailure(error)
     }
     bringToFront(window)
   }
@@ -99,35 +101,41 @@ export class CenterWindows {
     return window
   }
 
+  /** From here and not from the window's page, which would show another store until then. */
   async #switchChannel(slot: NaverSessionSlot, storeId: string, url: string) {
     const { accounts } = this.deps
-    const answer = await accounts.request(slot, CHANNELS)
-    if (!isGood(answer)) {
-      const message = `스마트스토어 채널을 확인하지 못했습니다(HTTP ${answer.status}). 다시 로그인해 주세요.`
-      throw new SmartstoreError('LOGIN_REQUIRED', message)
-    }
-    const json = jsonOf(answer)
-    checkContract(json, 'smartstore', 'account', CHANNELS, answer.status)
-    const accountId = accounts.accountIdOf(storeId)
-    const channel = parseChannels(json).find((other) => other.accountId === accountId)
-    if (channel === undefined) {
-      const message = '이 로그인 계정에서 해당 스토어 채널을 찾지 못했습니다.'
-      throw new SmartstoreError('CHANNEL_NOT_FOUND', message)
-    }
-    const choice = new URLSearchParams({
-      roleNo: String(channel.roleNo),
-      channelNo: String(channel.channelNo),
+    const refusal = await switchChannel(
+      async (path, request) => {
+        const answer = await accounts.request(slot, path, request)
+        const json = isGood(answer) ? jsonOf(answer) : undefined
+        if (path === CHANNELS && isGood(answer)) {
+          checkContract(json, 'smartstore', 'account', CHANNELS, answer.status)
+        }
+        return { status: answer.status, json }
+      },
+      accounts.accountIdOf(storeId),
       url,
-    })
-    const switched = await accounts.request(slot, `/api/login/change-channel?${choice}`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: '{}',
-    })
-    if (!isGood(switched)) {
-      const message = `스토어 채널 전환에 실패했습니다(HTTP ${switched.status}).`
-      throw new SmartstoreError('CHANNEL_SWITCH_FAILED', message)
+    )
+    if (refusal !== undefined) throw errorOf(refusal)
+  }
+}
+
+function errorOf({ reason, status }: ChannelRefusal): SmartstoreError {
+  switch (reason) {
+    case 'no-list': {
+      const message = `스마트스토어 채널을 확인하지 못했습니다(HTTP ${status}). 다시 로그인해 주세요.`
+      return new SmartstoreError('LOGIN_REQUIRED', message)
     }
+    case 'no-channel': {
+      const message = '이 로그인 계정에서 해당 스토어 채널을 찾지 못했습니다.'
+      return new SmartstoreError('CHANNEL_NOT_FOUND', message)
+    }
+    case 'refused': {
+      const message = `스토어 채널 전환에 실패했습니다(HTTP ${status}).`
+      return new SmartstoreError('CHANNEL_SWITCH_FAILED', message)
+    }
+    default:
+      return assertNever(reason)
   }
 }
 

@@ -18,20 +18,12 @@ import { deliveriesQuery, ordersQuery } from './queries'
 
 const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)
 
-type Answer<Work extends (...args: never[]) => unknown> = Awaited<ReturnType<Work>>
-type OrderReading = Answer<typeof import('../../../in-page/order-page').readOrders>
-
 /** Reads a store's orders in a page of the seller center. `readCounts`: the numbers of its products too. */
-export function orderScript(
-  now: number,
-  accountId: string | undefined,
-  readCounts: boolean,
-): Script<OrderReading> {
+export function orderScript(now: number, readCounts: boolean): Script<OrderPageResult> {
   // What has changed there waits for a person; until then it is not asked.
   const unlessPaused = (capability: string, path: string) =>
     readCounts && !diag.isPaused(`smartstore.${capability}`) ? path : undefined
   return orderPage.call('readOrders', {
-    accountId,
     now,
     orders: ordersQuery,
     deliveries: deliveriesQuery,

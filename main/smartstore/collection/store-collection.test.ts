@@ -8,9 +8,7 @@ import { hanaNaver, stores } from '../../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { centerSlotLock } from '../../market/center-slot-lock'
 import type { ProductNumbers } from '../../market/market-orders'
-import { governor } from '../../market/market-governor'
 import { SmartstoreOrders } from './store-collection'
 
 const living = collectorStore(stores[0])
@@ -31,6 +29,7 @@ beforeAll(async () => {
   setup = await centerSetup()
   smartstore = new SmartstoreOrders({
     clock: systemClock,
+    governor: setup.governor,
     session: setup.session,
     center: setup.access,
     async selfCheck(page) {
@@ -56,8 +55,8 @@ beforeEach(() => {
 afterEach(() => {
   setup.center.clearFailures()
   setup.login.open = false
-  governor.clearCooldown('smartstore', 'test')
-  expect(centerSlotLock.isBusy()).toBe(false)
+  setup.governor.clearCooldown('smartstore', 'test')
+  expect(setup.accounts.lock.isBusy()).toBe(false)
 })
 
 async function collect(
@@ -198,7 +197,12 @@ test('a page that the center loads anew between two stores is watched as before'
 })
 
 test('a failure of the page that says nothing is told as one of the orders', async () => {
-  selfCheck = (page) => page.run('void (globalThis.fetch = () => Promise.reject(new Error()))')
+  selfCheck = (page) =>
+    page.run(`{
+      const { fetch } = globalThis
+      globalThis.fetch = (url, ...more) =>
+        String(url).includes('/graphql') ? Promise.reject(new Error()) : fetch(url, ...more)
+    }`)
   const [, second] = await collect([living, camping])
   expect(second?.store).toMatchObject({ state: 'error', message: '주문 조회 실패' })
 })

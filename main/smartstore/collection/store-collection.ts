@@ -8,23 +8,27 @@ import { messageOf } from '../../base/errors'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import {
+  LoginOpenError,
+  LoginStatusError,
+  OtherAccountError,
+  type PageLimits,
+} from '../../market/center-work'
+import { KeptPage } from '../../market/kept-page'
+import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
-import { governor, LoggedOutError } from '../../market/market-governor'
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
-import { type CenterAccess, holdSlot } from '../center/center-access'
-import { CenterRequestError, centerCall } from '../center/center-call'
-import { collectionPage } from './collector-context'
+import { ChannelError } from '../center/center-channel'
+import { type CenterPage, CenterRequestError } from '../center/center-page'
+import type { SmartstoreCenter } from '../center/smartstore-center'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
 import { normalize } from './order-lines'
 
-type CenterPages = Pick<CenterAccess, 'openPage' | 'enter' | 'enterAgain'>
-
 interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
-  session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'> & {
-    invalidateLoginChecks: () => void
-  }
-  center: CenterPages
+  governor: Pick<MarketGovernor, 'markLoggedOut'>
+  session: Pick<MarketSessionApi, 'slots'> & { invalidateLoginChecks: () => void }
+  center: Pick<SmartstoreCenter, 'hold' | 'onPage'>
   /** Looks once a day whether the center still holds what we rely on. */
   selfCheck: (page: WebPage) => Promise<void>
   productNumbers: ProductNumbersCache
@@ -38,8 +42,14 @@ interface Outcome {
   read?: { page: OrderPageResult; numbersDue: boolean }
 }
 
-const LOGIN_OPEN: Outcome = { state: 'skipped', message: '로그인 창이 열려 있습니다.' }
+/** The account that the stores are read in, and the page that they share. */
+interface Visit {
+  slot: AccountSlot | undefined
+  limits: PageLimits
+}
+
 const STOPPED: Outcome = { state: 'skipped', message: '수집이 중지되었습니다.' }
+/** The store was found on another account, whose turn it is not. */
 const MOVED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 
 /** Reads the orders of SmartStore stores. The stores of one account share one visit to the center and one page. */
@@ -58,90 +68,74 @@ export class SmartstoreOrders implements MarketOrders {
     }
   }
 
-  /** Answers the stores that were found on another account, whose turn this is not. */
+  /** Returns the stores that have moved to another account. */
   async #visit(stores: readonly CollectorStore[], run: CollectionRun): Promise<CollectorStore[]> {
     const slot = stores[0] && this.deps.session.slots.get(stores[0].storeId)
-    // Without an account no request can follow.
+    // Without an account no request can follow, and there is nothing to wait for.
     if (slot === undefined) return this.#collectEach(stores, run)
     const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY } as const
-    return holdSlot(slot, job, () => this.#collectEach(stores, run, slot))
+    return this.deps.center.hold(slot, job, () => this.#collectEach(stores, run, slot))
   }
 
   async #collectEach(stores: readonly CollectorStore[], run: CollectionRun, slot?: AccountSlot) {
-    const visit = new CenterVisit(this.deps.center, run.signal, slot)
+    const { signal } = run
+    const kept = new KeptPage()
     const moved: CollectorStore[] = []
     try {
       for (const store of stores) {
-        if (run.signal.aborted) break
+        if (signal.aborted) break
         run.started(store)
         // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
-        const outcome = await this.#collectStore(store, visit, run.signal)
+        const outcome = await this.#collectStore(store, { slot, limits: { kept, signal } })
         if (outcome === MOVED) moved.push(store)
         else run.finished(this.#result(store, outcome))
       }
     } finally {
-      visit.end()
+      kept.end()
     }
     return moved
   }
 
-  async #collectStore(
-    store: CollectorStore,
-    visit: CenterVisit,
-    signal: AbortSignal,
-    renewed = false,
-  ): Promise<Outcome> {
-    const { session } = this.deps
-    if (session.isLoginOpen(store.storeId)) return LOGIN_OPEN
-    const { state, message } = await session.checkStatus(store.storeId)
-    if (signal.aborted) return STOPPED
-    if (state !== 'logged-in') return { state, message }
-    if (session.isLoginOpen(store.storeId)) return LOGIN_OPEN
-    // The check has found the store on another account, which is not ours to use now.
-    const { slot } = visit
-    if (slot === undefined || slot.slotId !== this.groupOf(store)) return MOVED
+  async #collectStore(store: CollectorStore, visit: Visit, renewed = false): Promise<Outcome> {
+    const { session, governor, center } = this.deps
+    const { slot, limits } = visit
     try {
-      return await this.#read(store, await visit.page(slot))
+      return await center.onPage(slot, store, limits, (page) => this.#read(page))
     } catch (error) {
-      // Whatever still runs in the page would choose its own store under the next one.
-      visit.end()
-      if (signal.aborted) return STOPPED
+      if (limits.signal?.aborted) return STOPPED
+      if (error instanceof OtherAccountError) return MOVED
+      if (error instanceof LoginOpenError) return { state: 'skipped', message: error.message }
+      if (error instanceof LoginStatusError) return { state: error.state, message: error.reason }
       if (error instanceof LoggedOutError) {
         // The center's own session may have ended since the last check: a new one renews it, if the login still stands.
         if (!renewed) {
           session.invalidateLoginChecks()
-          return this.#collectStore(store, visit, signal, true)
+          return this.#collectStore(store, visit, true)
         }
-        governor.markLoggedOut('smartstore', slot.slotId)
+        if (slot !== undefined) governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }
       }
-      const reason = messageOf(error, '주문 수집 실패')
-      const cls = error instanceof CenterRequestError ? classifyPageMessage(reason) : classifyFollowUp(error)
-      return { state: 'error', message: reason, cls }
+      const message = messageOf(error, '주문 수집 실패')
+      const refused = error instanceof ChannelError
+      const cls =
+        refused || error instanceof CenterRequestError
+          ? classifyPageMessage(message)
+          : classifyFollowUp(error)
+      return { state: refused && error.code === 'WRONG_ACCOUNT' ? 'wrong-account' : 'error', message, cls }
     }
   }
 
-  async #read({ storeId, accountId }: CollectorStore, page: WebPage): Promise<Outcome> {
+  async #read(center: CenterPage): Promise<Outcome> {
     const { clock, productNumbers: numbers, selfCheck } = this.deps
-    const numbersDue = numbers.due(storeId)
-    const reading = await centerCall(page, storeId, orderScript(clock.now(), accountId, numbersDue), {
+    const numbersDue = numbers.due(center.store.storeId)
+    const page = await center.centerCall(orderScript(clock.now(), numbersDue), {
       limitMs: 45_000,
       tooLong: '주문 수집 시간 초과 (45초)',
       failed: '주문 조회 실패',
     })
-    if ('refusal' in reading) {
-      const { code, message } = reading.refusal
-      const state = code === 'WRONG_ACCOUNT' ? 'wrong-account' : 'error'
-      return { state, message, cls: classifyPageMessage(message) }
-    }
-    try {
-      await selfCheck(page)
-    } catch (error) {
-      // The orders are read; the check stays due. A page that it hangs in ends.
-      page.destroy()
-      logCheckUnavailable(error)
-    }
-    return { state: 'ok', read: { page: reading, numbersDue } }
+    // The orders are read, whatever becomes of the check. One that failed stays due.
+    await selfCheck(center.page).catch(logCheckUnavailable)
+    return { state: 'ok', read: { page, numbersDue } }
   }
 
   #result(store: CollectorStore, { state, message, cls, read }: Outcome): StoreCollectResult {
@@ -162,36 +156,5 @@ export class SmartstoreOrders implements MarketOrders {
     const collectedAt = this.deps.clock.now()
     const row = { storeId, title, state, message, collectedAt, counts: read?.page.counts, ...numbers }
     return read ? { store: row, ...normalize(store, read.page) } : { store: row, orders: [] }
-  }
-}
-
-/** The page in which the stores of one account are read. It is opened for the first store that gets so far. */
-class CenterVisit {
-  #page: WebPage | undefined
-
-  constructor(
-    private readonly center: CenterPages,
-    private readonly signal: AbortSignal,
-    readonly slot: AccountSlot | undefined,
-  ) {}
-
-  async page(slot: AccountSlot): Promise<WebPage> {
-    if (this.#page && !this.#page.isDestroyed()) {
-      await this.center.enterAgain(this.#page, collectionPage())
-      return this.#page
-    }
-    const page = await this.center.openPage(slot)
-    this.#page = page
-    const { signal } = this
-    const stop = () => page.destroy()
-    signal.addEventListener('abort', stop)
-    page.onDestroyed(() => signal.removeEventListener('abort', stop))
-    if (signal.aborted) stop()
-    await this.center.enter(page, collectionPage())
-    return page
-  }
-
-  end() {
-    this.#page?.destroy()
   }
 }

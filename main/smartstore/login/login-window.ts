@@ -13,12 +13,11 @@ import { AutoLoginRun, bringToFront } from '../../market/login/auto-login'
 import { CenterCredentialCapture } from '../../market/login/center-credential-capture'
 import { loginSignalChanged } from '../../market/login/login-signals'
 import { LoginWatch } from '../../market/login/login-watch'
-import { governor } from '../../market/market-governor'
 import { LoginAutofill } from './autofill'
 import { configurePopups, type PopupShell } from './center-popups'
 import { ACCOUNTS_HOST, addressOf, LOGIN_PAGE } from '../hosts'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
-import { holdSameAccount, type NaverSessionSlot } from '../accounts/naver-sessions'
+import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { isNaverAuthCookie, naverLoginScreen } from '../accounts/partition'
 import type { NaverAccounts } from '../accounts/naver-accounts'
 
@@ -31,7 +30,7 @@ export interface TypedLogin {
 export interface LoginWindowOptions {
   clock: Clock
   shell: PopupShell
-  accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition'>
+  accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition' | 'markLoggedIn'>
   slot: NaverSessionSlot
   /** Just opened, and visible unless the login is automatic. */
   window: WebWindow
@@ -192,8 +191,7 @@ export class LoginWindow {
   /** Lets work begin again. A login that is not on the disk would be gone with the application. */
   async #save(status: LoginStatus): Promise<LoginStatus> {
     const { accounts, slot } = this.options
-    const sameAccount = accounts.slots.all.filter((other) => holdSameAccount(other, slot))
-    for (const { slotId } of [slot, ...sameAccount]) governor.markLoggedIn('smartstore', slotId)
+    accounts.markLoggedIn(slot)
     try {
       await accounts.ensurePartition(slot).save()
       return status

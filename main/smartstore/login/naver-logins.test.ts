@@ -15,8 +15,7 @@ import { CredentialStore } from '../../account/credential-store'
 import { FakeKeyStore } from '../../account/fake-key-store'
 import { clockOf, systemClock } from '../../base/clock'
 import { CenterCredentials } from '../../market/login/center-credentials'
-import { centerSlotLock } from '../../market/center-slot-lock'
-import { governor } from '../../market/market-governor'
+import { unpacedGovernor } from '../../market/unpaced-governor'
 import { openSmartstoreSession, type SmartstoreSession } from '../session'
 
 const { sites, center, account, logIn, pages } = standInSmartstore()
@@ -34,6 +33,7 @@ const clock = clockOf({
   now: () => systemClock.now(),
   after: (milliseconds, ...work) => systemClock.after(milliseconds / 4, ...work),
 })
+const governor = unpacedGovernor()
 let folder: string
 let server: FakeServer
 let shell: TestShell
@@ -46,7 +46,6 @@ let onLeaving: () => number
 
 beforeAll(async () => {
   server = await startFakeServer(sites)
-  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 100_000 } } })
 })
 afterAll(() => server.stop())
 beforeEach(async () => {
@@ -74,6 +73,7 @@ function start() {
   session = openSmartstoreSession({
     dataFolder: folder,
     clock,
+    governor,
     credentials,
     centerCredentials: new CenterCredentials({ clock, credentials, autoSave: () => true }),
     shell: {
@@ -307,7 +307,7 @@ test('shows the center for the store that was asked for last, and waits for othe
   const holdAccount = () => {
     let end = () => {}
     const { slotId } = session.slots.get(living.storeId)!
-    void centerSlotLock.run(slotId, () => new Promise<void>((resolve) => void (end = resolve)))
+    void session.lock.run(slotId, () => new Promise<void>((resolve) => void (end = resolve)))
     return end
   }
   const endWork = holdAccount()

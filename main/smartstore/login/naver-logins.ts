@@ -7,7 +7,7 @@ import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { CenterCredentials } from '../../market/login/center-credentials'
 import { loginSignalChanged } from '../../market/login/login-signals'
-import { cooldownMessage, governor } from '../../market/market-governor'
+import { cooldownMessage, type MarketGovernor } from '../../market/market-governor'
 import { isConfirmed, LoginWindow, type TypedLogin } from './login-window'
 import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
@@ -15,6 +15,7 @@ import type { NaverAccounts } from '../accounts/naver-accounts'
 
 export interface NaverLoginsDeps {
   clock: Clock
+  governor: MarketGovernor
   shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs'>
   accounts: NaverAccounts
   credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
@@ -48,7 +49,7 @@ export class NaverLogins {
       window.join(auto)
       return window.result
     }
-    const cooldown = auto ? governor.cooldown('smartstore') : undefined
+    const cooldown = auto ? this.deps.governor.cooldown('smartstore') : undefined
     if (cooldown) return { state: 'error', message: cooldownMessage('smartstore', cooldown) }
     const credential = credentials.getSmartstoreCredential(storeId)
     const opening = this.#openForStore(storeId, { title, storeId, credential, auto }).finally(() =>

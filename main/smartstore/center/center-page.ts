@@ -2,12 +2,14 @@ import text from '../../../in-page/center-request?text'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import { MINUTE } from '../../../shared/base/time'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'
 import { CENTER_UNREACHABLE, deadline } from '../../market/center-deadline'
 import { governedScript } from '../../market/governed-page'
+import type { MarketGovernor } from '../../market/market-governor'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
 
@@ -44,50 +46,58 @@ const outcomeOf = <Answer>(script: Script<Answer>): Script<Outcome<Answer>> => `
   }
 })()`
 
-/** How many scripts of each page have not told their end. */
-const unfinished = new WeakMap<WebPage, number>()
-const count = (page: WebPage, change: number) => unfinished.set(page, (unfinished.get(page) ?? 0) + change)
-
-/** Whether a script that nobody waits for any more may still send requests from the page. */
-export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) ?? 0) > 0
-
-/**
- * Runs a script in a prepared center page. It may send many requests, with `request` of `in-page/center-request`:
- *
- *     const options = await centerCall(page, storeId, productForm.call('readOptions', productNo))
- *
- * Rejects with a `ContractChangedError` when an answer is no longer what we rely on, whatever the script made of it.
- * After the time limit the script still runs on, until the page ends. `failed` stands for a failure that has no text.
- */
-export async function centerCall<Answer>(
-  page: WebPage,
-  storeId: string,
-  script: Script<Answer>,
-  { limitMs = MINUTE, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' } = {},
-): Promise<Answer> {
-  const { answer, failure } = await governedScript('smartstore', page, () => {
-    count(page, 1)
-    // The page's own limit comes later: it only frees a page that a script has stuck.
-    return deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong)
-  })
-  count(page, -1)
-  await finishCenter(page, storeId)
-  if (failure === undefined) return answer
-  const { status = 0, response = {}, message } = failure
-  // The browser's own words for a request that got no answer.
-  const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
-  throw new CenterRequestError(status, response, text || failed)
+interface CallLimits {
+  limitMs?: number
+  tooLong?: string
+  /** Stands for a failure that has no text. */
+  failed?: string
 }
 
 /** One request of a center page that exchanges JSON. */
 export type CenterRequest = (url: string, method?: string, body?: unknown) => Promise<unknown>
 
-export const windowRequest =
-  (page: WebPage, storeId: string): CenterRequest =>
-  (url, method = 'GET', body) => {
+/** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
+export class CenterPage {
+  constructor(private readonly deps: { governor: MarketGovernor; page: WebPage; store: CollectorStore }) {}
+
+  get page(): WebPage {
+    return this.deps.page
+  }
+
+  get store(): CollectorStore {
+    return this.deps.store
+  }
+
+  /**
+   * Runs a script in the page. It may send many requests, with `request` of `in-page/center-request`:
+   *
+   *     const options = await page.centerCall(productForm.call('readOptions', productNo))
+   *
+   * Rejects with a `ContractChangedError` when an answer is no longer what we rely on, whatever the script made of it.
+   * After the time limit the script goes on until the page ends.
+   */
+  async centerCall<Answer>(
+    script: Script<Answer>,
+    { limitMs = MINUTE, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' }: CallLimits = {},
+  ): Promise<Answer> {
+    const { governor, page, store } = this.deps
+    const { answer, failure } = await governedScript(governor, 'smartstore', page, () =>
+      // The page's own limit comes later: it only frees a page that a script has stuck.
+      deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong),
+    )
+    await finishCenter(page, store.storeId)
+    if (failure === undefined) return answer
+    const { status = 0, response = {}, message } = failure
+    // The browser's own words for a request that got no answer.
+    const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
+    throw new CenterRequestError(status, response, text || failed)
+  }
+
+  readonly request: CenterRequest = (url, method = 'GET', body) => {
     const sent = body !== undefined && {
       headers: { 'content-type': 'application/json;charset=utf-8' },
       body: JSON.stringify(body),
     }
-    return centerCall(page, storeId, center.call('request', url, { method, ...sent }))
+    return this.centerCall(center.call('request', url, { method, ...sent }))
   }
+}

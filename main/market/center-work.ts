@@ -1,0 +1,202 @@
+import type { WebPage } from '../../platform/shell'
+import type { LoginState } from '../../shared/market/login'
+import type { MarketArea } from '../../shared/market/marketplace'
+import { CodedError } from '../base/errors'
+import { centerFailure, deadline } from './center-deadline'
+import type { CenterSlotLock } from './center-slot-lock'
+import { isStillWorking } from './governed-page'
+import { KeptPage } from './kept-page'
+import { type LanePriority, LoggedOutError, type MarketGovernor } from './market-governor'
+import type { AccountSlot, MarketSessionApi } from './market-session'
+
+/** What is special about the seller center of one marketplace; `CenterWork` does the rest. */
+export interface SellerCenter<Store, Page> {
+  readonly market: MarketArea
+  /** Which of the account's locks this work takes, as the lane knows it. */
+  readonly lockKind: string
+  /** The store as it is now. Rejects with a text for the seller where there is none. */
+  storeOf(storeId: string): Promise<Store>
+  /** Loads the center into a new page. */
+  enter: (page: WebPage) => Promise<void>
+  /**
+   * Makes the page work for this store, whatever it was used for before. Returns what the work gets of it: a page with
+   * the marketplace's own way to send requests.
+   */
+  workFor(page: WebPage, store: Store, slot: AccountSlot): Promise<Page>
+}
+
+interface CenterWorkDeps<Store, Page> {
+  governor: MarketGovernor
+  lock: CenterSlotLock
+  session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'>
+  /** Opens a hidden page in the browser session of this account. */
+  openPage: (slot: AccountSlot) => Promise<WebPage>
+  center: SellerCenter<Store, Page>
+}
+
+export interface CenterJob {
+  /** Names the work to the person who reads why something waits. */
+  label: string
+  /** Work that is part of another job has the priority of that one. */
+  priority: LanePriority
+  /** Its name in the log of what is left out for a logged-out account; the label unless given. */
+  job?: string
+  /** How long it may wait for the account, once it has the marketplace's lane. */
+  waitMs?: number
+}
+
+export interface PageLimits {
+  /** From the opening of the page to the end of the work. Without it only the limits of the single requests hold. */
+  limitMs?: number
+  /** Tells the seller that the time was up. */
+  tooLong?: string
+  signal?: AbortSignal
+  /** The page to use, which stays open afterwards. Without it the work gets a page of its own. */
+  kept?: KeptPage
+}
+
+type PageTask<Store, Page, Result> = (page: Page, store: Store) => Promise<Result>
+
+/** Runs work on a page for the store whose turn it is. */
+export type OnPage<Store, Page> = <Result>(
+  limits: PageLimits,
+  task: PageTask<Store, Page, Result>,
+) => Promise<Result>
+
+/**
+ * The one way into the seller center of a marketplace:
+ *
+ *     await center.work(storeId, { label: '발주확인', priority: 'order', limitMs: 45_000, tooLong: '…' }, (page, store) => …)
+ *
+ * The work begins when it has the marketplace's lane and the store's account to itself, the account is logged in, and
+ * the page works for this store. When it ends, or its time is up, the page ends with all that still runs there.
+ */
+export class CenterWork<Store extends { storeId: string }, Page> {
+  constructor(private readonly deps: CenterWorkDeps<Store, Page>) {}
+
+  storeOf(storeId: string): Promise<Store> {
+    return this.deps.center.storeOf(storeId)
+  }
+
+  work<Result>(
+    wanted: string | Store,
+    options: CenterJob & PageLimits,
+    task: PageTask<Store, Page, Result>,
+  ): Promise<Result> {
+    return this.turn(wanted, options, (onPage) => onPage(options, task))
+  }
+
+  /**
+   * For work that finds out only in its turn whether it needs a page, or that needs several:
+   *
+   *     await center.turn(storeId, { label: '송장 등록', priority: 'order' }, async (onPage) => {
+   *       const rows = dispatchable(orders())
+   *       return rows.length === 0 ? [] : onPage({ limitMs: 45_000, tooLong: '…' }, (page) => dispatch(page, rows))
+   *     })
+   *
+   * It must not wait for other work on the same account, such as a new collection of its orders.
+   */
+  async turn<Result>(
+    wanted: string | Store,
+    { job, ...options }: CenterJob,
+    work: (onPage: OnPage<Store, Page>, store: Store) => Promise<Result>,
+  ): Promise<Result> {
+    const { governor, session, center } = this.deps
+    const store = typeof wanted === 'string' ? await center.storeOf(wanted) : wanted
+    const slot = session.slots.get(store.storeId)
+    // Where nobody is logged in no request may follow, and there is nothing to wait for.
+    if (
+      slot === undefined ||
+      governor.skipLoggedOut(center.market, slot.slotId, job ?? options.label, store.storeId)
+    ) {
+      throw new LoggedOutError(center.market)
+    }
+    return this.hold(slot, options, () =>
+      work((limits, task) => this.onPage(slot, store, limits, task), store),
+    )
+  }
+
+  /** Gives the work this account to itself. The lane comes first, then the account: in this order everywhere. */
+  hold<Result>(
+    { slotId }: AccountSlot,
+    { label, priority, waitMs }: CenterJob,
+    work: () => Promise<Result>,
+  ): Promise<Result> {
+    const { governor, lock, center } = this.deps
+    return governor.run(
+      center.market,
+      governor.currentPriority() ?? priority,
+      label,
+      () => lock.run(slotId, work, waitMs),
+      { needs: { kind: center.lockKind, slot: slotId } },
+    )
+  }
+
+  /**
+   * Runs work for one store of the account that `hold` has given to the caller. Rejects with a `LoginStatusError` when
+   * the store cannot be worked for, and with an `OtherAccountError` when it belongs to another account by now.
+   */
+  async onPage<Result>(
+    held: AccountSlot | undefined,
+    store: Store,
+    { limitMs = Number.POSITIVE_INFINITY, tooLong = '센터 응답 시간 초과', signal, kept }: PageLimits,
+    task: PageTask<Store, Page, Result>,
+  ): Promise<Result> {
+    const { center, openPage } = this.deps
+    const slot = await this.#loggedInSlot(store.storeId, held)
+    const pages = kept ?? new KeptPage()
+    let ready: WebPage | undefined
+    const wholeWork = async () => {
+      const page = await pages.open(slot, openPage, center.enter)
+      const own = await center.workFor(page, store, slot)
+      ready = page
+      return task(own, store)
+    }
+    try {
+      return await deadline(wholeWork, limitMs, tooLong, signal)
+    } catch (error) {
+      throw centerFailure(error)
+    } finally {
+      if (kept === undefined) pages.end()
+      // What still runs in a page would go on under the store that has the account next.
+      else if (ready === undefined || isStillWorking(ready)) pages.close()
+    }
+  }
+
+  /** Asked under the account's lock: the login may have ended while the work waited for it. */
+  async #loggedInSlot(storeId: string, held: AccountSlot | undefined): Promise<AccountSlot> {
+    const { session, center } = this.deps
+    if (session.isLoginOpen(storeId)) throw new LoginOpenError()
+    const { state, message } = await session.checkStatus(storeId)
+    if (state !== 'logged-in') throw new LoginStatusError(center.market, state, message)
+    if (session.isLoginOpen(storeId)) throw new LoginOpenError()
+    const slot = session.slots.get(storeId)
+    if (slot === undefined || slot.slotId !== held?.slotId) throw new OtherAccountError(center.market)
+    return slot
+  }
+}
+
+/** Somebody logs the account in right now. */
+export class LoginOpenError extends CodedError {
+  constructor() {
+    super('LOGIN_OPEN', '로그인 창이 열려 있습니다.', { cls: 'auth' })
+  }
+}
+
+/** The account is not logged in, does not have the store, or could not be asked. */
+export class LoginStatusError extends CodedError {
+  constructor(
+    market: MarketArea,
+    readonly state: Exclude<LoginState, 'logged-in'>,
+    /** What the check of the login told, if anything. */
+    readonly reason?: string,
+  ) {
+    const message = reason ?? new LoggedOutError(market).message
+    super(state === 'logged-out' ? 'LOGGED_OUT' : 'LOGIN_STATUS', message, {
+      cls: state === 'error' ? undefined : 'auth',
+    })
+  }
+}
+
+/** The check of the login has found the store on another account, whose lock the work does not have. */
+export class OtherAccountError extends LoggedOutError {}
