@@ -6,7 +6,7 @@ import type { Diagnostics } from '../../diagnostics/logger'
 import { LoginStatusError } from '../../market/center-work'
 import type { MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
-import type { SmartstoreCenter } from '../../smartstore/center/smartstore-center'
+import type { SmartstoreCenter } from './smartstore-center'
 
 interface DailyCheckDeps {
   diagnostics: Pick<Diagnostics, 'centerCheckDue'>

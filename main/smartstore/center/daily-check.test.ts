@@ -4,7 +4,7 @@ import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { MarketGovernor } from '../../market/market-governor'
-import { CenterPage } from '../../smartstore/center/center-page'
+import { CenterPage } from './center-page'
 import { checkCenterDaily } from './daily-check'
 
 afterEach(() => configureDiagnostics())
