@@ -14,7 +14,7 @@ test('each capability that is paused is news once, also when the inbox fails', a
   const notices: string[] = []
   const notice = (batch: LocalNotice[]) => {
     notices.push(...batch.map(({ notificationId }) => notificationId))
-    // As a full disk does: what is logged of it must not begin all over.
+    // On a full disk the notice fails and is logged, which must not start it again.
     changed.emit()
     throw new Error('ENOSPC')
   }

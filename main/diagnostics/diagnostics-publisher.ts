@@ -4,20 +4,23 @@ import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
 import type { Diagnostics } from './logger'
 
-/** Entries often come in groups, and each snapshot carries a thousand of them. */
+/**
+ * Entries often come in groups, and each snapshot holds a thousand of them. So those within this time are sent
+ * together.
+ */
 const TOGETHER_MS = 100
 
 interface PublisherDeps {
   clock: Clock
   diagnostics: Pick<Diagnostics, 'snapshot' | 'subscribe'>
-  /** Tells the seller. */
+  /** Notifies the seller. */
   notice: (notices: LocalNotice[]) => void
   show: (snapshot: DiagnosticsSnapshot) => void
 }
 
 /**
- * Shows the page what the log has found, and tells the seller once about each capability that waits for a person. It
- * works apart from whoever writes the log, so no failure here reaches them.
+ * Sends the log's state to the page, and notifies the seller once of each paused capability. It runs apart from the
+ * code that writes the log, so that a failure here cannot reach that code.
  */
 export class DiagnosticsPublisher {
   #paused: ReadonlySet<string> = new Set()
@@ -26,11 +29,11 @@ export class DiagnosticsPublisher {
 
   constructor(private readonly deps: PublisherDeps) {
     this.#unsubscribe = deps.diagnostics.subscribe(this.publishDiagnostics)
-    // What an earlier run has paused.
+    // An earlier run may have paused something.
     this.publishDiagnostics()
   }
 
-  /** Within a moment, together with what changes until then. */
+  /** Publishes in a moment, together with all changes until then. */
   readonly publishDiagnostics = () => {
     this.#cancel ??= this.deps.clock.after(TOGETHER_MS, () => {
       this.#cancel = undefined
@@ -55,7 +58,7 @@ export class DiagnosticsPublisher {
       snapshot.health.filter(({ paused }) => paused).map((row) => [`${row.area}.${row.operation}`, row]),
     )
     const before = this.#paused
-    // Noted first: a notice that fails is logged, which publishes again: it would fail for ever.
+    // Remember them first: a notice that fails is logged, and each log entry publishes again. That would never end.
     this.#paused = new Set(rows.keys())
     const notices = [...rows]
       .filter(([key]) => !before.has(key))
@@ -65,7 +68,7 @@ export class DiagnosticsPublisher {
 }
 
 const noticeOf = (key: string, { lastFailureAt }: HealthRow, now: number): LocalNotice => ({
-  // Paused again later, it is news again.
+  // With the time of the failure, so that the seller gets a new notice if it is paused again.
   notificationId: `diagnostics:${key}:${lastFailureAt ?? 0}`,
   createdAt: lastFailureAt ?? now,
   handler: 'human',

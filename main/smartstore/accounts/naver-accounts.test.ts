@@ -11,7 +11,7 @@ import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../../stand-ins/seed'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { systemClock } from '../../base/clock'
-import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
 import { unpacedGovernor } from '../../market/unpaced-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverAccounts } from './naver-accounts'
@@ -43,15 +43,8 @@ beforeAll(async () => {
 afterAll(() => server.stop())
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'naver-accounts-'))
-  log = []
   shift = 0
-  configureDiagnostics({
-    log: (entry) => log.push(entry),
-    touch: () => {},
-    rejected: () => {},
-    isPaused: () => false,
-    blocked: () => false,
-  })
+  log = recordedLog()
   start()
 })
 afterEach(async () => {

@@ -4,7 +4,7 @@ import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { places } from '../../../stand-ins/smartstore/places'
 import { stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
-import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
 import { NaverAddresses, loadClaimAddressSelection } from './addresses'
 import type { CenterRequest } from './center-page'
 
@@ -38,15 +38,8 @@ beforeAll(async () => {
 afterAll(() => setup.close())
 beforeEach(() => {
   waits = []
-  log = []
   settings = migrateAppSettings({ naverAddresses: { other: { returnAddressId: 1 } } })
-  configureDiagnostics({
-    log: (entry) => log.push(entry),
-    touch: () => {},
-    rejected: () => {},
-    isPaused: () => false,
-    blocked: () => false,
-  })
+  log = recordedLog()
 })
 afterEach(() => {
   setup.center.clearFailures()

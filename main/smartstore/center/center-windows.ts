@@ -1,5 +1,6 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { Shell, WebWindow } from '../../../platform/shell'
+import { marketplaces } from '../../../shared/market/marketplace'
 import { type ChannelRefusal, switchChannel } from '../../../shared/smartstore/channel-switch'
 import { assertNever } from '../../base/assert-never'
 import { reportStray } from '../../base/errors'
@@ -23,7 +24,7 @@ const LEAVE_LIMIT_MS = 10 * MINUTE
 
 /** Stands in the window until its store can be shown: other work of the account may take minutes. */
 const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
-  '<!doctype html><title>스마트스토어센터</title><p>스토어를 여는 중입니다. 이 계정의 다른 작업이 끝나면 열립니다.</p>',
+  `<!doctype html><title>${marketplaces.naver.center}</title><p>스토어를 여는 중입니다. 이 계정의 다른 작업이 끝나면 열립니다.</p>`,
 )}`
 
 /** The windows in which the seller looks at the center: one for each account, showing the store that was asked for last. */
@@ -90,7 +91,7 @@ export class CenterWindows {
     const { shell } = this.deps
     const window = shell.openWindow({
       partition,
-      title: '스마트스토어센터',
+      title: marketplaces.naver.center,
       width: 1200,
       height: 900,
       show: false,
