@@ -4,7 +4,7 @@ import { Cleanup } from '../base/cleanup'
 import { systemClock as clock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
-import { configureDiagnostics } from '../diagnostics/diag'
+import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/market-governor'
@@ -101,7 +101,7 @@ function contextOf(
   const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
   configureDiagnostics(diagnostics)
   ends.add(() => diagnostics.persist(), logFileTroubles(clock))
-  const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diagnostics.log(entry) })
+  const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diag.log(entry) })
   governor.configure({ file: file('market-governor.json') })
 
   const http = new HttpClient({ clock })
