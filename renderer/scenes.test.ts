@@ -7,7 +7,7 @@ import { openStage, type Stage } from './testing/stage'
 import { storeScenes } from './testing/store-scenes'
 
 /*
- * Every screen, checked for barriers in both themes. `npm run pictures` runs the same and keeps the pictures.
+ * Checks the accessibility of every screen in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
 const scenes = [...frameScenes, ...orderScenes, ...storeScenes, ...attentionScenes]
 
@@ -37,7 +37,7 @@ for (const { name, options, go } of scenes) {
     if (folder) await screen.picture(`${folder}/${name}-${theme}-${width}.png`)
     expect(await screen.barriers()).toBe('')
     expect(await screen.outOfReach()).toBe('')
-    // Only its areas scroll: whatever is brought into view would else take the top bar away.
+    // The page itself must not scroll: focusing a control could move the top bar out of view.
     expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight')).toBe(0)
     expect(screen.faults).toEqual([])
     await screen.close()

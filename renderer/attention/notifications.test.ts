@@ -31,7 +31,7 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
     },
   })
   await screen.sees('그다음:')
-  // The account that was seen first stays, whatever other stores come before it.
+  // The shown choice stays, even if another store joins the list before it.
   backend.setup[7]?.ownerclanSources.unshift({
     storeId: 'store-4',
     title: '솔방울캠핑',
@@ -56,7 +56,7 @@ test('a pushed change forgets neither what runs nor what was chosen', async () =
   await screen.sees('오너클랜에 접속하지 못했습니다.')
   expect(screen.calls('stores.copyOwnerclanAccount')).toEqual([['store-8', 'store-2']])
 
-  // The step is done only when it was judged again: until then nobody copies a second time.
+  // The button stays disabled until the steps have been read again: nobody copies a second time.
   let judged = () => {}
   screen.answer({
     stores: {
@@ -105,7 +105,7 @@ test('each to-do offers what can be done about it', async () => {
     '다시 시도',
   ])
   expect(await buttonsOf(screen, 'W2C4P11')).toEqual(['상품 삭제', '다시 시도', '지우기'])
-  // A store that no longer has the product is left out.
+  // Stores that no longer have the product are left out.
   expect(await screen.page.evaluate(`${cardOf('W7K1M02')}.innerText`)).not.toContain('토끼굴문구')
   await screen.press('센터에서 처리 —')
   await expect.poll(() => screen.calls('notifications.open')).toEqual([['task-1', 'store-3']])
@@ -148,7 +148,7 @@ test('the drawer opens by itself for new steps only, and never later for those s
   await screen.page.focus('.board-toolbar select')
   await screen.page.keyboard.press('Shift')
   expect(await screen.page.evaluate(isOpen)).toBe(true)
-  // Nor does one that leads nowhere, though the drawer covers the middle of an enlarged page.
+  // A key that focuses nothing doesn't close it, although the drawer covers the middle of an enlarged page.
   await screen.page.setViewport({ width: 640, height: 600 })
   await screen.page.evaluate(`document.activeElement.blur()`)
   await screen.page.keyboard.press('PageDown')

@@ -6,8 +6,8 @@ import { guideLink } from '../ui/guide-link'
 import type { Home } from './home-parts'
 
 /**
- * Asks once whether the application starts with the computer, and leads a seller without a store to adding the first one.
- * `listed` turns true when the list of stores has arrived.
+ * Asks once whether the application starts with the computer, and leads a seller without a store to adding the first.
+ * `listed` resolves when the list of stores has arrived, with false if it couldn't be read.
  */
 export async function firstRun(home: Home, listed: Promise<boolean>) {
   const question = home.settings.launchAtLoginAsked ? undefined : askLaunchAtLogin(home)

@@ -121,7 +121,7 @@ export class HomeData {
     this.tell()
   }
 
-  /** For what other parts learn about single stores. */
+  /** For parts of the home that know something newer about single stores. */
   changeStores(change: (row: StoreListRow) => Partial<StoreListRow>) {
     const next = this.stores.map((row) => ({ ...row, ...change(row) }))
     if (JSON.stringify(next) === JSON.stringify(this.stores)) return
@@ -150,7 +150,7 @@ export class HomeData {
     }
   }
 
-  /** Whoever changes a field from outside calls this afterwards. */
+  /** Must be called after a field was changed from outside. */
   tell(change?: Exclude<keyof DataListener, 'any'>, initial = false) {
     for (const listener of this.#listeners) {
       if (change !== undefined) listener[change]?.(initial)

@@ -18,7 +18,7 @@ test('keys lead through the pages, on a Korean keyboard too, and rest in fields 
   await screen.sees('절전 방지')
   await keyboard.type('gs')
   await screen.holds(`${title} === '스토어'`)
-  // Without the chord, a letter means nothing here.
+  // Without "g" before it, a letter does nothing here.
   await keyboard.type('gxo')
   await screen.page.evaluate(`for (const [key, code] of [['ㅎ', 'KeyG'], ['ㅂ', 'KeyQ']]) {
     document.body.dispatchEvent(new KeyboardEvent('keydown', { key, code, bubbles: true }))

@@ -14,7 +14,9 @@ import { statusBar } from './status-bar'
 import { topBar } from './top-bar'
 import { versionCard } from './version-card'
 
-/** The home stays invisible this long at most, until the first answers fill it: nothing moves after it has appeared. */
+/**
+ * The home is hidden until the first answers have filled it, but no longer than this. Otherwise its parts would jump.
+ */
 const FILLING_MS = 100
 
 interface Session {

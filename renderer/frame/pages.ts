@@ -1,5 +1,11 @@
-import type { Home, HomePage, HomeScreens, SettingsDrawer, Wanted } from './home-parts'
-import { quietPage } from './home-parts'
+import {
+  type Home,
+  type HomePage,
+  type HomeScreens,
+  quietPage,
+  type SettingsDrawer,
+  type Wanted,
+} from './home-parts'
 import { type PageId, pageIds } from './nav-config'
 
 const LEAVE_EDITS = '저장하지 않은 변경 사항이 있습니다. 이동하면 변경 사항을 버립니다.'

@@ -17,7 +17,7 @@ test('the page opens on the store chosen last, or on the first that works', asyn
   const screen = await stage.open({ stored: { 'kovela.selectedStore': 'store-4' } })
   await screen.press('스토어')
   await screen.holds(shown('솔방울캠핑'))
-  // Read for the menu and for the notices; the page takes the menu's answer.
+  // Once for the menu and once for the notices: the page uses the menu's answer.
   expect(screen.calls('stores.list')).toHaveLength(2)
   await screen.press('은하잡화')
   await screen.holds(shown('은하잡화'))
@@ -179,7 +179,7 @@ test('the store of a page is chosen from those that work, and changed only when 
   await run(`selection.select('store-2'); selection.select('store-1')`)
   expect(await run(`[selection.selected(), ${remembered}]`)).toEqual(['store-3', 'store-3'])
   await run(`agrees = true; selection.select('store-2'); selection.select('store-2')`)
-  // What was preferred counts once.
+  // The preferred store counts for the first list only.
   await run(`selection.reload()`)
   expect(await run(`changes.join()`)).toBe('store-3,store-2,store-2')
   backend.stores = []

@@ -16,7 +16,7 @@ import { someInquiries } from './inquiries'
 import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
 
-/** All that a small Korean shop's main process would know. Screens are tried on it; a test changes what it is about. */
+/** The data of a small Korean shop, from which the page's requests are answered. A test changes what it needs. */
 export interface FakeBackend {
   /** Who is signed in. */
   user?: KovelaUser
@@ -97,7 +97,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
   }
 }
 
-/** The handlers that a test gives by itself; the rest answers from the backend, or that it is not built. */
+/** The handlers of a single test. All other requests are answered from the fake backend, or refused as not built. */
 export type SomeHandlers = { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }
 
 export function handlersOf(backend: FakeBackend): SomeHandlers {

@@ -1,6 +1,6 @@
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 
-/** Who gets this order, as the main process knows it. */
+/** The receiver of an order, as the main process returns it. */
 export function someSheet(orders: readonly OrderLine[], storeId: string, orderNo: string): OrderSheet {
   const lines = orders.filter((line) => line.storeId === storeId && line.orderNo === orderNo)
   return {

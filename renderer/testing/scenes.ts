@@ -1,6 +1,6 @@
 import type { Screen, ScreenOptions } from './screen'
 
-/** A screen worth a picture. Each is also checked for barriers, in both themes. */
+/** A screen that is drawn as a picture and checked for accessibility, in both themes. */
 export interface Scene {
   name: string
   options?: () => ScreenOptions

@@ -7,13 +7,13 @@ import { type FakeBackend, type SomeHandlers, someBackend, handlersOf } from './
 export interface ScreenOptions {
   theme?: 'light' | 'dark'
   width?: 1180 | 1440
-  /** What the page's requests are answered from; change it at any time. */
+  /** The page's requests are answered from this. It may be changed at any time. */
   backend?: FakeBackend
-  /** Answers of this one test, before those of the backend. One that never ends is a request under way. */
+  /** Replace handlers of the backend. One that never returns keeps its request running. */
   handlers?: SomeHandlers
-  /** What the page finds in its storage. */
+  /** The page's local storage at the start. */
   stored?: Record<string, string>
-  /** Lets dialogs and toasts move. */
+  /** Turns animations on. */
   motion?: boolean
   /** A script that runs before those of the page. */
   before?: string
@@ -21,10 +21,10 @@ export interface ScreenOptions {
   haste?: number
 }
 
-/** Enough for a computer that is busy with much else. */
+/** Long enough for a busy computer. */
 const PATIENCE_MS = 12_000
 
-/** A handler that fails as the main process would let the page know. */
+/** A handler that fails with an error that the page may see. */
 export const refusing = (code: string, message: string) => (): never => {
   throw new Refusal(code, message)
 }
@@ -35,10 +35,10 @@ class Refusal extends CodedError {
 
 export class Screen {
   readonly backend: FakeBackend
-  /** What the page asked natively, and what it is answered. */
+  /** The texts of the browser's own dialogs, such as `confirm`. `agrees` is the answer to them. */
   readonly questions: string[] = []
   agrees = true
-  /** What went wrong in the page by itself. */
+  /** Errors of the page and of its console. */
   readonly faults: string[] = []
   readonly #own = new Map<string, Handler>()
   readonly #calls: { name: string; args: unknown[] }[] = []
@@ -99,7 +99,7 @@ export class Screen {
     await page.goto(address)
   }
 
-  /** From now on these answer. */
+  /** Replaces handlers from now on. */
   answer(handlers: SomeHandlers) {
     for (const [name, handler] of named(handlers)) this.#own.set(name, handler)
   }
@@ -145,7 +145,9 @@ export class Screen {
     }
   }
 
-  /** Clicks what bears this name; of several, the one that lies on top. A count behind the name may be left out. */
+  /**
+   * Clicks the control with this name, in the topmost dialog if one is open. A count after the name may be left out.
+   */
   async press(name: string) {
     await (await this.#control(name)).click()
   }
@@ -156,7 +158,7 @@ export class Screen {
     await this.page.keyboard.type(text)
   }
 
-  /** The accessible name of what has the focus. */
+  /** The role and accessible name of the focused control. */
   async focused(): Promise<string> {
     const tree = await this.page.accessibility.snapshot({ interestingOnly: false })
     const find = (node: typeof tree): string | undefined =>
@@ -169,7 +171,7 @@ export class Screen {
     await this.page.screenshot({ path })
   }
 
-  /** What an automatic check finds wrong for those who use the page by keyboard, by ear or with weak eyes. */
+  /** The accessibility problems that an automatic check finds. */
   async barriers(): Promise<string> {
     await this.page.evaluate(this.axe)
     const found =
@@ -179,7 +181,7 @@ export class Screen {
     return String(found)
   }
 
-  /** The controls that no area can bring into view, and those whose words do not fit into them. */
+  /** The controls that can't be scrolled into view, and those whose text doesn't fit. */
   async outOfReach(): Promise<string> {
     return String(
       await this.page.evaluate(`[...document.querySelectorAll('button, a, input, select')].filter((one) => {

@@ -1,4 +1,4 @@
-/** The elements and helpers of all screens, to be tried alone: `import ui from '../testing/ui?text'`. */
+/** The elements and helpers of all screens, for tests without the whole page: `import ui from '../testing/ui?text'`. */
 export * from '../stores/store-selection'
 export * from '../ui/bridge'
 export * from '../ui/dialogs/dialogs'

@@ -24,7 +24,7 @@ export function switchBox(label: string, checked = false) {
 }
 
 /*
- * The fields of an account. The platform's own form check refuses what does not match, as the backend would.
+ * The fields of an account. The browser's form validation refuses the same values as the backend.
  */
 
 export function emailInput(): HTMLInputElement {

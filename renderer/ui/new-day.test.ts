@@ -9,7 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => stage.close())
 
-/** Lets the page's minutes pass at once, and its calendar be set on. */
+/** Runs the page's timers without waiting, and lets a test move the date forward. */
 const clock = `
   const every = setInterval
   setInterval = (work, time) => every(work, time / 1000)

@@ -12,7 +12,7 @@ afterAll(() => stage.close())
 beforeEach(async () => {
   screen = await stage.open()
   await screen.sees('절전 방지')
-  // A screen that is rebuilt whole, as pushed events make it.
+  // A screen that is rebuilt completely, as after a pushed event.
   await run(`
     globalThis.ui = ${ui}
     globalThis.saved = []
