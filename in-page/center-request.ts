@@ -1,6 +1,6 @@
 import { jsonIn } from './json'
 
-/** Options that can be handed into a page as data. */
+/** Plain data only, because it comes from the main process. */
 export interface CenterRequestOptions {
   method?: string
   headers?: Record<string, string>
@@ -8,8 +8,8 @@ export interface CenterRequestOptions {
 }
 
 /**
- * Exchanges JSON with the seller center as its own pages do. Undefined for an empty answer. A refusal is thrown with
- * its `status` and, as `response`, what the center said.
+ * Exchanges JSON with the seller center as its own pages do. Returns undefined for an empty response. When the center
+ * refuses, it throws an error with the `status` and, as `response`, what the center sent.
  */
 export async function request(url: string, options: CenterRequestOptions = {}): Promise<unknown> {
   const headers = new Headers(options.headers)

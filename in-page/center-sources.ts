@@ -1,6 +1,6 @@
 import type { MarkerCheck } from '../shared/diagnostics/log-record'
 
-/** A text that must stand in one of these sources of the center's own code. */
+/** A text that at least one of these sources of the center's own code must contain. */
 export interface RequiredMarker {
   area: string
   operation: string
@@ -9,7 +9,7 @@ export interface RequiredMarker {
   sources: readonly string[]
 }
 
-/** The versions of the center's scripts, by their names, as far as this page and the center's root page tell them. */
+/** The versions of the center's scripts, by name, as found in this page and in the center's root page. */
 export async function readAssetVersions(): Promise<Record<string, string>> {
   const root = await read('/')
   const versions: Record<string, string> = {}
@@ -22,7 +22,10 @@ export async function readAssetVersions(): Promise<Record<string, string>> {
   return versions
 }
 
-/** A marker is missing only when every source was read and none holds it; else nothing is proven. */
+/**
+ * A marker counts as missing only when every source was read and none contains it. Where a source could not be read,
+ * the check is undecided.
+ */
 export async function checkMarkerSources(markers: readonly RequiredMarker[]): Promise<MarkerCheck[]> {
   const names = [...new Set(markers.flatMap(({ sources }) => sources))]
   const texts = new Map(await Promise.all(names.map(async (name) => [name, await readSource(name)] as const)))
@@ -50,7 +53,7 @@ async function readSource(name: string): Promise<string | undefined> {
 const appAddress = async () =>
   scriptsOf(await read('/')).find(({ pathname }) => /\/app(?:[.-][\w-]+)?\.js$/.test(pathname))?.href
 
-/** Not every page loads every bundle, but they stand side by side. */
+/** Not every page loads every bundle, but all bundles are in the same folder. */
 function bundleAddress(bundle: string): string | undefined {
   const scripts = ownScripts()
   const own = scripts.find(({ pathname }) => pathname.endsWith(`/${bundle}.bundle.js`))
@@ -66,7 +69,10 @@ const BUNDLE = /\/(?:common|nsale|order)\.bundle\.js$/
 /** A server that accepts a request and never answers must not hold up the work that the page is there for. */
 const READ_LIMIT_MS = 20_000
 
-/** The text at an address of this site. Undefined when it is not there, also when a login page came instead. */
+/**
+ * The text at an address of this site. Returns undefined when it can't be read, or when the center redirected to its
+ * login.
+ */
 async function read(address: string): Promise<string | undefined> {
   try {
     const asked = new URL(address, location.origin)

@@ -6,7 +6,7 @@ import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpo
 import { jsonIn } from './json'
 import { page } from './page-globals'
 
-/** An answer that no longer is what we know. It tells no value of the answer. */
+/** A response whose structure has changed. It holds no value of the response, because it goes into the log. */
 export interface ContractEvent {
   capability: string
   enforce: boolean
@@ -20,14 +20,14 @@ export interface ContractEvent {
 const EXPECTED_LENGTH = 300
 
 /**
- * From now on compares the answers to this page's requests with what the endpoints expect, and forgets what it found
- * before. An answer that an enforced capability no longer understands fails its request.
+ * From now on compares the responses to this page's requests with what the endpoints expect, and forgets earlier
+ * findings. A request fails when its response no longer fits an enforced capability.
  */
 export function watchAnswers(entries: readonly EndpointEntry[]) {
   takeFindings()
   if (page.__kovelaDiagFetch) return
   page.__kovelaDiagFetch = true
-  // A copy of our own: the queue may wrap the one that stands in the page, and a request waits only once.
+  // Keep this `fetch`: the queue may wrap the page's own one later, and a request must wait in it only once.
   const send = page.fetch
   page.__kovelaRawFetch = send
   page.fetch = async (input, options) => {
@@ -76,14 +76,14 @@ async function examine(answer: Response, endpoint: CapabilityEndpoint): Promise<
   }
   if (!answer.ok) return 'says nothing'
   if (endpoint.expect === undefined || endpoint.mainChecked) return 'healthy'
-  // The caller still gets the whole answer.
+  // Clone it: a body can be read only once, and the caller needs it too.
   const text = await answer.clone().text()
   if (text === '' && endpoint.emptyBodyOk) return 'healthy'
   const value = jsonIn(text)
   if (value === undefined) return { shape: 'non-json', expected: 'JSON 응답 필요' }
   const errors = isRecord(value) && Array.isArray(value.errors) ? value.errors : []
   if (errors.some(isSchemaError)) return { shape: fingerprint(value), expected: 'GraphQL schema' }
-  // Refused on its merits: there is no data to look at.
+  // The center refused the request itself, so there is no data to check.
   if (errors.length > 0) return 'healthy'
   const failed = mismatches(value, endpoint.expect)
   if (failed.length === 0) return 'healthy'

@@ -85,15 +85,15 @@ type Row<Field extends string, Value = Plain> = { [Name in Field]?: Value }
 export type OrderRow = Row<(typeof orderFields)[number]>
 export type DeliveryRow = Row<(typeof deliveryFields)[number]>
 
-/** An answer that the orders do not depend on. */
+/** A response that the orders don't depend on. */
 export type SideReading = { value: unknown; shape: string } | { failure: string }
 
-/** What the center tells of one store's orders: the fields that we use, and no other ones. */
+/** One store's orders, reduced to the fields that we use. */
 export interface OrderPageResult {
   counts: CenterOrderCounts
   orders: OrderRow[]
   deliveries: DeliveryRow[]
-  /** Missing when they were not asked for. */
+  /** Missing when they were not requested. */
   productCounts?: SideReading
   productStatuses?: SideReading
 }
@@ -107,7 +107,7 @@ export interface OrderQuestion {
   now: number
   orders: GraphqlQuery
   deliveries: GraphqlQuery
-  /** Their paths, when the numbers of products are to be read along. */
+  /** The paths of the numbers of products; missing when they are not wanted. */
   productCounts?: string
   productStatuses?: string
 }
@@ -153,11 +153,11 @@ export async function readOrders(question: OrderQuestion): Promise<OrderPageResu
   return { counts, orders, deliveries, productCounts, productStatuses }
 }
 
-/** Read from a fresh copy of the work page: the one that is open still tells the store of before. */
+/** Load the work page again: the document that is open still has the number of the previous store. */
 async function merchantNo(): Promise<string> {
   const answer = await fetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } })
   if (!answer.ok) throw new Error(`판매관리 HTML HTTP ${answer.status}`)
-  // The state of some stores stands there as a text within a text, with its quotes escaped.
+  // For some stores the page contains its state as a string within a string, with escaped quotes.
   const [, found] = /merchantNo\\?"\s*:\s*\\?"(\d+)/.exec(await answer.text()) ?? []
   if (found === undefined) throw new Error('merchantNo 를 찾지 못했습니다.')
   return found
@@ -173,7 +173,7 @@ async function readCounters<Board extends keyof typeof counters>(board: Board) {
   return counted
 }
 
-/** Goes around the contract checks, which would end the reading of the orders with it. */
+/** Skips the contract checks: a changed response here must not stop the reading of the orders. */
 async function readAside(
   path: string | undefined,
   failure: string,

@@ -2,23 +2,23 @@
 
 import type { ContractEvent } from './contract-hook'
 
-/** What our scripts leave in a marketplace's page for one another. It lives as long as the document. */
+/** What our scripts share in a marketplace's page. It is gone when the page loads another document. */
 interface PageGlobals {
   fetch: typeof fetch
   /** The queue of the page's requests. `last` is when the latest goes out, in the time of `performance.now()`. */
   __kovelaPace?: { gap: number; last: number }
-  /** The page's own `fetch`, past the queue. */
+  /** The page's own `fetch`, which skips the queue. */
   __kovelaDirectFetch?: typeof fetch
   __kovelaPacedFetch?: typeof fetch
-  /** Set by the contract checks, for requests whose answers they leave alone. */
+  /** Set by the contract checks: a `fetch` whose responses they don't look at. */
   __kovelaRawFetch?: typeof fetch
   __kovelaRawPaced?: boolean
-  /** The latest answer that may be a block. */
+  /** The latest response that may be a block. */
   __kovelaBlocked?: { status: number; text: string }
-  /** Set once the contract checks watch this document. */
+  /** True once the contract checks watch this document. */
   __kovelaDiagFetch?: boolean
   __kovelaDiagEvents?: ContractEvent[]
-  /** Capabilities that have answered well, one entry an answer. */
+  /** Capabilities whose responses were as expected, one entry for each response. */
   __kovelaDiagOk?: string[]
 }
 

@@ -1,10 +1,10 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
 import { page } from './page-globals'
 
-/** Block pages are short; nothing that tells one stands further down. */
+/** Block pages are short, so the text that identifies them is within this length. */
 const BLOCK_TEXT = 20_000
 
-/** Sends all requests of the page one after another with this gap (ms). Called again it changes the gap. */
+/** Sends the page's requests one after another, with this gap in milliseconds. Call it again to change the gap. */
 export function queueRequests(gap: number) {
   queue().gap = gap
   if (!page.__kovelaPacedFetch) {
@@ -19,7 +19,10 @@ export function queueRequests(gap: number) {
   }
 }
 
-/** For a request that has had its turn already, outside the page. The page's own ones keep their distance from it. */
+/**
+ * For a request that has already waited for the marketplace's pace in the main process. The page's own requests still
+ * keep the gap after it.
+ */
 export function fetchPastQueue(...request: Parameters<typeof fetch>) {
   queue().last = Math.max(queue().last, performance.now())
   return (page.__kovelaDirectFetch ?? page.fetch)(...request)
@@ -39,7 +42,7 @@ const queued =
   (send: typeof fetch): typeof fetch =>
   async (input, options) => {
     const now = performance.now()
-    // Reserved at once, so that calls made together go out in their order.
+    // Reserve the time before waiting, so that requests made together go out in order.
     const turn = Math.max(now, queue().last + queue().gap)
     queue().last = turn
     await sleep(turn - now, options?.signal)
@@ -57,7 +60,7 @@ const textOf = (answer: Response) =>
     () => '',
   )
 
-/** Rejects with the signal's reason as soon as that is aborted, so that a request's own deadline holds in the queue. */
+/** Rejects when the signal is aborted, so that a request's own time limit also holds while it is in the queue. */
 async function sleep(milliseconds: number, signal?: AbortSignal | null) {
   signal?.throwIfAborted()
   if (milliseconds <= 0) return

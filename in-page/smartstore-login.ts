@@ -5,7 +5,7 @@ import { typeInto } from './typing'
 /** `elsewhere`: the page has gone on to another address. */
 type Found = 'done' | 'missing' | 'elsewhere'
 
-/** Helps a person: fills an empty form, and leaves one alone that holds anything already. */
+/** Fills the form for a person, unless it already contains something. */
 export function fillEmptyForm(form: CenterLoginForm, { username, password }: CenterCredential): Found {
   if (!stands(form)) return 'elsewhere'
   const fields = fieldsOf(form)
@@ -16,7 +16,10 @@ export function fillEmptyForm(form: CenterLoginForm, { username, password }: Cen
   return 'done'
 }
 
-/** Makes a form ready to be sent without a person: what a browser put in is kept where it is right. */
+/**
+ * Fills the form so that it can be sent without a person. Fields that the browser has filled in correctly stay as they
+ * are.
+ */
 export function fillForm(form: CenterLoginForm, { username, password }: CenterCredential): Found {
   if (!stands(form)) return 'elsewhere'
   const fields = fieldsOf(form)
@@ -27,19 +30,19 @@ export function fillForm(form: CenterLoginForm, { username, password }: CenterCr
   return 'done'
 }
 
-/** Answers whether there was a button to click. */
+/** Returns whether there was a button to click. */
 export function submitForm(form: CenterLoginForm, method: NaverLoginMethod): boolean {
   if (!stands(form)) return false
   const button =
     method === 'commerce'
       ? find('button[type="button"]', ({ textContent }) => textContent.trim() === '로그인')
-      : // The page knows three buttons and shows one.
+      : // The page has three login buttons and shows one of them.
         find('#log\\.login, #loginBtn_column, #loginBtn_row', (each) => each.getClientRects().length > 0)
   button?.click()
   return button !== undefined
 }
 
-/** Leads from the center's own login to that of the Naver ID, which opens in a popup. */
+/** Switches from the center's own login to the login with a Naver ID, which opens in a popup. */
 export function chooseNaverLogin(form: CenterLoginForm): boolean {
   if (!stands(form)) return false
   const button = find('button', (each) => each.textContent.replaceAll(/\s/g, '') === '네이버아이디로로그인')

@@ -1,6 +1,6 @@
 import { typeInto } from './typing'
 
-/** Fills a form field as typing does. Answers false when the page has no such field. */
+/** Fills a form field as if it were typed. Returns false when the page has no such field. */
 export function fillField(selector: string, text: string): boolean {
   const field = document.querySelector(selector)
   if (!(field instanceof HTMLInputElement)) return false

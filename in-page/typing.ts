@@ -1,10 +1,10 @@
 /**
- * Fills a field as typing does. Pages that keep a form's state themselves take no notice of a value that a script sets
- * on the element.
+ * Fills a field as if it were typed. Setting `value` alone isn't enough: pages that keep a form's state themselves
+ * ignore it.
  */
 export function typeInto(field: HTMLInputElement, text: string) {
   field.focus()
-  // The page may have put a setter of its own on the element; this is the browser's.
+  // Use the browser's setter, because the page may have put its own on the element.
   Reflect.set(HTMLInputElement.prototype, 'value', text, field)
   field.dispatchEvent(new Event('input', { bubbles: true }))
   field.dispatchEvent(new Event('change', { bubbles: true }))

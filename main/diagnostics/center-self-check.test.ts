@@ -124,6 +124,15 @@ test('what cannot be read proves nothing', async () => {
   expect(diagnostics.isPaused('smartstore.orders')).toBe(true)
 })
 
+test('a start page that never answers holds nothing up', async () => {
+  delete pages['/']
+  await page.run(
+    'void (AbortSignal.timeout = ((timeout) => () => timeout(100))(AbortSignal.timeout.bind(AbortSignal)))',
+  )
+  expect(await selfCheck.observeAssets(page)).toBe(false)
+  expect(diagnostics.snapshot().centerAssets).toEqual({ common: 'c1', nsale: 'n1' })
+})
+
 test('one check serves all who ask, and one that failed is still due', async () => {
   const gone = await setup.windows.openHidden('test')
   await gone.load(`${setup.site}/o/v3/n/sale/delivery`)

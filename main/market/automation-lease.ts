@@ -8,17 +8,17 @@ import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
 
-/** How long one confirmation by the backend lets this computer do automatic work. */
+/** How long a confirmation by the backend allows this computer to do automatic work. */
 const LEASE_LOCAL_VALID_MS = 90 * SECOND
 const HEARTBEAT_INTERVAL_MS = MINUTE
-/** Between two questions while somebody waits for the answer. */
+/** How often `waitForOwner` asks the backend. */
 const LEASE_RETRY_MS = 15 * SECOND
 
 export interface AutomationLeaseDeps {
   clock: Clock
   /** What the account's other computers call this one. */
   label: string
-  /** Only a plain no refuses a claim: without `owner` it is granted. */
+  /** Takes the lease. It is refused only when the reply says so: a reply without `owner` grants it. */
   claim: (deviceId: string, label: string) => Promise<Partial<AutomationLeaseReply>>
   heartbeat: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
   release: (deviceId: string) => Promise<unknown>
@@ -36,33 +36,36 @@ const NOTHING_KNOWN: Lease = {
 }
 
 /**
- * Exactly one computer of an account does the automatic work, so that nothing is bought twice. The backend says which.
- * Where it has not said so for a while, none does.
+ * Exactly one computer of an account does the automatic work, so that nothing is bought twice. The backend decides
+ * which one. While it can't be reached, none does.
  */
 export class AutomationLeaseManager {
   /** Each run of the application is a device of its own. */
   readonly #deviceId = randomUUID()
-  /** From sign-in to sign-out: answers to what was asked in an earlier one are dropped. */
+  /** Lasts from sign-in to sign-out. Replies to requests of an earlier term are ignored. */
   #term: AbortController | undefined
   #heartbeat: Promise<AutomationLeaseSnapshot> | undefined
   #lease = NOTHING_KNOWN
   readonly #changed = new Emitter<AutomationLeaseSnapshot>()
-  /** After every answer, also one that has changed nothing. */
+  /** Called after every reply of the backend, even when nothing has changed. */
   readonly onChanged = this.#changed.on
 
   constructor(private readonly deps: AutomationLeaseDeps) {}
 
   /**
-   * Whether this computer may do automatic work now: the question for all such work, before each step. It turns to false
-   * by itself when the backend has not confirmed the lease for a while, although this computer may still hold it.
+   * Whether this computer may do automatic work now. All automatic work asks this before each step. It becomes false by
+   * itself when the backend has not confirmed the lease for a while.
    */
   automationOwner(): boolean {
     const age = this.deps.clock.now() - this.#lease.lastConfirmedAt
-    // A confirmation in the future is from before the clock was set back: nobody knows how old it is.
+    // A confirmation in the future means that the clock was set back, so its age is unknown.
     return this.#term !== undefined && this.#lease.isOwner && age >= 0 && age < LEASE_LOCAL_VALID_MS
   }
 
-  /** `automationOwner()` with the reason for a no, for work that waits or tells why it has stopped. */
+  /**
+   * Like `automationOwner()`, but says why not. For work that waits for the lease or tells the seller why it has
+   * stopped.
+   */
   standing(): AutomationStanding {
     if (this.#term === undefined) return 'inactive'
     if (this.automationOwner()) return 'owner'
@@ -71,7 +74,7 @@ export class AutomationLeaseManager {
     return isOther ? 'other' : 'unconfirmed'
   }
 
-  /** For the page. `isOwner` tells who held the lease at the last answer, however old that is. */
+  /** For the page. `isOwner` is what the backend said last, however long ago that was. */
   snapshot(): AutomationLeaseSnapshot {
     const isOwner = this.#lease.isOwner && this.#term !== undefined
     return { ...this.#lease, isOwner, owner: this.automationOwner() }
@@ -88,12 +91,13 @@ export class AutomationLeaseManager {
       term.signal.addEventListener('abort', stop)
     }
     if (claim) return this.claim()
-    // The one that is under way may be the call that met the end of the session, and fails although it was renewed.
+    // A heartbeat under way may have found the session expired. It fails even if the session was renewed, so send
+    // another one after it.
     if (this.#heartbeat) await this.#heartbeat
     return this.heartbeat()
   }
 
-  /** Resolves when the lease is given back, or could not be. */
+  /** Resolves when the lease has been returned, or when that has failed. */
   async stop() {
     const held = this.#lease.isOwner
     this.#term?.abort()
@@ -103,18 +107,18 @@ export class AutomationLeaseManager {
     if (held) await this.#release()
   }
 
-  /** Takes the lease over, whoever holds it. Never rejects. */
+  /** Takes the lease over from any other computer. Never rejects. */
   claim(): Promise<AutomationLeaseSnapshot> {
     const claim = async (deviceId: string, label: string) => {
       const { owner = true, ...reply } = await this.deps.claim(deviceId, label)
       return { ...reply, owner }
     }
-    // After a failure nobody knows who holds it.
+    // After a failure it is unknown which computer has the lease.
     const unknown = { isOwner: false, ownerDeviceId: '', ownerLabel: '', lastConfirmedAt: 0 }
     return this.#ask(claim, unknown)
   }
 
-  /** Confirms the lease, or learns who holds it. Never rejects; all who ask at the same time share one request. */
+  /** Renews the lease, or finds out which computer has it. Never rejects. Calls at the same time share one request. */
   heartbeat(): Promise<AutomationLeaseSnapshot> {
     if (this.#term === undefined) return Promise.resolve(this.snapshot())
     if (this.#heartbeat) return this.#heartbeat
@@ -125,7 +129,10 @@ export class AutomationLeaseManager {
     return heartbeat
   }
 
-  /** Waits, for ever if need be, until it is known who does the automatic work. Never inside a slot lock. */
+  /**
+   * Waits until it is known which computer does the automatic work, however long that takes. Never call it while
+   * holding an account's lock.
+   */
   async waitForOwner(): Promise<Exclude<AutomationStanding, 'unconfirmed'>> {
     for (;;) {
       const known = this.standing()
@@ -139,7 +146,7 @@ export class AutomationLeaseManager {
     }
   }
 
-  /** Why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
+  /** The message that says why automatic work has stopped. `work` is its name with its particle: "상품 등록을". */
   automationStopMessage(standing: AutomationStanding, work: string): string {
     if (standing === 'other') {
       const { ownerLabel } = this.#lease
@@ -156,11 +163,11 @@ export class AutomationLeaseManager {
     afterFailure: Partial<Lease>,
   ): Promise<AutomationLeaseSnapshot> {
     const term = this.#term
-    // The confirmation counts from here: the answer may have waited while the computer slept.
+    // Measure the age from here: the computer may have slept while it waited for the reply.
     const asked = this.deps.clock.now()
     const reply = await call(this.#deviceId, this.deps.label).catch(() => undefined)
     if (term === undefined || term !== this.#term) {
-      // Signed out since: the lease goes back, unless that would take it from whoever has signed in after that.
+      // The person has signed out meanwhile, so return the lease, unless somebody else has signed in and needs it.
       if (reply?.owner && this.#term === undefined) void this.#release()
     } else {
       this.#set(reply ? this.#leaseOf(reply, asked) : afterFailure)

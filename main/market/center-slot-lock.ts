@@ -2,7 +2,7 @@ import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
 
-/** Somebody else's work held the account for too long. */
+/** Other work has held the account for too long. */
 export class CenterLockError extends CodedError {
   constructor() {
     super('LOCK_TIMEOUT', CENTER_LOCK_MESSAGE, { cls: 'business' })
@@ -20,7 +20,7 @@ const WAIT_LIMIT_MS = 3 * MINUTE
  * It is taken inside the marketplace's lane, and never by work that holds it already.
  */
 export class CenterSlotLock {
-  /** The slots that are held, each with those who wait for it. */
+  /** The locked slots, each with the work that waits for it. */
   readonly #held = new Map<string, (() => void)[]>()
 
   constructor(private readonly deps: { clock: Clock }) {}
@@ -33,14 +33,14 @@ export class CenterSlotLock {
     try {
       return await work()
     } finally {
-      // Handed on without ever being free, so that nobody gets ahead of those who wait.
+      // Pass the lock on directly. If it were free in between, later work could get ahead of the queue.
       const next = this.#held.get(slotId)?.shift()
       if (next) next()
       else this.#held.delete(slotId)
     }
   }
 
-  /** Without a slot: whether any is held. */
+  /** Without a slot: whether any slot is locked. */
   isBusy(slotId?: string): boolean {
     return slotId === undefined ? this.#held.size > 0 : this.#held.has(slotId)
   }

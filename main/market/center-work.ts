@@ -12,15 +12,15 @@ import type { AccountSlot, MarketSessionApi } from './market-session'
 /** What is special about the seller center of one marketplace; `CenterWork` does the rest. */
 export interface SellerCenter<Store, Page> {
   readonly market: MarketArea
-  /** Which of the account's locks this work takes, as the lane knows it. */
+  /** The name under which the governor knows the lock that this work takes. */
   readonly lockKind: string
-  /** The store as it is now. Rejects with a text for the seller where there is none. */
+  /** Looks the store up anew. Rejects with a message for the seller when it can't. */
   storeOf(storeId: string): Promise<Store>
   /** Loads the center into a new page. */
   enter: (page: WebPage) => Promise<void>
   /**
-   * Makes the page work for this store, whatever it was used for before. Returns what the work gets of it: a page with
-   * the marketplace's own way to send requests.
+   * Makes the page work for this store, whatever it was used for before. Returns the object that the work gets: the
+   * page with the marketplace's own way to send requests.
    */
   workFor(page: WebPage, store: Store, slot: AccountSlot): Promise<Page>
 }
@@ -35,23 +35,25 @@ interface CenterWorkDeps<Store, Page> {
 }
 
 export interface CenterJob {
-  /** Names the work to the person who reads why something waits. */
+  /** Shown to the seller as the reason why something else waits. */
   label: string
-  /** Work that is part of another job has the priority of that one. */
+  /** Ignored when the work is part of another job, whose priority it then has. */
   priority: LanePriority
-  /** Its name in the log of what is left out for a logged-out account; the label unless given. */
+  /** What the log calls the work when it is skipped for a logged-out account. The label unless given. */
   job?: string
-  /** How long it may wait for the account, once it has the marketplace's lane. */
+  /** How long the work may wait for the account after it has got the marketplace's lane. */
   waitMs?: number
 }
 
 export interface PageLimits {
-  /** From the opening of the page to the end of the work. Without it only the limits of the single requests hold. */
+  /**
+   * The limit from opening the page to the end of the work. Without it only the limits of the single requests apply.
+   */
   limitMs?: number
-  /** Tells the seller that the time was up. */
+  /** The message when the time is up. */
   tooLong?: string
   signal?: AbortSignal
-  /** The page to use, which stays open afterwards. Without it the work gets a page of its own. */
+  /** A page that stays open afterwards. Without it the work gets a page of its own. */
   kept?: KeptPage
 }
 
@@ -104,7 +106,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     const { governor, session, center } = this.deps
     const store = typeof wanted === 'string' ? await center.storeOf(wanted) : wanted
     const slot = session.slots.get(store.storeId)
-    // Where nobody is logged in no request may follow, and there is nothing to wait for.
+    // Don't wait for the lane when no request may follow.
     if (
       slot === undefined ||
       governor.skipLoggedOut(center.market, slot.slotId, job ?? options.label, store.storeId)
@@ -116,7 +118,10 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     )
   }
 
-  /** Gives the work this account to itself. The lane comes first, then the account: in this order everywhere. */
+  /**
+   * Runs the work while it alone uses this account. Everything takes the lane first and then the account, or two jobs
+   * could wait for each other forever.
+   */
   hold<Result>(
     { slotId }: AccountSlot,
     { label, priority, waitMs }: CenterJob,
@@ -133,8 +138,8 @@ export class CenterWork<Store extends { storeId: string }, Page> {
   }
 
   /**
-   * Runs work for one store of the account that `hold` has given to the caller. Rejects with a `LoginStatusError` when
-   * the store cannot be worked for, and with an `OtherAccountError` when it belongs to another account by now.
+   * Runs work for one store of an account that the caller holds. Rejects with a `LoginStatusError` when the store can't
+   * be used, and with an `OtherAccountError` when it has moved to another account.
    */
   async onPage<Result>(
     held: AccountSlot | undefined,
@@ -158,12 +163,12 @@ export class CenterWork<Store extends { storeId: string }, Page> {
       throw centerFailure(error)
     } finally {
       if (kept === undefined) pages.end()
-      // What still runs in a page would go on under the store that has the account next.
+      // A script that still runs would continue under the next store.
       else if (ready === undefined || isStillWorking(ready)) pages.close()
     }
   }
 
-  /** Asked under the account's lock: the login may have ended while the work waited for it. */
+  /** Check after taking the lock, because the login may have ended during the wait. */
   async #loggedInSlot(storeId: string, held: AccountSlot | undefined): Promise<AccountSlot> {
     const { session, center } = this.deps
     if (session.isLoginOpen(storeId)) throw new LoginOpenError()
@@ -176,7 +181,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
   }
 }
 
-/** Somebody logs the account in right now. */
+/** A login window for the account is open. */
 export class LoginOpenError extends CodedError {
   constructor() {
     super('LOGIN_OPEN', '로그인 창이 열려 있습니다.', { cls: 'auth' })
@@ -188,7 +193,7 @@ export class LoginStatusError extends CodedError {
   constructor(
     market: MarketArea,
     readonly state: Exclude<LoginState, 'logged-in'>,
-    /** What the check of the login told, if anything. */
+    /** The reason that the login check gave, if any. */
     readonly reason?: string,
   ) {
     const message = reason ?? new LoggedOutError(market).message
@@ -198,5 +203,5 @@ export class LoginStatusError extends CodedError {
   }
 }
 
-/** The check of the login has found the store on another account, whose lock the work does not have. */
+/** The login check has found the store on another account, which the caller hasn't locked. */
 export class OtherAccountError extends LoggedOutError {}

@@ -2,19 +2,19 @@ import type { StoreCollection } from '../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
 import { MINUTE, SECOND } from '../../shared/base/time'
 
-/** Failures in a row that are tried again before the regular time. */
+/** So many failures in a row are retried before the regular time. */
 const RETRIES = 5
-/** A timer may ring a little early. */
+/** Timers may fire slightly early. */
 const EARLY_MS = SECOND
 
-/** 3, 6, 12, 24 and 48 minutes; a lasting outage then waits for the regular time. */
+/** 3, 6, 12, 24 and 48 minutes. After that the next try is at the regular time. */
 export function collectionRetryDelay(failures: number, interval: number): number {
   return failures < 1 || failures > RETRIES ? interval : Math.min(interval, 3 * MINUTE * 2 ** (failures - 1))
 }
 
 /**
- * Whether the store is worth another try soon. A wrong supplier account is not: a person has to correct it, and each
- * further login harms it.
+ * Whether to retry the store soon. A wrong supplier password is not retried: the seller has to correct it, and each
+ * failed login brings the account closer to being locked.
  */
 export function storeCollectionFailed({
   state,
@@ -24,24 +24,24 @@ export function storeCollectionFailed({
 }
 
 export interface CollectionOutcome {
-  /** It covered every store. */
+  /** All stores were collected. */
   full: boolean
   /** Not even the list of stores could be read. */
   listFailed: boolean
-  /** How many stores failed for a passing reason. */
+  /** Stores that failed for a reason that may go away by itself. */
   failedStores: number
 }
 
 export interface CollectionPlan {
-  /** When the collector's timer is to ring. */
+  /** When the collector's timer should fire. */
   at?: number
-  /** When the failed stores are tried again. */
+  /** When the failed stores are retried. */
   retryAt?: number
 }
 
 /**
- * When a collector runs next: all stores at the regular interval, in between those that failed. Only the automatic
- * mode plans anything; in the other one a person starts each collection.
+ * Plans when a collector runs next: all stores at the regular interval, and failed ones in between. Without the
+ * automatic mode nothing is planned, and a person starts each collection.
  */
 export class CollectionSchedule {
   #automatic = false
@@ -54,7 +54,7 @@ export class CollectionSchedule {
     return this.#automatic
   }
 
-  /** Answers whether the mode has changed. */
+  /** Returns whether the mode has changed. */
   setAutomatic(automatic: boolean): boolean {
     if (automatic === this.#automatic) return false
     this.reset()
@@ -62,7 +62,7 @@ export class CollectionSchedule {
     return true
   }
 
-  /** All stores are wanted at this time. What is collected before it moves it no further away. */
+  /** Plans the next collection of all stores. Collecting single stores before that doesn't postpone it. */
   planFull(at: number) {
     this.#nextFullAt = at
   }
@@ -80,11 +80,11 @@ export class CollectionSchedule {
     return failed ? { at: Math.min(nextFull, retry), retryAt: Math.min(nextFull, retry) } : { at: nextFull }
   }
 
-  /** Whether the timer that rings now stands for all stores. */
+  /** Whether the timer that fires now is for all stores. */
   fullDue(now: number): boolean {
     if (this.#nextFullAt === undefined) return true
     const left = this.#nextFullAt - now
-    // No full run is ever further away than the interval, unless the clock was set back.
+    // When it is further away than the interval, the clock was set back.
     return left <= EARLY_MS || left > this.interval
   }
 

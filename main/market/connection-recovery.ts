@@ -5,13 +5,13 @@ const NETWORK_LIMIT_MS = 2 * MINUTE
 const NETWORK_LOOK_MS = 2 * SECOND
 const NETWORK_SETTLES_MS = 3 * SECOND
 
-/** Connects again after the computer woke up, as soon as the network is there: overdue timers run before it. */
+/** Reconnects after the computer wakes up, but only once the network is back: overdue timers fire before that. */
 export class WakeRecovery {
   #running: Promise<void> | undefined
 
   constructor(private readonly deps: { clock: Clock; online: () => boolean; reconnect: () => void }) {}
 
-  /** Waking and unlocking tell of one and the same return: while a recovery runs, this joins it. */
+  /** Called for both waking and unlocking. While a recovery runs, the second call joins it. */
   trigger(): Promise<void> {
     this.#running ??= this.#recover().finally(() => {
       this.#running = undefined

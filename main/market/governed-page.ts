@@ -6,7 +6,7 @@ import type { MarketGovernor } from './market-governor'
 
 const pagePacingScript = pageScript<typeof import('../../in-page/request-queue')>(text)
 
-/** For short looks into a page: one that hangs must not keep the lane. */
+/** For short scripts. A page that hangs must not block the lane. */
 const LOOK = { timeoutMs: 5000 }
 
 /**
@@ -31,7 +31,7 @@ export async function governedLoad(
     await load()
   } finally {
     stopListening()
-    // A block ends many loads with an error that does not name it.
+    // Check for a block first, because the load's own error often doesn't mention it.
     if (status === 403 || status === 429) await refuseBlock(governor, market, page, status)
   }
   await queueRequests(governor, market, page)
@@ -48,11 +48,11 @@ async function refuseBlock(governor: MarketGovernor, market: MarketArea, page: W
   if (governor.observe(market, status, text)) governor.assertOpen(market)
 }
 
-/** How many scripts of each page have not told their end. */
+/** How many scripts have started in each page and not ended. */
 const unfinished = new WeakMap<WebPage, number>()
 const count = (page: WebPage, change: number) => unfinished.set(page, (unfinished.get(page) ?? 0) + change)
 
-/** Whether a script that nobody waits for any more may still send requests from the page. */
+/** Whether a script may still be sending requests from the page, although its time limit has passed. */
 export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) ?? 0) > 0
 
 /**

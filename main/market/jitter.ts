@@ -16,17 +16,17 @@ export const delayBetween = (minMs: number, maxMs: number, random = Math.random)
 export const delayIn = ([minMs, maxMs]: DelayWindow, random = Math.random) =>
   delayBetween(minMs, maxMs, random)
 
-/** The first run of work that starts with the application. */
+/** The delay before the first run of work that starts with the application. */
 export const spreadStart = (ms = 0, random = Math.random) => delayBetween(ms, ms + STARTUP_SPREAD_MS, random)
 
-/** A period that strays a little. */
+/** The period, made up to 15% longer or shorter. */
 export const jitter = (ms: number, random = Math.random) =>
   delayBetween(ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER), random)
 
 type Rearm = (delay: number) => void
 const running = new Set<Rearm>()
 
-/** Runs the work again and again, the first time after one period. Answers the end of it. */
+/** Runs the work again and again, the first time after one period. Returns the function that stops it. */
 export function jitteredInterval(
   work: () => void,
   ms: number,
@@ -36,7 +36,7 @@ export function jitteredInterval(
   const arm: Rearm = (delay) => {
     cancel?.()
     cancel = clock.after(delay, () => {
-      // Armed first: work that throws does not end the series, and work that stops it does.
+      // Set the next timer first, so that work that throws doesn't end the series, and work that stops it does.
       arm(jitter(ms, random))
       work()
     })
@@ -50,8 +50,8 @@ export function jitteredInterval(
 }
 
 /**
- * Timers that came due while the computer slept would all ring at once: each gets a new time of its own. Answers how
- * many there are.
+ * Timers that became due while the computer slept would all fire at once, so each gets a new time. Returns how many
+ * there are.
  */
 export function rearmIntervalsAfterWake(
   window: DelayWindow = WAKE_DELAY.rearm,

@@ -2,12 +2,12 @@ import type { WebPage } from '../../platform/shell'
 import type { AccountSlot } from './market-session'
 
 /**
- * One hidden page for several pieces of work, one after another. It opens for the first of them, and anew where it has
- * gone or the store has another account since. Whoever made it ends it.
+ * A hidden page that several pieces of work use, one after another. It opens for the first one, and again when it was
+ * closed or the store has moved to another account. Whoever creates a `KeptPage` calls `end`.
  */
 export class KeptPage {
   #open: { page: WebPage; partition: string } | undefined
-  /** Changes with each closing, so that a page that was still opening then does not stay. */
+  /** Counts the calls of `close`, so that a page that was still opening at the time is closed too. */
   #closings = 0
   #ended = false
 

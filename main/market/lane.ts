@@ -5,11 +5,11 @@ import type { Clock } from '../base/clock'
 import { CodedError } from '../base/errors'
 import { LANE_WAIT_REPORT_MS } from './market-limits'
 
-/** The smaller, the more urgent. */
+/** The lower the number, the more urgent the work. */
 const RANK = { order: 0, inquiry: 1, product: 2, maintenance: 3 }
 export type LanePriority = keyof typeof RANK
 
-/** The slot lock that a job takes inside its lane; without a slot, all of that kind. */
+/** The account lock that a job takes once it has the lane. Without a slot: all locks of that kind. */
 export interface LaneNeeds {
   kind: string
   slot?: string
@@ -19,13 +19,13 @@ export interface LaneNeeds {
 export interface LaneLease {
   readonly priority: LanePriority
   readonly label: string
-  /** A person waits for it. */
+  /** A person is waiting for it. */
   readonly user: boolean
-  /** Its place among jobs of the same urgency. */
+  /** The order among jobs of the same priority. */
   readonly seq: number
-  /** It holds the lane now. */
+  /** Whether it has the lane now. */
   active: boolean
-  /** Keys of the slot locks that it holds, also while others use the lane. */
+  /** Keys of the account locks that it holds. It keeps them while it lets others use the lane. */
   readonly locks: string[]
 }
 
@@ -53,13 +53,13 @@ export class MarketLaneTimeoutError extends CodedError {
   }
 }
 
-/** Gives one marketplace to one job at a time. The lane is never free while somebody waits. */
+/** Gives a marketplace to one job at a time. While jobs wait, the lane passes directly from one to the next. */
 export class MarketLane {
   readonly #name: string
   #holder: LaneLease | undefined
   /** The most urgent first. */
   readonly #waiters: Waiter[] = []
-  /** Those of the waiters that let others go first, in the middle of their work. */
+  /** Waiting jobs that have already started and let more urgent ones go first. */
   readonly #paused = new Set<LaneLease>()
 
   constructor(
@@ -69,13 +69,13 @@ export class MarketLane {
     this.#name = marketplacesByArea[market].name
   }
 
-  /** Rejects with a `MarketLaneTimeoutError` when the lane does not come free in time. */
+  /** Rejects with a `MarketLaneTimeoutError` when the lane isn't free in time. */
   async take(lease: LaneLease, limitMs: number, needs?: LaneNeeds) {
     if (this.#holder === undefined) this.#hold(lease)
     else await this.#wait(lease, limitMs, needs)
   }
 
-  /** Lets more urgent jobs go first. The job goes on before later ones of its own urgency. */
+  /** Lets more urgent jobs go first. Afterwards this job continues before later ones of its own priority. */
   async yield(lease: LaneLease, limitMs: number) {
     const preempts = (waiter: Waiter) =>
       isMoreUrgent(waiter.lease, lease) && !this.#isBlocked(waiter, lease.locks)
@@ -92,7 +92,7 @@ export class MarketLane {
       this.#holder = undefined
       this.#handOver()
     } else if (this.#paused.has(lease)) {
-      // A branch of the ended job still waits to go on. With the lane it would never give it back.
+      // A parallel branch of this job still waits for the lane. It must not get it, because nobody would release it.
       const left = this.#waiters.find((waiter) => waiter.lease === lease)
       if (left) this.#end(left)
     }
@@ -148,7 +148,7 @@ export class MarketLane {
     waiter.end()
   }
 
-  /** Whether the job would take the lane only to wait for one of these locks. A paused one needs nothing more. */
+  /** Whether the job would only take the lane to wait for one of these locks. A paused job already holds its locks. */
   #isBlocked({ lease, needs }: Waiter, locks: readonly string[]) {
     return !this.#paused.has(lease) && conflicts(needs, locks)
   }
@@ -161,7 +161,7 @@ export class MarketLane {
 
 export const lockKey = ({ kind, slot = '*' }: LaneNeeds) => `${kind}:${slot}`
 
-/** A job that does not say what it needs may need every lock. */
+/** Without `needs`, assume that the job may take any lock. */
 function conflicts(needs: LaneNeeds | undefined, locks: readonly string[]) {
   if (needs === undefined) return locks.length > 0
   const all = `${needs.kind}:*`

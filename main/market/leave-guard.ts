@@ -1,10 +1,12 @@
 import type { Dialogs, WebWindow } from '../../platform/shell'
 
-/** A hidden window always leaves: nobody sees the question, and its work would stand still. */
+/** Nobody sees the question in a hidden window, and its work would hang, so it always leaves. */
 export const shouldLeave = async (visible: boolean, ask: () => Promise<'leave' | 'stay'>): Promise<boolean> =>
   !visible || (await ask()) === 'leave'
 
-/** For windows of a seller center: a page that wants to keep the person gets the question that browsers ask. */
+/**
+ * For visible windows of a seller center: asks the person before leaving a page with unsaved changes, as browsers do.
+ */
 export function guardCenterUnload(window: WebWindow, dialogs: Pick<Dialogs, 'ask'>) {
   window.page.onUnloadBlocked(() => shouldLeave(window.isVisible(), () => askLeave(window, dialogs)))
 }

@@ -23,7 +23,7 @@ import {
 
 interface AccessState {
   cooldowns: Map<MarketArea, MarketCooldown>
-  /** Since when; by `slotKey`. */
+  /** When each account was found logged out, by `slotKey`. */
   loggedOut: Map<string, number>
 }
 
@@ -32,8 +32,8 @@ const nothingKnown = (): AccessState => ({ cooldowns: new Map(), loggedOut: new 
 const slotKey = (market: MarketArea, slotId: string) => `${market}:${slotId}`
 
 /**
- * Whether a marketplace may be asked at all: not during the pause after a block, and not for an account that is known
- * to be logged out. Both outlive a restart.
+ * Decides whether a marketplace may be asked at all: not during the pause after a block, and not for an account that is
+ * known to be logged out. Both are kept across restarts.
  */
 export class MarketAccess {
   #state = nothingKnown()
@@ -42,14 +42,14 @@ export class MarketAccess {
   readonly #skipsLogged = new Map<string, number>()
   readonly #changed = new Emitter()
   readonly #loggedIn = new Emitter<{ market: MarketArea; slotId: string }>()
-  /** Any change of the pauses or of who is logged out. */
+  /** Called when a pause or the list of logged-out accounts changes. */
   readonly onChange = this.#changed.on
-  /** An account that was known to be logged out can be used again. */
+  /** Called when an account that was known to be logged out has logged in. */
   readonly onLoggedIn = this.#loggedIn.on
 
   constructor(protected readonly deps: { clock: Clock; log: (entry: DiagLogInput) => void }) {}
 
-  /** Takes over what the file holds. One that cannot be read counts as empty, and is replaced at the next change. */
+  /** Loads the saved state. An unreadable file counts as empty, and the next change replaces it. */
   protected useFile(file: string) {
     this.#file = file
     const reading = readState(file, parseState)
@@ -57,7 +57,7 @@ export class MarketAccess {
     for (const market of GOVERNED_MARKETS) this.#scheduleCooldownEnd(market)
   }
 
-  /** The pause that a marketplace is in now. */
+  /** The marketplace's current pause, if any. */
   cooldown(market: MarketArea): MarketCooldown | undefined {
     const last = this.#state.cooldowns.get(market)
     if (last === undefined || last.ended) return undefined
@@ -66,14 +66,17 @@ export class MarketAccess {
     return undefined
   }
 
-  /** Hears of every answer of a marketplace, with its text where there is one. A block starts a pause. */
+  /**
+   * Must be called with every response of a marketplace, with its text if it has one. Starts a pause when the response
+   * is a block.
+   */
   observe(market: MarketArea, status: number, text?: string): MarketBlock | undefined {
     const block = detectMarketBlock(status, text)
     if (block && !this.cooldown(market)) this.#startCooldown(market, block)
     return block
   }
 
-  /** Ends a pause early, when the marketplace has answered a person's own request without a block. */
+  /** Ends a pause early, after the marketplace has responded normally to a request that a person made. */
   clearCooldown(market: MarketArea, reason: string): boolean {
     const active = this.cooldown(market)
     if (active) this.#endCooldown(market, active, `요청 멈춤 일찍 끝 — ${reason}`)
@@ -89,7 +92,7 @@ export class MarketAccess {
     return this.#state.loggedOut.has(slotKey(market, slotId))
   }
 
-  /** From now on nothing is asked for this account until a login has finished. */
+  /** No request is sent for this account until a login has finished. */
   markLoggedOut(market: MarketArea, slotId: string) {
     if (this.isLoggedOut(market, slotId)) return
     this.#state.loggedOut.set(slotKey(market, slotId), this.deps.clock.now())
@@ -104,7 +107,7 @@ export class MarketAccess {
     this.#loggedIn.emit({ market, slotId })
   }
 
-  /** True when the work has to be left out, because the account is logged out. Says so in the log now and then. */
+  /** Returns true when the work must be skipped because the account is logged out. Logs that at most once an hour. */
   skipLoggedOut(market: MarketArea, slotId: string, job: string, storeId?: string): boolean {
     if (!this.isLoggedOut(market, slotId)) return false
     const key = slotKey(market, slotId)
@@ -142,7 +145,7 @@ export class MarketAccess {
     this.#ends.get(market)?.()
     const last = this.#state.cooldowns.get(market)
     if (last === undefined || last.ended) return
-    // Never longer than the pause itself: the clock may have been set back since it began.
+    // At most the length of the pause, in case the clock was set back since it began.
     const left = Math.min(last.until - this.deps.clock.now(), last.until - last.startedAt)
     const end = () => this.#endCooldown(market, last)
     this.#ends.set(market, this.deps.clock.after(Math.max(0, left), end, { background: true }))
@@ -156,7 +159,7 @@ export class MarketAccess {
           loggedOut: Object.fromEntries(this.#state.loggedOut),
         })
       } catch {
-        // The next change writes everything again.
+        // Ignore it: the next change saves everything again.
       }
     }
     this.#changed.emit()
@@ -168,7 +171,7 @@ export class MarketAccess {
   }
 }
 
-/** How long to stay away: briefly after a single 429, else twice as long with each block that follows another. */
+/** The length of the pause: short after a single 429, otherwise twice as long after each further block. */
 function nextStep(block: MarketBlock, now: number, previous?: MarketCooldown) {
   const quiet = previous ? now - previous.until : Number.POSITIVE_INFINITY
   const level = quiet < COOLDOWN_RESET_MS && previous ? previous.level : -1

@@ -1,7 +1,7 @@
 import { type MarketArea, marketplacesByArea } from '../../shared/market/marketplace'
 import { CodedError } from '../base/errors'
 
-/** An answer by which a marketplace tells us to stay away. */
+/** A response by which a marketplace tells us to stop sending requests. */
 export interface MarketBlock {
   /** `429`, or the four digits of a Cloudflare error. */
   code: string
@@ -10,16 +10,16 @@ export interface MarketBlock {
   ip?: string
 }
 
-/** The pause after a block. The last one is kept: how long the next one lasts depends on it. */
+/** The pause after a block. The last one is kept, because it determines how long the next one lasts. */
 export interface MarketCooldown extends MarketBlock {
   startedAt: number
   until: number
-  /** Counts the blocks that followed one another; -1 after a single 429. */
+  /** How many blocks in a row came before this one; -1 after a single 429. */
   level: number
   ended?: true
 }
 
-/** Plain refusals (403) are none: a marketplace answers them to whoever is not logged in. */
+/** A plain 403 is no block: marketplaces also send it to accounts that are not logged in. */
 export function detectMarketBlock(status: number, text = ''): MarketBlock | undefined {
   if (status !== 403 && status !== 429) return undefined
   const code =
@@ -33,7 +33,7 @@ export function detectMarketBlock(status: number, text = ''): MarketBlock | unde
   }
 }
 
-/** For the person: why automatic work stands still, and until when. */
+/** Tells the seller why automatic work is paused, and until when. */
 export function cooldownMessage(market: MarketArea, { code, until }: MarketCooldown): string {
   const { name } = marketplacesByArea[market]
   const reason = code === '429' ? '요청이 많다는 응답(429)' : `접속 차단(Cloudflare ${code})`

@@ -25,20 +25,20 @@ interface GovernorDeps {
 }
 
 export interface GovernorOptions {
-  /** Keeps pauses and logged-out accounts between runs. Set before any work on a marketplace. */
+  /** Where pauses and logged-out accounts are saved. Set it before any work on a marketplace. */
   file?: string
   pace?: Partial<Record<MarketArea, PaceLimit>>
   unitPause?: DelayWindow
 }
 
 export interface RunOptions {
-  /** The slot lock that the work takes. Without it the job counts as one that may need all of them. */
+  /** The account lock that the work takes. Without it the governor assumes that the job may take any lock. */
   needs?: LaneNeeds
   maxWaitMs?: number
   user?: boolean
 }
 
-/** What the work in hand is part of. */
+/** The job that the current call is part of. */
 interface LaneContext {
   leases: ReadonlyMap<MarketArea, LaneLease>
   priority?: LanePriority
@@ -48,8 +48,8 @@ interface LaneContext {
 const OUTSIDE: LaneContext = { leases: new Map() }
 
 /**
- * All work on the marketplaces passes here. Each marketplace has a lane, which serves one job at a time, the most
- * urgent first, and a pace for its requests:
+ * All requests to the marketplaces go through here. Each marketplace has a lane, which serves one job at a time, the
+ * most urgent first, and a pace for its requests:
  *
  *     if (governor.skipLoggedOut('toss', slotId, '주문 수집')) throw new LoggedOutError('toss')
  *     await governor.run('toss', 'order', '주문 수집', async () => {
@@ -57,7 +57,8 @@ const OUTSIDE: LaneContext = { leases: new Map() }
  *       await session.fetch(url)
  *     }, { needs: { kind: 'toss-orders', slot: slotId } })
  *
- * What the work starts, parallel branches included, shares its lane. The slot lock is taken inside, never around it.
+ * Everything that the work starts shares its lane. Take the account's lock inside the lane, never around it. Work in a
+ * seller center goes through `CenterWork`, which does all this.
  */
 export class MarketGovernor extends MarketAccess {
   readonly #context = new CallContext<LaneContext>()
@@ -84,12 +85,12 @@ export class MarketGovernor extends MarketAccess {
     if (file !== undefined) this.useFile(file)
   }
 
-  /** The priority of the outermost job. */
+  /** The priority of the outermost job that the caller is part of. */
   currentPriority(): LanePriority | undefined {
     return this.#current.priority
   }
 
-  /** Gives work a priority without a lane. */
+  /** Sets the priority of all jobs that the work starts, without taking a lane. */
   withPriority<Result>(
     priority: LanePriority,
     work: () => Result,
@@ -98,12 +99,12 @@ export class MarketGovernor extends MarketAccess {
     return this.#context.run({ ...this.#current, priority, user }, work)
   }
 
-  /** Work that a person waits for goes before automatic work of the same priority. */
+  /** Marks work as requested by a person: it goes before automatic work of the same priority. */
   asUser<Result>(work: () => Result): Result {
     return this.#context.run({ ...this.#current, user: true }, work)
   }
 
-  /** Work that lives on its own: it has neither the lane nor the urgency of whoever starts it. */
+  /** Runs work that outlives the caller, so it must inherit neither the caller's lane nor its priority. */
   detached<Result>(work: () => Result): Result {
     return this.#context.leave(work)
   }
@@ -118,7 +119,7 @@ export class MarketGovernor extends MarketAccess {
   ): Promise<Result> {
     const outer = this.#current
     const held = outer.leases.get(market)
-    // A lease that is no longer active belongs to a job that has ended, or that lets others go first.
+    // If it isn't active, the job has ended or is letting others go first, so its lane can't be shared.
     if (held?.active) return holding(held, needs, work)
 
     const lease: LaneLease = {
@@ -143,7 +144,10 @@ export class MarketGovernor extends MarketAccess {
     }
   }
 
-  /** Between two units of long product work: automatic work pauses, and more urgent jobs get the lane first. */
+  /**
+   * Call it between two units of long product work. Automatic work pauses here, and more urgent jobs get the lane
+   * first.
+   */
   async yieldUnit() {
     const { leases, ...outer } = this.#current
     const held = [...leases].filter(([, lease]) => lease.active)
@@ -158,8 +162,8 @@ export class MarketGovernor extends MarketAccess {
   }
 
   /**
-   * Resolves when the next request to the marketplace may be sent. Rejects with a `MarketCooldownError` while it is to
-   * be left alone, which only the check of a login window that a person has opened may ignore.
+   * Resolves when the next request to the marketplace may be sent. Rejects with a `MarketCooldownError` during a pause.
+   * Only a login window that a person has opened may ignore the pause.
    */
   async pace(market: MarketArea, { ignoreCooldown = false }: { ignoreCooldown?: boolean } = {}) {
     if (!ignoreCooldown) this.assertOpen(market)
@@ -167,12 +171,14 @@ export class MarketGovernor extends MarketAccess {
     if (!ignoreCooldown) this.assertOpen(market)
   }
 
-  /** A script in a page has ended; the next request keeps its distance from it. */
+  /**
+   * Call it when a script in a page has ended, so that the next request keeps its distance from the script's last one.
+   */
   markSent(market: MarketArea) {
     this.#paces[market].markSent()
   }
 
-  /** The distance between the requests of one page, which keeps it within the limit of a minute by itself. */
+  /** The gap between the requests of one page. It is long enough to keep a single page within the limit per minute. */
   inPageGapMs(market: MarketArea): number {
     const { gapMs, perMinute } = this.#limits[market]
     const floor = Math.max(gapMs[0], Math.ceil(MINUTE / perMinute))
@@ -184,7 +190,7 @@ export class MarketGovernor extends MarketAccess {
   }
 }
 
-/** Notes the lock that the work holds, so that the lane is not given to others who need it. */
+/** Records the lock that the work holds, so that the lane isn't given to a job that needs the same one. */
 async function holding<Result>(
   lease: LaneLease,
   needs: LaneNeeds | undefined,

@@ -1,7 +1,7 @@
 import { type MarketArea, marketplaces } from '../../shared/market/marketplace'
 import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 
-/** From the one to the other, in milliseconds. */
+/** In milliseconds. */
 export type DelayWindow = readonly [min: number, max: number]
 
 export const GOVERNED_MARKETS: readonly MarketArea[] = Object.values(marketplaces).map(({ area }) => area)
@@ -34,9 +34,9 @@ export const LANE_WAIT_REPORT_MS = MINUTE
 /** The first long pause after a block; each further one is twice as long. */
 export const COOLDOWN_BASE_MS = 30 * MINUTE
 export const COOLDOWN_MAX_MS = 4 * HOUR
-/** After so long without a block the pauses begin anew. */
+/** After this time without a block, pauses start at the shortest length again. */
 export const COOLDOWN_RESET_MS = 24 * HOUR
-/** The pause after a single "too many requests"; a second one within the window is a block like any other. */
+/** The pause after a single "too many requests" response. A second one within the window counts as a block. */
 export const QUICK_429_COOLDOWN_MS = 2 * MINUTE
 export const QUICK_429_WINDOW_MS = 30 * MINUTE
 
@@ -59,5 +59,5 @@ export const WAKE_DELAY = {
   inquiries: [8 * MINUTE, 15 * MINUTE],
 } satisfies Record<string, DelayWindow>
 
-/** How far a periodic timer strays from its period, to either side. */
+/** By which share a periodic timer is made longer or shorter. */
 export const TIMER_JITTER = 0.15

@@ -2,27 +2,27 @@ import type { CollectorStore } from '../../shared/stores/store-record'
 import type { StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/counts'
 
-/** The collection that a reading is part of. */
+/** The collection that a marketplace's reading is part of. */
 export interface CollectionRun {
-  /** Aborted when nobody wants the orders any more. */
+  /** Aborted when the collection is stopped. */
   signal: AbortSignal
-  /** The store's turn has come, after all waiting. */
+  /** Called when the reading of this store begins, after all waiting. */
   started(store: CollectorStore): void
   finished(result: StoreCollectResult): void
 }
 
-/** How the orders of one marketplace are read. */
+/** Reads the orders of one marketplace. */
 export interface MarketOrders {
-  /** Stores with the same name here are read in one go. */
+  /** Stores with the same group are read together. */
   groupOf(store: CollectorStore): string
   /**
-   * Reads the stores of one group, one after another. What goes wrong with a store is its result; rejects only when
-   * the marketplace could not be asked at all.
+   * Reads the stores of one group, one after another. A store that fails has that as its result. Rejects only when the
+   * marketplace could not be asked at all.
    */
   collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
-  /** These lines were confirmed after they were read. */
+  /** These lines have been confirmed since they were read. */
   confirmed?(storeId: string, productOrderNos: readonly string[]): void
-  /** The store was logged out or deleted. */
+  /** Called when the store was logged out or deleted. */
   forget?(storeId: string): void
 }
 
@@ -31,15 +31,15 @@ export interface ProductNumbers {
   productStatuses?: ProductStatusCounts
 }
 
-/** The numbers of products change slowly: they are read along with the orders, but not each time. */
+/** The numbers of products change slowly, so they aren't read with every collection of orders. */
 export interface ProductNumbersCache {
   due(storeId: string): boolean
-  /** Takes what was read, a failed attempt too, and answers what is known now. */
+  /** Records what was read, even if that failed, and returns the latest known numbers. */
   carry(
     storeId: string,
     read?: ProductNumbers,
   ): Pick<StoreCollection, 'productCounts' | 'productStatuses' | 'productCountsAt'>
 }
 
-/** Where nobody keeps them, they are not read. */
+/** For marketplaces that have no such numbers. */
 export const noProductNumbers: ProductNumbersCache = { due: () => false, carry: () => ({}) }

@@ -1,7 +1,7 @@
 import type { Store } from '../../shared/stores/store-record'
 import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
 
-/** One browser session that this computer keeps for one account of a marketplace. */
+/** The browser session that this computer keeps for one account of a marketplace. */
 export interface AccountSlot {
   readonly slotId: string
   /** Names the browser session. */
@@ -10,44 +10,44 @@ export interface AccountSlot {
 
 /** Which account slot serves which store. */
 export interface AccountSlots<Slot extends AccountSlot = AccountSlot> {
-  /** Undefined for a store that no login on this computer reaches. */
+  /** Undefined when no login on this computer has the store. */
   get(storeId: string): Slot | undefined
   stores(slot: Slot): string[]
-  /** The slot that a store had before it was logged out, where a logout takes it away. */
+  /** The slot that a store had before its logout, for marketplaces where a logout removes it. */
   formerSlot?(storeId: string): Slot | undefined
-  /** The person chose this slot for the store. */
+  /** Call it when the person chose this slot for the store. */
   prefer(storeId: string, slot: Slot): void
 }
 
-/** The logins of one marketplace: what all of them offer, whatever their pages and calls look like. */
+/** The logins of one marketplace. All marketplaces offer the same operations. */
 export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot = AccountSlot> {
   readonly slots: AccountSlots<Slot>
-  /** Given every list of the seller's stores, those of other marketplaces included. */
+  /** Call it with every new list of the seller's stores, including those of other marketplaces. */
   setStores(stores: readonly Store[]): void
-  /** The store was deleted; its account stays logged in for the others. */
+  /** Call it when the store was deleted. Its account stays logged in for the other stores. */
   removeStore(storeId: string): void
 
-  /** Never rejects. `manual`: a person asked, so it may try during a pause. */
+  /** Never rejects. `manual`: a person asked for it, so it is also sent during a pause. */
   checkStatus(storeId: string, options?: { manual?: boolean }): Promise<LoginStatus>
   isLoginOpen(storeId: string): boolean
-  /** Reads memory and addresses only. */
+  /** Sends no request. */
   loginWindowStates(): LoginWindowState[]
-  /** Whether the marketplace asked this account for a second factor, also while no window is open. */
+  /** Whether the marketplace last asked this account for a second factor, even if no window is open. */
   isTwoFactor?(slotId: string): boolean
 
-  /** Opens the login window of the store's account, or joins it, and answers when it ends. */
+  /** Opens the login window of the store's account, or joins an open one. Resolves when the window has closed. */
   openLogin(storeId: string, title: string, options?: { auto?: boolean }): Promise<LoginStatus>
-  /** The stores of the account on which the store's last login window ended. */
+  /** The stores of the account that logged in when the store's last login window closed. */
   getLoginStores(storeId: string): string[]
-  /** Adds an account whose stores the seller does not run here yet. */
+  /** Logs in to an account whose stores are not in the application yet. */
   loginNewAccount(): Promise<NewAccount>
-  /** Logs out the whole account, and all its stores with it. */
+  /** Logs out the account, and with it all its stores. */
   logout(storeId: string): Promise<LoginStatus>
-  /** Shows the seller center to the person, at its order management unless an address is given. */
+  /** Shows the seller center in a window, at the order management unless `url` is given. */
   openInCenter(storeId: string, place?: { url?: string; productOrderNo?: string }): Promise<void>
 }
 
-/** The stores that a login or logout of this one touches: all of its account, or itself alone without one. */
+/** The stores that are affected when this one is logged in or out: all stores of its account. */
 export function storesOfAccount({ slots }: Pick<MarketSessionApi, 'slots'>, storeId: string): string[] {
   const slot = slots.get(storeId)
   return slot === undefined ? [storeId] : slots.stores(slot)

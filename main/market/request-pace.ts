@@ -4,23 +4,23 @@ import { reportStray } from '../base/errors'
 import { between } from './jitter'
 import type { PaceLimit } from './market-limits'
 
-/** Waits between the requests to one marketplace, so that it never sees a burst. */
+/** Keeps requests to one marketplace apart, so that it never gets a burst. */
 export class RequestPace {
   #queue: Promise<void> = Promise.resolve()
   #last = Number.NEGATIVE_INFINITY
-  /** When the requests of the last minute went out, the oldest first. */
+  /** The times of the last minute's requests, the oldest first. */
   #sent: number[] = []
 
   constructor(private readonly deps: { clock: Clock; random: () => number; limit: () => PaceLimit }) {}
 
-  /** Resolves when the next request may be sent, in the order of the calls. */
+  /** Resolves when the next request may be sent. Callers are served in order. */
   turn(): Promise<void> {
     const turn = this.#queue.then(() => this.#wait())
     this.#queue = turn.catch(reportStray)
     return turn
   }
 
-  /** A script in a page has just sent the latest request of its own. */
+  /** Call it when a script in a page has ended: its last request was sent at about this time. */
   markSent() {
     this.#last = Math.max(this.#last, this.deps.clock.now())
   }
@@ -29,7 +29,7 @@ export class RequestPace {
     const { clock, random, limit } = this.deps
     const { gapMs, perMinute } = limit()
     const now = clock.now()
-    // After the clock was set back, what lies in the future would hold up everything until then.
+    // If the clock was set back, a time in the future would block all requests until then.
     this.#last = Math.min(this.#last, now)
     this.#sent = this.#sent.filter((time) => time > now - MINUTE).map((time) => Math.min(time, now))
     const full = this.#sent.at(-perMinute)

@@ -23,7 +23,7 @@ interface OrderCollectorDeps {
   clock: Clock
   governor: Pick<MarketGovernor, 'detached' | 'withPriority'>
   random?: () => number
-  /** The stores as they are now. */
+  /** Reads the current stores from the backend. */
   listStores: () => Promise<readonly CollectorStore[]>
   markets: Record<MarketplaceType, MarketOrders>
   supplier: OrderSupplier
@@ -31,22 +31,22 @@ interface OrderCollectorDeps {
   publish: (snapshot: OrdersSnapshot) => void
 }
 
-/** Called after each collection. There is no previous one after the start. */
+/** Called after each collection. `previous` is missing for the first one. */
 export type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot: OrdersSnapshot) => void
 
 /**
- * Knows the orders of all stores. Collects them one store after another: every hour on the computer that does the
- * automatic work, and on any when somebody asks. What is asked for during a run is done by one run after it.
+ * Collects the orders of all stores, one store after another: every hour on the computer that does the automatic work,
+ * and on any computer on request. Requests during a run are served by one more run after it.
  */
 export class OrderCollector {
   readonly #board: OrderBoard
   readonly #progress = new CollectProgressTracker()
   readonly #schedule = new CollectionSchedule(INTERVAL_MS)
   readonly #collected = new Emitter<{ previous: OrdersSnapshot | undefined; snapshot: OrdersSnapshot }>()
-  /** Those who wait for a store's next row. */
+  /** Callbacks of callers that wait for a store's next result. */
   readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
   readonly #removedStores = new Set<string>()
-  /** From start to stop. A run that outlives it changes nothing any more. */
+  /** Aborted by `stop`. A run that is still under way then changes nothing any more. */
   #life: AbortController | undefined
   #running = false
   #askedForAll = false
@@ -80,7 +80,7 @@ export class OrderCollector {
     this.#tellWaiting(undefined)
   }
 
-  /** Whether this computer collects by itself. A run that is under way goes on. */
+  /** Sets whether this computer collects by itself. A run that is under way continues. */
   setAuto(auto: boolean) {
     if (!this.#schedule.setAutomatic(auto)) return
     this.#board.change({ manualOnly: !auto })
@@ -97,7 +97,7 @@ export class OrderCollector {
     this.#run()
   }
 
-  /** Once the computer is awake: the network needs a while, and others wake at the same time. */
+  /** Collects after a delay: right after waking the network isn't ready, and other computers wake at the same time. */
   readonly refreshOrdersAfterWake = (delayMs: number) => {
     if (this.#life && this.#schedule.automatic && !this.#running) this.#armForAll(delayMs)
   }
@@ -109,15 +109,15 @@ export class OrderCollector {
   }
 
   /**
-   * Reads the store anew after something was changed there, and answers whether that went well. Never called by work
-   * that holds the marketplace's lane or the store's account: the reading needs both.
+   * Collects the store after something was changed there, and returns whether that succeeded. Never call it while
+   * holding the marketplace's lane or the store's account, because the collection needs both.
    */
   readonly refreshStoreOrdersAndWait = async (
     storeId: string,
     timeoutMs = REFRESH_WAIT_MS,
   ): Promise<boolean> => {
     if (!this.#life) return false
-    // A run that is under way may have read the store before the change.
+    // A run that is under way may have read the store before the change, so its result must not count.
     this.#board.outdate(storeId)
     const read = new Promise<boolean>((resolve) => {
       const settle = (well: boolean) => {
@@ -151,7 +151,7 @@ export class OrderCollector {
 
   readonly publishOwnerclanOrderState = () => this.#board.layOver()
 
-  /** The snapshot itself: others lay their marks over its lines and publish them. */
+  /** Returns the snapshot itself, not a copy: other services add their marks to its lines and publish them. */
   readonly getOrdersSnapshot = (): OrdersSnapshot => this.#board.current
 
   readonly getOrderSheet = (storeId: string, orderNo: string) => this.#board.sheet(storeId, orderNo)
@@ -170,7 +170,7 @@ export class OrderCollector {
     const { signal } = this.#life
     const { governor } = this.deps
     this.#running = true
-    // Neither the lane nor the urgency of whoever asked belongs to it: others wait for its end while it runs.
+    // The run outlives this call, so it must not inherit the caller's lane or priority.
     void governor.detached(() => governor.withPriority('order', () => this.#collect(signal), { user: false }))
   }
 
@@ -196,13 +196,13 @@ export class OrderCollector {
     this.#running = false
     if (this.#progress.running) this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
     if (this.#askedForAll || this.#askedStores.size > 0) {
-      // The run that follows makes the plan, and would find all stores still due.
+      // Set this before the next run starts. Otherwise that run would find all stores due again.
       if (full && !failed) this.#schedule.planFull(this.deps.clock.now() + INTERVAL_MS)
       this.#run()
     } else this.#plan(full, failed)
   }
 
-  /** Rejects when the signal was aborted, or when something failed that is no store's own matter. */
+  /** Rejects when the run is stopped, or when something fails that concerns more than one store. */
   async #collectStores(signal: AbortSignal, asked: ReadonlySet<string> | undefined) {
     const { clock, listStores, markets, supplier } = this.deps
     const listed = await listStores()
@@ -234,7 +234,7 @@ export class OrderCollector {
     for (const group of groups) {
       const [first] = group
       if (first === undefined) continue
-      // Also while it still waits for its turn on the marketplace.
+      // Show the store as being collected while it still waits for the marketplace.
       started(first)
       // oxlint-disable-next-line no-await-in-loop -- one after another
       await markets[first.marketplaceType].collectSlotStores(group, { signal, started, finished })
@@ -265,7 +265,7 @@ export class OrderCollector {
     this.#tellWaiting(result.store)
   }
 
-  /** Undefined: nobody will read any store now. */
+  /** `undefined` means that no store will be read now. */
   #tellWaiting(row: StoreCollection | undefined) {
     for (const hear of this.#waiting) hear(row)
   }
@@ -280,7 +280,7 @@ export class OrderCollector {
     this.#previous = snapshot
   }
 
-  /** Decides when the next run begins by itself. */
+  /** Plans the next automatic run. */
   #plan(full: boolean, listFailed: boolean) {
     const now = this.deps.clock.now()
     const failedStores = this.#board.current.stores.filter(storeCollectionFailed).length
@@ -299,7 +299,7 @@ export class OrderCollector {
     else this.#plan(false, false)
   }
 
-  /** The end of a run that is under way arms the timer again. */
+  /** Plans a collection of all stores. During a run, the end of that run sets the timer. */
   #armForAll(delayMs: number) {
     const at = this.deps.clock.now() + delayMs
     this.#schedule.planFull(at)

@@ -26,14 +26,16 @@ interface OrderBoardDeps {
 }
 
 /**
- * The orders of all stores as everybody sees them. Rows and lists are replaced, never changed in place; only the marks
- * that others lay over a line are.
+ * The current orders of all stores. Rows and lists are replaced, never changed in place. Only the marks that other
+ * services add to a line are.
  */
 export class OrderBoard {
   #current = nothing()
-  /** The receivers, by order. They stay here: no snapshot, file or log gets them. */
+  /**
+   * The receivers' names and addresses, by order. Personal data, so it never gets into a snapshot, a file or the log.
+   */
   readonly #sheets = new Map<string, OrderSheet>()
-  /** How often a store's lines were overtaken by something that a collection under way cannot know. */
+  /** How often something has made a store's running collection outdated, such as a confirmation. */
   readonly #revisions = new Map<string, number>()
 
   constructor(private readonly deps: OrderBoardDeps) {}
@@ -55,12 +57,12 @@ export class OrderBoard {
     return this.#revisions.get(storeId) ?? 0
   }
 
-  /** What was read of the store up to now is no longer taken. */
+  /** Makes the results of collections that are under way invalid for this store. */
   outdate(storeId: string) {
     this.#revisions.set(storeId, this.revision(storeId) + 1)
   }
 
-  /** Puts a store's new row and lines in the place of its old ones. */
+  /** Replaces a store's row and lines. */
   accept({ store, orders, sheets }: StoreCollectResult) {
     const { storeId } = store
     const others = this.#without(storeId)
@@ -73,14 +75,14 @@ export class OrderBoard {
     for (const sheet of sheets) this.#sheets.set(orderKey(storeId, sheet.orderNo), sheet)
   }
 
-  /** Everybody's copy of a line that was just read. */
+  /** Turns a line that was just read into its form in the snapshot. */
   toSnapshotOrder(collected: OrderLine): OrderLine {
     const line = { ...collected }
     delete line.receiverTelNo1
     return this.#laidOver(line)
   }
 
-  /** Only these stores are still there. */
+  /** Removes all other stores. */
   keepOnly(storeIds: ReadonlySet<string>) {
     const { stores, orders } = this.#current
     this.change({
@@ -90,7 +92,7 @@ export class OrderBoard {
     this.#dropSheets(({ storeId }) => !storeIds.has(storeId))
   }
 
-  /** Nobody can say how any store stands. */
+  /** Shows every store as failed. */
   fail(message: string) {
     const stores = this.#current.stores.map(
       ({ storeId, title }): StoreCollection => ({ storeId, title, state: 'error', message }),
@@ -99,7 +101,7 @@ export class OrderBoard {
     this.#sheets.clear()
   }
 
-  /** The store was logged out, or deleted. */
+  /** Call it when the store was logged out or deleted. */
   clearStore(storeId: string, removed: boolean) {
     this.outdate(storeId)
     this.#dropSheets((sheet) => sheet.storeId === storeId)
@@ -112,7 +114,7 @@ export class OrderBoard {
     })
   }
 
-  /** Shows lines as confirmed before the next collection finds them so. */
+  /** Shows lines as confirmed right away, before the next collection reads that. */
   confirm(storeId: string, productOrderNos: readonly string[]) {
     this.outdate(storeId)
     const confirmed = new Set(productOrderNos)
@@ -124,13 +126,13 @@ export class OrderBoard {
     this.publish()
   }
 
-  /** Something was ordered from the supplier, or linked to a purchase. */
+  /** Call it when something was ordered from the supplier or linked to a purchase. */
   layOver() {
     for (const line of this.#current.orders) this.#laidOver(line)
     this.publish()
   }
 
-  /** The receiver of an order that still needs something done. */
+  /** Returns the receiver of an order that still needs work. */
   sheet(storeId: string, orderNo: string): OrderSheet {
     const open = this.#current.orders.some(
       (line) =>
@@ -143,7 +145,7 @@ export class OrderBoard {
     return sheet
   }
 
-  /** The seller has signed out. */
+  /** Call it when the seller has signed out. */
   reset() {
     this.#sheets.clear()
     this.#current = nothing()

@@ -3,7 +3,7 @@ import type { AllHandlers, IpcResult } from '../../shared/bridge-contract'
 type PlaceOrder = AllHandlers['actions']['placeOwnerclanOrder']
 
 interface PlacedByHandDeps {
-  /** Undefined where it could not start; `place` then says why. */
+  /** Undefined when it could not start; `place` then says why. */
   ordering?: { isBusy(): boolean }
   autoOrder?: { manual(storeId: string, orderNo: string, productOrderNos: readonly string[]): void }
 }

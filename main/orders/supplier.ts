@@ -2,11 +2,11 @@ import type { CollectorStore } from '../../shared/stores/store-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
 
-/** What the supplier's side knows about the orders of the marketplaces. */
+/** What the supplier's side adds to the orders of the marketplaces. */
 export interface OrderSupplier {
   /**
-   * Links the lines to purchases, and writes what it finds into them: `ownerclan`, costs and margins, each as a new
-   * object. Every store gets the state of its supplier account.
+   * Links the lines to purchases and adds `ownerclan`, costs and margins to them, each as a new object. Also sets the
+   * state of each store's supplier account.
    */
   enrich(
     stores: readonly CollectorStore[],
@@ -14,13 +14,13 @@ export interface OrderSupplier {
     signal: AbortSignal,
   ): Promise<void>
   /**
-   * Lays over a line what was ordered or linked since it was read. What it changes it replaces as well: the copies of a
-   * line share what hangs on it.
+   * Adds to a line what was ordered or linked since it was read. It must replace nested objects instead of changing
+   * them, because copies of the line share them.
    */
   overlay(line: OrderLine): void
 }
 
-/** Nothing is bought from a supplier yet. */
+/** For a build without a supplier. */
 export const noSupplier: OrderSupplier = {
   async enrich() {},
   overlay() {},

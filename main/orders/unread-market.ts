@@ -1,7 +1,7 @@
 import type { Clock } from '../base/clock'
 import type { MarketOrders } from '../market/market-orders'
 
-/** For a marketplace whose orders cannot be read yet: its stores are passed over, and nobody tries again for them. */
+/** For a marketplace whose orders can't be read yet. Its stores count as skipped, so they are not retried. */
 export const unreadMarket = (clock: Pick<Clock, 'now'>): MarketOrders => ({
   groupOf: ({ storeId }) => storeId,
   async collectSlotStores(stores, run) {

@@ -1,21 +1,21 @@
-/** Where SmartStore lives: its seller center, and the two places where one logs in to it. */
+/** The hosts of SmartStore: its seller center and its two login pages. */
 export const CENTER_HOST = 'sell.smartstore.naver.com'
 export const ACCOUNTS_HOST = 'accounts.commerce.naver.com'
 export const NAVER_ID_HOST = 'nid.naver.com'
 
-/** Cookies on it reach all three. */
+/** All three hosts get cookies of this domain. */
 export const NAVER_PARENT = 'naver.com'
-/** Cookies on it are the center's own. */
+/** The center's own cookies belong to this domain. */
 export const SMARTSTORE_PARENT = 'smartstore.naver.com'
 
 export const CENTER = `https://${CENTER_HOST}/`
-/** The page for orders and deliveries that hidden work begins on. */
+/** The page on which hidden work runs. */
 export const WORK_PAGE = `${CENTER}o/v3/n/sale/delivery`
-/** The same for persons. */
+/** The order page that people use. */
 export const ORDERS_PAGE = `${CENTER}#/naverpay/manage/order`
 export const LOGIN_PAGE = `https://${ACCOUNTS_HOST}/login?url=${encodeURIComponent(`${CENTER}#/login-callback`)}`
 
-/** Whether a host or a cookie's domain is this one or stands below it. */
+/** Whether a host or a cookie's domain is this domain or one of its subdomains. */
 export const isWithin = (host: string, parent: string): boolean =>
   host === parent || host.endsWith(`.${parent}`)
 
@@ -24,6 +24,6 @@ export const isNaverPage = (url: string): boolean => {
   return protocol === 'https:' && isWithin(hostname, NAVER_PARENT)
 }
 
-/** The parts of an address; all empty where the text is none. */
+/** The parts of an address. All are empty when the text is no address. */
 export const addressOf = (url: string): Pick<URL, 'protocol' | 'hostname' | 'pathname'> =>
   URL.canParse(url) ? new URL(url) : { protocol: '', hostname: '', pathname: '' }

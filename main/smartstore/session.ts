@@ -33,12 +33,12 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     }
   }
 
-  /** With the account, all its stores are logged out. */
+  /** Logs the account out, and with it all its stores. */
   async function logout(storeId: string): Promise<LoginStatus> {
     const slot = slots.get(storeId)
     await logins.endLogin(storeId)
     accounts.wrongStores.delete(storeId)
-    // The login may have brought the store to another slot, or ended on an account without it.
+    // The cancelled login may have moved the store to another slot.
     const present = slots.get(storeId) ?? slot
     if (present !== undefined && slots.has(present)) {
       center.close(present)
@@ -55,7 +55,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
       accounts.removeStoreMapping(storeId)
       logins.removeStore(storeId)
     },
-    /** Finds out which stores each account serves. Called with every new list of stores. */
+    /** Checks which stores each account has. Called with every new list of stores. */
     reconcileSessions: () => {
       reconciling ??= reconcile().finally(() => {
         reconciling = undefined
@@ -65,7 +65,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     listAccountChannels: () => accounts.listAccountChannels(),
     selectedSlot: (slotKey: string, accountId: string) => accounts.selectedChannelSlot(slotKey, accountId),
-    /** Whoever opens a page in an account's browser session asks here first. */
+    /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),

@@ -9,7 +9,7 @@ type Code =
   | 'LOGIN_FAILED'
   | 'CHANNEL_SWITCH_FAILED'
 
-/** Why a SmartStore account or its center cannot be used, for the seller to read. */
+/** Tells the seller why a SmartStore account or its center can't be used. */
 export class SmartstoreError extends CodedError {
   override readonly publicCode = true
 

@@ -9,9 +9,9 @@ export interface AutoLoginRunOptions {
   clock: Clock
   area: MarketArea
   storeId?: string
-  /** Opened hidden. */
+  /** Must be hidden at first. */
   window: WebWindow
-  /** The popups of the window that are open now. */
+  /** The window's open popups. */
   popups: ReadonlySet<WebWindow>
 }
 
@@ -21,17 +21,17 @@ const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20 * SECOND
 const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
 
 /**
- * One login without a person, in a hidden window. It allows one click a page, and shows the window for good when a person
- * is needed; from then on nothing is clicked any more.
+ * One login without a person, in a hidden window. It clicks once on each page. When a person is needed it shows the
+ * window for good and never clicks again.
  */
 export class AutoLoginRun {
   #phase: 'waiting-form' | 'submitted' | 'revealed' = 'waiting-form'
   #disposed = false
   #revealedAfterSubmit = false
   #revealTimer: Unsubscribe | undefined
-  /** Ends the waits before a click. */
+  /** Aborted when a person takes over, which cancels clicks that are about to happen. */
   readonly #handedOver = new AbortController()
-  /** Pages by their id. */
+  /** The ids of pages on which it has clicked. */
   readonly #clicked = new Set<number>()
   readonly #clicking = new Set<number>()
 
@@ -54,13 +54,15 @@ export class AutoLoginRun {
     return this.#waitsForForm() && !page.isDestroyed() && !taken
   }
 
-  /** Shows the window unless a form is submitted in time. `reset` begins the time anew, for a new page of the login. */
+  /**
+   * Shows the window if no form is submitted in time. `reset` starts the time again, for the next page of the login.
+   */
   armFormTimeout(reset = false) {
     if (!this.#waitsForForm() || (this.#revealTimer !== undefined && !reset)) return
     this.#revealAfter(AUTO_LOGIN_FORM_TIMEOUT_MS, '로그인 폼을 찾지 못해 창을 표시합니다.')
   }
 
-  /** Clicks the button that sends the filled form. `click` tells whether it found one. */
+  /** Clicks the button that submits the filled form. `click` returns whether it found one. */
   async submit(page: WebPage, click: () => Promise<boolean>) {
     const { clock } = this.options
     const clicked = await this.#clickOnce(page, async () => {
@@ -75,7 +77,7 @@ export class AutoLoginRun {
     )
   }
 
-  /** Clicks a button that leads to the page with the form. Answers whether it did. */
+  /** Clicks a button that leads to the page with the form. Returns whether it did. */
   async advanceStep(page: WebPage, click: () => Promise<boolean>): Promise<boolean> {
     const clicked = await this.#clickOnce(page, click)
     if (clicked) this.armFormTimeout(true)
@@ -93,12 +95,12 @@ export class AutoLoginRun {
     loginSignalChanged()
   }
 
-  /** The login has finished; one that a person finished is no success of this run. */
+  /** The login has finished. It doesn't count as this run's success if a person finished it. */
   succeed() {
     if (!this.#disposed && this.hidden) this.#log('AUTO_LOGIN_SUCCESS', '자동 로그인에 성공했습니다.')
   }
 
-  /** The window has ended, whatever came of it. */
+  /** Must be called when the window closes. */
   dispose() {
     this.#disposed = true
     this.#stopWaiting()
@@ -108,7 +110,7 @@ export class AutoLoginRun {
     return !this.#disposed && this.#phase === 'waiting-form'
   }
 
-  /** A failed click, or one that was called off, leaves the page free for another try. */
+  /** After a failed or cancelled click, the page may be tried again. */
   async #clickOnce(page: WebPage, click: () => Promise<boolean>): Promise<boolean> {
     if (!this.canSubmit(page)) return false
     this.#clicking.add(page.id)

@@ -8,27 +8,27 @@ const watcher = pageScript<typeof import('../../../in-page/login-form-watcher')>
 const WORLD = 'login-form'
 
 /**
- * Learns the account that a person types into a login window. What was typed comes over a channel that the page's own
- * scripts cannot reach, and lives in memory as long as the window.
+ * Remembers what a person types into a login window. It arrives through a channel that the page's own scripts can't
+ * reach, and is kept in memory only, while the window is open.
  */
 export class CenterCredentialCapture {
   #latest: CapturedCredential | undefined
 
   constructor(private readonly forms: readonly CenterLoginForm[]) {}
 
-  /** Watches the page for the rest of its life. Called before its first load ends. */
+  /** Watches the page until it closes. Call it before the page's first load ends. */
   attach(page: WebPage) {
     page.onIsolatedMessage(WORLD, ({ text, frameUrl }) => {
       if (formAt(this.forms, new URL(frameUrl))) this.#latest = parse(text) ?? this.#latest
     })
     page.onNavigation(({ kind, mainFrame }) => {
       if (!mainFrame || (kind !== 'finish' && kind !== 'in-page')) return
-      // The page may have gone on already; its next document is watched too.
+      // This fails when the page has already moved on. The next document is watched too.
       page.runIsolated(WORLD, watcher.call('watchLoginForm', this.forms)).catch(() => {})
     })
   }
 
-  /** As it was typed last. */
+  /** What was typed last. */
   latest(): CapturedCredential | undefined {
     return this.#latest
   }

@@ -15,7 +15,7 @@ import { credentialSlotsOf } from './credential-slots'
 interface CenterCredentialsDeps {
   clock: Pick<Clock, 'now'>
   credentials: CredentialStore
-  /** The seller's setting. Without it the login method is still kept. */
+  /** The seller's setting for saving passwords. The login method is saved in any case. */
   autoSave: () => boolean
 }
 
@@ -28,16 +28,16 @@ interface Stashed {
 const STASH_TTL_MS = 30 * MINUTE
 
 /**
- * Keeps the accounts that persons logged in with, for the next login of the same store. No failure here changes how a
- * login ends.
+ * Saves the accounts that people logged in with, for the store's next login. A failure here never changes the result of
+ * a login.
  */
 export class CenterCredentials {
-  /** Of logins whose store is about to be added, by marketplace and account slot. Never on the disk. */
+  /** Logins whose store is about to be added, by marketplace and account slot. Never saved to disk. */
   readonly #stash = new Map<string, Stashed>()
 
   constructor(private readonly deps: CenterCredentialsDeps) {}
 
-  /** After a login that the center has confirmed. */
+  /** Call it after a login that the center has confirmed. */
   saveCenterCredential(
     market: MarketplaceType,
     storeId: string,
@@ -65,7 +65,7 @@ export class CenterCredentials {
     }
   }
 
-  /** After a login to an account whose store is not added yet. */
+  /** Call it after a login to an account whose store has not been added yet. */
   stashCenterCredential(
     market: MarketplaceType,
     slotKey: string,
@@ -78,7 +78,7 @@ export class CenterCredentials {
     this.#stash.set(`${market}:${slotKey}`, { credential, method, expiresAt })
   }
 
-  /** The store of that login has been added. */
+  /** Call it when the store of such a login has been added. */
   saveStashedCenterCredential(market: MarketplaceType, slotKey: string, storeId: string) {
     const key = `${market}:${slotKey}`
     const stashed = this.#stash.get(key)

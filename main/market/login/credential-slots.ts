@@ -11,7 +11,7 @@ import type { CredentialStore } from '../../account/credential-store'
 /** The saved seller-center logins of one marketplace, by store. */
 export interface SavedLogins {
   read(storeId: string): SmartstoreCredential | undefined
-  /** The method counts for Naver only. */
+  /** `method` is for Naver only. */
   save(storeId: string, login: CenterCredential, method?: NaverLoginMethod): void
   clear(storeId: string): void
 }
@@ -35,7 +35,7 @@ export const credentialSlotsOf = (store: CredentialStore): Record<MarketplaceTyp
   },
 })
 
-/** Whether the store can be logged in without a person. A Naver login needs to know on which form. */
+/** Whether the store can be logged in without a person. For Naver the login form must be known too. */
 export function autoLoginReady(
   slots: Record<MarketplaceType, SavedLogins>,
   settings: AppSettings,

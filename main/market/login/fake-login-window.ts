@@ -4,20 +4,20 @@ import { Emitter } from '../../base/events'
 export interface FakeLoginWindow {
   window: WebWindow
   page: WebPage
-  /** What was done to the window, in order. */
+  /** The calls that the window has received, in order. */
   done: string[]
-  /** The page is at this address now, and tells so. */
+  /** Moves the page to this address and emits the event. */
   go(url: string, kind?: Navigation['kind'], mainFrame?: boolean): void
-  /** The page opens a window. */
+  /** Opens a popup from the page. */
   popup(url?: string): FakeLoginWindow
   tell(event: WindowEvent): void
-  /** How many listeners still wait for something of it. */
+  /** How many listeners are still registered. */
   listeners(): number
 }
 
 let lastId = 0
 
-/** For tests: a login window that goes where the test sends it. */
+/** For tests: a login window whose navigation the test controls. */
 export function fakeLoginWindow(address = 'about:blank'): FakeLoginWindow {
   const done: string[] = []
   const navigations = new Emitter<Navigation>()

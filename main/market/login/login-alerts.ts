@@ -5,9 +5,9 @@ import type { LoginContinueSnapshot } from './login-continue'
 import { type LoginStoreRow, groupLoginTargets, titleOf } from './login-targets'
 import type { MarketCooldown } from '../market-cooldown'
 
-/** All of it answers from memory, so that the cards can be made anew after every change. */
+/** Everything here is read from memory, because the cards are rebuilt after every change. */
 interface LoginAlertsInputs {
-  /** A store whose login is gone keeps the slot that it had last. */
+  /** A store that has lost its login keeps the slot that it had last. */
   stores: () => LoginStoreRow[]
   isLoggedOut: (market: MarketArea, slotId: string) => boolean
   cooldown: (market: MarketArea) => MarketCooldown | undefined
@@ -21,7 +21,7 @@ interface LoginAlertsDeps extends LoginAlertsInputs {
   publish: (snapshot: LoginAlertsSnapshot) => void
 }
 
-/** What keeps the marketplaces or the supplier from working, as the strip above every screen shows it. */
+/** The problems with marketplaces or the supplier that are shown above every screen. */
 export function buildLoginAlerts(inputs: LoginAlertsInputs): LoginAlertsSnapshot {
   const rows = inputs.stores()
   const logins = inputs.loginContinue()
@@ -77,7 +77,7 @@ function progressOf({ running, items }: LoginContinueSnapshot): LoginAlertsSnaps
   return { current: position('active') || position('waiting') || items.length, total: items.length }
 }
 
-/** Sends the cards to the page, when they have changed. */
+/** Sends the cards to the page when they have changed. */
 export class LoginAlerts {
   #queued = false
   #sent = ''
@@ -88,7 +88,7 @@ export class LoginAlerts {
     return buildLoginAlerts(this.deps)
   }
 
-  /** Something that the cards show may have changed. Many calls in a row cost one look. */
+  /** Call it when something that the cards show may have changed. Several calls in a row rebuild them once. */
   readonly changed = () => {
     if (this.#queued) return
     this.#queued = true

@@ -19,18 +19,18 @@ import {
 
 export interface LoginContinueDeps {
   clock: Pick<Clock, 'now'>
-  /** The stores that the application runs; may be some minutes old. */
+  /** The stores that the application runs. The list may be a few minutes old. */
   stores: () => Promise<LoginStoreRow[]>
   /** Asks the marketplace, unless the account is known to be logged out. */
   preciseStatus: (market: MarketplaceType, storeId: string) => Promise<LoginState>
-  /** What the last collection of orders found; asks nobody. */
+  /** What the last collection of orders found. Sends no request. */
   lightStatus: () => OrdersSnapshot | undefined
-  /** Answers when the window ends. `auto`: hidden, and without a person as far as that goes. */
+  /** Resolves when the window has closed. `auto`: hidden, and without a person as far as possible. */
   openLogin: (market: MarketplaceType, storeId: string, title: string, auto: boolean) => Promise<LoginStatus>
   isLoginOpen: (market: MarketplaceType, storeId: string) => boolean
   /** Whether the store can be logged in without a person. */
   autoLogin: (market: MarketplaceType, storeId: string) => boolean
-  /** Reads again what the store missed while it was logged out. */
+  /** Collects the store's data that was missed while it was logged out. */
   recollect: (market: MarketplaceType, storeId: string) => Promise<void>
   autoOrderStores: () => PerStore<AutoOrderSetting>
   notice: (notices: LocalNotice[]) => void
@@ -57,18 +57,18 @@ export interface LoginContinueSnapshot {
   running: boolean
   /** Accounts that the last check found logged out. */
   pending: { key: string; label: string }[]
-  /** Of the present run, or the last one. */
+  /** The accounts of the current run, or of the last one. */
   items: LoginContinueItem[]
   ownerclan: OwnerclanAccountError[]
   ownerclanBalance: OwnerclanBalanceShort[]
 }
 
-/** One time that an account is logged out, from when we saw it to its next login. */
+/** The time from noticing that an account is logged out to its next login. */
 interface Episode {
   since: number
   noticed: boolean
   messageSent: boolean
-  /** One try without a person is enough: a marketplace locks accounts that fail again and again. */
+  /** Never try again: a marketplace locks accounts whose login fails repeatedly. */
   autoLoginFailed: boolean
 }
 
@@ -76,8 +76,9 @@ const SUPPRESSED_MS = HOUR
 const MESSAGE_AFTER_MS = 30 * MINUTE
 
 /**
- * Keeps the marketplace logins alive: logs in again what can do without a person, one account after the other and once a
- * logout, and tells the seller about the rest. It never opens a window by itself but for that.
+ * Keeps the marketplace logins alive. Accounts that can log in without a person are logged in again, one after the
+ * other and once for each logout; the seller is notified about all others. It opens no login windows for any other
+ * reason.
  */
 export class LoginContinue {
   #running = false
@@ -87,15 +88,15 @@ export class LoginContinue {
   #items: LoginContinueItem[] = []
   #ownerclan: OwnerclanAccountError[] = []
   #balanceShort: readonly { storeId: string; since: number }[] = []
-  /** By the key of the target, like the next one. */
+  /** Both maps use the key of the target. */
   readonly #episodes = new Map<string, Episode>()
   readonly #suppressedUntil = new Map<string, number>()
-  /** The seller logged these stores out: nobody but a person logs them in again. */
+  /** The seller has logged these stores out, so they are not logged in again automatically. */
   readonly #held = new Set<string>()
 
   constructor(private readonly deps: LoginContinueDeps) {}
 
-  /** Answers when the run that it started has ended; after a collection at once. */
+  /** Resolves when the run that it started has ended. After a collection it doesn't wait for the run. */
   async check(trigger: LoginCheckTrigger): Promise<void> {
     const { stores, clock, lightStatus, autoOrderStores } = this.deps
     this.#rows = await stores()
@@ -119,7 +120,7 @@ export class LoginContinue {
     }
   }
 
-  /** Logs in these accounts one after the other, or all that are logged out. Does nothing during a run. */
+  /** Logs in these accounts, or all that are logged out, one after the other. Does nothing while a run is under way. */
   async start(given?: readonly LoginTarget[]): Promise<void> {
     if (this.#running) return
     this.#running = true
@@ -139,7 +140,7 @@ export class LoginContinue {
     }
   }
 
-  /** Logs in the accounts of these stores where that needs no person. */
+  /** Logs in the accounts of these stores, as far as that needs no person. */
   async recover(market: MarketplaceType, storeIds: readonly string[]): Promise<void> {
     if (this.#running || storeIds.length === 0) return
     const targets = groupLoginTargets(await this.deps.stores())
@@ -155,7 +156,7 @@ export class LoginContinue {
     await this.start(ready)
   }
 
-  /** The window that is open stays; no other one follows it. */
+  /** Ends the run after the window that is open now. */
   stop() {
     this.#stopAsked = this.#running
   }
@@ -175,7 +176,7 @@ export class LoginContinue {
     }
   }
 
-  /** The stores whose supplier account has run out of money; replaces the last list. */
+  /** Replaces the list of stores whose supplier account has run out of money. */
   setOwnerclanBalance(list: readonly { storeId: string; since: number }[]) {
     this.#balanceShort = list
     this.#publish()
@@ -185,7 +186,7 @@ export class LoginContinue {
     for (const storeId of storeIds) this.#held.add(storeId)
   }
 
-  /** After a confirmed login. */
+  /** Call it after a confirmed login. */
   releaseAuto(storeIds: readonly string[]) {
     for (const storeId of storeIds) this.#held.delete(storeId)
   }
@@ -194,7 +195,10 @@ export class LoginContinue {
     return this.#held.has(storeId)
   }
 
-  /** Nobody has collected anything yet, so each account is asked, one at a time. */
+  /**
+   * Asks the marketplace about one account at a time. After a start or a sleep, no collection has read the current
+   * states yet.
+   */
   async #checkEach(targets: readonly LoginTarget[], now: number) {
     const lost: LoginTarget[] = []
     for (const target of targets) {
@@ -203,7 +207,8 @@ export class LoginContinue {
         this.#episode(target.key, now)
         lost.push(target)
       } else if (state !== 'error') {
-        // An unclear answer is no login: it must not allow a second try for the same logout.
+        // After an error the state is unknown. Ending the episode then could lead to a second automatic try for the
+        // same logout.
         this.#episodes.delete(target.key)
       }
     }
@@ -220,7 +225,7 @@ export class LoginContinue {
   #checkCollected(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
     const known = new Set(this.#episodes.keys())
     const fresh = this.#observe(targets, orders, now).filter(({ key }) => !known.has(key))
-    // The window of a run may wait for a person for hours.
+    // Start no login during a run. A run isn't waited for either, because its window may wait for a person for hours.
     const ready = this.#running ? [] : fresh.filter((target) => this.#mayStart(target))
     this.#notify(
       fresh.filter((target) => !ready.includes(target)),
@@ -243,7 +248,7 @@ export class LoginContinue {
     this.#publish()
   }
 
-  /** Takes in what the last collection found, and answers the accounts that are logged out. */
+  /** Updates the episodes from the last collection. Returns the accounts that are logged out. */
   #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number): LoginTarget[] {
     const loggedOut = new Set(
       orders?.stores.filter(({ state }) => state === 'logged-out').map(({ storeId }) => storeId),
@@ -278,7 +283,7 @@ export class LoginContinue {
       skip()
       return
     }
-    // The login before may have been that of the same person.
+    // The previous login may have been for the same Naver ID, so check first.
     if (!first && (await this.#isLoggedIn(market, storeId))) {
       item.state = 'done'
       this.#revived(key)
@@ -292,7 +297,7 @@ export class LoginContinue {
       item.state = 'done'
       this.#revived(key)
       this.releaseAuto(storeIds)
-      // Its next collection comes by itself.
+      // If it fails, the store is collected again at the regular time.
       await recollect(market, storeId).catch(() => {})
       return
     }
@@ -314,7 +319,7 @@ export class LoginContinue {
     this.#pending = this.#pending.filter((target) => target.key !== key)
   }
 
-  /** Whether a login may begin without a person, now or later. */
+  /** Whether this account may be logged in without a person, now or later. */
   #isAutoEligible({ key, market, storeIds }: LoginTarget): boolean {
     return (
       this.deps.autoLogin(market, storeIds[0]!) &&
@@ -324,14 +329,15 @@ export class LoginContinue {
   }
 
   #mayStart(target: LoginTarget): boolean {
-    // Not the time at which a check began: what was skipped since would have more than its hour left.
+    // Read the clock here, not when the check began: an account may have been skipped since then, and its full hour
+    // would look like more than one.
     const now = this.deps.clock.now()
     const left = (this.#suppressedUntil.get(target.key) ?? now) - now
-    // With more than the hour left, the clock was set back since.
+    // More than an hour left means that the clock was set back.
     return this.#isAutoEligible(target) && (left <= 0 || left > SUPPRESSED_MS)
   }
 
-  /** The present episode of this target; begins one where none is open. */
+  /** Returns the target's current episode, or begins one. */
   #episode(key: string, now: number): Episode {
     const episode = this.#episodes.get(key) ?? {
       since: now,
@@ -339,13 +345,13 @@ export class LoginContinue {
       messageSent: false,
       autoLoginFailed: false,
     }
-    // The clock was set back since.
+    // In case the clock was set back.
     episode.since = Math.min(episode.since, now)
     this.#episodes.set(key, episode)
     return episode
   }
 
-  /** Tells the seller, once an episode. */
+  /** Notifies the seller, once for each episode. */
   #notify(targets: readonly LoginTarget[], now: number) {
     const notices: LocalNotice[] = []
     for (const { key, label, storeIds } of targets) {

@@ -1,8 +1,8 @@
 import { Emitter } from '../../base/events'
 
 /**
- * Tells that what the login alerts show may have changed: a login window opened or closed, or waits for a person now.
- * Whoever listens reads the windows' state again; nothing is asked of a marketplace.
+ * Signals that a login window has opened, closed, or begun to wait for a person. Listeners read the windows' state
+ * again, which sends no request to a marketplace.
  */
 const signals = new Emitter()
 

@@ -9,7 +9,7 @@ export interface LoginStoreRow {
   storeId: string
   title: string
   marketplaceType: MarketplaceType
-  /** Of the account that serves it; missing while nobody has logged it in on this computer. */
+  /** The slot of the store's account. Missing when the account has never logged in on this computer. */
   slotId?: string
 }
 
@@ -19,7 +19,7 @@ export interface LoginTarget {
   key: string
   market: MarketplaceType
   slotId: string
-  /** At least one; the first stands for all. */
+  /** At least one. The first one represents the account. */
   storeIds: string[]
   label: string
 }
@@ -32,7 +32,10 @@ export interface OwnerclanAccountError {
 
 export const titleOf = ({ title, storeId }: { title: string; storeId: string }) => title || storeId
 
-/** The accounts of these stores, Naver first. A store without a slot waits for its first login, which is no lapsed one. */
+/**
+ * The accounts of these stores, Naver first. Stores without a slot are left out: they have never been logged in, so no
+ * login was lost.
+ */
 export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[] {
   return Object.values(marketplaces).flatMap(({ type: market, account }) => {
     const slots = new Map<string, LoginStoreRow[]>()
@@ -50,7 +53,7 @@ export function groupLoginTargets(rows: readonly LoginStoreRow[]): LoginTarget[]
   })
 }
 
-/** The stores whose supplier account the seller has to look at. */
+/** The stores whose supplier account needs the seller's attention. */
 export function extractOwnerclanErrors(
   orders: OrdersSnapshot | undefined,
   autoOrderStores: PerStore<AutoOrderSetting>,
@@ -60,7 +63,7 @@ export function extractOwnerclanErrors(
     if (ownerclan?.state === 'error' && message !== undefined && isOwnerclanCredentialError(message)) {
       return [{ storeId, title, message }]
     }
-    // Whoever does not order automatically may do without an account.
+    // A store without automatic ordering may have no supplier account.
     const needed = entryOf(autoOrderStores, storeId)?.enabled === true
     return ownerclan?.state === 'no-credential' && needed
       ? [{ storeId, title, message: message || '오너클랜 접속정보 없음' }]

@@ -4,10 +4,10 @@ import type { NaverChannelView } from '../../../shared/smartstore/accounts'
 import { SmartstoreError } from '../smartstore-error'
 import { channelHash } from './naver-sessions'
 
-/** One store that a Naver login can manage, as far as the center's own record is used. */
+/** A store that a Naver login can manage, reduced to the fields of the center's record that we use. */
 export interface SmartstoreChannel {
   accountId: string
-  /** These two choose it (see `change-channel`). */
+  /** The two values that `change-channel` needs. */
   roleNo?: string | number
   channelNo?: string | number
   channelName?: string
@@ -25,12 +25,12 @@ const ROLES = new Map([
   ['SUB_MANAGER', '부매니저'],
 ])
 
-/** Lists the stores of the login. */
+/** Returns the stores of the login. */
 export const CHANNELS = '/api/login/channels'
 
 export const isGood = ({ status }: SessionResponse) => status >= 200 && status < 300
 
-/** Undefined where the answer is no JSON. */
+/** Returns undefined when the response is no JSON. */
 export function jsonOf(answer: SessionResponse): unknown {
   try {
     return answer.json()
@@ -49,7 +49,7 @@ export function parseChannels(json: unknown): SmartstoreChannel[] {
 const isChannel = (value: unknown): value is SmartstoreChannel =>
   typeof value === 'object' && value !== null && 'accountId' in value && typeof value.accountId === 'string'
 
-/** The channel as people see it, and the store that it is here already. */
+/** The channel as the page shows it, with the store that it is already registered as. */
 export function channelView(channel: SmartstoreChannel, registered?: Store): NaverChannelView {
   const { accountId, channelNo, roleGroupType = '', accountStatusType } = channel
   const channelKey = channelHash(accountId)

@@ -25,20 +25,20 @@ interface NaverAccountsDeps {
   clock: Clock
   governor: MarketGovernor
   shell: Pick<Shell, 'session'>
-  /** Resolves when no login window uses the slot. */
+  /** Resolves when no login window uses the slot any more. */
   loginEnded: (slot: NaverSessionSlot) => Promise<unknown>
 }
 
 interface CheckOptions {
-  /** Asks anew although the last answer is young. A check that is under way is joined all the same. */
+  /** Sends new requests even if the last check is recent. Still joins a check that is under way. */
   force?: boolean
-  /** For a login window: asks also for an account that is known to be logged out, and during a pause. */
+  /** Set by login windows: also checks an account that is known to be logged out, and also during a pause. */
   login?: boolean
 }
 
 interface Check {
   status: Promise<LoginStatus>
-  /** Infinite while it runs. */
+  /** Infinite while the check is under way. */
   expiresAt: number
 }
 
@@ -51,20 +51,20 @@ const ACCESS =
   '/api/v1/sellers/auths/front-access-control?type=PATH&identity=%2Fmg%2Fdashboard&needLoginInfo=true'
 
 /**
- * Tells which Naver accounts of this computer are logged in to the seller center, and which stores they reach. It opens
- * no page: a few requests in the account's own browser session tell, and for an account that is known to be logged out
- * there are none.
+ * Knows which Naver accounts of this computer are logged in to the seller center, and which stores they have. A check
+ * opens no page. It takes a few requests in the account's browser session, and none when the account is known to be
+ * logged out.
  */
 export class NaverAccounts {
   readonly slots: NaverSessions
-  /** Gives an account to one piece of work at a time: its session works for one store. */
+  /** Work in an account's session must hold this lock, because the session works for one store at a time. */
   readonly lock: CenterSlotLock
-  /** Stores whose last login window ended on an account that does not have them. */
+  /** Stores whose last login ended on an account that doesn't have them. */
   readonly wrongStores = new Set<string>()
   /** The seller's Naver stores, those of the web edition included. */
   #stores: ReadonlyMap<string, Store> = new Map()
   readonly #partitions = new Map<string, NaverPartition>()
-  /** By slot, as the last check of this run found them. */
+  /** The channels of each slot, as last read in this run. */
   readonly #channels = new Map<string, SmartstoreChannel[]>()
   readonly #states = new Map<string, LoginStatus>()
   readonly #checks = new Map<string, Check>()
@@ -76,7 +76,7 @@ export class NaverAccounts {
     for (const slot of this.slots.removed) this.#clearRemoved(slot).catch(reportStray)
   }
 
-  /** The account's browser session. Whoever opens a page in it asks here first. */
+  /** The account's browser session. Call it before opening a page in the session, so that its cookies are saved. */
   ensurePartition({ slotId, partition }: AccountSlot): NaverPartition {
     const known = this.#partitions.get(slotId)
     if (known !== undefined) return known
@@ -85,7 +85,7 @@ export class NaverAccounts {
     return opened
   }
 
-  /** Takes the seller's stores, and gives each its account as far as the accounts' own stores are known. */
+  /** Updates the list of stores, and finds the account of each, as far as the accounts' channels are known. */
   refreshStoreMappings(stores: readonly Store[]) {
     const naver = stores.filter((store) => marketOf(store) === 'naver' && store.storeId)
     this.#stores = new Map(naver.map((store) => [store.storeId, store]))
@@ -110,19 +110,19 @@ export class NaverAccounts {
     return store && naverAccountIdOf(store)
   }
 
-  /** Whether the store can be worked on: its account is logged in, and has it. Never rejects. */
+  /** Whether the store can be used: its account is logged in and has the store. Never rejects. */
   async checkStatus(storeId: string): Promise<LoginStatus> {
     const wrong: LoginStatus = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
     const slot = this.slots.get(storeId)
     if (slot === undefined) return this.wrongStores.has(storeId) ? wrong : { state: 'logged-out' }
     const status = await this.checkSlot(slot)
-    // The check may have given the store another one, or none.
+    // The check may have moved the store to another slot, or removed it from all.
     const present = this.slots.get(storeId)
     if (status.state === 'logged-in' && present === undefined) return wrong
     return { ...status, sessionLabel: present && this.slots.label(present) }
   }
 
-  /** Whether the account is logged in. Never rejects; answers of the last half minute still count. */
+  /** Whether the account is logged in. Never rejects. The result of a check is reused for half a minute. */
   checkSlot(
     slot: NaverSessionSlot,
     { force = false, login = false }: CheckOptions = {},
@@ -133,7 +133,7 @@ export class NaverAccounts {
     const now = this.deps.clock.now()
     const last = this.#checks.get(slotId)
     const left = (last?.expiresAt ?? now) - now
-    // With more time left than it ever gets, the clock was set back since.
+    // More time left than a check ever gets means that the clock was set back.
     const isYoung = left > 0 && left <= CHECK_LIFE_MS
     if (last && (left === Number.POSITIVE_INFINITY || (!force && isYoung))) return last.status
     const status = this.#check(slot, login).finally(() => {
@@ -144,14 +144,14 @@ export class NaverAccounts {
     return status
   }
 
-  /** After a sleep no earlier answer counts. */
+  /** Forgets the results of earlier checks. Call it when they may be outdated, such as after a sleep. */
   invalidateLoginChecks() {
     for (const [slotId, { expiresAt }] of this.#checks) {
       if (Number.isFinite(expiresAt)) this.#checks.delete(slotId)
     }
   }
 
-  /** The accounts with their stores, for the person to pick from. Asks all of them anew. */
+  /** All accounts with their stores, for the person to choose from. Checks every account again. */
   async listAccountChannels(): Promise<NaverAccountView[]> {
     for (const slot of this.slots.all) {
       // oxlint-disable-next-line no-await-in-loop -- the center sees one request at a time
@@ -160,7 +160,7 @@ export class NaverAccounts {
     return this.slots.all.map((slot, index) => {
       const last = this.#states.get(slot.slotId)
       const failed = last?.state === 'error' ? 'error' : 'logged-out'
-      // Other work may have met the center's login since the last check, which is then not repeated.
+      // Other work may have been sent to the center's login since the last check.
       const isLoggedIn =
         this.#channels.has(slot.slotId) && !this.deps.governor.isLoggedOut('smartstore', slot.slotId)
       return {
@@ -183,7 +183,7 @@ export class NaverAccounts {
     )
   }
 
-  /** The login that the person picked for a store of this account. */
+  /** Returns the slot that the person has chosen for a store of this account. */
   selectedChannelSlot(slotKey: string, accountId: string): NaverSessionSlot {
     const slot = this.slots.all.find((slot) => slotLogId(slot) === slotKey)
     const channels = slot && this.#channels.get(slot.slotId)
@@ -193,11 +193,11 @@ export class NaverAccounts {
     return slot
   }
 
-  /** Ends the account's login, and that of all its stores. The slot stays for the next one. */
+  /** Logs the account out, and with it all its stores. The slot is kept for the next login. */
   async logOut(slot: NaverSessionSlot) {
     await this.#checks.get(slot.slotId)?.status
     await this.ensurePartition(slot).clear()
-    // One may have begun since; it must not have the last word.
+    // Another check may have begun meanwhile. Its result must not overwrite the logout.
     await this.#checks.get(slot.slotId)?.status
     this.slots.logOut(slot)
     this.#forget(slot)
@@ -205,19 +205,19 @@ export class NaverAccounts {
     this.deps.governor.markLoggedOut('smartstore', slot.slotId)
   }
 
-  /** Takes away a slot that never held a login, with all it left. */
+  /** Removes a slot whose login never finished, with its browser session. */
   async removeSlot(slot: NaverSessionSlot) {
     this.slots.remove(slot)
     await this.#clearRemoved(slot)
   }
 
-  /** A login has finished: work for the account may begin again. */
+  /** Call it when a login has finished, so that work for the account may begin again. */
   markLoggedIn(slot: NaverSessionSlot) {
     const sameAccount = this.slots.all.filter((other) => holdSameAccount(other, slot))
     for (const { slotId } of [slot, ...sameAccount]) this.deps.governor.markLoggedIn('smartstore', slotId)
   }
 
-  /** A request to the center in the account's session. */
+  /** Sends a request to the center in the account's session. */
   async request(
     slot: NaverSessionSlot,
     path: string,
@@ -251,7 +251,7 @@ export class NaverAccounts {
     }
     let init = await ask(`${INIT}?${INIT_QUERY}`)
     if (isRefusal(init.answer) && !init.blocked) {
-      // The center's own session has ended; the Naver login may still be good for a new one.
+      // The center's session has ended. The Naver login may still be valid, so try to begin a new one.
       await this.ensurePartition(slot).endCenterSession()
       diag.log({
         level: 'info',
@@ -290,7 +290,7 @@ export class NaverAccounts {
       checkContract(json, 'smartstore', 'account', CHANNELS, status)
     }
     const channels = parseChannels(json)
-    // Another login may have taken the slot over meanwhile.
+    // The slot may have been merged into another one meanwhile.
     if (this.slots.has(slot)) this.#assignStores(slot, channels)
   }
 
@@ -307,7 +307,7 @@ export class NaverAccounts {
     for (const other of removed) this.#clearMerged(other).catch(reportStray)
   }
 
-  /** Work that still runs in the slot ends first: its pages go with the session. */
+  /** Wait for work that still runs in the slot, because clearing the session closes its pages. */
   async #clearMerged(slot: NaverSessionSlot) {
     await this.deps.loginEnded(slot)
     await this.lock.run(slot.slotId, () => this.#clearRemoved(slot), Number.POSITIVE_INFINITY)
@@ -357,7 +357,7 @@ export class NaverAccounts {
 }
 
 const isRefusal = ({ status }: SessionResponse) => status === 401 || status === 403
-/** A page where data is due. A redirect to another host leads to one, too. */
+/** The center sent a page instead of data. A redirect to another host means the same. */
 const isPage = (answer: SessionResponse) =>
   answer.redirectedTo !== undefined ||
   (isGood(answer) && answer.headers['content-type']?.includes('text/html') === true)

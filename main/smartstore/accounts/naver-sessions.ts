@@ -8,7 +8,7 @@ import type { AccountSlot, AccountSlots } from '../../market/market-session'
 /** The browser session of one Naver login, which may reach several stores. */
 export interface NaverSessionSlot extends AccountSlot {
   readonly createdAt: number
-  /** The stores that the login saw last, as hashes in their order; empty while it is logged out. */
+  /** Hashes of the login's stores, in the center's order. Empty while the account is logged out. */
   channelHashes: string[]
 }
 
@@ -16,13 +16,13 @@ interface NaverSessionsState {
   slots: NaverSessionSlot[]
   /** The slot of each store. */
   mapping: Map<string, string>
-  /** Stores that were looked up among the sessions of earlier versions. */
+  /** Stores for which sessions of earlier versions have already been searched. */
   migrated: Set<string>
   /** The slot that the person chose when adding the store. */
   preferredSlot: Map<string, string>
   /** The slot that a store had before its logout. */
   lastSlot: Map<string, string>
-  /** Slots that are no longer used, until their browser sessions are cleared. */
+  /** Slots that were removed, but whose browser sessions are not cleared yet. */
   removed: NaverSessionSlot[]
 }
 
@@ -31,7 +31,7 @@ interface NaverSessionsDeps {
   clock: Pick<Clock, 'now'>
 }
 
-/** Accounts are kept and compared by it only: the file tells nobody whose they are. */
+/** Only hashes of account ids are saved, so the file doesn't reveal whose accounts they are. */
 export const channelHash = (accountId: string): string =>
   createHash('sha256').update(accountId).digest('hex').slice(0, 12)
 
@@ -39,26 +39,26 @@ export const channelHash = (accountId: string): string =>
 export const slotLogId = ({ slotId }: AccountSlot): string => channelHash(slotId).slice(0, 6)
 
 /**
- * The Naver logins of this computer and the stores that each of them serves. Which stores a login reaches is learned
- * anew in every run, by `update`: what the file says about it is no proof that the login still stands.
+ * The Naver logins of this computer, and which stores each has. `update` confirms that in every run, because a login in
+ * the file may have ended.
  */
 export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   readonly #file: string
   readonly #state: NaverSessionsState
   /** Slots whose stores were confirmed in this run. */
   readonly #verified = new Set<string>()
-  /** Slots whose first login is still to come. When we end before it, the next run clears what it left. */
+  /** New slots without a finished login. If the application ends before that, the next run removes them. */
   readonly #unused = new Set<string>()
 
   constructor(private readonly deps: NaverSessionsDeps) {
     this.#file = join(deps.dataFolder, 'naver-sessions.json')
     const reading = readState(this.#file, parseState)
-    // The accounts have to log in again then.
+    // All accounts have to log in again in this case.
     if (reading.state === 'damaged' || reading.state === 'unreadable') moveAside(this.#file, deps.clock.now())
     this.#state = reading.state === 'read' ? reading.content : parseState({ slots: [], mapping: {} })
   }
 
-  /** A copy, for loops that wait for something: a slot may leave meanwhile (see `has`). */
+  /** A copy, so that loops can wait between slots. A slot may be removed meanwhile (see `has`). */
   get all(): NaverSessionSlot[] {
     return [...this.#state.slots]
   }
@@ -79,7 +79,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     return this.get(storeId) ? undefined : this.#slot(this.#state.lastSlot.get(storeId))
   }
 
-  /** The slot that now holds this one's login: itself, unless it was merged into another one. */
+  /** The slot that has this one's login now: the same one, unless it was merged into another. */
   successor(slot: NaverSessionSlot): NaverSessionSlot | undefined {
     return this.has(slot) ? slot : this.#state.slots.find((other) => holdSameAccount(slot, other))
   }
@@ -105,21 +105,21 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#save()
   }
 
-  /** The slot is logged out. It stays for the next login. */
+  /** Marks the slot as logged out. It is kept for the next login. */
   logOut(slot: NaverSessionSlot) {
     this.#unmap(slot)
     slot.channelHashes = []
     this.#save()
   }
 
-  /** Takes a slot away whose first login never happened. */
+  /** Removes a slot whose first login never finished. */
   remove(slot: NaverSessionSlot) {
     this.#unmap(slot)
     this.#drop(slot)
     this.#save()
   }
 
-  /** What the last run did not get to clear is cleared by the next one. */
+  /** Slots whose browser sessions are still to be cleared, those of the last run included. */
   get removed(): NaverSessionSlot[] {
     return [...this.#state.removed]
   }
@@ -135,7 +135,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#save()
   }
 
-  /** Takes over the sessions that earlier versions kept for each store. Their stores come with the next check. */
+  /** Adopts sessions that earlier versions kept for each store. The next check finds their stores. */
   migrate(storeIds: Iterable<string>) {
     const { migrated, slots } = this.#state
     const fresh = [...storeIds].filter((storeId) => !migrated.has(storeId))
@@ -154,9 +154,9 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   }
 
   /**
-   * The slot's login was just seen to reach these accounts. Gives every store the slot that serves it now; `accounts`
-   * tells the account of each store. Slots that turned out to hold the same login become one, the newest. The others
-   * are answered, for their browser sessions to be cleared.
+   * Records that the slot's login has these accounts, and gives every store the slot that serves it now. `accounts`
+   * maps stores to their accounts. Slots with the same login are merged into the newest. Returns the others, whose
+   * browser sessions must be cleared.
    */
   update(
     slot: NaverSessionSlot,
@@ -182,7 +182,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
       return
     }
     const current = this.get(storeId)
-    // Its own check is still to come.
+    // Keep it for now: that slot has not been checked in this run.
     if (current && current !== updated && !this.#verified.has(current.slotId)) return
     preferredSlot.delete(storeId)
     const found = [...(current ? [current] : []), updated, ...slots].find(
@@ -225,7 +225,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     return slotId === undefined ? undefined : this.#state.slots.find(isSlot(slotId))
   }
 
-  /** Read as a list: a store's id never becomes part of a path. */
+  /** Look through the folder instead of building a path from a store's id, which may contain any text. */
   #keptPartitions(): string[] {
     try {
       return readdirSync(join(this.deps.dataFolder, 'Partitions'))
@@ -247,7 +247,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
         removed: [...removed, ...slots.filter(isUnused)],
       })
     } catch {
-      // The next change writes it all again. Until then the logins stand: their orders are still to be read.
+      // Ignore it: the next change saves everything again, and meanwhile the logins still work.
     }
   }
 }
@@ -260,7 +260,7 @@ const without = ({ slotId }: AccountSlot, slots: readonly NaverSessionSlot[]) =>
 const byAge = (a: NaverSessionSlot, b: NaverSessionSlot) =>
   a.createdAt - b.createdAt || (a.slotId < b.slotId ? -1 : 1)
 
-/** Two logins without any store have nothing in common. */
+/** Whether two slots have the same login. Logins without any store are never the same. */
 export const holdSameAccount = (a: NaverSessionSlot, b: NaverSessionSlot): boolean =>
   a.channelHashes.length > 0 && a.channelHashes.join() === b.channelHashes.join()
 

@@ -14,10 +14,10 @@ import {
   SMARTSTORE_PARENT,
 } from '../hosts'
 
-/** How long a Naver login outlives the application; Naver itself lets it end with the browser. */
+/** How long a Naver login is kept. Naver's own cookies end with the browser. */
 const LOGIN_LIFE_MS = 30 * DAY
 
-/** What a page of the login shows, by its address alone. */
+/** What a login page shows, judged by its address only. */
 export function naverLoginScreen(url: string): LoginScreen {
   const { hostname, pathname } = addressOf(url)
   if (!isNaverPage(url)) return 'login'
@@ -31,9 +31,9 @@ export function naverLoginScreen(url: string): LoginScreen {
 export const isNaverAuthCookie = ({ name, domain }: Cookie): boolean =>
   (name === 'NID_AUT' || name === 'NID_SES') && isWithin(domain, NAVER_PARENT)
 
-/** The browser session of an account slot, in which the Naver login outlives the application. */
+/** The browser session of an account slot. It keeps the Naver login across restarts. */
 export class NaverPartition {
-  /** Cookies that are being given a longer life. */
+  /** Writes of cookies with a longer life that are still under way. */
   readonly #writes = new Set<Promise<void>>()
   readonly #stopKeeping: () => void
 
@@ -46,25 +46,25 @@ export class NaverPartition {
     })
   }
 
-  /** Puts the login as it stands now on the disk. */
+  /** Saves the current login to disk. */
   async save() {
     await this.#written()
     await this.session.cookies.flush()
   }
 
-  /** Forgets the login. A cookie that is still being written would bring it back. */
+  /** Deletes the login. Waits for pending cookie writes first, which would restore it. */
   async clear() {
     await this.#written()
     await this.session.clear()
   }
 
-  /** The slot is gone. */
+  /** Deletes the session with all its files. */
   async remove() {
     this.#stopKeeping()
     await this.clear()
   }
 
-  /** Lets the center begin a new session on the strength of the Naver login. */
+  /** Deletes the center's session, so that it begins a new one with the Naver login. */
   async endCenterSession() {
     const { cookies } = this.session
     const own = (await cookies.list({ name: 'NSI' })).filter(({ domain, hostOnly }) =>

@@ -37,17 +37,17 @@ interface NaverAddressesDeps {
   setSettings: (patch: AppSettingsPatch) => unknown
 }
 
-/** For texts about an address that is missing. */
+/** Appended to messages about a missing address. */
 export const NAVER_ADDRESS_GUIDANCE_SUFFIX = '스토어 설정의 스마트스토어 출고지·반품지에서 확인하세요.'
 
 const MAX_PAGES = 50
 
-/** The list shows a new address a little later: waits before each look. */
+/** The list contains a new address only after a moment. These are the waits before each look. */
 const LOOKS_MS = [0, 1000, 2500]
 
 /**
- * The seller's address book in the center, and which of its addresses a store ships from and takes goods back at. The
- * book is read anew each time; only the choice is kept here.
+ * The seller's address book in the center, and which of its addresses each store uses for shipping and returns. The
+ * book is read again each time; only the choice is saved here.
  */
 export class NaverAddresses {
   constructor(private readonly deps: NaverAddressesDeps) {}
@@ -57,7 +57,7 @@ export class NaverAddresses {
     return buildNaverAddressBookView(entries, this.#choice(storeId))
   }
 
-  /** Throws with a text for the seller when the choice is none. */
+  /** Throws an error with a message for the seller when the choice is invalid. */
   readonly saveNaverAddressSelection = (storeId: string, selection: unknown): NaverAddressesSetting => {
     const chosen = chosenNaverAddresses(selection)
     this.#choose(storeId, chosen)
@@ -101,7 +101,7 @@ export class NaverAddresses {
     const body = naverAddressBookBody(empty, accountNo, input, place)
     const answer = await request('/api/addressbook', 'POST', body)
 
-    // Only the list proves that there is a new address, and of which kind it became.
+    // Only the list shows whether the address was really added, and as which kind.
     const { id: told } = recordOf(answer)
     let added: Record<string, unknown>[] = []
     for (const wait of LOOKS_MS) {
@@ -133,10 +133,10 @@ export class NaverAddresses {
     return entryOf(this.deps.getSettings().naverAddresses, storeId)
   }
 
-  /** Reads and writes in one step, so that no other store's choice is lost. */
+  /** Without a wait between reading and writing, so that no other store's choice is lost. */
   #choose(storeId: string, chosen: NaverAddressesSetting) {
     const { naverAddresses } = this.deps.getSettings()
-    // An empty choice is left out when it is saved.
+    // Saving the settings removes an empty choice.
     this.deps.setSettings({ naverAddresses: { ...naverAddresses, [storeId]: chosen } })
   }
 
@@ -151,8 +151,8 @@ export class NaverAddresses {
 }
 
 /**
- * The store's choice as its products get it, read through a page that the caller works in. Undefined without a choice. A
- * book that cannot be read leaves the numbers alone.
+ * Returns the store's chosen addresses in the form that its products need, or undefined without a choice. Uses the
+ * caller's page. When the address book can't be read, only the addresses' numbers are returned.
  */
 export async function loadClaimAddressSelection(
   request: CenterRequest,
@@ -170,7 +170,7 @@ export async function loadClaimAddressSelection(
   return claimAddressSelection(selection, entries)
 }
 
-/** The number under which the center keeps the seller's address book. */
+/** The center's number for the seller's address book. */
 async function accountNoOf(request: CenterRequest, accountId: string): Promise<unknown> {
   const channels = recordsIn(await request('/api/login/channels'))
   const accountNo = channels.find((channel) => channel.accountId === accountId)?.accountNo
@@ -186,7 +186,7 @@ async function listNaverAddressEntries(request: CenterRequest, accountNo: unknow
     .filter(({ overseas }) => !overseas)
 }
 
-/** All records, in the order in which they were added. */
+/** Returns all records, in the order in which they were added. */
 async function listNaverAddressRaw(request: CenterRequest, accountNo: unknown) {
   const found = new Map<number, Record<string, unknown>>()
   for (let page = 0; page < MAX_PAGES; page++) {
@@ -209,7 +209,7 @@ async function listNaverAddressRaw(request: CenterRequest, accountNo: unknown) {
   return [...found.values()]
 }
 
-/** The address as the center's own search knows it: a new entry needs its coordinates. */
+/** Finds the address in the center's own search, because a new entry needs its coordinates. */
 async function placeOf(request: CenterRequest, input: NaverAddressInput) {
   const query = new URLSearchParams({ query: input.address })
   const [place] = recordsIn(await request(`/api/search/address/addressInfo?${query}`))
@@ -227,7 +227,7 @@ const NOT_FOUND =
 const otherKind = (kind: unknown) =>
   `주소록은 추가됐지만 종류가 '${firstText(kind) ?? '알 수 없음'}'로 저장돼 출고지·반품지 목록에 보이지 않습니다. 스마트스토어센터 주소록에서 종류를 확인하세요.`
 
-/** Tells kinds and names of fields, never an address. */
+/** Logs only kinds and names of fields, never an address. */
 function logUnconfirmed(storeId: string, added: readonly Record<string, unknown>[], answer: unknown) {
   const kinds = added.map(({ addressBookType }) => firstText(addressBookType) ?? '?').join(',') || '없음'
   const keys = isRecord(answer) ? Object.keys(answer).join(',') || '없음' : typeof answer
@@ -245,7 +245,7 @@ function logFailure(code: string, what: string, storeId: string, error: unknown)
   diag.log({ ...LOG, level: 'warn', code, storeId, message, cls: classifyFollowUp(error) })
 }
 
-/** With the reasons that the center gave. */
+/** The error's text and the reasons that the center gave. */
 function failureText(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   if (!(error instanceof CenterRequestError)) return error.message

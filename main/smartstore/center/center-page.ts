@@ -13,11 +13,11 @@ import type { MarketGovernor } from '../../market/market-governor'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
 
-/** The center refused a request of a script, or the script itself failed: then there is no status. */
+/** The center refused a request that a script sent, or the script itself failed. In that case `status` is 0. */
 export class CenterRequestError extends CodedError {
   constructor(
     readonly status: number,
-    /** The center's own reasons; an empty object when it gave none. */
+    /** What the center sent with the refusal. An empty object when that was nothing. */
     readonly response: unknown,
     message: string,
   ) {
@@ -26,7 +26,7 @@ export class CenterRequestError extends CodedError {
 }
 
 function classOf(status: number, message: string): FailureClass {
-  // Whether a path is gone for good is for the contract checks to say.
+  // Not `drift`: the contract checks report a path that no longer exists.
   if (status === 404 || status === 405 || status === 410) return 'business'
   if (status === 0 && message.includes('JSON 응답 형식 오류')) return 'drift'
   return message === CENTER_UNREACHABLE ? 'network' : classifyHttpStatus(status)
@@ -37,7 +37,7 @@ interface Outcome<Answer> {
   failure?: { message?: string; status?: number; response?: unknown }
 }
 
-/** An error loses all but its text on the way out of a page. */
+/** Only the text of an error leaves the page, so return its other fields as data. */
 const outcomeOf = <Answer>(script: Script<Answer>): Script<Outcome<Answer>> => `(async () => {
   try {
     return { answer: await ${script} }
@@ -49,11 +49,11 @@ const outcomeOf = <Answer>(script: Script<Answer>): Script<Outcome<Answer>> => `
 interface CallLimits {
   limitMs?: number
   tooLong?: string
-  /** Stands for a failure that has no text. */
+  /** The message for a failure without a text of its own. */
   failed?: string
 }
 
-/** One request of a center page that exchanges JSON. */
+/** Exchanges JSON with the center. */
 export type CenterRequest = (url: string, method?: string, body?: unknown) => Promise<unknown>
 
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
@@ -82,13 +82,13 @@ export class CenterPage {
   ): Promise<Answer> {
     const { governor, page, store } = this.deps
     const { answer, failure } = await governedScript(governor, 'smartstore', page, () =>
-      // The page's own limit comes later: it only frees a page that a script has stuck.
+      // The page's own limit is longer. It only stops a script that has blocked the page.
       deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong),
     )
     await finishCenter(page, store.storeId)
     if (failure === undefined) return answer
     const { status = 0, response = {}, message } = failure
-    // The browser's own words for a request that got no answer.
+    // What browsers say when a request got no response.
     const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
     throw new CenterRequestError(status, response, text || failed)
   }

@@ -7,8 +7,8 @@ export interface CenterWorkContext {
   /** The store's account id in the center. */
   accountId: string
   /**
-   * One batch: the task has the store's account to itself and a page that works for the store. Between two batches
-   * other work gets its turn, so what must stay together belongs into one.
+   * Runs one batch: the task has the store's account to itself and a page that works for the store. Other work may run
+   * between two batches, so do what belongs together in one.
    */
   run: <Result>(task: (page: CenterPage) => Promise<Result>) => Promise<Result>
 }

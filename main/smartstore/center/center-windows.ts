@@ -19,23 +19,23 @@ interface CenterWindowsDeps {
   accounts: NaverAccounts
 }
 
-/** As long as a person may think about leaving a page. */
+/** A person may take this long to decide about leaving a page. */
 const LEAVE_LIMIT_MS = 10 * MINUTE
 
-/** Stands in the window until its store can be shown: other work of the account may take minutes. */
+/** Shown until the store can be opened, because other work in the account may take minutes. */
 const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
   `<!doctype html><title>${marketplaces.naver.center}</title><p>스토어를 여는 중입니다. 이 계정의 다른 작업이 끝나면 열립니다.</p>`,
 )}`
 
-/** The windows in which the seller looks at the center: one for each account, showing the store that was asked for last. */
+/** The windows that show the center to the seller. Each account has one, which shows the store that was opened last. */
 export class CenterWindows {
   readonly #windows = new Map<string, WebWindow>()
-  /** The latest opening of each account: the next one waits for it. */
+  /** The latest opening in each account. The next one waits for it. */
   readonly #openings = new Map<string, Promise<void>>()
 
   constructor(private readonly deps: CenterWindowsDeps) {}
 
-  /** Shows the store's orders, or the given page of its products. An order's number is put on the clipboard. */
+  /** Shows the store's orders, or the given product page. Copies an order's number to the clipboard. */
   async open(
     storeId: string,
     { url = ORDERS_PAGE, productOrderNo }: { url?: string; productOrderNo?: string } = {},
@@ -63,16 +63,17 @@ export class CenterWindows {
 
   async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
     const open = this.#windows.get(slot.slotId)
-    // An open page would go on showing its store, and change the other one. Whoever wants to stay keeps both.
+    // Leave the open page first: it still shows its old store, but its changes would go to the new one. If the person
+    // stays there, nothing changes.
     if (open !== undefined && !(await leavePage(open))) {
       bringToFront(open)
       return
     }
     const window = this.#windowOf(slot)
     try {
-      // Work that runs for another store of the account must not be turned to this one.
+      // Wait for other work in the account, which would otherwise continue in this store.
       await this.deps.accounts.lock.run(slot.slotId, async () => {
-        // Whoever closed it did not want to wait.
+        // The person has closed the window while waiting.
         if (window.isDestroyed()) return
         await this.#switchChannel(slot, storeId, url)
         if (productOrderNo) await this.deps.shell.clipboard.writeText(productOrderNo).catch(reportStray)
@@ -102,7 +103,7 @@ export class CenterWindows {
     return window
   }
 
-  /** From here and not from the window's page, which would show another store until then. */
+  /** Uses the account's session and not the window's page, which doesn't show the center yet. */
   async #switchChannel(slot: NaverSessionSlot, storeId: string, url: string) {
     const { accounts } = this.deps
     const refusal = await switchChannel(
@@ -144,15 +145,15 @@ const isProductPage = (url: string) =>
   url.startsWith(CENTER) && /^#\/products\/(edit\/\d+|origin-list)$/.test(url.slice(CENTER.length))
 
 /**
- * Answers false when the person stays. The next page is a new document also where only the fragment of its address
- * differs from the one before.
+ * Returns false when the person stays. Loading another document also makes sure that the next page really loads, even
+ * if only the fragment of its address differs.
  */
 async function leavePage(window: WebWindow): Promise<boolean> {
   try {
     await window.page.load(OPENING, { timeoutMs: LEAVE_LIMIT_MS })
     return true
   } catch {
-    // Closed instead: the store gets a window of its own.
+    // If the person has closed the window, the store gets a new one.
     return window.isDestroyed()
   }
 }

@@ -9,14 +9,17 @@ const names = {
 export const productOperationName = (kind: ProductOperationKind): string => names[kind].name
 export const productOperationSubject = (kind: ProductOperationKind): string => names[kind].subject
 
-/** By store, of all marketplaces. An entry is told from a later one of the same kind by its identity. */
+/**
+ * The running operation of each store, of all marketplaces. The object identifies it, so that an older one can't end a
+ * newer one.
+ */
 const running = new Map<string, { kind: ProductOperationKind }>()
-/** Stores whose registration waits between two products and lets others at the store meanwhile. */
+/** Stores whose registration pauses between two products, so that other operations may run. */
 const registerGaps = new Set<string>()
 
 /**
- * One operation on the products of a store at a time. Throws, with the reason for the seller, while another one runs;
- * nobody waits here. Answers the function that ends the operation.
+ * Begins an operation on the store's products. Only one may run at a time: while another runs, this throws an error
+ * with the reason for the seller instead of waiting. Returns the function that ends the operation.
  */
 export function beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
   const other = running.get(storeId)
@@ -24,7 +27,7 @@ export function beginCenterProductOperation(storeId: string, kind: ProductOperat
   const own = { kind }
   running.set(storeId, own)
   return () => {
-    // Called once more, it must not end the operation that came after.
+    // A second call must not end a later operation.
     if (running.get(storeId) === own) running.delete(storeId)
   }
 }
@@ -37,7 +40,7 @@ export function markCenterRegisterGap(storeId: string, open: boolean) {
   else registerGaps.delete(storeId)
 }
 
-/** Also between two products of a registration. */
+/** Also true while a registration pauses between two products. */
 export const isCenterRegistering = (storeId: string): boolean =>
   centerProductOperation(storeId) === 'register' || registerGaps.has(storeId)
 

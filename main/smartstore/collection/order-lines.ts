@@ -4,13 +4,13 @@ import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
 import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-settlement'
 
-/** The order lines of a store as the center told them, and the receivers of those that still need something done. */
+/** Turns a store's rows from the center into order lines, and into the receivers of the orders that still need work. */
 export function normalize(
   store: Pick<CollectorStore, 'storeId' | 'title'>,
   { orders, deliveries }: Pick<OrderPageResult, 'orders' | 'deliveries'>,
 ): { orders: OrderLine[]; sheets: OrderSheet[] } {
   const deliveryOf = new Map(deliveries.map((row) => [text(row.productOrderNo), row]))
-  // An order that comes in while the pages are turned moves others to the next page, where they are told again.
+  // An order that arrives during the reading moves others to the next page, so the same row may come twice.
   const rows = new Map(orders.map((row) => [text(row.productOrderNo), row]))
   const charged = new Set<string>()
   const sheets = new Map<string, OrderSheet>()
@@ -73,7 +73,7 @@ function lineOf(
   }
 }
 
-/** The center repeats the fee of a parcel on each of its lines. */
+/** The center repeats a parcel's fee on each of its lines, so count it once. */
 function chargeOnce(parcel: string, value: Value, charged: Set<string>): number | undefined {
   const fee = optionalNumber(value) ?? 0
   if (fee <= 0 || charged.has(parcel)) return undefined
@@ -113,7 +113,7 @@ function optionalNumber(value: Value): number | undefined {
   return Number.isFinite(number) ? number : undefined
 }
 
-/** Milliseconds, which the center gives as numbers or as text. */
+/** Milliseconds. The center sends them as a number or as text. */
 function timestamp(value: Value): number | undefined {
   const time = optionalNumber(value)
   return time !== undefined && time > 0 ? time : undefined

@@ -18,9 +18,9 @@ import { deliveriesQuery, ordersQuery } from './queries'
 
 const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)
 
-/** Reads a store's orders in a page of the seller center. `readCounts`: the numbers of its products too. */
+/** The script that reads a store's orders. `readCounts`: also reads the numbers of its products. */
 export function orderScript(now: number, readCounts: boolean): Script<OrderPageResult> {
-  // What has changed there waits for a person; until then it is not asked.
+  // A paused capability isn't read until a person has resumed it.
   const unlessPaused = (capability: string, path: string) =>
     readCounts && !diag.isPaused(`smartstore.${capability}`) ? path : undefined
   return orderPage.call('readOrders', {
@@ -32,7 +32,7 @@ export function orderScript(now: number, readCounts: boolean): Script<OrderPageR
   })
 }
 
-/** What kind of trouble a failure of the script is: all that leaves the page of it is its text. */
+/** Classifies a failure of the script by its text, because nothing else of the error leaves the page. */
 export function classifyPageMessage(message: string): FailureClass {
   if (message === CENTER_UNREACHABLE) return 'network'
   const [, status] = /HTTP (\d{3})/.exec(message) ?? []
@@ -41,7 +41,7 @@ export function classifyPageMessage(message: string): FailureClass {
   return message.includes('계정 ID 가 없') ? 'business' : 'unknown'
 }
 
-/** Checks and logs the numbers of products that were read along with the orders. */
+/** Checks the numbers of products that were read with the orders, and logs the result. */
 export const productNumbers = (
   storeId: string,
   { productCounts, productStatuses }: OrderPageResult,

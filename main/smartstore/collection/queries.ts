@@ -1,6 +1,6 @@
 import type { GraphqlQuery } from '../../../in-page/order-page'
 
-/** As the center's own order pages send them: it may refuse any others. */
+/** Exactly as the center's own order pages send them, because it may refuse other queries. */
 
 interface ListQuery {
   operationName: string

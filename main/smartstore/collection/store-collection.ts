@@ -61,7 +61,7 @@ export class SmartstoreOrders implements MarketOrders {
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
-    // Somebody may log the account in anew meanwhile. Its other stores are then read in that login.
+    // A person may log the account in again meanwhile, which moves its stores to a new slot. Read those there.
     for (const store of await this.#visit(stores, run)) {
       // oxlint-disable-next-line no-await-in-loop -- one after another
       for (const still of await this.#visit([store], run)) run.finished(this.#result(still, MOVED))
@@ -71,7 +71,7 @@ export class SmartstoreOrders implements MarketOrders {
   /** Returns the stores that have moved to another account. */
   async #visit(stores: readonly CollectorStore[], run: CollectionRun): Promise<CollectorStore[]> {
     const slot = stores[0] && this.deps.session.slots.get(stores[0].storeId)
-    // Without an account no request can follow, and there is nothing to wait for.
+    // Without an account no request is sent, so don't wait for the lane.
     if (slot === undefined) return this.#collectEach(stores, run)
     const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY } as const
     return this.deps.center.hold(slot, job, () => this.#collectEach(stores, run, slot))
@@ -107,7 +107,8 @@ export class SmartstoreOrders implements MarketOrders {
       if (error instanceof LoginOpenError) return { state: 'skipped', message: error.message }
       if (error instanceof LoginStatusError) return { state: error.state, message: error.reason }
       if (error instanceof LoggedOutError) {
-        // The center's own session may have ended since the last check: a new one renews it, if the login still stands.
+        // The center's session may have ended since the last check, while the Naver login is still valid. A new check
+        // renews the session.
         if (!renewed) {
           session.invalidateLoginChecks()
           return this.#collectStore(store, visit, true)
@@ -133,7 +134,7 @@ export class SmartstoreOrders implements MarketOrders {
       tooLong: '주문 수집 시간 초과 (45초)',
       failed: '주문 조회 실패',
     })
-    // The orders are read, whatever becomes of the check. One that failed stays due.
+    // A failed check must not cost the orders. It is tried again next time.
     await selfCheck(center.page).catch(logCheckUnavailable)
     return { state: 'ok', read: { page, numbersDue } }
   }

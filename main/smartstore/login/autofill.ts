@@ -15,34 +15,34 @@ interface LoginAutofillOptions {
   /** The login window's own page; all others are its popups. */
   page: WebPage
   credential: SmartstoreCredential
-  /** Of a login without a person. */
+  /** Set for an automatic login. */
   run?: AutoLoginRun
 }
 
-/** The page may have gone on to any other one, whose scripts must not see what is handed in. */
+/** The page may have moved to another site, whose scripts must not see the password. */
 const WORLD = 'login-fill'
 
 const TRIES = 11
 const RETRY_MS = 500
 
 /**
- * Puts the saved account into the forms of a login window. A person sends the form themselves; only a hidden login, as
- * long as it is hidden, also clicks.
+ * Fills in the saved account. A person submits the form; only an automatic login in a hidden window also clicks the
+ * buttons.
  */
 export class LoginAutofill {
-  /** The work on each page, by its id. */
+  /** Aborts the attempts on each page, by the page's id. */
   readonly #chains = new Map<number, AbortController>()
   #stopped = false
 
   constructor(private readonly options: LoginAutofillOptions) {}
 
-  /** Called whenever the window or a popup shows something new. What was being tried there before ends. */
+  /** Call it when the window or a popup shows a new page. Cancels earlier attempts on that page. */
   fill(page: WebPage) {
     this.#chains.get(page.id)?.abort()
     if (this.#stopped || page.isDestroyed()) return
     const chain = new AbortController()
     this.#chains.set(page.id, chain)
-    // It ends early when the page goes on, or away.
+    // This fails when the page moves on or closes.
     this.#work(page, chain.signal).catch(() => {})
   }
 
@@ -72,7 +72,7 @@ export class LoginAutofill {
     })
     if (filled !== 'done' || !automatic || method === undefined || signal.aborted) return
     await run.submit(page, async () => {
-      // The login may have ended while the page took in what was typed.
+      // The login may have ended while the page processed the input.
       return !this.#stopped && page.run(script.call('submitForm', form, method), { userGesture: true })
     })
   }
@@ -86,7 +86,7 @@ export class LoginAutofill {
     })
   }
 
-  /** Tries until there is an answer: forms are drawn some time after their page has loaded. */
+  /** Repeats the attempt until it succeeds, because forms appear some time after the page has loaded. */
   async #retry<Answer>(signal: AbortSignal, attempt: () => Promise<Answer | undefined>) {
     for (let left = TRIES; left > 0; left--) {
       // oxlint-disable-next-line no-await-in-loop -- one try after another
@@ -99,7 +99,7 @@ export class LoginAutofill {
   }
 }
 
-/** A person may use any of the forms, a hidden login only that of its own way. */
+/** A person may use any of the forms. An automatic login uses only the one that its account needs. */
 function formsFor(method: SmartstoreCredential['method'], ownPage: boolean): readonly CenterLoginForm[] {
   if (method === 'commerce' && ownPage) return [COMMERCE_FORM]
   if (method === 'naver' && !ownPage) return NAVER_FORMS

@@ -7,13 +7,13 @@ export type PopupShell = Pick<Shell, 'dialogs' | 'openExternal'>
 interface PopupOptions {
   /** Called for each popup before its first page has loaded. */
   onPopup?: (popup: WebWindow) => void
-  /** Whether new popups are hidden just now. */
+  /** Whether popups that open now should be hidden. */
   hidden?: () => boolean
 }
 
 /**
- * Lets a window of the center open others on Naver's own pages. Whatever else it links to goes to the person's browser.
- * The answered set holds the popups that are open.
+ * Lets a window of the center open popups on Naver's pages. All other links open in the person's own browser. Returns
+ * the set of open popups.
  */
 export function configurePopups(
   window: WebWindow,

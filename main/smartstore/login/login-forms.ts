@@ -11,7 +11,7 @@ export const COMMERCE_FORM: CenterLoginForm = {
 
 const naverFields = { username: '#id, input[name="id"]', password: '#pw, input[name="pw"]' }
 
-/** The login with a Naver ID, as such and in the popup that the center's login opens. */
+/** The login with a Naver ID: as a page of its own, and in the popup that the center's login opens. */
 export const NAVER_FORMS: readonly CenterLoginForm[] = [
   { host: NAVER_ID_HOST, path: '/nidlogin.login', ...naverFields },
   { host: NAVER_ID_HOST, path: '/oauth2.0/authorize', ...naverFields },

@@ -32,23 +32,23 @@ export interface LoginWindowOptions {
   shell: PopupShell
   accounts: Pick<NaverAccounts, 'slots' | 'checkSlot' | 'ensurePartition' | 'markLoggedIn'>
   slot: NaverSessionSlot
-  /** Just opened, and visible unless the login is automatic. */
+  /** The new window, hidden for an automatic login. */
   window: WebWindow
-  /** Missing while an account is added. */
+  /** Missing when an account is added without a store. */
   storeId?: string
-  /** Fills the forms. */
+  /** Filled into the login forms. */
   credential?: SmartstoreCredential
   auto: boolean
-  /** The window has gone. Called before the result is told. */
+  /** Called when the window has closed, before `result` resolves. */
   ended: (status: LoginStatus, typed: TypedLogin) => void
 }
 
 /**
- * The window in which an account logs in. It ends by itself as soon as the center knows the account, and with the
- * person's closing it.
+ * A window in which an account logs in. It closes by itself when the center confirms the login. The person may also
+ * close it.
  */
 export class LoginWindow {
-  /** How the login ended, for all who asked for it. */
+  /** Resolves with the result of the login. */
   readonly result: Promise<LoginStatus>
   #resolve: (status: LoginStatus) => void = () => {}
   readonly #popups: ReadonlySet<WebWindow>
@@ -90,14 +90,14 @@ export class LoginWindow {
     void this.#load()
   }
 
-  /** Somebody asks for this login again. A person wants to see it. */
+  /** Call it when this login is requested again. If a person asks, the window is shown. */
   join(auto: boolean) {
     const { window } = this.options
     if (!auto) this.#run?.reveal('사용자가 로그인 창을 열었습니다.')
     if (!this.#run?.hidden) bringToFront(window)
   }
 
-  /** Ends the window as if the person had closed it, whatever its page says. */
+  /** Closes the window without asking its page. */
   close() {
     this.options.window.destroy()
   }
@@ -118,7 +118,7 @@ export class LoginWindow {
     popup.onNavigation((navigation) => {
       if (isNaverCallback(navigation)) this.#withNaverId = true
     })
-    // A further step of the login has begun.
+    // The login has reached its next step.
     if (this.options.credential?.method === 'naver') this.#run?.armFormTimeout(true)
   }
 
@@ -132,7 +132,7 @@ export class LoginWindow {
     try {
       await this.options.window.page.load(LOGIN_PAGE)
     } catch (error) {
-      // Nobody waits for the page any more.
+      // The window was closed while it loaded.
       if (!this.isOpen()) return
       diag.log({
         level: 'warn',
@@ -147,7 +147,7 @@ export class LoginWindow {
     this.#watch.start()
   }
 
-  /** Whether the login has finished, and is one for the store. */
+  /** Whether the login has finished and its account has the store. */
   async #status(): Promise<LoginStatus> {
     const { accounts, slot, storeId } = this.options
     const { slots } = accounts
@@ -168,7 +168,7 @@ export class LoginWindow {
   async #closed() {
     if (this.#finished) return
     this.#autofill?.stop()
-    // The login may have finished in the window's last moment.
+    // The login may have finished just before the window was closed.
     const status = await this.#status()
     const cancelled = this.options.storeId === undefined && status.state !== 'logged-in'
     await this.#finish(cancelled ? { state: 'logged-out' } : status)
@@ -188,7 +188,7 @@ export class LoginWindow {
     this.#resolve(status)
   }
 
-  /** Lets work begin again. A login that is not on the disk would be gone with the application. */
+  /** Allows work for the account again, and saves the login, which a restart would otherwise lose. */
   async #save(status: LoginStatus): Promise<LoginStatus> {
     const { accounts, slot } = this.options
     accounts.markLoggedIn(slot)
@@ -207,7 +207,7 @@ export class LoginWindow {
   }
 }
 
-/** The center knows who is there, be it the right account or another one. */
+/** The center has confirmed a login, of the right account or of another one. */
 export const isConfirmed = ({ state }: LoginStatus) => state === 'logged-in' || state === 'wrong-account'
 
 function isNaverCallback({ url, mainFrame }: Navigation): boolean {

@@ -19,7 +19,7 @@ export interface NaverLoginsDeps {
   shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs'>
   accounts: NaverAccounts
   credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
-  /** Keeps what a person typed, for the next login. */
+  /** Saves what a person typed, for the next login. */
   centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
 }
 
@@ -32,9 +32,9 @@ interface LoginRequest {
 
 /** The login windows of the Naver accounts, one for each account at most. */
 export class NaverLogins {
-  /** By slot. */
+  /** The open login windows, by slot. */
   readonly #windows = new Map<string, LoginWindow>()
-  /** Stores for which an account slot is being looked for. */
+  /** Stores for which a free slot is being looked for. */
   readonly #opening = new Map<string, Promise<LoginWindow>>()
   readonly #loginStores = new Map<string, string[]>()
 
@@ -101,8 +101,8 @@ export class NaverLogins {
   }
 
   /**
-   * Opens the window on the store's own account, or on one that nobody uses. Between the last look at a slot and its
-   * window nothing else runs, so that no two stores get the same one.
+   * Opens the window in the store's own slot, or in a free one. Don't wait between checking a slot and opening its
+   * window, or two stores could get the same slot.
    */
   async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
     const { accounts } = this.deps
@@ -110,7 +110,7 @@ export class NaverLogins {
     const isFree = (slot: NaverSessionSlot) =>
       slots.has(slot) && slots.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
     for (const slot of slots.all) {
-      // The checks may have found the store's account.
+      // One of the checks may have found the store's account.
       if (slots.get(storeId)) break
       if (!isFree(slot)) continue
       // oxlint-disable-next-line no-await-in-loop -- the first that is free
@@ -131,9 +131,9 @@ export class NaverLogins {
       present.join(auto)
       return present
     }
-    // Without a person it takes an account, and the way in which it logs in.
+    // An automatic login needs a saved account, and must know on which form it logs in.
     const hidden = auto && credential?.method !== undefined
-    // Cookies are kept from the first page on.
+    // Call this before the first page loads, so that its cookies are saved.
     accounts.ensurePartition(slot)
     const window = new LoginWindow({
       clock,
@@ -177,7 +177,7 @@ export class NaverLogins {
     const known = slots.all.filter((other) => other !== slot).map(({ channelHashes }) => channelHashes.join())
     const { state, message } = await this.#resultOn(slot)
     if (state !== 'logged-in') {
-      // What cannot be deleted now must not hide how the login ended.
+      // A failure here must not hide the result of the login.
       if (isNew && slots.has(slot)) await accounts.removeSlot(slot).catch(reportStray)
       if (state === 'logged-out') throw new SmartstoreError('LOGIN_CANCELLED', '로그인을 취소했습니다.')
       throw new SmartstoreError('LOGIN_FAILED', message ?? '로그인을 확인하지 못했습니다.')
@@ -200,14 +200,14 @@ export class NaverLogins {
     }
   }
 
-  /** The saved account, when all stores have the same: it is most likely the one to come. */
+  /** The saved account, if all stores have the same one. It is probably the one that will be used. */
   #singleCredential(): SmartstoreCredential | undefined {
     const { accounts, credentials } = this.deps
     const saved = accounts.storeIds().flatMap((storeId) => credentials.getSmartstoreCredential(storeId) ?? [])
     return saved.every(({ username }) => username === saved[0]?.username) ? saved.at(-1) : undefined
   }
 
-  /** The store's account logs in, or another one does for its sake. */
+  /** The window in which the store's own account logs in, or the one that was opened for the store. */
   #windowFor(storeId: string): LoginWindow | undefined {
     const slot = this.deps.accounts.slots.get(storeId)
     if (slot !== undefined) return this.#windows.get(slot.slotId)
