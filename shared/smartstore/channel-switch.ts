@@ -32,12 +32,11 @@ export async function switchChannel(
   if (!Array.isArray(list.json)) return { reason: 'no-list', status: list.status }
   const channel = list.json.filter(isRecord).find((other) => other.accountId === accountId)
   if (channel === undefined) return { reason: 'no-channel', status: list.status }
-  const choice = [
-    `roleNo=${String(channel.roleNo)}`,
-    `channelNo=${String(channel.channelNo)}`,
-    `url=${encodeURIComponent(url)}`,
-  ]
-  const { status } = await send(`/api/login/change-channel?${choice.join('&')}`, {
+  const { roleNo, channelNo } = channel
+  const choice = Object.entries({ roleNo, channelNo, url })
+    .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
+    .join('&')
+  const { status } = await send(`/api/login/change-channel?${choice}`, {
     method: 'POST',
     headers: json,
     body: '{}',

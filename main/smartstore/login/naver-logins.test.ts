@@ -303,7 +303,7 @@ test('shows the center for the store that was asked for last, and waits for othe
 
   const switches = () => center.calls('POST /api/login/change-channel').length
   const before = switches()
-  /** Other work of the account; answers its end. */
+  /** Starts other work in the account. Returns the function that ends it. */
   const holdAccount = () => {
     let end = () => {}
     const { slotId } = session.slots.get(living.storeId)!
