@@ -1,17 +1,42 @@
 import { defineConfig } from 'vitest/config'
 import { constants } from './tools/constants.mjs'
 import { textModulesForVitest } from './tools/text-modules.mjs'
+import { PATIENCE_MS } from './tools/until.ts'
+
+const screens = 'renderer/**/*.test.ts'
+const journeys = 'tests/**/*.test.ts'
 
 // oxlint-disable-next-line import/no-default-export -- the runner asks for it
 export default defineConfig({
   plugins: [textModulesForVitest()],
   define: constants(),
   test: {
-    include: ['**/*.test.ts'],
-    exclude: ['node_modules', 'out'],
-    testTimeout: 20_000,
-    hookTimeout: 30_000,
-    // What is waited for comes late on a busy machine.
-    expect: { poll: { timeout: 10_000 } },
+    testTimeout: 2 * PATIENCE_MS,
+    hookTimeout: 2 * PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
+    projects: [
+      {
+        extends: true,
+        test: { name: 'journeys', include: [journeys], globalSetup: 'tests/built-application.ts' },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'screens',
+          include: [screens],
+          globalSetup: 'renderer/testing/built-page.ts',
+          // Files that run in the same process share its browser.
+          isolate: false,
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'units',
+          include: ['**/*.test.ts'],
+          exclude: ['node_modules', 'out', screens, journeys],
+        },
+      },
+    ],
   },
 })

@@ -38,10 +38,7 @@ test('a filled login form logs this session in on the whole shop, and no other o
   expect(await page.evaluate(trial.call('fillField', '[name=nobody]', 'x'))).toBe(false)
   await page.evaluate(trial.call('fillField', '[name=name]', 'mina'))
   await page.evaluate(trial.call('fillField', '[name=password]', 'apple'))
-  await Promise.all([
-    page.waitForNavigation({ timeout: 5000 }),
-    page.evaluate('document.querySelector("button").click()'),
-  ])
+  await Promise.all([page.waitForNavigation(), page.evaluate('document.querySelector("button").click()')])
 
   expect(login.calls('POST /login').map(({ body }) => body)).toEqual([{ name: 'mina', password: 'apple' }])
   expect(page.url()).toBe(homeUrl)

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
 import { orderScenes } from './testing/order-scenes'
-import { openStage, type Stage } from './testing/stage'
 import { storeScenes } from './testing/store-scenes'
+import { stage } from './testing/test-stage'
 
 /*
  * Checks the accessibility of every screen in both themes. `npm run pictures` runs the same and keeps the pictures.
@@ -23,16 +23,13 @@ const looks = [
     : []),
 ] as const
 
-let stage: Stage
 beforeAll(async () => {
-  stage = await openStage()
   if (folder) await mkdir(folder, { recursive: true })
 })
-afterAll(() => stage.close())
 
 for (const { name, options, go } of scenes) {
-  test.concurrent.each(looks)(`${name}, $theme, $width`, async ({ theme, width }) => {
-    const screen = await stage.open({ ...options?.(), theme, width })
+  test.concurrent.for(looks)(`${name}, $theme, $width`, async ({ theme, width }, context) => {
+    const screen = await stage.open({ ...options?.(), theme, width }, context)
     await go?.(screen)
     if (folder) await screen.picture(`${folder}/${name}-${theme}-${width}.png`)
     expect(await screen.barriers()).toBe('')
@@ -40,6 +37,5 @@ for (const { name, options, go } of scenes) {
     // The page itself must not scroll: focusing a control could move the top bar out of view.
     expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight')).toBe(0)
     expect(screen.faults).toEqual([])
-    await screen.close()
   })
 }

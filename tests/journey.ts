@@ -1,9 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, relative } from 'node:path'
-import { afterAll, afterEach, beforeAll } from 'vitest'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, inject } from 'vitest'
 import { seller } from '../stand-ins/seed'
 import { Application, type LaunchOptions } from '../tools/application'
 import { startStandIns, type StandIns } from '../tools/demo/stand-ins'
@@ -24,17 +23,12 @@ interface Answer<Data> {
  *     })
  */
 export function journeys() {
-  const root = join(import.meta.dirname, '..')
   let folder: string
-  let built: string
   let standIns: StandIns
   let launched: Application[] = []
 
   beforeAll(async () => {
     folder = mkdtempSync(join(tmpdir(), 'kovela-journey-'))
-    // Not out/, which may be rebuilt during the tests. Inside node_modules the copy finds its packages.
-    built = mkdtempSync(join(root, 'node_modules/.kovela-journey-'))
-    execFileSync(process.execPath, ['tools/build.mjs', `--to=${relative(root, built)}`], { cwd: root })
     standIns = await startStandIns()
   })
   afterEach(async () => {
@@ -45,7 +39,7 @@ export function journeys() {
   })
   afterAll(async () => {
     await standIns.stop()
-    for (const made of [folder, built]) rmSync(made, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   })
 
   const newData = () => ({
@@ -56,7 +50,7 @@ export function journeys() {
     const application = new Application({
       ...newData(),
       standIns: standIns.server.address,
-      program: join(built, 'main.js'),
+      program: join(inject('builtApplication'), 'main.js'),
       arguments: ['--as-installed'],
       ...options,
     })

@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline'
 import type { Duplex, Writable } from 'node:stream'
 import type { RemoteCommands } from '../main/app/development/remote-control'
 import type { FakeServerAddress } from '../stand-ins/server'
+import { PATIENCE_MS } from './until'
 
 /*
  * Starts the built application as its own process and controls it from outside: for the demo, the tests in tests/ and
@@ -35,9 +36,8 @@ interface Waiting {
   reject(error: Error): void
 }
 
-/** No command takes longer, even on a slow machine. */
-const ANSWER_MS = 60_000
-const QUIT_MS = 15_000
+/** Longer than the wait within a command, whose own error says more. */
+const ANSWER_MS = 2 * PATIENCE_MS
 
 export class Application {
   readonly #process: ChildProcess
@@ -128,7 +128,7 @@ export class Application {
   /** Quits it as a person would and returns its exit code. */
   async quit(): Promise<number | null> {
     await this.ask('quit').catch(() => {})
-    const timer = setTimeout(() => this.#process.kill('SIGKILL'), QUIT_MS)
+    const timer = setTimeout(() => this.#process.kill('SIGKILL'), PATIENCE_MS)
     const code = await this.ended
     clearTimeout(timer)
     return code

@@ -162,7 +162,7 @@ test('a sign-out that waits for its services holds after a restart, and leaves a
   const { session, token } = start(new Promise<void>((resolve) => (end = resolve)))
   await session.signIn(email, password, false)
   const signOut = session.signOut()
-  await vi.waitFor(async () => expect(await start().session.restore()).toBeUndefined())
+  await expect.poll(() => start().session.restore()).toBeUndefined()
   // The services end with it.
   expect(token.loadToken()).toBeDefined()
   await session.signIn(email, password, true)

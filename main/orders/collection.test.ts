@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { until } from '../../platform/chromium/test-browser'
+import { until } from '../../tools/until'
 import { stores } from '../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../../tools/center-setup'
 import { systemClock } from '../base/clock'

@@ -2,9 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ChromiumProcess } from './browser/browser-process'
 import type { StandInHosts } from './parts'
 import { holdTemporary } from './sessions/temporary-session'
+import { testProcess } from './test-process'
 import { Windows } from './windows/windows'
 
 export interface TestPage {
@@ -31,11 +31,7 @@ export async function testBrowser(pages: Record<string, TestPage> = {}, standIns
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const address = server.address()
   const port = typeof address === 'object' ? address?.port : undefined
-  const browser = new ChromiumProcess({
-    folder: join(folder, 'browser'),
-    windowClass: 'browser-test',
-    standIns,
-  })
+  const browser = testProcess(join(folder, 'browser'), standIns)
   let allClosed = 0
   const windows = new Windows({
     browser,
@@ -59,14 +55,5 @@ export async function testBrowser(pages: Record<string, TestPage> = {}, standIns
       server.close()
       await rm(folder, { recursive: true, force: true, maxRetries: 5 })
     },
-  }
-}
-
-/** Waits until the condition is true, and fails when that takes too long. */
-export async function until(holds: () => unknown, what = String(holds)): Promise<void> {
-  const deadline = Date.now() + 8_000
-  while (!(await holds())) {
-    if (Date.now() > deadline) throw new Error(`Never came true: ${what}`)
-    await new Promise((resolve) => setTimeout(resolve, 20))
   }
 }

@@ -8,8 +8,6 @@ import { SystemPrograms } from './system-programs'
 
 let setup: Awaited<ReturnType<typeof testBrowser>>
 const windows: ChromiumAppWindow[] = []
-/** A busy machine takes seconds to open a window. */
-const slow = { timeout: 10_000 }
 
 beforeAll(async () => {
   setup = await testBrowser()
@@ -37,10 +35,10 @@ async function ask(answer: (window: ChromiumAppWindow) => unknown) {
   const answered = dialogs.ask(question)
   const window = windows.at(-1)
   if (!window) throw new Error('No window was opened.')
-  await expect.poll(() => window.page.run('document.querySelectorAll("button").length'), slow).toBe(3)
+  await expect.poll(() => window.page.run('document.querySelectorAll("button").length')).toBe(3)
   await answer(window)
   const index = await answered
-  await expect.poll(() => window.isDestroyed(), slow).toBe(true)
+  await expect.poll(() => window.isDestroyed()).toBe(true)
   return index
 }
 

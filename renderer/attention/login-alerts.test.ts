@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { LoginAlertCard } from '../../shared/market/login-alerts'
 import { refusing } from '../testing/screen'
-import { openStage, type Stage } from '../testing/stage'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
+import { stage } from '../testing/test-stage'
 
 const account = (storeId: string, title: string): LoginAlertCard => ({
   kind: 'logged-out',

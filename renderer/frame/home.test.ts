@@ -1,14 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { someNaverAccounts } from '../testing/center-accounts'
 import { refusing } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
-import { openStage, type Stage } from '../testing/stage'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
+import { stage } from '../testing/test-stage'
 
 const title = `document.querySelector('h1').innerText`
 

@@ -1,15 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
-import { openStage, type Stage } from '../testing/stage'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
+import { stage } from '../testing/test-stage'
 
 const MINUTE = 60_000
 

@@ -1,14 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { refusing } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'
-import { openStage, type Stage } from '../testing/stage'
+import { stage } from '../testing/test-stage'
 import ui from '../testing/ui?text'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
 
 const shown = (title: string) => `document.querySelector('.store-title h2')?.innerText === '${title}'`
 const remembered = `localStorage['kovela.selectedStore']`

@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { someOrders } from '../testing/orders'
 import { someBackend } from '../testing/fake-backend'
-import { openStage, type Stage } from '../testing/stage'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
+import { stage } from '../testing/test-stage'
 
 /** Runs the page's timers without waiting, and lets a test move the date forward. */
 const clock = `

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInSmartstore } from '.'
-import { testBrowser, until } from '../../platform/chromium/test-browser'
+import { testBrowser } from '../../platform/chromium/test-browser'
+import { until } from '../../tools/until'
 import type { WebPage, WebWindow } from '../../platform/shell'
 import { type FakeServer, startFakeServer } from '../server'
 import { doriNaver, hanaNaver, stores } from '../seed'

@@ -13,14 +13,3 @@ export async function ask<Data>(application: Application, call: string): Promise
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the caller knows what the call returns
   return data as Data
 }
-
-/** Waits until this is true; `what` names it in the error otherwise. */
-export async function until(holds: () => Promise<boolean>, what: string, milliseconds = 10_000) {
-  const end = performance.now() + milliseconds
-  // oxlint-disable-next-line no-await-in-loop -- it polls
-  while (!(await holds())) {
-    if (performance.now() > end) throw new Error(`Not within ${milliseconds / 1000} seconds: ${what}`)
-    // oxlint-disable-next-line no-await-in-loop
-    await new Promise((resolve) => setTimeout(resolve, 50))
-  }
-}

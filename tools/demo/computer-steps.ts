@@ -1,6 +1,7 @@
 import { seller, stores } from '../../stand-ins/seed'
 import type { Application } from '../application'
-import { ask, until } from './ask'
+import { until } from '../until'
+import { ask } from './ask'
 import type { Demo, Step } from './steps'
 
 /** A second computer of the same seller. Without `--as-installed` it does not take the automatic work from the first. */

@@ -1,14 +1,15 @@
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { workGroups } from '../../shared/orders/workboard'
 import { stores } from '../../stand-ins/seed'
-import { ask, until } from './ask'
+import { PATIENCE_MS, until } from '../until'
+import { ask } from './ask'
 import { clickOn } from './page-actions'
 import type { Demo, Step } from './steps'
 
 /** Both belong to the account that an earlier step has logged in. */
 const [living, camping] = stores
 /** Long, because requests to the center are paced and another collection may be running. */
-const COLLECTED_MS = 120_000
+const COLLECTED_MS = 2 * PATIENCE_MS
 
 const snapshotOf = ({ application }: Demo) => ask<OrdersSnapshot>(application, 'orders.get()')
 

@@ -1,5 +1,5 @@
 import type { Application } from '../application'
-import { until } from './ask'
+import { PATIENCE_MS, until } from '../until'
 import type { Demo } from './steps'
 
 /* What a person does in the application's page, and in the windows that show marketplaces. */
@@ -7,7 +7,7 @@ import type { Demo } from './steps'
 /** Waits in the page until it shows this text. */
 export const sees = (application: Application, text: string) =>
   application.page(`new Promise((resolve, reject) => {
-    const end = Date.now() + 10_000
+    const end = Date.now() + ${PATIENCE_MS}
     const look = () => {
       if (document.body.innerText.includes(${JSON.stringify(text)})) resolve()
       else if (Date.now() > end) reject(new Error(${JSON.stringify(text)} + ' is not in: ' + document.body.innerText))

@@ -1,7 +1,8 @@
 import { hanaNaver, stores } from '../../stand-ins/seed'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
-import { ask, until } from './ask'
+import { until } from '../until'
+import { ask } from './ask'
 import { logInAtCenter } from './center-login'
 import { inMarketWindow, clickOn } from './page-actions'
 import type { Demo, Step } from './steps'
@@ -33,7 +34,7 @@ export const smartstoreSteps: readonly Step[] = [
       await logInAtCenter(demo.application, living, hanaNaver)
       await loseLogin(demo)
       const start = performance.now()
-      await until(isLoggedIn(demo), 'logged in without a person', 60_000)
+      await until(isLoggedIn(demo), 'logged in without a person')
       await mustBeHidden(demo)
       return `${Math.round(performance.now() - start)} ms`
     },
@@ -45,7 +46,7 @@ export const smartstoreSteps: readonly Step[] = [
       const before = accountsSite?.calls(LOGIN_PAGE).length
       await demo.restart()
       await ask(demo.application, 'auth.restore()')
-      await until(isLoggedIn(demo), 'still logged in', 30_000)
+      await until(isLoggedIn(demo), 'still logged in')
       if (accountsSite?.calls(LOGIN_PAGE).length !== before) throw new Error('It had to log in again')
       return stateOf(demo, camping.storeId)
     },
@@ -86,13 +87,13 @@ export const smartstoreSteps: readonly Step[] = [
       const isShown = async () =>
         (await demo.application.ask('market.windows')).some(({ visible }) => visible)
       const start = performance.now()
-      await until(isShown, 'the person sees the second factor', 60_000)
+      await until(isShown, 'the person sees the second factor')
       const took = Math.round((performance.now() - start) / 1000)
       await inMarketWindow(
         demo,
         `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`,
       )
-      await until(isLoggedIn(demo), 'logged in with the second factor', 30_000)
+      await until(isLoggedIn(demo), 'logged in with the second factor')
       account.mode = 'ok'
       return `after ${took} s`
     },

@@ -1,6 +1,7 @@
 import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
 import type { StoreListRow } from '../../shared/stores/store-record'
-import { ask, until } from './ask'
+import { until } from '../until'
+import { ask } from './ask'
 import { inMarketWindow, clickOn, press, sees, typeInto } from './page-actions'
 import type { Step } from './steps'
 

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { testBrowser, until } from '../../../platform/chromium/test-browser'
+import { testBrowser } from '../../../platform/chromium/test-browser'
+import { until } from '../../../tools/until'
 import type { WebPage } from '../../../platform/shell'
 import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { standInSmartstore } from '../../../stand-ins/smartstore'

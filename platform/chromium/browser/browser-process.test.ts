@@ -2,7 +2,8 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import { mkdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { testBrowser, until } from '../test-browser'
+import { testBrowser } from '../test-browser'
+import { until } from '../../../tools/until'
 
 let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {

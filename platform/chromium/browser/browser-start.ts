@@ -13,6 +13,8 @@ export interface StartOptions {
   /** The browser's language where the system names none; English by default. */
   language?: string
   standIns?: StandInHosts
+  /** More features of the browser to turn off. */
+  featuresOff?: readonly string[]
   /** The user agent of all pages; the browser's own by default. */
   userAgent?: () => Promise<string | undefined>
 }
@@ -26,6 +28,9 @@ export interface StartedBrowser {
   openApp(address: string): void
 }
 
+/** Lists under an address bar. Our windows have none, but each would start processes for them. */
+export const addressBarFeatures = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup']
+
 const featuresOff = [
   'Translate',
   'MediaRouter',
@@ -33,6 +38,7 @@ const featuresOff = [
   'GlobalMediaControls',
   'IntensiveWakeUpThrottling',
   'DestroyProfileOnBrowserClose',
+  ...addressBarFeatures,
 ]
 
 function commonArguments({ folder, windowClass, standIns }: StartOptions): string[] {
@@ -45,7 +51,7 @@ function commonArguments({ folder, windowClass, standIns }: StartOptions): strin
 }
 
 function firstArguments(options: StartOptions, userAgent: string | undefined): string[] {
-  const off = [...featuresOff]
+  const off = [...featuresOff, ...(options.featuresOff ?? [])]
   const list = [
     ...commonArguments(options),
     '--remote-debugging-pipe',

@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Bounds } from '../../shell'
 import { ChromiumAppWindow } from './app-window'
-import { testBrowser, until } from '../test-browser'
+import { testBrowser } from '../test-browser'
+import { until } from '../../../tools/until'
 
 const page = `<!doctype html><meta charset="utf-8"><title>앱</title>
 <a id="outside" href="https://example.com/help">help</a>

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebWindow } from '../../shell'
-import { testBrowser, until } from '../test-browser'
+import { testBrowser } from '../test-browser'
+import { until } from '../../../tools/until'
 
 let setup: Awaited<ReturnType<typeof testBrowser>>
 beforeAll(async () => {

@@ -1,13 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { refusing } from '../../testing/screen'
 import { someBackend } from '../../testing/fake-backend'
-import { openStage, type Stage } from '../../testing/stage'
-
-let stage: Stage
-beforeAll(async () => {
-  stage = await openStage()
-})
-afterAll(() => stage.close())
+import { stage } from '../../testing/test-stage'
 
 const offline = { auth: { restore: refusing('NETWORK', 'fetch failed') } }
 const signedOut = () => ({ ...someBackend(), user: undefined })
