@@ -1,9 +1,9 @@
-// Installs what a new clone needs to run. On a prepared machine it changes nothing.
+// Makes a new clone ready to run: packages, a browser, and where they are missing a display and a Korean font. On a
+// machine that has them it only looks.
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { findBrowser } from '../platform/chromium/browser/find-browser.mjs'
 
 const root = join(import.meta.dirname, '..')
 
@@ -26,9 +26,10 @@ if (installed !== wanted) {
   writeFileSync(stamp, wanted)
 }
 
-if (findBrowser() === undefined) {
-  console.error(
-    'No Chromium, Chrome or Edge was found: install one (on Debian `apt-get install chromium`), or name its program in KOVELA_BROWSER.',
-  )
+// One of the packages downloads the browser.
+const { prepareDesktop } = await import('./desktop.mjs')
+const problem = await prepareDesktop()
+if (problem !== undefined) {
+  console.error(problem)
   process.exit(1)
 }

@@ -1,5 +1,6 @@
 // Plain JavaScript, because the set-up of a new clone runs it before anything is built.
-import { accessSync, constants } from 'node:fs'
+import { accessSync, constants, readdirSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
 const onPath = [
@@ -43,7 +44,36 @@ function usualPlaces() {
   return onPath.flatMap((program) => folders.map((folder) => join(folder, program)))
 }
 
-const runs = (program) => {
+/** The set-up of a clone downloads a browser to this folder when the machine has none. */
+export function downloadFolder() {
+  const { env } = process
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Caches/kovela')
+  if (process.platform === 'win32') return join(env.LOCALAPPDATA ?? homedir(), 'kovela-cache')
+  return join(env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'kovela')
+}
+
+const inDownload = [
+  'chrome-linux64/chrome',
+  'chrome-win64\\chrome.exe',
+  ...['arm64', 'x64'].map(
+    (processor) =>
+      `chrome-mac-${processor}/Google Chrome for Testing.app/Contents/MacOS/Google Chrome for Testing`,
+  ),
+]
+
+export function findDownloadedBrowser() {
+  const folder = join(downloadFolder(), 'chrome')
+  try {
+    const latestFirst = readdirSync(folder).toSorted((a, b) => b.localeCompare(a, 'en', { numeric: true }))
+    return latestFirst
+      .flatMap((version) => inDownload.map((program) => join(folder, version, program)))
+      .find(runs)
+  } catch {
+    return undefined
+  }
+}
+
+export const runs = (program) => {
   try {
     accessSync(program, constants.X_OK)
     return true
@@ -55,5 +85,5 @@ const runs = (program) => {
 export function findBrowser() {
   const named = process.env.KOVELA_BROWSER
   if (named) return runs(named) ? named : undefined
-  return usualPlaces().find(runs)
+  return usualPlaces().find(runs) ?? findDownloadedBrowser()
 }

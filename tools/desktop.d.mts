@@ -1,0 +1,3 @@
+import type { InstallOptions } from '@puppeteer/browsers'
+
+export function downloadBrowser(options?: Partial<InstallOptions>): Promise<string>
