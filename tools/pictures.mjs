@@ -19,8 +19,12 @@ const vitest = (command, options, ...more) =>
 
 const listed = vitest('list', { encoding: 'utf8', stdio: ['ignore', 'pipe', 'inherit'] }, '--json')
 const pictures = JSON.parse(listed.stdout).map(({ name }) =>
-  join(folder, `${name.split(' > ').at(-1).replaceAll(', ', '-')}.png`),
+  join(folder, `${name.replaceAll("'", '').replaceAll(', ', '-')}.png`),
 )
+if (pictures.length === 0) {
+  console.error(`No scene is called ${process.argv[2]}.`)
+  process.exit(1)
+}
 // Those of the last run must not pass for new ones.
 for (const picture of pictures) rmSync(picture, { force: true })
 
