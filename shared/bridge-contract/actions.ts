@@ -1,6 +1,14 @@
-import { anything, call, listOf, optional, planned, text } from './define'
+import type {
+  CancelApprovalResult,
+  ConfirmResult,
+  InvoiceItem,
+  InvoiceOptions,
+  InvoiceResult,
+} from '../orders/action-results'
+import { isRecord } from '../base/checks'
+import { type ArgumentCheck, anything, call, flag, listOf, optional, planned, text } from './define'
 
-type Lines = (storeId: string, productOrderNos: string[]) => unknown
+type Lines<Result = unknown> = (storeId: string, productOrderNos: string[]) => Result
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
 type Request = (storeId: string, request: unknown) => unknown
 
@@ -9,8 +17,16 @@ const texts = listOf(text)
 /** The automations call the same functions, so these return whole results and run at the priority of their own work. */
 const own = { asUser: false, ownResult: true } as const
 
+const invoiceItem: ArgumentCheck<InvoiceItem> = (value): value is InvoiceItem =>
+  isRecord(value) &&
+  text(value.productOrderNo) &&
+  text(value.trackingNumber) &&
+  text(value.deliveryCompanyCode)
+const invoiceOptions: ArgumentCheck<InvoiceOptions> = (value): value is InvoiceOptions =>
+  isRecord(value) && flag(value.confirmFirst)
+
 export const actions = {
-  confirmMarketOrders: planned(call<Lines>([text, texts], own)),
+  confirmMarketOrders: planned(call<Lines<ConfirmResult>>([text, texts], own)),
   previewOwnerclanOrder: planned(
     call<(storeId: string, orderNo: string, productOrderNos: string[]) => unknown>([text, text, texts], own),
   ),
@@ -31,12 +47,12 @@ export const actions = {
     call<(storeId: string, orderNo: string, purchaseIds: string[]) => unknown>([text, text, texts], own),
   ),
   registerInvoices: planned(
-    call<(storeId: string, items: unknown[], options?: unknown) => unknown>(
-      [text, listOf(anything), anything],
+    call<(storeId: string, items: InvoiceItem[], options: InvoiceOptions) => InvoiceResult>(
+      [text, listOf(invoiceItem), invoiceOptions],
       own,
     ),
   ),
-  approveCancel: planned(call<Lines>([text, texts], own)),
+  approveCancel: planned(call<Lines<CancelApprovalResult>>([text, texts], own)),
   handleReturn: planned(call<Claim>([text, texts, text], own)),
   handleExchange: planned(call<Claim>([text, texts, text], own)),
   previewProductDeletion: planned(call<Request>([text, anything], own)),
