@@ -4,3 +4,6 @@ export const SECOND = 1000
 export const MINUTE = 60 * SECOND
 export const HOUR = 60 * MINUTE
 export const DAY = 24 * HOUR
+
+/** The day in Korea, as in 2026-01-05, wherever this computer is. */
+export const koreanDay = (time: number): string => new Date(time + 9 * HOUR).toISOString().slice(0, 10)

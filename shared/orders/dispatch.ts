@@ -1,0 +1,106 @@
+import { koreanDay } from '../base/time'
+import type { ConfirmResult, InvoiceItem, InvoiceResult, LineReason } from './action-results'
+import { centerCourierCodes } from './center-couriers'
+import { eligibleLines, linesOf, notOrdinaryWork } from './eligible-lines'
+import type { OrderLine } from './order-line'
+
+/** Why a result is uncertain, for everything that was sent and not seen afterwards. */
+export const DISPATCH_UNCERTAIN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
+
+/** A line whose tracking number may be registered. */
+export interface DispatchRow {
+  productOrderNo: string
+  deliveryCompanyCode: string
+  /** Exactly as it was given. */
+  invoiceNo: string
+  /** Where the line stood in the center when it was read. */
+  searchOrderStatusType: string
+  dispatchYmdt: string
+}
+
+/** Today in Korea, as in 2026.01.05. */
+export const dispatchDateKst = (now = Date.now()): string => koreanDay(now).replaceAll('-', '.')
+
+/**
+ * The lines whose tracking numbers may be registered, on any marketplace. It doesn't matter whether they are confirmed.
+ * Of two numbers for one line only the first counts.
+ */
+export function eligibleDispatch(
+  lines: readonly OrderLine[],
+  storeId: string,
+  items: readonly InvoiceItem[],
+  now = Date.now(),
+): { eligible: DispatchRow[]; skipped: LineReason[] } {
+  const wanted = new Map<string, InvoiceItem>()
+  for (const item of items) if (!wanted.has(item.productOrderNo)) wanted.set(item.productOrderNo, item)
+  const eligible: DispatchRow[] = []
+  const { skipped } = eligibleLines(lines, storeId, wanted.keys(), (line) => {
+    const { productOrderNo, deliveryOrderStatus } = line
+    const { trackingNumber = '', deliveryCompanyCode = '' } = wanted.get(productOrderNo) ?? {}
+    const refusal = notOrdinaryWork(line)
+    if (refusal !== undefined) return refusal
+    if (!/^[A-Za-z0-9-]{4,30}$/.test(trackingNumber)) {
+      return '송장번호는 영문·숫자·하이픈 4~30자로 입력하세요.'
+    }
+    if (!centerCourierCodes.has(deliveryCompanyCode)) return '센터 택배사를 직접 선택하세요.'
+    if (!deliveryOrderStatus) return '주문을 다시 수집한 뒤 시도하세요'
+    eligible.push({
+      productOrderNo,
+      deliveryCompanyCode,
+      invoiceNo: trackingNumber,
+      searchOrderStatusType: deliveryOrderStatus,
+      dispatchYmdt: dispatchDateKst(now),
+    })
+    return undefined
+  })
+  return { eligible, skipped }
+}
+
+/**
+ * After the unconfirmed lines were to be confirmed: the rows that may be dispatched now, and why the others may not.
+ * `lines` are those of the same store.
+ */
+export function dispatchAfterConfirmation<Row extends Pick<DispatchRow, 'productOrderNo'>>(
+  rows: readonly Row[],
+  lines: readonly OrderLine[],
+  { confirmed, failed, skipped }: ConfirmResult,
+): { rows: Row[]; failed: LineReason[] } {
+  const ready = new Set(confirmed)
+  for (const { productOrderNo, placingOrderAt } of lines) if (placingOrderAt) ready.add(productOrderNo)
+  const reasons = new Map(
+    [...skipped, ...failed].map(({ productOrderNo, reason }) => [productOrderNo, reason]),
+  )
+  return {
+    rows: rows.filter(({ productOrderNo }) => ready.has(productOrderNo)),
+    failed: rows
+      .filter(({ productOrderNo }) => !ready.has(productOrderNo))
+      .map(({ productOrderNo }) => ({
+        productOrderNo,
+        reason: reasons.get(productOrderNo) ?? '발주확인 결과를 확인하지 못했습니다.',
+      })),
+  }
+}
+
+const SHIPPED = new Set(['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'])
+const NOT_SHIPPED = new Set<string | undefined>(['발송대기', 'DISPATCH_WAITING'])
+
+/** Tells from lines that were read afterwards which tracking numbers have arrived. */
+export function verifyDispatch(
+  storeId: string,
+  rows: readonly Pick<DispatchRow, 'productOrderNo' | 'invoiceNo'>[],
+  lines: readonly OrderLine[],
+): Pick<InvoiceResult, 'registered' | 'uncertain'> {
+  const known = linesOf(lines, storeId)
+  const result: Pick<InvoiceResult, 'registered' | 'uncertain'> = { registered: [], uncertain: [] }
+  for (const { productOrderNo, invoiceNo } of rows) {
+    const line = known.get(productOrderNo)
+    const arrived =
+      line !== undefined &&
+      SHIPPED.has(line.productOrderStatus) &&
+      !NOT_SHIPPED.has(line.deliveryOrderStatus) &&
+      line.invoiceNo === invoiceNo
+    if (arrived) result.registered.push(productOrderNo)
+    else result.uncertain.push({ productOrderNo, reason: DISPATCH_UNCERTAIN })
+  }
+  return result
+}
