@@ -57,6 +57,8 @@ export interface ShellApp {
    * front.
    */
   onBeforeQuit(listener: (event: QuitEvent) => void, options?: { first: boolean }): Unsubscribe
+  /** A quit request was cancelled: the application goes on. */
+  onQuitCancelled(listener: () => void): Unsubscribe
   /** Quitting can no longer be cancelled. */
   onWillQuit(listener: () => void): Unsubscribe
   quit(): void

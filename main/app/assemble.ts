@@ -24,6 +24,7 @@ import { openOrders } from './open-orders'
 import { openOwnerclan } from './open-ownerclan'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
+import { openUpdates } from './open-updates'
 import { openStores, type Stores } from './open-stores'
 import { emitToPage } from './page-events'
 import { answerRequests } from './requests'
@@ -62,7 +63,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     stores,
   })
   const handlers = handlersOf(
-    emptyAnswers(context),
+    emptyAnswers(),
     account,
     life,
     smartstore,
@@ -74,6 +75,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     openNotices(account),
     openSettings(context, account, life),
     openDiagnostics(context),
+    openUpdates(context, life, mainWindow),
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, mainWindow),
   )

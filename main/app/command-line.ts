@@ -14,6 +14,8 @@ export interface CommandLine {
   storeKey?: Uint8Array
   asInstalled: boolean
   remoteControlFd?: number
+  /** The keys that sign the updates of this development run; without them there are none. */
+  updateKeys?: readonly string[]
 }
 
 export const LOGIN_ARG = '--launched-at-login'

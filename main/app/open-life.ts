@@ -65,6 +65,14 @@ export function openLife(
   diagnostics.setConnectivity(wake)
   ends.add(() => wake.stop())
 
+  // A cancelled quit may have given the lease back already.
+  ends.add(
+    shell.app.onQuitCancelled(() => {
+      if (signedIn() && lease.standing() === 'inactive') void lease.start({ claim: false })
+    }),
+  )
+
+  const busyTests: (() => boolean)[] = [governor.isBusy]
   const automations = new AfterCollection({ automationOwner })
   return {
     start: life.start,
@@ -81,6 +89,9 @@ export function openLife(
     afterCollection: automations.add,
     /** Called when a collection of orders has ended. */
     collected: automations.run,
+    /** An update waits with its restart while one of these returns true. */
+    busyWhile: (...tests: (() => boolean)[]) => void busyTests.push(...tests),
+    isBusy: () => busyTests.some((test) => test()),
     /** Runs again and again until the process ends. */
     recurring: (work: RecurringWork) => ends.add(startRecurring({ clock, signedIn, automationOwner }, work)),
     handlers: {

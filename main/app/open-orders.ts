@@ -26,6 +26,8 @@ export function openOrders(
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
   })
   ends.add(collector.onCollected(() => void life.collected()))
+  // An order action has ended only when the collection after it has confirmed the outcome.
+  life.busyWhile(collector.isRunning)
   life.add({
     start: () => collector.start(),
     stop: () => collector.stop(),

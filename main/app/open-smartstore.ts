@@ -52,6 +52,7 @@ export function openSmartstore(
 
   // While the network was coming back they may have failed.
   life.add({ awake: session.invalidateLoginChecks })
+  life.busyWhile(() => session.lock.isBusy())
   life.recurring({
     name: 'SmartStore center check',
     every: DAY,

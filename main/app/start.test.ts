@@ -83,6 +83,7 @@ function fakeShell({
       onAllWindowsClosed: allClosed.on,
       onActivate: nothing,
       onBeforeQuit: nothing,
+      onQuitCancelled: nothing,
       onWillQuit: willQuit.on,
       quit,
     },

@@ -96,6 +96,17 @@ export class HttpClient {
     }
   }
 
+  /** The body of a response as it comes in, without a time limit. Rejects unless the status is 200. */
+  async open(url: string, signal: AbortSignal): Promise<IncomingMessage> {
+    const sent = request({ ...this.#target(new URL(url)), agent: this.#agent, signal })
+    sent.on('error', () => {})
+    sent.end()
+    const [response]: IncomingMessage[] = await once(sent, 'response')
+    if (response?.statusCode === 200) return response
+    response?.destroy()
+    throw new NoAnswerError('HTTP_STATUS', `The answer has the status ${response?.statusCode}`)
+  }
+
   stop() {
     this.#agent.destroy()
   }

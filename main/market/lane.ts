@@ -69,6 +69,11 @@ export class MarketLane {
     this.#name = marketplacesByArea[market].name
   }
 
+  /** Whether any job has the lane or waits for it. */
+  get isBusy(): boolean {
+    return this.#holder !== undefined || this.#waiters.length > 0
+  }
+
   /** Rejects with a `MarketLaneTimeoutError` when the lane isn't free in time. */
   async take(lease: LaneLease, limitMs: number, needs?: LaneNeeds) {
     if (this.#holder === undefined) this.#hold(lease)

@@ -85,6 +85,9 @@ export class MarketGovernor extends MarketAccess {
     if (file !== undefined) this.useFile(file)
   }
 
+  /** Whether work on any marketplace is under way or waits for its turn. */
+  readonly isBusy = (): boolean => Object.values(this.#lanes).some((lane) => lane.isBusy)
+
   /** The priority of the outermost job that the caller is part of. */
   currentPriority(): LanePriority | undefined {
     return this.#current.priority

@@ -91,6 +91,8 @@ export class OrderCollector {
     } else this.#armForAll(this.#startDelay())
   }
 
+  readonly isRunning = (): boolean => this.#running
+
   readonly refreshOrders = () => {
     if (!this.#life) return
     this.#askedForAll = true

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { createDesktop } from '../desktop'
+import { connectHost } from '../desktop/host'
 import { DesktopKeyStore } from '../desktop/key-store'
 import type { AppWindowOptions, Shell } from '../shell'
 import { ChromiumAppWindow } from './windows/app-window'
@@ -15,7 +16,11 @@ export function createShell(options: ShellOptions): Shell {
   const { dataFolder, internalName, language, standIns } = options
   const folder = join(dataFolder, 'browser')
   const browser = new ChromiumProcess({ folder, windowClass: internalName, language, standIns })
-  const keyStore = new DesktopKeyStore(options)
+  const host = connectHost()
+  const keyStore = new DesktopKeyStore({
+    ...options,
+    hostKey: host && process.platform === 'win32' ? () => host.key() : undefined,
+  })
   const sessions = new Map<string, ChromiumSession>()
   const session = (partition: string) => {
     const known = sessions.get(partition)
@@ -43,19 +48,23 @@ export function createShell(options: ShellOptions): Shell {
       },
     })
   let appWindow: ChromiumAppWindow | undefined
-  const desktop = createDesktop(options, {
-    process: browser,
-    version: () => browser.version,
-    async end() {
-      const saved = await Promise.allSettled([...sessions.values()].map(({ cookies }) => cookies.flush()))
-      for (const result of saved) {
-        if (result.status === 'rejected') console.error('A session could not be saved.', result.reason)
-      }
-      await browser.close()
+  const desktop = createDesktop(
+    options,
+    {
+      process: browser,
+      version: () => browser.version,
+      async end() {
+        const saved = await Promise.allSettled([...sessions.values()].map(({ cookies }) => cookies.flush()))
+        for (const result of saved) {
+          if (result.status === 'rejected') console.error('A session could not be saved.', result.reason)
+        }
+        await browser.close()
+      },
+      openDialog: openLikeApp,
+      appWindow: () => appWindow,
     },
-    openDialog: openLikeApp,
-    appWindow: () => appWindow,
-  })
+    host,
+  )
   return {
     ...desktop,
     keyStore,

@@ -24,6 +24,7 @@ export class ApplicationLife implements ShellApp {
   readonly info: RuntimeInfo
   readonly #lock: InstanceLock
   readonly #beforeQuit = new Listeners<[QuitEvent]>()
+  readonly #quitCancelled = new Listeners()
   readonly #willQuit = new Listeners()
   readonly #windowsClosed = new Listeners()
   readonly #removeSignals: () => void
@@ -55,6 +56,10 @@ export class ApplicationLife implements ShellApp {
 
   onBeforeQuit(listener: (event: QuitEvent) => void, options?: { first: boolean }): Unsubscribe {
     return this.#beforeQuit.add(listener, options?.first)
+  }
+
+  onQuitCancelled(listener: () => void): Unsubscribe {
+    return this.#quitCancelled.add(listener)
   }
 
   onWillQuit(listener: () => void): Unsubscribe {
@@ -90,6 +95,7 @@ export class ApplicationLife implements ShellApp {
     this.#lock.ending(!cancelled)
     if (cancelled) {
       this.#state = 'running'
+      this.#quitCancelled.call()
       if (this.#askAgain) setImmediate(() => this.quit())
     } else if (waitingFor.length > 0) {
       void this.#quitAfter(waitingFor)

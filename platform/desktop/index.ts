@@ -4,6 +4,7 @@ import { ApplicationLife } from './application-life'
 import { Clipboard } from './clipboard'
 import { createDialogs } from './dialogs'
 import { displays } from './displays'
+import type { Host } from './host'
 import { idleSeconds } from './idle-time'
 import { createLoginItem } from './login-item'
 import { online } from './network'
@@ -42,7 +43,7 @@ export interface Desktop
   readonly app: ApplicationLife
 }
 
-export function createDesktop(options: ShellOptions, browser: DesktopBrowser): Desktop {
+export function createDesktop(options: ShellOptions, browser: DesktopBrowser, host?: Host): Desktop {
   const programs = new SystemPrograms()
   const page = new ServicePage({ browser: browser.process, dataFolder: options.dataFolder })
   const app = new ApplicationLife({
@@ -53,14 +54,20 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     endBrowser: () => browser.end(),
     exit: () => process.exit(),
   })
+  const power = new Power({ programs, name: options.name, isTold: host !== undefined })
+  host?.listen({
+    quit: () => app.quit(),
+    suspend: () => power.tell('suspend'),
+    resume: () => power.tell('resume'),
+  })
   return {
     app,
-    // Both need a native program with a window loop of its own.
-    tray: { available: () => false, create: () => undefined },
+    // An icon needs a native program with a window loop of its own.
+    tray: host ?? { available: () => false, create: () => undefined },
     badge: { set: () => false },
     notices: new Notices({ browser: browser.process, page, icon: options.icon }),
     clipboard: new Clipboard({ programs, appWindow: () => browser.appWindow() }),
-    loginItem: createLoginItem(options),
+    loginItem: createLoginItem({ ...options, host: host?.program }),
     dialogs: createDialogs({
       programs,
       blankPage: () => blankPage(options.dataFolder),
@@ -73,6 +80,6 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser): D
     idleSeconds: () => idleSeconds(programs),
     // Hosts served by this machine can be reached without a network.
     online: () => options.standIns !== undefined || online(),
-    power: new Power({ programs, name: options.name }),
+    power,
   }
 }

@@ -39,13 +39,19 @@ export class DesktopKeyStore implements KeyStore {
   readonly ready: Promise<void>
   #key: Uint8Array | undefined
 
-  constructor(options: { internalName: string; storeKey?: Uint8Array }) {
+  constructor(options: {
+    internalName: string
+    storeKey?: Uint8Array
+    /** Asks the program that started us, where that one keeps the key. */
+    hostKey?: () => Promise<Uint8Array | undefined>
+  }) {
     if (options.storeKey) {
       if (options.storeKey.length !== KEY_LENGTH) throw new Error(`A store key has ${KEY_LENGTH} bytes`)
       this.#key = options.storeKey
       this.ready = Promise.resolve()
     } else {
-      this.ready = this.#ask(options.internalName)
+      const { hostKey = () => systemKey(options.internalName) } = options
+      this.ready = this.#ask(hostKey)
     }
   }
 
@@ -69,8 +75,9 @@ export class DesktopKeyStore implements KeyStore {
     return Buffer.concat([decipher.update(bytes.subarray(HEAD_LENGTH)), decipher.final()]).toString('utf8')
   }
 
-  async #ask(name: string): Promise<void> {
-    this.#key = await systemKey(name)
+  async #ask(ask: () => Promise<Uint8Array | undefined>): Promise<void> {
+    const key = await ask()
+    if (key?.length === KEY_LENGTH) this.#key = key
   }
 
   #presentKey(): Uint8Array {
@@ -98,7 +105,7 @@ function systemKey(name: string): Promise<Uint8Array | undefined> {
     const finish = (code: number | null) => {
       clearTimeout(limit)
       const key = Buffer.from(output.split(' ')[1] ?? '', 'base64')
-      resolve(code === 0 && key.length === KEY_LENGTH ? key : undefined)
+      resolve(code === 0 ? key : undefined)
     }
     asker.on('error', () => finish(null)).on('close', finish)
   })

@@ -8,11 +8,14 @@ import { windowsProgram } from './system-programs'
 export interface LoginItemOptions {
   name: string
   internalName: string
+  /** The program that started us, which has to start us at login too. */
+  host?: string
 }
 
 /** Starts this program at login with its current command line. */
 export function createLoginItem(options: LoginItemOptions): LoginItem {
-  const command = (argument: string) => [process.execPath, ...process.argv.slice(1, 2), argument]
+  const program = options.host ? [options.host] : [process.execPath, ...process.argv.slice(1, 2)]
+  const command = (argument: string) => [...program, argument]
   if (process.platform === 'win32') return windowsLoginItem(options, command)
   const [file, content] =
     process.platform === 'darwin'

@@ -5,7 +5,7 @@ import { SystemPrograms } from './system-programs'
 const programs = new SystemPrograms()
 // Without it the test would react to the real power service of this machine.
 programs.find = () => undefined
-const power = new Power({ programs, name: 'Test' })
+const power = new Power({ programs, name: 'Test', isTold: false })
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

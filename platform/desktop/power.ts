@@ -10,15 +10,22 @@ const SLEEP_MS = 15_000
 type PowerEvent = 'suspend' | 'resume' | 'unlock'
 
 /**
- * Sleep is recognised by a jump of the clock between two ticks, so `suspend` fires only after waking, right before
- * `resume`. `unlock` fires only on Linux, where the login service reports it.
+ * Where nobody tells us of sleep, it is recognised by a jump of the clock between two ticks, so `suspend` fires only
+ * after waking, right before `resume`. `unlock` fires only on Linux, where the login service reports it.
  */
 export class Power implements PowerService {
   readonly #listeners = { suspend: new Listeners(), resume: new Listeners(), unlock: new Listeners() }
   #stopWatching: (() => void) | undefined
   #awake: ChildProcess | undefined
 
-  constructor(private readonly deps: { programs: SystemPrograms; name: string }) {}
+  constructor(
+    private readonly deps: {
+      programs: SystemPrograms
+      name: string
+      /** The program that started us calls `tell` when the computer sleeps and wakes. */
+      isTold: boolean
+    },
+  ) {}
 
   on(event: PowerEvent, listener: () => void): Unsubscribe {
     const remove = this.#listeners[event].add(listener)
@@ -29,6 +36,10 @@ export class Power implements PowerService {
       this.#stopWatching?.()
       this.#stopWatching = undefined
     }
+  }
+
+  tell(event: 'suspend' | 'resume') {
+    this.#listeners[event].call()
   }
 
   preventSleep(on: boolean): boolean {
@@ -60,9 +71,9 @@ export class Power implements PowerService {
     const timer = setInterval(() => {
       const slept = Date.now() - last > TICK_MS + SLEEP_MS
       last = Date.now()
-      if (!slept) return
-      this.#listeners.suspend.call()
-      this.#listeners.resume.call()
+      if (!slept || this.deps.isTold) return
+      this.tell('suspend')
+      this.tell('resume')
     }, TICK_MS)
     timer.unref()
     const logins = this.#watchLogins()

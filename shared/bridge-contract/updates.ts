@@ -1,9 +1,9 @@
-import { call, event, planned } from './define'
+import { call, event } from './define'
 import type { UpdateState } from '../notices/update-state'
 
 export const updates = {
   get: call<() => UpdateState>([]),
   check: call<() => UpdateState>([]),
-  restart: planned(call<() => void>([])),
+  restart: call<() => void>([]),
   onUpdated: event<UpdateState>('updates:updated'),
 }

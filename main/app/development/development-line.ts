@@ -9,6 +9,7 @@ import { type CommandLine, LOGIN_ARG, type StandIns } from '../command-line'
  *   --stand-ins=<JSON file>       outside services played on this machine (`StandIns`), with no way to others
  *   --key-store-fd=<number>       an inherited pipe with 32 bytes, the key in place of the system's key store
  *   --as-installed                the automation lease follows the rules of an installed copy
+ *   --update-keys=<keys>          updates itself from the release feed when one of these has signed it
  *   --remote-control-fd=<number>  an inherited two-way pipe for the remote control (see remote-control.ts)
  */
 
@@ -25,6 +26,7 @@ export function developmentLine(args: readonly string[]): CommandLine {
     else if (name === '--data-folder' && value !== '') line.dataFolder = resolve(value)
     else if (name === '--stand-ins' && value !== '') line.standIns = readStandIns(value)
     else if (name === '--key-store-fd') line.storeKey = readKey(inheritedPipe(argument, value))
+    else if (name === '--update-keys') line.updateKeys = value.split(',')
     else if (name === '--remote-control-fd') line.remoteControlFd = inheritedPipe(argument, value)
     else throw new Error(`Unknown argument: ${argument}`)
   }
