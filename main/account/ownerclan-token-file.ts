@@ -10,7 +10,7 @@ export interface OwnerclanTokenStorage {
   save(entries: OwnerclanTokenMap): void
 }
 
-/** Keeps the supplier's tokens between runs. An unreadable file is replaced, because a login gives new tokens. */
+/** Keeps the supplier's tokens between runs. A damaged file is replaced, because a login gives new tokens. */
 export function ownerclanTokenFile({
   file,
   keyStore,

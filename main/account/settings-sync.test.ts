@@ -8,6 +8,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
+import { makeUnreadable } from '../base/fake-unreadable'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { AuthToken } from './auth-token'
@@ -98,6 +99,25 @@ test('a switch on one computer appears on the other within a minute, and the com
   expect(seeds()).toHaveLength(1)
   expect(patches()).toHaveLength(2)
 })
+
+test.each(['settings.json', 'settings-sync.json'])(
+  'nothing is exchanged while %s cannot be read',
+  async (name) => {
+    const before = computer('shop', { automationOwner: true })
+    before.settings.setSettings({ theme: 'dark', autoCancelStores: { s1: false } })
+    await before.signIn()
+    const heal = makeUnreadable(join(folder, 'shop', name))
+    const shop = computer('shop', { automationOwner: true })
+    const asked = backend.site.calls('* /app-settings').length
+    await shop.signIn()
+    expect(backend.site.calls('* /app-settings')).toHaveLength(asked)
+    heal()
+    await shop.clock.advance(MINUTE)
+    await shop.sync.triggerSync()
+    expect(shop.sync.snapshot()).toMatchObject({ version: 1, userId: backend.account.user.userId })
+    expect(shop.settings.getSettings()).toMatchObject({ theme: 'dark', autoCancelStores: { s1: false } })
+  },
+)
 
 test('only the computer that does the automatic work sends the first settings', async () => {
   const home = computer('home')

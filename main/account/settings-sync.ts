@@ -11,19 +11,19 @@ import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
-import { readState, writeState } from '../base/state-file'
+import { type KeptState, keepState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import type { KovelaApi } from './kovela-api'
 import type { SettingsStore } from './settings'
 
 export interface SettingsSyncDeps {
   api: Pick<KovelaApi, 'getAppSettings' | 'patchAppSettings' | 'seedAppSettings'>
-  settings: Pick<SettingsStore, 'getSettings' | 'applyRemoteShared' | 'resetShared' | 'lost'>
+  settings: Pick<SettingsStore, 'getSettings' | 'applyRemoteShared' | 'resetShared' | 'lost' | 'unread'>
   /** Whether this computer may do automatic work now. */
   automationOwner: () => boolean
   /** `settings-sync.json` in the data folder. */
   file: string
-  clock: Pick<Clock, 'every'>
+  clock: Clock
 }
 
 export interface SettingsSyncState {
@@ -43,7 +43,8 @@ const PERIOD_MS = MINUTE
  * does the automatic work, so that old settings of another one do not replace it.
  */
 export class SettingsSyncEngine {
-  #state: SettingsSyncState
+  #state: SettingsSyncState = { version: 0 }
+  readonly #kept: KeptState
   /** The account that is signed in. */
   #account: string | undefined
   #running: Promise<void> | undefined
@@ -51,8 +52,16 @@ export class SettingsSyncEngine {
   #stopTimer: Unsubscribe = () => {}
 
   constructor(private readonly deps: SettingsSyncDeps) {
-    const reading = readState(deps.file, stateIn)
-    this.#state = reading.state === 'read' ? reading.content : { version: 0 }
+    this.#kept = keepState({
+      ...deps,
+      parse: stateIn,
+      take: (saved) => {
+        const { pending } = this.#state
+        this.#state = { ...saved, ...(pending && { pending: mergePatches(saved.pending, pending) }) }
+      },
+      content: () => this.#state,
+      write: { mode: 0o666 },
+    })
     // The settings file was lost. With the old version number the backend's values would not be applied again.
     if (deps.settings.lost && this.#state.version > 0) this.#remember({ version: 0 })
   }
@@ -111,7 +120,8 @@ export class SettingsSyncEngine {
   }
 
   async #exchange(): Promise<void> {
-    if (this.#account === undefined) return
+    // Settings that could not be read yet are defaults, and not the account's.
+    if (this.#account === undefined || this.deps.settings.unread || this.#kept.unread) return
     this.#leaveLastAccount(this.#account)
     const { pending, version } = this.#state
     if (pending !== undefined && version > 0) {
@@ -125,7 +135,7 @@ export class SettingsSyncEngine {
 
   /** Throws when the settings cannot be saved. They are still those of the last account then. */
   #leaveLastAccount(userId: string) {
-    if (this.#state.userId === userId) return
+    if (this.#state.userId === userId || this.#kept.unread) return
     if (this.#state.userId !== undefined) {
       this.deps.settings.resetShared()
       this.#state = { version: 0 }
@@ -199,11 +209,7 @@ export class SettingsSyncEngine {
 
   #remember(change: Partial<SettingsSyncState>) {
     this.#state = { ...this.#state, ...change }
-    try {
-      writeState(this.deps.file, this.#state, { mode: 0o666 })
-    } catch (error) {
-      reportStray(new Error('설정 동기화 상태 저장 실패:', { cause: error }))
-    }
+    if (!this.#kept.trySave()) reportStray(new Error('설정 동기화 상태 저장 실패'))
   }
 }
 

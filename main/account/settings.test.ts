@@ -6,6 +6,7 @@ import { DEFAULT_APP_SETTINGS, migrateAppSettings } from '../../shared/account/a
 import { pickShared } from '../../shared/account/app-settings-sync'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { fakeClock } from '../base/fake-clock'
+import { makeUnreadable } from '../base/fake-unreadable'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { SettingsStore } from './settings'
@@ -73,6 +74,22 @@ test.each(['{"theme":"dark"', '', '[]', '7', '\u0000\u0001PK'])(
     expect(saved()).toMatchObject({ theme: 'system', closeToTray: false })
   },
 )
+
+test('settings that cannot be read for a moment are neither replaced nor lost', async () => {
+  open().setSettings({ theme: 'dark', autoLoginStores: { s1: false } })
+  const heal = makeUnreadable(file)
+  const settings = open()
+  expect([settings.lost, settings.unread]).toEqual([false, true])
+  expect(() => settings.resetShared()).toThrow('저장하지 못했습니다')
+  heal()
+  expect(() => settings.applyRemoteShared(pickShared(migrateAppSettings()))).toThrow('저장하지 못했습니다')
+  const heard = vi.fn<() => void>()
+  settings.onSettingsChanged(heard)
+  await clock.advance(1000)
+  expect(heard).toHaveBeenCalledTimes(1)
+  settings.applyRemoteShared(pickShared(migrateAppSettings()))
+  expect(saved()).toMatchObject({ theme: 'dark', autoLoginStores: { s1: false } })
+})
 
 test('a refused change and a full disk leave everything as it was', () => {
   const settings = open()

@@ -15,13 +15,13 @@ import {
 import { describeAutoFillChanges } from '../../shared/products/fill'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
-import { readState, writeState } from '../base/state-file'
+import { type KeptState, keepState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 
 interface SettingsDeps {
   /** `settings.json` in the data folder. */
   file: string
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'after'>
 }
 
 /**
@@ -31,17 +31,38 @@ interface SettingsDeps {
 export class SettingsStore {
   readonly #changed = new Emitter()
   readonly #sharedChanged = new Emitter<SharedSettingsPatch>()
+  readonly #kept: KeptState
   #current: AppSettings
-
-  /** There was no usable file, so the shared settings are defaults and must not overwrite those of the backend. */
-  readonly lost: boolean
+  #found = false
 
   constructor(private readonly deps: SettingsDeps) {
-    const reading = readState(deps.file, settingsIn)
-    const stored = reading.state === 'read' ? reading.content : undefined
-    this.lost = stored === undefined
-    this.#current = this.#normalizeStoredSettings(stored)
-    if (settingsNeedMigration(stored)) this.#migrate()
+    this.#current = this.#normalizeStoredSettings(undefined)
+    let old = false
+    this.#kept = keepState({
+      ...deps,
+      parse: settingsIn,
+      take: (stored) => {
+        this.#found = true
+        this.#current = this.#normalizeStoredSettings(stored)
+        old = settingsNeedMigration(stored)
+        this.#changed.emit()
+      },
+      content: () => this.#current,
+      // Readable like any other file, because it holds no secret.
+      write: { mode: 0o666 },
+    })
+    // Save a file of an early version in today's form, so that the times that were filled in stay the same.
+    if (old) this.#kept.trySave()
+  }
+
+  /** There was no usable file, so the shared settings are defaults and must not overwrite those of the backend. */
+  get lost(): boolean {
+    return !this.#found && !this.unread
+  }
+
+  /** The settings are defaults until the file can be read, and cannot be changed. */
+  get unread(): boolean {
+    return this.#kept.unread
   }
 
   readonly getSettings = (): AppSettings => structuredClone(this.#current)
@@ -81,8 +102,13 @@ export class SettingsStore {
 
   #commit(next: AppSettings, source: string) {
     const before = this.#current
-    this.#write(next)
     this.#current = next
+    try {
+      this.#kept.save()
+    } catch (error) {
+      this.#current = before
+      throw new Error(UNSAVED, { cause: error })
+    }
     this.#changed.emit()
     for (const { storeId, message } of describeAutoFillChanges(before, next)) {
       diag.log({
@@ -93,24 +119,6 @@ export class SettingsStore {
         storeId,
         message: `${message} — ${source}`,
       })
-    }
-  }
-
-  /** Saves a file of an early version in today's form, so that the times that were filled in stay the same. */
-  #migrate() {
-    try {
-      this.#write(this.#current)
-    } catch {
-      // The old file stays and is converted again at the next start.
-    }
-  }
-
-  #write(settings: AppSettings) {
-    try {
-      // Readable like any other file, because it holds no secret.
-      writeState(this.deps.file, settings, { mode: 0o666 })
-    } catch (error) {
-      throw new Error(UNSAVED, { cause: error })
     }
   }
 }

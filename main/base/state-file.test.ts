@@ -6,7 +6,9 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { afterAll, expect, test } from 'vitest'
-import { moveAside, onFileTrouble, readState, writeState } from './state-file'
+import { fakeClock } from './fake-clock'
+import { addMissing, keepState, moveAside, onFileTrouble, readState, writeState } from './state-file'
+import { makeUnreadable } from './fake-unreadable'
 
 const folder = mkdtempSync(join(tmpdir(), 'state-file-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -59,6 +61,65 @@ test('a write that fails leaves the old content and nothing else', () => {
   expect(readState(file, numbers)).toEqual({ state: 'read', content: [1] })
   // The log needs the space to report that the disk is full.
   expect([whenTold, halves()]).toEqual([[], []])
+})
+
+test('a file that could not be read is not written over before somebody has read it', () => {
+  const file = join(folder, 'unread.json')
+  writeState(file, [1])
+  const heal = makeUnreadable(file)
+  expect(readState(file, numbers).state).toBe('unreadable')
+  heal()
+  expect(() => writeState(file, [2])).toThrow(expect.objectContaining({ code: 'FILE_UNREAD' }))
+  expect(readState(file, numbers)).toEqual({ state: 'read', content: [1] })
+  writeState(file, [2])
+  expect(readState(file, numbers)).toEqual({ state: 'read', content: [2] })
+})
+
+const counts = (json: unknown) => new Map<string, number>(Object.entries(Object(json)))
+
+/** A service that counts things, and keeps the numbers. */
+function counter(file: string) {
+  const clock = fakeClock()
+  const numbers = new Map<string, number>()
+  const kept = keepState({
+    file,
+    clock,
+    parse: counts,
+    take: (saved) => addMissing(numbers, saved),
+    content: () => Object.fromEntries(numbers),
+  })
+  const set = (name: string, value: number) => {
+    numbers.set(name, value)
+    return kept.trySave()
+  }
+  return { clock, kept, numbers, set }
+}
+
+test('what a service has kept is read late rather than lost, and newer values stay', async () => {
+  const file = join(folder, 'late.json')
+  writeState(file, { a: 1, b: 1 })
+  const heal = makeUnreadable(file)
+  const { clock, kept, numbers, set } = counter(file)
+  expect([kept.unread, set('b', 2), set('c', 2)]).toEqual([true, false, false])
+  expect(() => kept.save()).toThrow()
+  await clock.advance(10_000)
+  expect(kept.unread).toBe(true)
+  heal()
+  await clock.advance(60_000)
+  expect([kept.unread, clock.pending()]).toEqual([false, 0])
+  expect(Object.fromEntries(numbers)).toEqual({ a: 1, b: 2, c: 2 })
+  // Nobody has to change anything for the values of the meantime to be saved.
+  expect(readState(file, counts)).toEqual({ state: 'read', content: numbers })
+})
+
+test('a damaged file is moved aside when it is first replaced', () => {
+  const file = join(folder, 'damaged.json')
+  writeFileSync(file, '{')
+  const { clock, set } = counter(file)
+  expect(readFileSync(file, 'utf8')).toBe('{')
+  expect([set('a', 1), set('a', 2)]).toEqual([true, true])
+  expect(readFileSync(`${file}.corrupt-${clock.now()}`, 'utf8')).toBe('{')
+  expect(readState(file, counts)).toEqual({ state: 'read', content: new Map([['a', 2]]) })
 })
 
 test('a process killed while it writes leaves a whole file, 40 times', async () => {

@@ -10,13 +10,19 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
-import { codeOf } from './errors'
+import { MINUTE, SECOND } from '../../shared/base/time'
+import type { Clock } from './clock'
+import { CodedError, codeOf } from './errors'
 import type { Unsubscribe } from './events'
 
 /*
  * Files that keep the application's state between runs. A file is always replaced as a whole, so a reader finds the
  * old content or the new, never a part. Everything is synchronous, so that two writes cannot overlap, and the file is
  * written before the next statement runs.
+ *
+ * A file that cannot be read now may be sound: a virus scanner, a backup or the disk is in the way. Its content must
+ * not be lost because its owner began without it. So `writeState` refuses to replace such a file until it has been
+ * read, and `keepState` reads it again by itself. Use `keepState` for everything that a service keeps in memory.
  */
 
 export type Reading<Content> =
@@ -66,10 +72,12 @@ export function readState<Content>(file: string, parse: (json: unknown) => Conte
 
 export function readStateBytes<Content>(file: string, parse: (bytes: Buffer) => Content): Reading<Content> {
   let bytes: Buffer
+  unread.delete(file)
   try {
     bytes = whenUnlocked(() => readFileSync(file))
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return { state: 'absent' }
+    unread.add(file)
     tell({ file, kind: 'unreadable', error })
     return { state: 'unreadable', error }
   }
@@ -81,7 +89,12 @@ export function readStateBytes<Content>(file: string, parse: (bytes: Buffer) => 
   }
 }
 
-/** Throws when the file could not be replaced. It then keeps its old content. */
+/** Files whose last reading failed. Whoever writes one has not seen what it holds. */
+const unread = new Set<string>()
+
+/**
+ * Throws when the file could not be replaced, or could not be read the last time. It then keeps its old content.
+ */
 export function writeState(file: string, content: unknown, options?: WriteOptions) {
   writeStateBytes(file, JSON.stringify(content), options)
 }
@@ -93,6 +106,9 @@ export function writeStateBytes(
 ) {
   const temporary = `${file}.tmp`
   try {
+    if (unread.has(file) && existsSync(file)) {
+      throw new CodedError('FILE_UNREAD', 'What the file holds has not been read yet')
+    }
     // A file left by a killed run would keep its old mode.
     rmSync(temporary, { force: true })
     mkdirSync(dirname(file), { recursive: true })
@@ -125,6 +141,102 @@ export function moveAside(file: string, now: number, mark = 'corrupt'): string {
   return kept
 }
 
+interface KeptStateOptions<Content> {
+  file: string
+  clock: Pick<Clock, 'now' | 'after'>
+  /** Converts the file's JSON, and throws if it is not valid. */
+  parse: (json: unknown) => Content
+  /**
+   * Adds what the file holds to what the owner has. Called before `keepState` returns, or not at all if there is no
+   * valid file. If the file cannot be read now, it is called later, with `late`: what the owner has by then is newer.
+   */
+  take: (saved: Content, late: boolean) => void
+  /** Returns what to write: everything that the owner has. */
+  content: () => unknown
+  write?: WriteOptions
+}
+
+export interface KeptState {
+  /** The file could not be read yet. Work that depends on what it may hold must wait. */
+  readonly unread: boolean
+  /** Writes everything. Throws when that fails: for what must be on the disk before the next step. */
+  save(): void
+  /** The same for what the next change may save as well. Returns whether it was written. The log hears of a failure. */
+  trySave(): boolean
+}
+
+/**
+ * Keeps a service's state from run to run. The service changes its own fields and calls `save` or `trySave`:
+ *
+ *     readonly #notes = new Map<string, Note>()
+ *     readonly #kept: KeptState
+ *
+ *     constructor(deps: { file: string; clock: Clock }) {
+ *       this.#kept = keepState({
+ *         ...deps,
+ *         parse: notesIn,
+ *         take: (saved) => addMissing(this.#notes, saved),
+ *         content: () => Object.fromEntries(this.#notes),
+ *       })
+ *     }
+ *
+ * A damaged file is moved aside when it is first replaced. One that cannot be read is left alone and read again, soon
+ * and then every minute. Until then nothing is written: `save` throws, and what `trySave` was called for is written
+ * as soon as the file has been read.
+ */
+export function keepState<Content>({
+  file,
+  clock,
+  parse,
+  take,
+  content,
+  write,
+}: KeptStateOptions<Content>): KeptState {
+  let state: Reading<Content>['state'] = 'absent'
+  /** Something is still to be written. */
+  let waiting = false
+
+  const save = () => {
+    if (state === 'damaged') {
+      if (existsSync(file)) moveAside(file, clock.now())
+      state = 'absent'
+    }
+    writeState(file, content(), write)
+    waiting = false
+  }
+  const trySave = () => {
+    try {
+      save()
+      return true
+    } catch {
+      waiting = true
+      return false
+    }
+  }
+  const read = (wait?: number) => {
+    const reading = readState(file, parse)
+    state = reading.state
+    if (reading.state === 'read') take(reading.content, wait !== undefined)
+    if (reading.state === 'unreadable') {
+      const next = wait === undefined ? SECOND : Math.min(wait * 2, MINUTE)
+      clock.after(next, () => read(next), { background: true })
+    } else if (waiting) trySave()
+  }
+  read()
+  return {
+    get unread() {
+      return state === 'unreadable'
+    },
+    save,
+    trySave,
+  }
+}
+
+/** Adds the entries of `saved` whose keys are new. */
+export function addMissing<Key, Value>(present: Map<Key, Value>, saved: ReadonlyMap<Key, Value>) {
+  for (const [key, value] of saved) if (!present.has(key)) present.set(key, value)
+}
+
 function flushEntries(folder: string) {
   const descriptor = openSync(folder, 'r')
   try {
@@ -136,7 +248,7 @@ function flushEntries(folder: string) {
 
 const WAITS = [5, 10, 20, 40, 80, 160, 320]
 
-/** On Windows a virus scanner or a backup locks files for a moment. */
+/** On Windows a virus scanner or a backup locks files for a moment, and a disk may fail once. */
 function whenUnlocked<Result>(work: () => Result): Result {
   for (const wait of WAITS) {
     try {
@@ -150,4 +262,6 @@ function whenUnlocked<Result>(work: () => Result): Result {
 }
 
 const isLocked = (code: string | undefined) =>
-  code === 'EBUSY' || (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))
+  code === 'EBUSY' ||
+  code === 'EIO' ||
+  (process.platform === 'win32' && (code === 'EPERM' || code === 'EACCES'))

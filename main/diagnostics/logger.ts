@@ -15,14 +15,22 @@ import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
 import { Emitter, type Unsubscribe } from '../base/events'
-import { readState, writeState } from '../base/state-file'
+import { type KeptState, keepState } from '../base/state-file'
 import { isFailureClass } from './classify'
 import { DayFiles } from './day-files'
 import type { DiagnosticsLog } from './diag'
 import { logEntryOf } from './entry'
 import * as pauses from './pauses'
 import { sanitize } from './sanitize'
-import { type DiagnosticsState, documentOf, dropFuture, failedLast, keyOf, parseState } from './state'
+import {
+  addSaved,
+  type DiagnosticsState,
+  documentOf,
+  dropFuture,
+  failedLast,
+  keyOf,
+  parseState,
+} from './state'
 
 const RING_SIZE = 1000
 /** A fault that repeats for ever must not make the state file grow for ever. */
@@ -48,7 +56,7 @@ export class Diagnostics implements DiagnosticsLog {
   readonly version: string
   readonly logsPath: string
   readonly #clock: Clock
-  readonly #file: string
+  readonly #kept: KeptState
   readonly #dayFiles: DayFiles
   readonly #state: DiagnosticsState
   readonly #entries: DiagLogEntry[] = []
@@ -64,14 +72,21 @@ export class Diagnostics implements DiagnosticsLog {
     this.version = version
     this.logsPath = join(directory, 'logs')
     this.#clock = clock
-    this.#file = join(directory, 'diagnostics.json')
     this.#dayFiles = new DayFiles(this.logsPath)
-    const reading = readState(this.#file, (json) => parseState(json, version))
-    const state = reading.state === 'read' ? reading.content : parseState({}, version)
-    this.#state = state
     quietly(() => this.#dayFiles.create())
-    quietly(() => pauses.findPauseReasons(state, () => this.#dayFiles.read()))
-    pauses.startVersion(state, version)
+    this.#state = parseState({}, version)
+    this.#kept = keepState({
+      file: join(directory, 'diagnostics.json'),
+      clock,
+      parse: (json) => parseState(json, version),
+      take: (saved) => {
+        quietly(() => pauses.findPauseReasons(saved, () => this.#dayFiles.read()))
+        pauses.startVersion(saved, version)
+        addSaved(this.#state, saved)
+        this.#changed.emit()
+      },
+      content: () => documentOf(this.#state),
+    })
     quietly(() => this.#dayFiles.removeOld(clock.now()))
     this.persist()
   }
@@ -236,7 +251,7 @@ export class Diagnostics implements DiagnosticsLog {
     this.#saving?.()
     this.#saving = undefined
     this.#savedAt = this.#clock.now()
-    quietly(() => writeState(this.#file, documentOf(this.#state)))
+    this.#kept.trySave()
   }
 
   /** Saves after the current work, so that callers do not wait for the disk and many entries are saved at once. */

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { makeUnreadable } from '../base/fake-unreadable'
 import { Diagnostics } from './logger'
 
 const MINUTE = 60_000
@@ -48,6 +49,23 @@ test('an automation waits only for what it needs on its own market', () => {
   expect(diagnostics.isPaused(key)).toBe(true)
   diagnostics.resume(key)
   expect(diagnostics.blocked('smartstore', 'auto-order')).toBe(false)
+})
+
+test('a pause outlives a start that could not read the file', async () => {
+  drift('CONTRACT_CHANGED')
+  diagnostics.persist()
+  const heal = makeUnreadable(join(directory, 'diagnostics.json'))
+  const unrelated = { level: 'info', area: 'smartstore', code: 'SUCCESS', message: '' } as const
+  diagnostics = open()
+  diagnostics.log({ ...unrelated, operation: 'confirm' })
+  diagnostics.log({ ...unrelated, operation: 'orders' })
+  heal()
+  await clock.advance(1000)
+  for (const each of [diagnostics, open()]) {
+    expect(each.blocked('smartstore', 'auto-order')).toBe(true)
+    expect(each.snapshot().pauseReasons).toEqual({ [key]: 'CONTRACT_CHANGED' })
+    expect(each.healthRow('smartstore', 'orders')).toMatchObject({ lastCode: 'SUCCESS' })
+  }
 })
 
 test('a pause by missing markers ends when all of them are back', () => {

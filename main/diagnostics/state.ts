@@ -1,5 +1,6 @@
 import { isRecord, recordOf } from '../../shared/base/checks'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
+import { addMissing } from '../base/state-file'
 
 /** How often a known path was not found since its last success. */
 export interface NotFoundStreak {
@@ -61,6 +62,29 @@ export function parseState(json: unknown, version: string): DiagnosticsState {
     notFoundStreaks: mapOf(saved.notFoundStreaks, isStreak),
     centerChecked: mapOf(saved.centerChecked, isNumber),
   }
+}
+
+/**
+ * Adds what an earlier run has saved. If the file could be read only later, what has happened meanwhile is newer, but
+ * no pause is lost.
+ */
+export function addSaved(state: DiagnosticsState, saved: DiagnosticsState) {
+  for (const [key, row] of saved.health) {
+    const present = state.health.get(key)
+    state.health.set(key, { ...row, ...present, ...(row.paused && { paused: true }) })
+  }
+  for (const [key, reason] of saved.pauseReasons) {
+    if (reason === 'CONTRACT_CHANGED') state.pauseReasons.set(key, reason)
+  }
+  if (state.contractChecks.length === 0) state.contractChecks = saved.contractChecks
+  addMissing(state.failures, saved.failures)
+  addMissing(state.centerAssets, saved.centerAssets)
+  addMissing(state.sent, saved.sent)
+  addMissing(state.pauseReasons, saved.pauseReasons)
+  addMissing(state.successLogs, saved.successLogs)
+  addMissing(state.failedChecks, saved.failedChecks)
+  addMissing(state.notFoundStreaks, saved.notFoundStreaks)
+  addMissing(state.centerChecked, saved.centerChecked)
 }
 
 export function documentOf(state: DiagnosticsState) {

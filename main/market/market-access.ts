@@ -4,7 +4,7 @@ import { type MarketArea, marketplacesByArea } from '../../shared/market/marketp
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
-import { readState, writeState } from '../base/state-file'
+import { addMissing, type KeptState, keepState } from '../base/state-file'
 import {
   type MarketBlock,
   type MarketCooldown,
@@ -27,8 +27,6 @@ interface AccessState {
   loggedOut: Map<string, number>
 }
 
-const nothingKnown = (): AccessState => ({ cooldowns: new Map(), loggedOut: new Map() })
-
 const slotKey = (market: MarketArea, slotId: string) => `${market}:${slotId}`
 
 /**
@@ -36,8 +34,8 @@ const slotKey = (market: MarketArea, slotId: string) => `${market}:${slotId}`
  * known to be logged out. Both are kept across restarts.
  */
 export class MarketAccess {
-  #state = nothingKnown()
-  #file: string | undefined
+  readonly #state: AccessState = { cooldowns: new Map(), loggedOut: new Map() }
+  #kept: KeptState | undefined
   readonly #ends = new Map<MarketArea, Unsubscribe>()
   readonly #skipsLogged = new Map<string, number>()
   readonly #changed = new Emitter()
@@ -49,12 +47,25 @@ export class MarketAccess {
 
   constructor(protected readonly deps: { clock: Clock; log: (entry: DiagLogInput) => void }) {}
 
-  /** Loads the saved state. An unreadable file counts as empty, and the next change replaces it. */
+  /** Loads the saved state, and saves every change from now on. */
   protected useFile(file: string) {
-    this.#file = file
-    const reading = readState(file, parseState)
-    this.#state = reading.state === 'read' ? reading.content : nothingKnown()
-    for (const market of GOVERNED_MARKETS) this.#scheduleCooldownEnd(market)
+    const { cooldowns, loggedOut } = this.#state
+    this.#kept = keepState({
+      file,
+      clock: this.deps.clock,
+      parse: parseState,
+      take: (saved, late) => {
+        addMissing(cooldowns, saved.cooldowns)
+        // Some may have logged in meanwhile. For the others the center answers the first request so.
+        if (!late) addMissing(loggedOut, saved.loggedOut)
+        for (const market of GOVERNED_MARKETS) this.#scheduleCooldownEnd(market)
+        this.#changed.emit()
+      },
+      content: () => ({
+        cooldowns: Object.fromEntries(cooldowns),
+        loggedOut: Object.fromEntries(loggedOut),
+      }),
+    })
   }
 
   /** The marketplace's current pause, if any. */
@@ -152,16 +163,7 @@ export class MarketAccess {
   }
 
   #save() {
-    if (this.#file !== undefined) {
-      try {
-        writeState(this.#file, {
-          cooldowns: Object.fromEntries(this.#state.cooldowns),
-          loggedOut: Object.fromEntries(this.#state.loggedOut),
-        })
-      } catch {
-        // Ignore it: the next change saves everything again.
-      }
-    }
+    this.#kept?.trySave()
     this.#changed.emit()
   }
 

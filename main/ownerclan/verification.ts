@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/base/checks'
 import type { Clock } from '../base/clock'
-import { readState, writeState } from '../base/state-file'
+import { addMissing, type KeptState, keepState } from '../base/state-file'
 
 /** The result of the last login with a store's supplier account: either `userName` or `error` is set. */
 export interface OwnerclanVerificationRecord {
@@ -15,12 +15,17 @@ export interface OwnerclanVerificationRecord {
  * Remembers for each store whether its supplier account works. If the file is lost, the next check finds out again.
  */
 export class OwnerclanVerification {
-  readonly #records: Map<string, OwnerclanVerificationRecord>
+  readonly #records = new Map<string, OwnerclanVerificationRecord>()
+  readonly #kept: KeptState
 
   /** `file`: `ownerclan-verification.json` in the data folder. */
-  constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now'> }) {
-    const reading = readState(deps.file, recordsIn)
-    this.#records = reading.state === 'read' ? reading.content : new Map()
+  constructor(private readonly deps: { file: string; clock: Clock }) {
+    this.#kept = keepState({
+      ...deps,
+      parse: recordsIn,
+      take: (saved) => addMissing(this.#records, saved),
+      content: () => Object.fromEntries(this.#records),
+    })
   }
 
   readonly get = (storeId: string): OwnerclanVerificationRecord | undefined => this.#records.get(storeId)
@@ -36,11 +41,7 @@ export class OwnerclanVerification {
 
   #set(storeId: string, outcome: { userName: string } | { error: string }) {
     this.#records.set(storeId, { at: this.deps.clock.now(), ...outcome })
-    try {
-      writeState(this.deps.file, Object.fromEntries(this.#records))
-    } catch {
-      // The next change writes everything again.
-    }
+    this.#kept.trySave()
   }
 }
 

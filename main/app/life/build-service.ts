@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
-import { moveAside } from '../../base/state-file'
+import { moveAside, readStateBytes } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
 interface ServiceOptions<Service> {
@@ -14,9 +14,10 @@ interface ServiceOptions<Service> {
 }
 
 /**
- * Builds a service that refuses files it cannot read, such as an inbox. It is built once more without them; they are
- * moved aside and kept. Where that does not help this returns undefined, and the application goes on without the
- * service: add it to nothing then.
+ * Builds a service that refuses damaged files, such as an inbox. It is built once more without them; they are moved
+ * aside and kept. Where that does not help, or a file cannot be read now, this returns undefined, and the application
+ * goes on without the service: add it to nothing then. A service with `keepState` refuses nothing and needs none of
+ * this.
  *
  * Never for records that keep us from buying something twice: a service that cannot read those must not work at all.
  */
@@ -29,6 +30,15 @@ export function buildService<Service>({
   try {
     return build()
   } catch (error) {
+    if (files.some(isUnreadable)) {
+      report(name, 'SERVICE_INIT_FAILED', '기능을 시작하지 못했습니다', error)
+      return undefined
+    }
+  }
+  try {
+    // The file may have been locked for a moment.
+    return build()
+  } catch (error) {
     report(name, 'SERVICE_FILE_DAMAGED', '기록 파일을 읽지 못해 옆에 두고 새로 시작합니다', error)
   }
   try {
@@ -39,6 +49,8 @@ export function buildService<Service>({
     return undefined
   }
 }
+
+const isUnreadable = (file: string) => readStateBytes(file, (bytes) => bytes).state === 'unreadable'
 
 function report(operation: string, code: string, message: string, error: unknown) {
   diag.log({ level: 'error', area: 'app', operation, code, message: `${message}: ${messageOf(error)}` })

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
+import { makeUnreadable } from '../../base/fake-unreadable'
 import { buildService } from './build-service'
 import { readInstallId } from './app-install'
 
@@ -36,6 +37,25 @@ test.each([
 test('an install id that cannot be read stays where it is', () => {
   mkdirSync(file)
   expect(() => readInstallId(file)).toThrow()
+  expect(readdirSync(folder)).toEqual(['kept'])
+})
+
+test('a file that a service cannot read now stays where it is', () => {
+  writeFileSync(file, 'sound')
+  const heal = makeUnreadable(file)
+  const build = () => readFileSync(file, 'utf8')
+  const options = { name: 'inbox', files: [file], clock: { now: () => 7 } }
+  expect(buildService({ ...options, build })).toBeUndefined()
+  heal()
+  let locked = true
+  const lockedOnce = () => {
+    if (locked) {
+      locked = false
+      throw new Error('EBUSY')
+    }
+    return build()
+  }
+  expect(buildService({ ...options, build: lockedOnce })).toBe('sound')
   expect(readdirSync(folder)).toEqual(['kept'])
 })
 

@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { fakeClock } from '../../base/fake-clock'
+import { makeUnreadable } from '../../base/fake-unreadable'
 import { NaverSessions } from './naver-sessions'
 
 let dataFolder: string
@@ -12,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(dataFolder, { recursive: true }))
 
-const open = () => new NaverSessions({ dataFolder, clock: { now: () => now } })
+const open = (clock = { ...fakeClock(), now: () => now }) => new NaverSessions({ dataFolder, clock })
 const create = (sessions: NaverSessions, at: number) => {
   now = at
   return sessions.create()
@@ -105,6 +107,23 @@ test.each(['{', '{}', '{"slots":[{}],"mapping":{}}', '{"slots":[],"mapping":{"s1
     expect(readFileSync(join(dataFolder, aside!), 'utf8')).toBe(content)
   },
 )
+
+test('logins that cannot be read for a moment are not forgotten', async () => {
+  const first = open()
+  const old = create(first, 10)
+  first.update(old, ['a1', 'a2'], stores)
+  const heal = makeUnreadable(join(dataFolder, 'naver-sessions.json'))
+  const clock = fakeClock()
+  const sessions = open(clock)
+  const added = sessions.create()
+  sessions.update(added, ['a2'], stores)
+  expect([sessions.get('s1'), sessions.get('s2')]).toEqual([undefined, added])
+  heal()
+  await clock.advance(1000)
+  for (const each of [sessions, open()]) {
+    expect([each.get('s1')?.slotId, each.get('s2')?.slotId]).toEqual([old.slotId, added.slotId])
+  }
+})
 
 test('a full disk keeps no store from its login, and the next change is saved with the last', () => {
   const sessions = open()

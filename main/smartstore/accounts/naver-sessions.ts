@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '../../base/clock'
-import { moveAside, readState, writeState } from '../../base/state-file'
+import { addMissing, type KeptState, keepState } from '../../base/state-file'
 import type { AccountSlot, AccountSlots } from '../../market/market-session'
 
 /** The browser session of one Naver login, which may reach several stores. */
@@ -28,7 +28,7 @@ interface NaverSessionsState {
 
 interface NaverSessionsDeps {
   dataFolder: string
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'after'>
 }
 
 /** Only hashes of account ids are saved, so the file doesn't reveal whose accounts they are. */
@@ -43,19 +43,22 @@ export const slotLogId = ({ slotId }: AccountSlot): string => channelHash(slotId
  * the file may have ended.
  */
 export class NaverSessions implements AccountSlots<NaverSessionSlot> {
-  readonly #file: string
-  readonly #state: NaverSessionsState
+  readonly #kept: KeptState
+  readonly #state = parseState({ slots: [], mapping: {} })
   /** Slots whose stores were confirmed in this run. */
   readonly #verified = new Set<string>()
   /** New slots without a finished login. If the application ends before that, the next run removes them. */
   readonly #unused = new Set<string>()
 
   constructor(private readonly deps: NaverSessionsDeps) {
-    this.#file = join(deps.dataFolder, 'naver-sessions.json')
-    const reading = readState(this.#file, parseState)
-    // All accounts have to log in again in this case.
-    if (reading.state === 'damaged' || reading.state === 'unreadable') moveAside(this.#file, deps.clock.now())
-    this.#state = reading.state === 'read' ? reading.content : parseState({ slots: [], mapping: {} })
+    // If the file is damaged, all accounts have to log in again.
+    this.#kept = keepState({
+      file: join(deps.dataFolder, 'naver-sessions.json'),
+      clock: deps.clock,
+      parse: parseState,
+      take: (saved) => this.#add(saved),
+      content: () => this.#document(),
+    })
   }
 
   /** A copy, so that loops can wait between slots. A slot may be removed meanwhile (see `has`). */
@@ -95,28 +98,28 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     const slot = { slotId, partition: `persist:naver-${slotId}`, createdAt, channelHashes: [] }
     this.#state.slots.push(slot)
     this.#unused.add(slotId)
-    this.#save()
+    this.#kept.trySave()
     return slot
   }
 
   prefer(storeId: string, { slotId }: AccountSlot) {
     this.#state.preferredSlot.set(storeId, slotId)
     this.#state.mapping.set(storeId, slotId)
-    this.#save()
+    this.#kept.trySave()
   }
 
   /** Marks the slot as logged out. It is kept for the next login. */
   logOut(slot: NaverSessionSlot) {
     this.#unmap(slot)
     slot.channelHashes = []
-    this.#save()
+    this.#kept.trySave()
   }
 
   /** Removes a slot whose first login never finished. */
   remove(slot: NaverSessionSlot) {
     this.#unmap(slot)
     this.#drop(slot)
-    this.#save()
+    this.#kept.trySave()
   }
 
   /** Slots whose browser sessions are still to be cleared, those of the last run included. */
@@ -126,13 +129,13 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
 
   cleared(slot: NaverSessionSlot) {
     this.#state.removed = without(slot, this.#state.removed)
-    this.#save()
+    this.#kept.trySave()
   }
 
   removeStore(storeId: string) {
     const { mapping, preferredSlot, lastSlot } = this.#state
     for (const map of [mapping, preferredSlot, lastSlot]) map.delete(storeId)
-    this.#save()
+    this.#kept.trySave()
   }
 
   /** Adopts sessions that earlier versions kept for each store. The next check finds their stores. */
@@ -150,7 +153,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
         channelHashes: [],
       })
     }
-    if (fresh.length > 0) this.#save()
+    if (fresh.length > 0) this.#kept.trySave()
   }
 
   /**
@@ -168,7 +171,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#unused.delete(slot.slotId)
     for (const [storeId, accountId] of accounts) this.#remap(storeId, accountId, slot)
     const removed = this.#merge(slot)
-    this.#save()
+    this.#kept.trySave()
     return removed
   }
 
@@ -234,20 +237,28 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     }
   }
 
-  #save() {
+  /** What was logged in before the file could be read stays as it is. */
+  #add({ slots, mapping, migrated, preferredSlot, lastSlot, removed }: NaverSessionsState) {
+    const present = this.#state
+    const isNew = ({ slotId }: AccountSlot) => ![...present.slots, ...present.removed].some(isSlot(slotId))
+    present.slots.push(...slots.filter(isNew))
+    present.removed.push(...removed.filter(isNew))
+    for (const storeId of migrated) present.migrated.add(storeId)
+    addMissing(present.mapping, mapping)
+    addMissing(present.preferredSlot, preferredSlot)
+    addMissing(present.lastSlot, lastSlot)
+  }
+
+  #document() {
     const { slots, mapping, migrated, preferredSlot, lastSlot, removed } = this.#state
     const isUnused = ({ slotId }: AccountSlot) => this.#unused.has(slotId)
-    try {
-      writeState(this.#file, {
-        slots: slots.filter((slot) => !isUnused(slot)),
-        mapping: Object.fromEntries(mapping),
-        migrated: [...migrated],
-        preferredSlot: Object.fromEntries(preferredSlot),
-        lastSlot: Object.fromEntries(lastSlot),
-        removed: [...removed, ...slots.filter(isUnused)],
-      })
-    } catch {
-      // Ignore it: the next change saves everything again, and meanwhile the logins still work.
+    return {
+      slots: slots.filter((slot) => !isUnused(slot)),
+      mapping: Object.fromEntries(mapping),
+      migrated: [...migrated],
+      preferredSlot: Object.fromEntries(preferredSlot),
+      lastSlot: Object.fromEntries(lastSlot),
+      removed: [...removed, ...slots.filter(isUnused)],
     }
   }
 }
