@@ -5,6 +5,12 @@ import type {
   InvoiceOptions,
   InvoiceResult,
 } from '../orders/action-results'
+import type {
+  OwnerclanLinkResult,
+  OwnerclanOrderPreview,
+  OwnerclanPlaceOptions,
+  OwnerclanPlaceResult,
+} from '../ownerclan/order-results'
 import { isRecord } from '../base/checks'
 import { type ArgumentCheck, anything, call, flag, listOf, optional, planned, text } from './define'
 
@@ -24,17 +30,27 @@ const invoiceItem: ArgumentCheck<InvoiceItem> = (value): value is InvoiceItem =>
   text(value.deliveryCompanyCode)
 const invoiceOptions: ArgumentCheck<InvoiceOptions> = (value): value is InvoiceOptions =>
   isRecord(value) && flag(value.confirmFirst)
+const placeOptions: ArgumentCheck<OwnerclanPlaceOptions> = (value): value is OwnerclanPlaceOptions =>
+  isRecord(value) &&
+  [value.confirmDuplicate, value.confirmUncertain].every((one) => one === undefined || flag(one))
 
 export const actions = {
   confirmMarketOrders: planned(call<Lines<ConfirmResult>>([text, texts], own)),
   previewOwnerclanOrder: planned(
-    call<(storeId: string, orderNo: string, productOrderNos: string[]) => unknown>([text, text, texts], own),
-  ),
-  placeOwnerclanOrder: planned(
-    call<(storeId: string, orderNo: string, productOrderNos: string[], options?: unknown) => unknown>(
-      [text, text, texts, anything],
+    call<(storeId: string, orderNo: string, productOrderNos: string[]) => OwnerclanOrderPreview>(
+      [text, text, texts],
       own,
     ),
+  ),
+  placeOwnerclanOrder: planned(
+    call<
+      (
+        storeId: string,
+        orderNo: string,
+        productOrderNos: string[],
+        options?: OwnerclanPlaceOptions,
+      ) => OwnerclanPlaceResult
+    >([text, text, texts, optional(placeOptions)], own),
   ),
   markSupplierOrdered: planned(
     call<(storeId: string, productOrderNos: string[], note?: string) => unknown>(
@@ -44,7 +60,10 @@ export const actions = {
   ),
   unmarkSupplierOrdered: planned(call<Lines>([text, texts], own)),
   linkOwnerclanOrders: planned(
-    call<(storeId: string, orderNo: string, purchaseIds: string[]) => unknown>([text, text, texts], own),
+    call<(storeId: string, orderNo: string, purchaseIds: string[]) => OwnerclanLinkResult>(
+      [text, text, texts],
+      own,
+    ),
   ),
   registerInvoices: planned(
     call<(storeId: string, items: InvoiceItem[], options: InvoiceOptions) => InvoiceResult>(
