@@ -46,11 +46,11 @@ test('every method uses its own channel, and the page can change none', () => {
 
 test('arguments arrive as they were given, on the two channels with another name too', async () => {
   const { kovela, sent } = page()
-  await kovela.actions.placeOwnerclanOrder('store', '1', ['2'], { force: true })
+  await kovela.actions.placeOwnerclanOrder('store', '1', ['2'], { confirmDuplicate: true })
   await kovela.inquiries.answerInquiry('key', '안녕하세요', undefined)
   await kovela.loginAlerts.get()
   expect(sent).toEqual([
-    ['actions:placeOwnerclanOrder', ['store', '1', ['2'], { force: true }]],
+    ['actions:placeOwnerclanOrder', ['store', '1', ['2'], { confirmDuplicate: true }]],
     ['inquiries:answer', ['key', '안녕하세요']],
     ['login:alerts', []],
   ])
