@@ -57,7 +57,7 @@ export function controlSite(sites: readonly Site<any>[]) {
     return headers.accept?.includes('text/html') ? redirect('/', 303) : json({ result })
   })
 
-  control.on<Omit<Failure, 'change'> & { route: string }>(
+  control.on<Omit<Failure, 'change' | 'before'> & { route: string }>(
     'POST /sites/:host/failures',
     ({ params, body: { route, ...failure } }) => {
       siteNamed(params.host).fail(route, failure)

@@ -109,8 +109,9 @@ export class Site<Session = undefined> {
     this.#calls.push(call)
     if (this.#calls.length > LOG_LIMIT) this.#calls.splice(0, LOG_LIMIT / 10)
     const failure = this.#failures.next(call) ?? {}
+    failure.before?.()
     const carriesOut = failure.carriedOut ?? !replacesAnswer(failure)
-    const good = carriesOut ? await this.#carryOut(call, session) : undefined
+    const good = carriesOut ? await this.#carryOut(call, this.#options.session?.(incoming)) : undefined
     this.#waiting = this.#waiting.filter((arrived) => !arrived())
     return {
       call,

@@ -21,13 +21,15 @@ import { Sources } from './sources'
  * The SmartStore seller center with its two ways to log in. A failure can be limited to an account by its Naver ID, or
  * to the store that is selected in a session:
  *
- *     const { center, account, sources, orders, executions } = standInSmartstore()
+ *     const { center, account, sources, orders, loginEndsDuring, executions } = standInSmartstore()
  *     center.fail('GET /api/login/channels', { status: 500, who: { account: 'hana_market' } })
  *     center.fail('POST /o/v3/graphql placeOrderSeller', { status: 429, who: { channel: 'ncp_hana_02' } })
  *     center.fail('POST /o/sale/delivery/dispatch2', { carriedOut: true, ending: 'silence' })
  *     account('hana_market').channels.pop()                              // the account loses a store
  *     sources.change('common', (text) => text.replace('V2ApiRoute', '')) // the center has changed
  *     orders.addMonth('ncp_hana_01', 5000)                               // a large shop
+ *     orders.find('ncp_hana_01', productOrderNo)!.trouble = 'refused'     // see `Trouble`
+ *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
  *     expect(executions(productOrderNo).dispatched).toBe(1)
  */
 export function standInSmartstore() {
@@ -64,10 +66,19 @@ export function standInSmartstore() {
     return found
   }
 
+  const loginEndsDuring = (naverId: string, route: string) => {
+    const before = () => sessions.logOut(account(naverId))
+    center.fail(route, { times: 1, who: { account: naverId }, before })
+  }
   center.event('login-ends', {
     title: 'A login ends',
     fields: ['naverId'],
     run: ({ naverId = '' }) => sessions.logOut(account(naverId)),
+  })
+  center.event('login-ends-during', {
+    title: 'A login ends right before its next call of a route, such as POST /o/v3/oa/delivery/refund',
+    fields: ['naverId', 'route'],
+    run: ({ naverId = '', route = '' }) => loginEndsDuring(naverId, route),
   })
   center.event('center-session-ends', {
     title: 'The center forgets its sessions; the browser stays logged in',
@@ -116,6 +127,8 @@ export function standInSmartstore() {
       const [name = '', value = ''] = pair.split('=')
       return { name, value, domain: NAVER_PARENT }
     },
+    /** The login ends in the middle of the work, right before the account's next call of this route. */
+    loginEndsDuring,
     sources,
     pages,
     orders,

@@ -1,6 +1,6 @@
 import type { Site } from '../../server'
 import type { Visitor } from '../sessions'
-import { type Order, claim, advance, reject } from './order'
+import { type Order, advance, claim, reject, troubles } from './order'
 import type { OrderBook } from './order-book'
 
 /** Events for what buyers, couriers and the marketplace do. */
@@ -32,6 +32,16 @@ export function orderEvents(center: Site<Visitor>, book: OrderBook) {
     title: 'A buyer orders (accountId: the store)',
     fields: ['accountId'],
     run: ({ accountId }) => book.addPaid(accountId || book.accountIds[0] || '').productOrderNo,
+  })
+  center.event('order-trouble', {
+    title: `An order makes trouble when the seller acts on it (${troubles.join(', ')}, or nothing)`,
+    fields: ['productOrderNo', 'trouble'],
+    run: ({ productOrderNo, trouble: asked }) => {
+      const order = orders().find((other) => other.productOrderNo === productOrderNo)
+      const trouble = troubles.find((known) => known === asked)
+      if (!order || (asked && !trouble)) throw new Error('no such order, or no such trouble')
+      order.trouble = trouble
+    },
   })
   change(
     'buyer-cancels',

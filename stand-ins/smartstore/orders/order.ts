@@ -35,6 +35,16 @@ export interface Buyer {
   door: string
 }
 
+/**
+ * How the center treats the seller's actions on an order, to see what the application makes of it:
+ *
+ * - `refused`: the check before the action refuses it, while the others of the same request pass.
+ * - `warned`: the check passes it with a warning.
+ * - `without-effect`: the center says that it is done, but nothing has changed.
+ */
+export const troubles = ['refused', 'warned', 'without-effect'] as const
+export type Trouble = (typeof troubles)[number]
+
 /** Products that a buyer ordered together; they are paid and sent together. */
 export interface Purchase {
   orderNo: string
@@ -69,6 +79,7 @@ export interface Order {
   arrivalGuaranteed?: boolean
   /** Can only be confirmed by the logistics company. */
   directContract?: boolean
+  trouble?: Trouble
 }
 
 export const isClaimed = ({ claim }: Order) => claim !== undefined && !/(DONE|REJECT)$/.test(claim)
