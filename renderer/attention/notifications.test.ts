@@ -134,6 +134,23 @@ test('the drawer opens by itself for new steps only, and never later for those s
   await judge()
   await screen.holds(isOpen)
 
+  // Escape closes the drawer and leaves the details beneath it. A finished step doesn't open it again, and neither does
+  // a new one while the seller types.
+  for (const key of ['Escape', 'j', 'Enter'] as const) await screen.page.keyboard.press(key)
+  await screen.tell('notifications', 'onOpen')
+  await screen.page.keyboard.press('Escape')
+  const details = `!document.querySelector('.order-detail').hidden`
+  expect(await screen.page.evaluate(`[${isOpen}, ${details}]`)).toEqual([false, true])
+  leaveOpen(backend, 'store-1', {})
+  await judge()
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 2건'`)
+  await screen.press('주문 검색')
+  leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  await judge()
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 3건'`)
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+  await screen.press('할 일 3건')
+
   // A press outside closes it, and so does a key that leads to a control beneath it.
   await screen.page.mouse.click(400, 300)
   await screen.holds(`!(${isOpen})`)

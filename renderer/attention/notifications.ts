@@ -16,7 +16,7 @@ import { toast } from '../ui/dialogs/toast'
 import { DrawerActions, type DrawerPart } from './drawer-actions'
 import { noticeCard } from './notice-card'
 import { goSetup } from './go-setup'
-import { remainingSteps, setupKey, setupState, setupTaskCards } from './setup-tasks'
+import { newSteps, remainingSteps, setupState, setupTaskCards } from './setup-tasks'
 import { watchSetup } from './setup-watch'
 import { isClearable, taskCard } from './task-card'
 
@@ -26,8 +26,7 @@ export function notificationCentre(home: Home): HomePart {
   let inbox: InboxSnapshot = { notifications: [], tasks: [], count: 0 }
   let update: UpdateState | undefined
   let views: readonly StoreSetupView[] = []
-  /** The open set-up steps at the last check. The drawer opens by itself only when they have changed. */
-  let knownSteps = ''
+  const hasNewSteps = newSteps()
   let isOpen = false
   /** The tag of the control that lost the focus because it was disabled. */
   let lostFocus: string | undefined
@@ -55,10 +54,7 @@ export function notificationCentre(home: Home): HomePart {
   })
   const actions = new DrawerActions({ isCurrent, say: (message) => (problem.textContent = message), draw })
   const refresh = button('새로고침', () => actions.run('refresh', () => kovela.notifications.refresh()))
-  const close = button('닫기', () => {
-    show(false)
-    bell.focus()
-  })
+  const close = button('닫기', leave)
   refresh.className = close.className = 'quiet'
   const head = element('header')
   head.append(element('h2', '알림 센터'), refresh, close)
@@ -71,6 +67,11 @@ export function notificationCentre(home: Home): HomePart {
     lostFocus = undefined
     drawer.hidden = !next
     draw()
+  }
+
+  function leave() {
+    show(false)
+    bell.focus()
   }
 
   function toggle(section: string) {
@@ -198,9 +199,7 @@ export function notificationCentre(home: Home): HomePart {
   const steps = watchSetup(isCurrent, (next) => {
     views = next
     copied.clear()
-    const key = setupKey(next)
-    if (key !== '' && key !== knownSteps && !isDialogOpen()) show(true)
-    knownSteps = key
+    if (hasNewSteps(next) && home.mayCover()) show(true)
     home.data.changeStores(({ storeId }) => setupState(next, storeId))
     draw()
   })
@@ -220,6 +219,16 @@ export function notificationCentre(home: Home): HomePart {
     if (isOpen && !inside && !isDialogOpen()) show(false)
   }
   document.addEventListener('pointerdown', closeFromOutside)
+  /** Escape closes what lies on top: a dialog or menu, then the drawer, then what belongs to the page. */
+  const closeByEscape = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.isComposing || !isOpen || isDialogOpen()) return
+    if (document.querySelector('[popover=auto]:popover-open') !== null) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (drawer.contains(document.activeElement)) leave()
+    else show(false)
+  }
+  document.addEventListener('keydown', closeByEscape, true)
   /** Closes the drawer when the keyboard focus reaches a control beneath it. */
   const giveWayToKeys = ({ target }: KeyboardEvent) => {
     if (!isOpen || isDialogOpen() || !(target instanceof Element) || drawer.contains(target)) return
@@ -233,6 +242,7 @@ export function notificationCentre(home: Home): HomePart {
     steps.stop,
     () => document.removeEventListener('pointerdown', closeFromOutside),
     () => document.removeEventListener('keyup', giveWayToKeys),
+    () => document.removeEventListener('keydown', closeByEscape, true),
     follow({
       listen: kovela.notifications.onUpdated,
       read: kovela.notifications.get,

@@ -14,16 +14,23 @@ export function setupState(views: readonly StoreSetupView[], storeId: string): {
   return steps ? { setupIncomplete: steps.some(({ id, state }) => id !== 'login' && state !== 'done') } : {}
 }
 
-/** Changes when a step is added or finished. A login that could not be checked doesn't count. */
-export const setupKey = (views: readonly StoreSetupView[]): string =>
-  views
-    .flatMap((view) =>
-      remainingSteps(view)
-        .filter(({ id, state }) => id !== 'login' || state !== 'error')
-        .map(({ id }) => `${view.storeId}:${id}`),
+/** Tells for each answer whether it has steps that were not open before. */
+export function newSteps(): (views: readonly StoreSetupView[]) => boolean {
+  let known = new Set<string>()
+  return (views) => {
+    const open = views.flatMap((view) =>
+      remainingSteps(view).map(({ id, state }) => ({
+        key: `${view.storeId}:${id}`,
+        // A login that could not be checked is not new, and neither is one that is found open again after that.
+        isUnclear: id === 'login' && state === 'error',
+      })),
     )
-    .toSorted()
-    .join(',')
+    const before = known
+    const clear = open.filter(({ key, isUnclear }) => !isUnclear || before.has(key))
+    known = new Set(clear.map(({ key }) => key))
+    return clear.some(({ key }) => !before.has(key))
+  }
+}
 
 export interface SetupActions {
   go: (view: StoreSetupView, step: SetupStepId) => void

@@ -20,6 +20,8 @@ export interface Home {
   data: HomeData
   version: VersionCard
   currentPage: () => PageId
+  /** Whether something may open by itself over the page: not while the seller types, or looks at a dialog. */
+  mayCover: () => boolean
   /** Shows a page. Returns false when the seller chose to stay with unsaved edits. */
   go: (page: PageId, wanted?: Wanted) => boolean
   /** Collects the orders of all stores now, unless a collection is running. */
@@ -74,6 +76,8 @@ export interface HomePage extends HomePart {
   /** Shows what is wanted while the page is open already. Without it the page opens anew. */
   show?: (wanted: Wanted) => void
   leave?: () => void
+  /** Nothing opens over this page by itself. */
+  staysClear?: true
   /** While true, the home asks before it shows another page. */
   hasEdits?: () => boolean
   /** Gets the keys that are no shortcut of the home. */

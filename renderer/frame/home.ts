@@ -1,6 +1,7 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
+import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { element } from '../ui/elements'
 import { applyTheme } from '../ui/theme'
 import { firstRun } from './first-run'
@@ -46,6 +47,7 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
     data,
     version: versionCard(isCurrent, (state) => status.showVersion(state)),
     currentPage: () => pages.current,
+    mayCover: () => !isDialogOpen() && !isTyping() && !pages.staysClear,
     go: (page, wanted) => pages.go(page, wanted),
     collect,
     say,
@@ -107,6 +109,8 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
     for (const stop of ends) stop()
   }
 }
+
+const isTyping = () => document.activeElement?.matches('input, select, textarea') === true
 
 async function showWhenFilled(root: HTMLElement, filled: Promise<unknown>) {
   root.classList.add('filling')

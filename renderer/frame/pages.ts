@@ -34,6 +34,10 @@ export class Pages {
     return this.#shown?.id ?? 'orders'
   }
 
+  get staysClear(): boolean {
+    return this.#shown?.staysClear === true
+  }
+
   /** Returns false when the seller chose to stay with unsaved edits. */
   go(id: PageId, wanted: Wanted = {}): boolean {
     const from = this.#shown

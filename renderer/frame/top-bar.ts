@@ -49,6 +49,17 @@ function userMenu({ data, go }: Home, signOut: () => void) {
   opener.append(name, icon('chevron-down'))
   const menu = element('div', undefined, 'user-menu')
   menu.append(opener, entries)
+  menu.addEventListener('keydown', (event) => {
+    if (!entries.matches(':popover-open')) return
+    // The page below must not act on the keys of an open menu.
+    event.stopPropagation()
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (step === undefined) return
+    event.preventDefault()
+    const all = [...entries.querySelectorAll('button')]
+    const place = all.findIndex((one) => one === document.activeElement)
+    all.at(place < 0 && step < 0 ? -1 : (place + step) % all.length)?.focus()
+  })
   const showUser = () => {
     name.textContent = name.title = data.user.name || data.user.email
   }

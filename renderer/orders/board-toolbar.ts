@@ -9,15 +9,22 @@ interface ToolbarParts {
   search: (text: string) => void
   chooseStore: (storeId: string) => void
   hidePurchased: (hide: boolean) => void
+  /** Leads from the search field to the first order found. */
+  toOrders: () => void
 }
 
-export function boardToolbar({ search, chooseStore, hidePurchased }: ToolbarParts) {
+export function boardToolbar({ search, chooseStore, hidePurchased, toOrders }: ToolbarParts) {
   const bar = element('div', undefined, 'board-toolbar')
   const searchField = element('input')
   searchField.type = 'search'
   searchField.placeholder = '주문번호 · 상품 · 주문자 / 수취인 검색'
   searchField.ariaLabel = '주문 검색'
   searchField.addEventListener('input', () => search(searchField.value))
+  searchField.addEventListener('keydown', (event) => {
+    if (event.isComposing || !['ArrowDown', 'Enter'].includes(event.key)) return
+    event.preventDefault()
+    toOrders()
+  })
 
   const storeField = element('select')
   storeField.ariaLabel = '스토어 선택'

@@ -74,6 +74,9 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
   const empty = element('p', undefined, 'no-orders muted')
   area.append(table, empty)
 
+  let markedBefore = ''
+  body.addEventListener('pointerdown', () => (markedBefore = markedText()))
+
   const unfolded = new Set<string>()
   let groups: readonly WorkGroup[] = []
 
@@ -93,7 +96,8 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
       const row = orderRow(group, unfolded.has(group.key), () => unfold(group.key))
       row.addEventListener('click', ({ target }) => {
         const ownControl = target instanceof Element && target.closest('button, input, select, summary, a')
-        if (!ownControl) choose(group)
+        // The end of marking a text is a click too.
+        if (!ownControl && markedText() === markedBefore) choose(group)
       })
       return tag(row, group.key)
     },
@@ -104,6 +108,7 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
       row.ariaCurrent = key === group.key ? 'true' : null
       row.classList.toggle('open', open && key === group.key)
     },
+    current: () => focused().key,
   })
 
   function unfold(key: string) {
@@ -143,5 +148,10 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
     /** Updates the mark of the focused row. */
     refresh: rows.refresh,
     reveal: rows.reveal,
+    /** The orders that can be seen, even if only in part. */
+    inView: () => rows.inView().map(({ group }) => group),
+    isScrolled: () => area.scrollTop > 0,
   }
 }
+
+const markedText = () => String(getSelection())

@@ -90,6 +90,7 @@ export function ordersPage(home: Home): HomePage {
       localStorage.setItem(HIDE_KEY, String(hide))
       redraw()
     },
+    toOrders: () => focusRow(visible[0]),
   })
   const errors = storeErrors(() => home.go('stores'))
   const table = orderTable({
@@ -236,12 +237,20 @@ export function ordersPage(home: Home): HomePage {
     table.reveal(group.key)?.focus({ preventScroll: true })
   }
 
+  /** The order below or above the focused one. Where that can't be seen, the keys begin at what can. */
+  function neighbour(step: 1 | -1) {
+    const place = visible.findIndex(({ key }) => key === focused)
+    const seen = table.inView()
+    if (seen.some(({ key }) => key === focused)) return visible[place + step] ?? visible[place]
+    if (step === 1) return seen[0]
+    return place < 0 && !table.isScrolled() ? visible.at(-1) : seen.at(-1)
+  }
+
   function keydown(event: KeyboardEvent) {
     if (!isCurrent() || !active || isDialogOpen() || pressesButton(event)) return
     const key = shortcutKey(event)
     const filter = /^[1-9]$/.test(key) ? workFilters[Number(key) - 1] : undefined
-    const place = visible.findIndex((group) => group.key === focused)
-    const current = visible[place]
+    const current = focusedGroup()
     if (key === 'Escape') {
       leaveDetail()
       return
@@ -249,8 +258,8 @@ export function ordersPage(home: Home): HomePage {
     if (key === '/') toolbar.searchField.focus()
     else if (key === 'r') collect()
     else if (filter !== undefined) choose({ kind: 'work', id: filter.id })
-    else if (key === 'j' || key === 'ArrowDown') focusRow(visible[Math.min(place + 1, visible.length - 1)])
-    else if (key === 'k' || key === 'ArrowUp') focusRow(visible.at(place < 0 ? -1 : Math.max(place - 1, 0)))
+    else if (key === 'j' || key === 'ArrowDown') focusRow(neighbour(1))
+    else if (key === 'k' || key === 'ArrowUp') focusRow(neighbour(-1))
     else if (key === 'Enter' && current !== undefined) showDetail(current)
     else return
     event.preventDefault()

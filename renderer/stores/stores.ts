@@ -27,6 +27,8 @@ export function storesPage(home: Home): HomePage {
   return {
     id: 'stores',
     panel,
+    // Its set-up steps are done here, and the button that adds a store stands where the notifications would open.
+    staysClear: true,
     open(wanted, isShown) {
       visit = openStores(home, panel, wanted, isShown)
     },

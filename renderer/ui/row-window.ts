@@ -6,6 +6,8 @@ export interface RowParts<Item> extends ListParts<Item> {
   height: (item: Item) => number
   /** Updates an existing row: its position in the list and its marks. */
   mark: (row: HTMLElement, item: Item, index: number) => void
+  /** The key of the row that the keyboard acts on. With this, Tab stops only at the controls of that row. */
+  current?: () => string | undefined
 }
 
 /** Rows are drawn this far above and below the visible area, in pixels. */
@@ -52,6 +54,25 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
       row.style.top = `${topOf(index)}px`
       parts.mark(row, item, index)
     }
+    if (parts.current !== undefined) placeTabStops(parts.current())
+  }
+
+  /** Without a current row in the page, Tab stops at the first visible one. */
+  function placeTabStops(current = '') {
+    const [first] = inView()
+    const stop = drawn.has(current) || first === undefined ? current : parts.key(first)
+    for (const [key, row] of drawn) {
+      const tabIndex = key === stop ? 0 : -1
+      for (const control of row.querySelectorAll<HTMLElement>('button, input, select, a[href]')) {
+        if (control.tabIndex !== tabIndex) control.tabIndex = tabIndex
+      }
+    }
+  }
+
+  /** The rows that can be seen, even if only in part. */
+  function inView(): readonly Item[] {
+    const height = area.clientHeight - body.offsetTop
+    return items.slice(rowAt(area.scrollTop), rowAt(area.scrollTop + height - 1) + 1)
   }
 
   /** The scroll position that keeps the first visible row in place, if it still exists. */
@@ -93,5 +114,5 @@ export function rowWindow<Item>(area: HTMLElement, body: HTMLElement, parts: Row
   }
 
   /** `refresh` updates the marks of the drawn rows. */
-  return { show, refresh: draw, reveal }
+  return { show, refresh: draw, reveal, inView }
 }
