@@ -55,7 +55,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const stores: Stores = openStores(context, account, life, {
     ...collected,
     smartstore: smartstore.session,
-    ownerclan: openOwnerclan(context),
+    ownerclan: openOwnerclan(context, account),
   })
   const logins: Logins = openLogins(context, account, life, {
     ...collected,

@@ -8,7 +8,7 @@ import type { StoreCollection } from '../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
 import { SECOND } from '../../shared/base/time'
 import { type Clock, withDeadline } from '../base/clock'
-import { isAccountFailure } from '../ownerclan/login'
+import { isAccountFailure } from '../ownerclan/request-error'
 import type { OwnerclanVerification } from '../ownerclan/verification'
 import type { StoreMarketplaces } from './marketplaces'
 

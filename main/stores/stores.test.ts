@@ -14,7 +14,7 @@ import { SettingsStore } from '../account/settings'
 import { systemClock } from '../base/clock'
 import { fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
-import { verifyLogin } from '../ownerclan/login'
+import { OwnerclanClient } from '../ownerclan/client'
 import { OwnerclanVerification } from '../ownerclan/verification'
 import { storeHandlers } from './store-handlers'
 import { StoreList } from './store-list'
@@ -41,6 +41,9 @@ afterEach(async () => {
   rmSync(folder, { recursive: true })
 })
 afterAll(() => http.stop())
+
+/** Does not wait between two attempts at the supplier. */
+const impatientClock = { ...systemClock, sleep: async () => {} }
 
 /** A marketplace on which one account is logged in, under the slot key `slot`. */
 function fakeMarket(accountId: string) {
@@ -70,7 +73,7 @@ function shop(clock = fakeClock()) {
   const marketplaces = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
   const collections = new Map<string, StoreCollection>()
   const list = new StoreList({ api, marketplaces, reconcileSessions: async () => {} })
-  const login = (userName: string, password: string) => verifyLogin(http, userName, password)
+  const login = new OwnerclanClient({ http, clock: impatientClock }).verifyLogin
   const registerPartner = vi.fn<(storeId: string, userName: string) => void>()
   const setup = new StoreSetup({
     listStores: () => api.listStores(),
@@ -182,7 +185,7 @@ test('an account that was changed on another computer is tried again', async () 
     ownerclanUserName: ` ${doriOwnerclan.userName} `,
     ownerclanPassword: doriOwnerclan.password,
   })
-  supplier.accounts.set(` ${doriOwnerclan.userName} `, doriOwnerclan.password)
+  supplier.warehouse.account(doriOwnerclan.userName).userName = ` ${doriOwnerclan.userName} `
   expect(await shop().ownerclanStep(living.storeId)).toMatchObject({ detail: 'dorihome 접속 확인됨' })
 })
 
@@ -240,7 +243,7 @@ test('stores of the web edition are not ours to change or delete', async () => {
 
 test('only a supplier account that works is copied to another store', async () => {
   const { handlers, verification, refreshed } = shop()
-  supplier.accounts.set(doriOwnerclan.userName, 'changed')
+  supplier.warehouse.account(doriOwnerclan.userName).password = 'changed'
   await expect(handlers.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow('UNAUTHENTICATED')
   expect(backend.account.stores[0]?.ownerclanUserName).toBe(hanaOwnerclan.userName)
 

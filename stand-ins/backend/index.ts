@@ -12,6 +12,12 @@ import { storeRoutes } from './stores'
 
 export { failures } from './failures'
 
+interface BackendOptions {
+  now?: () => number
+  /** Lets an account of the supplier read items. */
+  registerPartner?: (userName: string) => void
+}
+
 /**
  * The maker's backend with one seller (`seller` in `../seed.ts`) and their stores. `account` is their data: read it, or
  * change it as if another computer had.
@@ -21,7 +27,7 @@ export { failures } from './failures'
  *     backend.site.fail('GET /stores', failures.tooMany)
  *     backend.trigger('end-sessions')
  */
-export function standInBackend({ now = Date.now }: { now?: () => number } = {}) {
+export function standInBackend({ now = Date.now, registerPartner }: BackendOptions = {}) {
   const account = seededAccount(now())
   const pool: ProductPool = {
     products: seededProducts(now()),
@@ -36,7 +42,7 @@ export function standInBackend({ now = Date.now }: { now?: () => number } = {}) 
     who: ({ session }) => ({ account: session?.user.email }),
   })
   sessionRoutes(site, sessions)
-  storeRoutes(site, now)
+  storeRoutes(site, now, registerPartner)
   appSettingsRoutes(site)
   automationRoutes(site, accounts, now)
   notificationRoutes(site, accounts, now)

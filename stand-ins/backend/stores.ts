@@ -37,7 +37,11 @@ function storeOf(call: Call<Account, unknown>): Store {
 const marketAccount = ({ naver, toss, st11 }: StoreCredentials = {}) =>
   naver?.accountId ?? toss?.merchantId ?? st11?.sellerNo
 
-export function storeRoutes(site: BackendSite, now: () => number) {
+export function storeRoutes(
+  site: BackendSite,
+  now: () => number,
+  registerPartner?: (userName: string) => void,
+) {
   site.on('GET /stores', (call) => json(pageOf(accountOf(call).stores, call.query)))
 
   site.on('GET /stores/:id', (call) => json(storeOf(call)))
@@ -98,6 +102,7 @@ export function storeRoutes(site: BackendSite, now: () => number) {
     if (!ownerclanUserName) {
       throw refusal(502, 'OWNERCLAN_PARTNER_REJECTED', '오너클랜 계정을 찾을 수 없습니다.')
     }
+    registerPartner?.(ownerclanUserName)
     return json({ status: 'registered' })
   })
 }

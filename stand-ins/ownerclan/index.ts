@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { Site, json, text } from '../server'
+import { graphql, parse, validate } from 'graphql'
+import { type LoggedCall, Site, json, text } from '../server'
 import { type OwnerclanLogin, doriOwnerclan, hanaOwnerclan } from '../seed'
+import { operations } from './operations'
+import { schema } from './schema'
+import { type OwnerclanAccount, Warehouse, itemStatuses, purchaseStatuses } from './warehouse'
 
 interface AuthRequest {
   service: string
@@ -9,25 +13,115 @@ interface AuthRequest {
   password: string
 }
 
-/** The supplier's sign-in, which returns the token as plain text. */
-export function standInOwnerclan(logins: readonly OwnerclanLogin[] = [hanaOwnerclan, doriOwnerclan]) {
-  const accounts = new Map(logins.map(({ userName, password }) => [userName, password]))
-  const auth = new Site('auth.ownerclan.com')
+interface GraphqlRequest {
+  query: string
+  operationName?: string
+  variables?: Record<string, unknown>
+}
 
+function oneOf<Name extends string>(names: readonly Name[], wanted: string | undefined): Name {
+  const found = names.find((name) => name === wanted)
+  if (found === undefined) throw new Error(`${wanted} is none of ${names.join(', ')}`)
+  return found
+}
+
+/** Queries have no name of their own, so they are called by the field that they ask for. */
+function operationOf(body: unknown): string | undefined {
+  if (typeof body !== 'object' || body === null) return undefined
+  if ('operationName' in body && typeof body.operationName === 'string') return body.operationName
+  if (!('query' in body)) return undefined
+  return /^(?:query \w+ )?\{\s*(\w+)/.exec(String(body.query))?.[1]
+}
+
+/**
+ * The supplier: its sign-in, which returns the token as plain text, and its interface for purchases.
+ *
+ *     const { api, warehouse } = standInOwnerclan()
+ *     api.fail('POST /v1/graphql CreateOrder', { carriedOut: true, ending: 'silence', times: 1 })
+ *     api.fail('POST /v1/graphql allOrders', { status: 502, who: { account: 'hanamarket' } })
+ *     warehouse.account('hanamarket').balance = 0
+ *     expect(warehouse.boughtFor(orderNo)).toHaveLength(1)
+ */
+export function standInOwnerclan(
+  logins: readonly OwnerclanLogin[] = [hanaOwnerclan, doriOwnerclan],
+  { now = Date.now }: { now?: () => number } = {},
+) {
+  const warehouse = new Warehouse(logins, now)
+  const tokens = new Map<string, OwnerclanAccount>()
+
+  const auth = new Site('auth.ownerclan.com')
   auth.on<AuthRequest>('POST /auth', ({ body: { service, userType, username, password } }) => {
-    const known = service === 'ownerclan' && userType === 'seller' && accounts.get(username) === password
-    if (!known || password === undefined)
+    const account = warehouse.accounts.find((other) => other.userName === username)
+    if (service !== 'ownerclan' || userType !== 'seller' || !account || account.password !== password) {
       return json({ message: '아이디 또는 비밀번호가 맞지 않습니다.' }, 401)
-    return text(randomUUID())
+    }
+    const token = randomUUID()
+    tokens.set(token, account)
+    return text(token)
+  })
+
+  const api = new Site<OwnerclanAccount>('api.ownerclan.com', {
+    session: ({ headers }) => tokens.get(headers.authorization?.replace('Bearer ', '') ?? ''),
+    who: ({ session }) => ({ account: session?.userName }),
+    operation: ({ body }) => operationOf(body),
+  })
+  const rootValue = operations(warehouse)
+  api.on<GraphqlRequest>('POST /v1/graphql', async ({ body, session }) => {
+    if (!session) return json({ errors: [{ message: 'UNAUTHENTICATED' }] }, 401)
+    const { query: source, variables: variableValues, operationName } = body
+    const invalid = validate(schema, parse(source))
+    if (invalid.length > 0) return json({ errors: invalid }, 400)
+    const contextValue = { account: session }
+    return json(await graphql({ schema, source, rootValue, contextValue, variableValues, operationName }))
   })
 
   auth.event('change-password', {
     title: 'A seller changes the password at OwnerClan',
     fields: ['userName', 'password'],
-    run({ userName = '', password = '' }) {
-      if (accounts.has(userName)) accounts.set(userName, password)
+    run({ userName, password = '' }) {
+      warehouse.account(userName).password = password
     },
   })
+  api.event('tokens-end', {
+    title: 'All tokens end',
+    run: () => tokens.clear(),
+  })
+  api.event('set-balance', {
+    title: 'The money on an account',
+    fields: ['userName', 'balance'],
+    run({ userName, balance }) {
+      warehouse.account(userName).balance = Number(balance)
+    },
+  })
+  api.event('change-item', {
+    title: 'An item changes (status: available, soldout, …)',
+    fields: ['itemKey', 'status', 'price'],
+    run({ itemKey, status, price }) {
+      const item = warehouse.item(itemKey)
+      if (status) item.status = oneOf(itemStatuses, status)
+      if (price) for (const priced of [item, ...item.options]) priced.price = Number(price)
+    },
+  })
+  api.event('purchase-advances', {
+    title: 'A purchase moves on (status: preparing, shipped, cancelled, …)',
+    fields: ['key', 'status', 'trackingNumber'],
+    run({ key, status, trackingNumber }) {
+      warehouse.advance(warehouse.purchase(key), oneOf(purchaseStatuses, status), trackingNumber)
+    },
+  })
+  api.event('purchases-for', {
+    title: 'What was bought for an order of a marketplace',
+    fields: ['orderNo'],
+    run: ({ orderNo = '' }) =>
+      warehouse.boughtFor(orderNo).map(({ key, status, products }) => ({ key, status, products })),
+  })
 
-  return { sites: [auth], auth, accounts }
+  return { sites: [auth, api], auth, api, warehouse }
+}
+
+/** The largest number of calls that were under way at the same time. */
+export function mostAtOnce(calls: readonly LoggedCall[]): number {
+  const running = ({ time }: LoggedCall) =>
+    calls.filter((other) => other.time <= time && (other.endedAt ?? Infinity) > time).length
+  return Math.max(0, ...calls.map(running))
 }

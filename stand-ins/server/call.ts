@@ -29,6 +29,8 @@ export interface LoggedCall extends Incoming {
   who: Record<string, string | undefined>
   /** Status of the answer; undefined while there is none. */
   status?: number
+  /** When it was answered, or its connection closed. */
+  endedAt?: number
 }
 
 function parseBody(bytes: Buffer, contentType: string): unknown {

@@ -9,6 +9,8 @@ import type { Route } from './route'
 export interface Failure {
   /** Number of calls that fail; by default all, until `clearFailures`. */
   times?: number
+  /** Number of calls that succeed before. */
+  skip?: number
   /** Only calls of this sender, compared with what the site's `who` returns. */
   who?: Record<string, string>
   /** Delay of the answer; the call itself is carried out at once. */
@@ -27,11 +29,11 @@ export interface Failure {
 }
 
 export class Failures {
-  #rules: { route: Route; failure: Failure; left: number }[] = []
+  #rules: { route: Route; failure: Failure; left: number; skip: number }[] = []
 
   /** Rules apply in the order in which they were added. Returns a function that removes this one. */
   add(route: Route, failure: Failure) {
-    const rule = { route, failure, left: failure.times ?? Number.POSITIVE_INFINITY }
+    const rule = { route, failure, left: failure.times ?? Number.POSITIVE_INFINITY, skip: failure.skip ?? 0 }
     this.#rules.push(rule)
     return () => {
       this.#rules = this.#rules.filter((other) => other !== rule)
@@ -49,8 +51,13 @@ export class Failures {
         route.match(call) &&
         Object.entries(failure.who ?? {}).every(([name, value]) => call.who[name] === value),
     )
-    if (rule) rule.left -= 1
-    return rule?.failure
+    if (!rule) return undefined
+    if (rule.skip > 0) {
+      rule.skip -= 1
+      return undefined
+    }
+    rule.left -= 1
+    return rule.failure
   }
 
   list() {

@@ -51,6 +51,9 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
     return
   }
   const { call, answer, delayMs, ending } = await site.handle(await readCall(request, host))
+  response.once('close', () => {
+    call.endedAt = Date.now()
+  })
   const finish = () => {
     switch (ending) {
       case 'silence':

@@ -15,8 +15,12 @@ export interface StandIns {
 }
 
 export async function startStandIns(): Promise<StandIns> {
-  const backend = standInBackend()
   const ownerclan = standInOwnerclan()
+  const backend = standInBackend({
+    registerPartner: (userName) => {
+      ownerclan.warehouse.account(userName).registered = true
+    },
+  })
   const trial = trialShop()
   const smartstore = standInSmartstore()
   const server = await startFakeServer([

@@ -1,0 +1,156 @@
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { MINUTE } from '../../shared/base/time'
+import type { Clock } from '../base/clock'
+import { codeOf } from '../base/errors'
+import type { HttpAnswer, HttpClient } from '../base/http-client'
+import { classifyError, classifyHttpStatus } from '../diagnostics/classify'
+import { failContract } from '../diagnostics/contracts'
+import { diag } from '../diagnostics/diag'
+import { delayBetween } from '../market/jitter'
+import { answerOf, codesIn, dataIn, isPage, messageIn } from './answer'
+import { LOGIN_MESSAGE, OcRequestError } from './request-error'
+
+const ADDRESSES = {
+  login: { url: 'https://auth.ownerclan.com/auth', path: '/auth' },
+  api: { url: 'https://api.ownerclan.com/v1/graphql', path: '/v1/graphql' },
+}
+
+const ATTEMPTS = 3
+const RETRY_WAIT_MS = 1500
+
+const REFUSED_TOKEN = /\b(?:UNAUTHENTICATED|UNAUTHORIZED|INVALID_TOKEN|TOKEN_EXPIRED)\b/i
+
+export interface ExchangeDeps {
+  clock: Clock
+  http: Pick<HttpClient, 'send'>
+  random?: () => number
+}
+
+export interface OwnerclanCall {
+  body: object
+  token?: string
+  /** It changes something at the supplier, such as buying. It is sent once only: nobody knows whether it arrived. */
+  destructive?: boolean
+  /** Throws when an answer is not built as we know it. */
+  check?(answer: unknown, status: number): void
+}
+
+/**
+ * Sends requests to the supplier, one after another for the whole application. A retry and the wait before it keep the
+ * turn.
+ */
+export class OwnerclanExchange {
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly deps: ExchangeDeps) {}
+
+  /** Resolves with the JSON value or the text of the answer. An answer with GraphQL errors is one, too. */
+  send(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
+    const turn = this.#last.then(() => this.#attempts(to, call))
+    this.#last = turn.catch(() => {})
+    return turn
+  }
+
+  async #attempts(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
+    const { clock, random } = this.deps
+    for (let attempt = 1; ; attempt++) {
+      const again = !call.destructive && attempt < ATTEMPTS
+      /* oxlint-disable no-await-in-loop -- one after another */
+      let answer: HttpAnswer
+      try {
+        answer = await this.#post(to, call)
+      } catch (error) {
+        if (!again) throw noAnswer(to, error)
+        await clock.sleep(RETRY_WAIT_MS * attempt)
+        continue
+      }
+      const limited = isRateLimit(answer)
+      if (!again || !(limited || answer.status === 502)) return read(to, call, answer, limited)
+      await clock.sleep(limited ? delayBetween(1000, 2000, random) : RETRY_WAIT_MS * attempt)
+      /* oxlint-enable no-await-in-loop */
+    }
+  }
+
+  #post(to: keyof typeof ADDRESSES, { body, token, destructive }: OwnerclanCall): Promise<HttpAnswer> {
+    return this.deps.http.send(ADDRESSES[to].url, {
+      method: 'POST',
+      headers: {
+        'content-type': 'application/json',
+        ...(token === undefined ? {} : { authorization: `Bearer ${token}` }),
+      },
+      body: JSON.stringify(body),
+      timeoutMs: destructive ? 2 * MINUTE : MINUTE,
+      newConnection: destructive,
+    })
+  }
+}
+
+function isRateLimit({ status, text }: HttpAnswer): boolean {
+  if (status === 429) return true
+  const answer = answerOf(text)
+  const message = messageIn(answer)
+  return /RATE_LIMIT|요청이 많아/.test(`${codesIn(answer)} ${message}`) || /too many requests/i.test(message)
+}
+
+function read(
+  to: keyof typeof ADDRESSES,
+  call: OwnerclanCall,
+  { status, text }: HttpAnswer,
+  limited: boolean,
+): unknown {
+  const answer = answerOf(text)
+  // Before anything else: a refused token may come with an error page, and only a new login helps.
+  if (status === 401 || REFUSED_TOKEN.test(codesIn(answer))) {
+    const carriedOut = call.destructive === true && Boolean(dataIn(answer, 'createOrder'))
+    log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls: 'auth' }, status)
+    const refused = !carriedOut
+    throw new OcRequestError('401 UNAUTHENTICATED', {
+      cls: 'auth',
+      tokenError: refused,
+      definitelyRejected: refused,
+    })
+  }
+  const message = messageIn(answer)
+  if (to === 'api' && status !== 429 && status < 500) {
+    const changed =
+      status === 404 || status === 410 || isPage(answer) || /Cannot query field|Unknown type/.test(message)
+    if (changed) failContract('ownerclan', 'api', `GraphQL 경로·스키마 변경(HTTP ${status})`, status, 'POST')
+  }
+  if (limited || status < 200 || status > 299) {
+    const cls = limited ? 'upstream' : classifyHttpStatus(status)
+    log(to, { code: 'HTTP_FAILED', message: '오너클랜 요청 실패', cls }, status)
+    throw new OcRequestError(
+      to === 'login' ? LOGIN_MESSAGE : `HTTP ${status}: ${message || `HTTP ${status}`}`,
+      {
+        cls,
+        rateLimited: limited,
+        told: to === 'login' ? '' : message,
+      },
+    )
+  }
+  call.check?.(answer, status)
+  log(to, { code: 'SUCCESS', message: '오너클랜 요청 완료' }, status)
+  return answer
+}
+
+function noAnswer(to: keyof typeof ADDRESSES, error: unknown): OcRequestError {
+  const cls = classifyError(error)
+  log(to, { code: 'NETWORK_FAILED', message: '오너클랜 요청 연결 실패', cls, errorCode: codeOf(error) })
+  // Orders are sorted by these words (`classifyOrderError`).
+  const message = codeOf(error) === 'TIMEOUT' ? 'timeout' : 'network fetch failed'
+  return new OcRequestError(to === 'login' ? LOGIN_MESSAGE : message, { cls, cause: error })
+}
+
+function log(
+  to: keyof typeof ADDRESSES,
+  entry: Pick<DiagLogInput, 'code' | 'message' | 'cls' | 'errorCode'>,
+  status?: number,
+) {
+  diag.log({
+    level: entry.code === 'SUCCESS' ? 'info' : 'warn',
+    area: 'ownerclan',
+    operation: to,
+    http: { method: 'POST', path: ADDRESSES[to].path, status },
+    ...entry,
+  })
+}
