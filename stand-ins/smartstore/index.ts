@@ -51,7 +51,7 @@ export function standInSmartstore() {
   const questions = new Questions(orders)
   for (const shop of shops) {
     orders.addMonth(shop.accountId, shop.orders)
-    questions.addWeek(shop.accountId)
+    questions.addMonth(shop.accountId)
   }
   orderLists(center, orders)
   orderActions(center, orders)

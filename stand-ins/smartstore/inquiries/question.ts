@@ -15,7 +15,8 @@ export interface Question {
   /** HTML. */
   content: string
   secret: boolean
-  answer?: { id: number; content: string }
+  /** A question on a product's page may get several. */
+  answers: { id: number; content: string }[]
 }
 
 type Wording = readonly [category: string, title: string, content: string]
@@ -56,7 +57,7 @@ export class Questions {
         (question) =>
           question.accountId === accountId &&
           question.kind === kind &&
-          (question.answer !== undefined) === answered,
+          question.answers.length > 0 === answered,
       )
       .toSorted((a, b) => b.askedAt - a.askedAt)
   }
@@ -81,22 +82,24 @@ export class Questions {
       title,
       content,
       secret: this.#dice.roll() < 0.3,
+      answers: [],
     }
     this.#all.push(question)
     return question
   }
 
   reply(question: Question, content: string) {
-    question.answer = { id: ++this.#serial, content }
-    return question.answer
+    const answer = { id: ++this.#serial, content }
+    question.answers.push(answer)
+    return answer
   }
 
-  /** Adds questions of the last week; the older ones are answered. */
-  addWeek(accountId: string, now = Date.now()) {
+  /** Adds questions of both kinds from the last month. Those older than two days are answered. */
+  addMonth(accountId: string, { open = 5, answered = 25 } = {}, now = Date.now()) {
     for (const kind of ['product', 'customer'] as const) {
-      for (let index = 0; index < 5; index += 1) this.ask(accountId, kind, this.#ago(now, 0, 40))
-      for (let index = 0; index < 7; index += 1) {
-        this.reply(this.ask(accountId, kind, this.#ago(now, 40, 160)), answer)
+      for (let index = 0; index < open; index += 1) this.ask(accountId, kind, this.#ago(now, 0, 48))
+      for (let index = 0; index < answered; index += 1) {
+        this.reply(this.ask(accountId, kind, this.#ago(now, 48, 700)), answer)
       }
     }
   }

@@ -1,4 +1,5 @@
-import { type Site, json, text } from '../../server'
+import { DAY } from '../../../shared/base/time'
+import { type Call, Refusal, type Site, json, text } from '../../server'
 import { dottedTime, koreanDay, koreanTimestamp } from '../../korean-time'
 import { channelOf } from '../center-login'
 import { orderRow } from '../orders/rows'
@@ -7,6 +8,29 @@ import type { Question, Questions } from './question'
 import { scriptLiteral } from './script-literal'
 
 const CUSTOMER_PAGE = 10
+const LONGEST_ANSWER = 1000
+
+const refused = (message: string) => new Refusal(json({ code: 'BAD_REQUEST', message }, 400))
+
+interface Demands {
+  /** What the body must be. */
+  type?: 'json' | 'x-www-form-urlencoded'
+  /** Names that must be there, also if they are empty. */
+  fields?: readonly string[]
+}
+
+/** Returns the fields of the query or the body, and refuses a call that the center's own pages would never send. */
+function wellAsked(call: Call<Visitor>, { type, fields = [] }: Demands) {
+  const { accept = '', 'content-type': contentType = '' } = call.headers
+  if (!accept.includes('application/json')) throw refused('Accept must name application/json')
+  if (type !== undefined && !contentType.startsWith(`application/${type}`)) {
+    throw refused(`Content-Type must be application/${type}`)
+  }
+  const given: Record<string, unknown> = type === undefined ? call.query : call.body
+  const missing = fields.find((name) => !(name in given))
+  if (missing !== undefined) throw refused(`${missing} is missing`)
+  return given
+}
 
 const about = ({ order, title }: Question) => {
   const { productName, productOptionContents, productNo, orderNo, productOrderNo } = orderRow(order)
@@ -32,57 +56,112 @@ const productRow = (question: Question) => {
   }
 }
 
+const listFields = [
+  'commentType',
+  'startDate',
+  'endDate',
+  'keyword',
+  'page',
+  'range',
+  'searchKeywordType',
+  'sellerAnswer',
+  'size',
+  'totalCount',
+]
+
 /** 상품문의, in JSON; its pages count from 0. */
 function productQuestions(center: Site<Visitor>, questions: Questions) {
   center.on('GET /api/v3/contents/comments/pages', (call) => {
-    const { accountId } = channelOf(call)
-    const { sellerAnswer, page, size, startDate, endDate } = call.query
+    wellAsked(call, { fields: listFields })
+    const { sellerAnswer, startDate = '', endDate = '' } = call.query
+    const [page, size] = [Number(call.query.page), Number(call.query.size)]
+    if (![startDate, endDate].every((date) => /T[\d:.]+\+09:00$/.test(date))) throw refused('no date')
+    if (!Number.isInteger(page) || page < 0 || !(size > 0 && size <= 100)) throw refused('no such page')
+    if (sellerAnswer !== 'true' && sellerAnswer !== 'false') throw refused('sellerAnswer is no boolean')
     const found = questions
-      .of(accountId, 'product', sellerAnswer === 'true')
-      .filter(({ askedAt }) => askedAt >= Date.parse(startDate ?? '') && askedAt <= Date.parse(endDate ?? ''))
-    const start = Number(page) * Number(size)
-    const totalPages = Math.ceil(found.length / Number(size))
+      .of(channelOf(call).accountId, 'product', sellerAnswer === 'true')
+      .filter(({ askedAt }) => askedAt >= Date.parse(startDate) && askedAt <= Date.parse(endDate))
+    const totalPages = Math.ceil(found.length / size)
     return json({
-      contents: found.slice(start, start + Number(size)).map(productRow),
+      contents: found.slice(page * size, (page + 1) * size).map(productRow),
       totalPages,
-      last: Number(page) + 1 >= totalPages,
+      last: page + 1 >= totalPages,
     })
   })
 
   center.on('GET /api/v3/contents/comments/:id/replies', (call) => {
+    wellAsked(call, {})
     const question = questions.find(channelOf(call).accountId, 'product', call.params.id)
-    return json(question?.answer ? [{ id: question.answer.id, commentContent: question.answer.content }] : [])
+    return json(question?.answers.map(({ id, content }) => ({ id, commentContent: content })) ?? [])
   })
 
   center.on('POST /api/v3/contents/comments', (call) => {
+    wellAsked(call, { type: 'json' })
     const { parentCommentSeq, parentCommentId, commentContent, level } = call.body
     const question = questions.find(channelOf(call).accountId, 'product', parentCommentSeq)
     const row: Record<string, unknown> = question ? productRow(question) : {}
     const copied = ['contentsName', 'contentsObjectId', 'commentType', 'secret', 'storeType', 'productNo']
     if (
       !question ||
-      typeof commentContent !== 'string' ||
+      !isAnswer(commentContent) ||
       level !== 1 ||
       String(parentCommentId) !== String(question.id) ||
       copied.some((name) => call.body[name] !== row[name])
     ) {
-      return json({ code: 'BAD_REQUEST', message: '답변을 등록할 수 없는 문의입니다.' }, 400)
+      throw refused('답변을 등록할 수 없는 문의입니다.')
     }
     const { id, content } = questions.reply(question, commentContent)
     return json({ id, commentContent: content, parentCommentSeq })
   })
 }
 
+const isAnswer = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '' && value.length <= LONGEST_ANSWER
+
+const searchFields = [
+  'fromDate',
+  'toDate',
+  'searchStartYmdt',
+  'searchEndYmdt',
+  'satisfaction',
+  'treatmentStatus',
+  'inquiryType',
+  'searchType',
+  'queryText',
+  'orderBy',
+  'orderDir',
+  'paging.current',
+]
+const answerFields = [
+  'id.inquiryNo',
+  'id.inquiryCommentNo',
+  'alarmType',
+  'inquiryAnswerTempleteType',
+  'inquiryAnswerTempleteNo',
+  'content',
+]
+
 /** 고객문의, as script literals instead of JSON; its pages count from 1. */
 function customerQuestions(center: Site<Visitor>, questions: Questions) {
   const literal = (value: unknown) => text(scriptLiteral(value))
+  const form = 'x-www-form-urlencoded'
 
   center.on<Record<string, string>>('POST /u/customerInquiry/list', (call) => {
-    const { fromDate = '', toDate = '', treatmentStatus } = call.body
+    wellAsked(call, { type: form, fields: searchFields })
+    const { fromDate = '', toDate = '', searchStartYmdt, searchEndYmdt, treatmentStatus = '' } = call.body
+    const days = (Date.parse(toDate) - Date.parse(fromDate)) / DAY + 1
+    if (!(days > 0 && days <= 183)) throw refused('조회 기간은 최대 6개월입니다.')
+    if (searchStartYmdt !== `${fromDate} 00:00:00` || searchEndYmdt !== `${toDate} 23:59:59`) {
+      throw refused('조회 기간을 확인해 주세요.')
+    }
+    const page = Number(call.body['paging.current'])
+    if (!Number.isInteger(page) || page < 1 || !['N', 'Y'].includes(treatmentStatus)) {
+      throw refused('조회 조건을 확인해 주세요.')
+    }
     const found = questions
       .of(channelOf(call).accountId, 'customer', treatmentStatus === 'Y')
       .filter(({ askedAt }) => koreanDay(askedAt) >= fromDate && koreanDay(askedAt) <= toDate)
-    const start = (Number(call.body['paging.current']) - 1) * CUSTOMER_PAGE
+    const start = (page - 1) * CUSTOMER_PAGE
     return literal({
       bSuccess: true,
       htReturnValue: found.slice(start, start + CUSTOMER_PAGE).map((question) => ({
@@ -98,8 +177,10 @@ function customerQuestions(center: Site<Visitor>, questions: Questions) {
   })
 
   center.on('POST /u/customerInquiry/inquiryComment/:id', (call) => {
+    wellAsked(call, { type: form })
     const question = questions.find(channelOf(call).accountId, 'customer', call.params.id)
     if (!question) return literal({ bSuccess: false, htReturnValue: { message: '문의를 찾을 수 없습니다.' } })
+    const [answer] = question.answers
     return literal({
       bSuccess: true,
       htReturnValue: {
@@ -107,18 +188,24 @@ function customerQuestions(center: Site<Visitor>, questions: Questions) {
         inquiryContent: question.content,
         productName: question.order.goods.name,
         alarmType: 'SMS',
-        commentId: question.answer?.id ?? null,
-        commentContent: question.answer?.content ?? null,
+        commentId: answer?.id ?? null,
+        commentContent: answer?.content ?? null,
       },
     })
   })
 
   center.on<Record<string, string>>('POST /u/customerInquiry/commentAction', (call) => {
+    wellAsked(call, { type: form, fields: answerFields })
+    const { content, alarmType, inquiryAnswerTempleteType, inquiryAnswerTempleteNo } = call.body
     const question = questions.find(channelOf(call).accountId, 'customer', call.body['id.inquiryNo'])
-    if (!question || question.answer || !call.body.content) {
+    const isWhole =
+      alarmType === 'SMS' &&
+      inquiryAnswerTempleteType === 'NONE_SELECTED' &&
+      inquiryAnswerTempleteNo === 'NONE_SELECTED'
+    if (!question || question.answers.length > 0 || !isAnswer(content) || !isWhole) {
       return literal({ bSuccess: false, htReturnValue: { message: '답변을 등록할 수 없는 문의입니다.' } })
     }
-    questions.reply(question, call.body.content)
+    questions.reply(question, content)
     return literal({ bSuccess: true, htReturnValue: { message: '답변이 등록되었습니다.' } })
   })
 }
