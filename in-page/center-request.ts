@@ -7,17 +7,28 @@ export interface CenterRequestOptions {
   body?: string
 }
 
-/**
- * Exchanges JSON with the seller center as its own pages do. Returns undefined for an empty response. When the center
- * refuses, it throws an error with the `status` and, as `response`, what the center sent.
- */
-export async function request(url: string, options: CenterRequestOptions = {}): Promise<unknown> {
+/** The center's answer as it came, good or bad. */
+export interface CenterAnswer {
+  status: number
+  ok: boolean
+  text: string
+}
+
+/** Sends a request to the seller center as its own pages do. */
+export async function exchange(url: string, options: CenterRequestOptions = {}): Promise<CenterAnswer> {
   const headers = new Headers(options.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json, text/plain, */*')
   const answer = await fetch(new URL(url, location.origin), { ...options, headers })
-  const text = await answer.text()
-  if (!answer.ok) {
-    const { status } = answer
+  return { status: answer.status, ok: answer.ok, text: await answer.text() }
+}
+
+/**
+ * Exchanges JSON with the seller center. Returns undefined for an empty response. When the center refuses, it throws an
+ * error with the `status` and, as `response`, what the center sent.
+ */
+export async function request(url: string, options: CenterRequestOptions = {}): Promise<unknown> {
+  const { status, ok, text } = await exchange(url, options)
+  if (!ok) {
     throw Object.assign(new Error(`HTTP ${status}`), { status, response: jsonIn(text) })
   }
   if (text === '') return undefined

@@ -24,7 +24,7 @@ export interface InquiryAnswer<Origin = unknown> {
    * Call it once, right before the request that sends the answer. From then on the answer counts as sent, whatever
    * happens. It returns the inquiry as it was read last, and throws when the inquiry must not be answered any more.
    */
-  sending(): ReadInquiry<Origin>
+  sending: () => ReadInquiry<Origin>
 }
 
 /** Reads and answers the customers' inquiries of one marketplace. */

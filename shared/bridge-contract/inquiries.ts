@@ -1,16 +1,12 @@
-import { call, event, flag, optional, planned, text } from './define'
-import type { InquiriesSnapshot } from '../inquiries/inquiry-record'
+import { call, event, flag, optional, text } from './define'
+import type { AnsweredInquiries, InquiriesSnapshot } from '../inquiries/inquiry-record'
 
 export const inquiries = {
   get: call<() => InquiriesSnapshot>([]),
   refresh: call<(storeId?: string) => void>([optional(text)]),
-  answerInquiry: planned(
-    call<(key: string, text: string, confirmUncertain?: boolean) => unknown>([text, text, optional(flag)], {
-      channel: 'inquiries:answer',
-      asUser: false,
-      ownResult: true,
-    }),
-  ),
-  answered: planned(call<() => unknown>([])),
+  answerInquiry: call<
+    (key: string, text: string, confirmUncertain?: boolean) => { verified: true; message?: string }
+  >([text, text, optional(flag)], { channel: 'inquiries:answer', asUser: false, ownResult: true }),
+  answered: call<() => AnsweredInquiries>([]),
   onUpdated: event<InquiriesSnapshot>('inquiries:updated'),
 }

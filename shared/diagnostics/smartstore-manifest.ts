@@ -232,7 +232,11 @@ export const smartstore: CapabilityManifest = {
         { name: '고객문의 답변', marker: 'commentAction', sources: ['html:customer-inquiry'] },
         { name: '상품문의 API', marker: '/api/v3/contents/comments', sources: ['root:app'] },
       ],
-      code: [],
+      code: [
+        'main/smartstore/inquiries/inquiry-reading.ts',
+        'main/smartstore/inquiries/inquiry-requests.ts',
+        'main/smartstore/inquiries/inquiry-rows.ts',
+      ],
     },
     {
       name: 'product-list',

@@ -45,3 +45,12 @@ export interface InquiriesSnapshot {
   collectedAt?: number
   progress?: CollectProgress
 }
+
+/** What was answered in the last seven days. */
+export interface AnsweredInquiries {
+  running: false
+  stores: Pick<InquiryStoreState, 'storeId' | 'title' | 'state' | 'message'>[]
+  /** With their answers. */
+  inquiries: Inquiry[]
+  collectedAt: number
+}

@@ -1,4 +1,5 @@
 import text from '../../../in-page/center-request?text'
+import type { CenterAnswer, CenterRequestOptions } from '../../../in-page/center-request'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import { MINUTE } from '../../../shared/base/time'
@@ -91,6 +92,11 @@ export class CenterPage {
     // What browsers say when a request got no response.
     const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
     throw new CenterRequestError(status, response, text || failed)
+  }
+
+  /** For the center's older paths, which do not speak JSON. Returns refusals as well. */
+  exchange(url: string, options?: CenterRequestOptions): Promise<CenterAnswer> {
+    return this.centerCall(center.call('exchange', url, options))
   }
 
   readonly request: CenterRequest = (url, method = 'GET', body) => {

@@ -1,0 +1,153 @@
+import type { Clock } from '../base/clock'
+import type { Unsubscribe } from '../base/events'
+import { CollectionSchedule } from './collection-schedule'
+import type { LanePriority, MarketGovernor } from './market-governor'
+
+export interface RunState {
+  running: boolean
+  /** This computer collects only when a person asks for it. */
+  manualOnly: boolean
+  nextRunAt: number | undefined
+  /** When the stores that failed are read again. */
+  retryAt: number | undefined
+}
+
+interface CollectionRunsDeps {
+  clock: Clock
+  governor: Pick<MarketGovernor, 'detached' | 'withPriority'>
+  priority: LanePriority
+  /** Between two automatic runs over all stores. */
+  intervalMs: number
+  /** Until the first automatic run. */
+  startDelay: () => number
+  /**
+   * Reads these stores, or all. Returns false when not even the list of stores could be read. Ends soon after the signal
+   * was aborted, and changes nothing then.
+   */
+  collect: (asked: ReadonlySet<string> | undefined, signal: AbortSignal) => Promise<boolean>
+  /** The stores whose last reading failed for a reason that may go away by itself. */
+  failedStores: () => readonly string[]
+  show: (state: RunState) => void
+}
+
+/**
+ * Decides when a collector runs: by itself on the computer that does the automatic work, and on any computer on request.
+ * There is one run at a time. Requests during a run are served by one more pass after it.
+ */
+export class CollectionRuns {
+  readonly #schedule: CollectionSchedule
+  /** From `start` to `stop`. */
+  #life: AbortController | undefined
+  #run: Promise<void> | undefined
+  #askedForAll = false
+  readonly #askedStores = new Set<string>()
+  #cancelTimer: Unsubscribe = () => {}
+
+  constructor(private readonly deps: CollectionRunsDeps) {
+    this.#schedule = new CollectionSchedule(deps.intervalMs)
+  }
+
+  /** Aborted by `stop`. Undefined while nothing runs. */
+  get signal(): AbortSignal | undefined {
+    return this.#life?.signal
+  }
+
+  start() {
+    if (this.#life) return
+    this.#life = new AbortController()
+    if (this.#schedule.automatic) this.#planAll(this.deps.startDelay())
+    else this.#show()
+  }
+
+  stop() {
+    this.#life?.abort()
+    this.#life = undefined
+    this.#run = undefined
+    this.#askedForAll = false
+    this.#askedStores.clear()
+    this.#cancelTimer()
+    this.#schedule.reset()
+  }
+
+  /** Sets whether this computer collects by itself. A run that is under way continues. */
+  setAuto(auto: boolean) {
+    if (!this.#schedule.setAutomatic(auto) || !this.#life) return
+    if (auto) this.#planAll(this.deps.startDelay())
+    else {
+      this.#cancelTimer()
+      this.#show()
+    }
+  }
+
+  /** Resolves when the stores have been read, or all when none is named. */
+  async refresh(...storeIds: readonly string[]): Promise<void> {
+    if (!this.#life) return
+    if (storeIds.length === 0) this.#askedForAll = true
+    for (const storeId of storeIds) this.#askedStores.add(storeId)
+    const { signal } = this.#life
+    const { governor, priority } = this.deps
+    // The run outlives this call, so it must not inherit the caller's lane or priority.
+    this.#run ??= governor.detached(() =>
+      governor.withPriority(priority, () => this.#collect(signal), { user: false }),
+    )
+    await this.#run
+  }
+
+  /** Runs after a delay: right after waking the network isn't ready, and other computers wake at the same time. */
+  refreshAfterWake(delayMs: number) {
+    if (this.#life && this.#schedule.automatic && !this.#run) this.#planAll(delayMs)
+  }
+
+  async #collect(signal: AbortSignal) {
+    const { clock, collect, intervalMs, failedStores } = this.deps
+    for (;;) {
+      const all = this.#askedForAll
+      const asked = all ? undefined : new Set(this.#askedStores)
+      this.#askedForAll = false
+      this.#askedStores.clear()
+      this.#cancelTimer()
+      this.#show({ running: true })
+      // oxlint-disable-next-line no-await-in-loop -- one pass after another
+      const listed = await collect(asked, signal)
+      if (signal.aborted) return
+      if (!this.#askedForAll && this.#askedStores.size === 0) {
+        this.#run = undefined
+        this.#plan({ full: all, listFailed: !listed, failedStores: failedStores().length })
+        return
+      }
+      // Otherwise the next pass would find all stores due again.
+      if (all && listed) this.#schedule.planFull(clock.now() + intervalMs)
+    }
+  }
+
+  #plan(outcome: Parameters<CollectionSchedule['finish']>[1]) {
+    const now = this.deps.clock.now()
+    const { at, retryAt } = this.#schedule.finish(now, outcome)
+    if (at !== undefined) this.#arm(at - now)
+    this.#show({ nextRunAt: at, retryAt })
+  }
+
+  #ring() {
+    const failed = this.deps.failedStores()
+    if (this.#schedule.fullDue(this.deps.clock.now())) void this.refresh()
+    else if (failed.length > 0) void this.refresh(...failed)
+    else this.#plan({ full: false, listFailed: false, failedStores: 0 })
+  }
+
+  /** Plans a run over all stores. During a run, the end of that run sets the timer. */
+  #planAll(delayMs: number) {
+    const at = this.deps.clock.now() + delayMs
+    this.#schedule.planFull(at)
+    if (!this.#run) this.#arm(delayMs)
+    this.#show({ nextRunAt: this.#run ? undefined : at })
+  }
+
+  #arm(delayMs: number) {
+    this.#cancelTimer()
+    this.#cancelTimer = this.deps.clock.after(Math.max(0, delayMs), () => this.#ring())
+  }
+
+  #show({ running = this.#run !== undefined, nextRunAt, retryAt }: Partial<RunState> = {}) {
+    this.deps.show({ running, manualOnly: !this.#schedule.automatic, nextRunAt, retryAt })
+  }
+}

@@ -1,0 +1,13 @@
+/** The seller must look into the center before the same question may be answered again. */
+export const INQUIRY_UNCERTAIN = '답변 등록 여부를 확인하지 못했습니다 — 센터에서 확인하세요'
+
+/** The longest answer that the page lets anybody type. */
+export const ANSWER_LENGTH = 1000
+const CHAT_ANSWER_LENGTH = 500
+
+/** How long the answer to the inquiry with this key may be. Toss takes chat messages. */
+export const answerLength = (key: string): number =>
+  key.startsWith('toss:') ? CHAT_ANSWER_LENGTH : ANSWER_LENGTH
+
+export const isAnswer = (text: string, longest = ANSWER_LENGTH): boolean =>
+  text.trim() !== '' && text.length <= longest
