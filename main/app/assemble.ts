@@ -13,10 +13,10 @@ import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { emptyAnswers } from './not-built/answers'
-import { emptyInquiries } from './not-built/inquiries'
 import { openAccount } from './open-account'
 import { openDesktop } from './open-desktop'
 import { openDiagnostics } from './open-diagnostics'
+import { openInquiries } from './open-inquiries'
 import { type Life, openLife } from './open-life'
 import { type Logins, openLogins } from './open-logins'
 import { openNotices } from './open-notices'
@@ -50,8 +50,8 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   })
   const smartstore = openSmartstore(context, account, life, () => stores.list)
   const orders = openOrders(context, life, { naver: smartstore.orders }, () => stores.list)
-  const inquiries = emptyInquiries(context, life)
-  const collected = { orders: orders.collector, inquiries }
+  const inquiries = openInquiries(context, life, { naver: smartstore.inquiries }, () => stores.list)
+  const collected = { orders: orders.collector, inquiries: inquiries.collector }
   const stores: Stores = openStores(context, account, life, {
     ...collected,
     smartstore: smartstore.session,
@@ -77,7 +77,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     openDiagnostics(context),
     openUpdates(context, life, mainWindow),
     // Last, because it quits when the window is closed already.
-    openDesktop(context, account, life, mainWindow),
+    openDesktop(context, account, life, { mainWindow, inquiries }),
   )
 
   if (!RELEASE && line.remoteControlFd !== undefined) {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
+import type { Inquiries } from './open-inquiries'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 import type { MainWindow } from './window/main-window'
@@ -11,7 +12,7 @@ export function openDesktop(
   { shell, assets, ends }: AppContext,
   { settings }: Account,
   life: Life,
-  mainWindow: MainWindow,
+  { mainWindow, inquiries }: { mainWindow: MainWindow; inquiries: Inquiries },
 ) {
   const { app } = shell
   const tray = new TrayIcon({
@@ -22,6 +23,7 @@ export function openDesktop(
     collect: life.refresh,
   })
   life.add({ stop: () => tray.updateManualTaskBadge(0) })
+  ends.add(inquiries.onOpenCount(tray.updateInquiryBadge))
   tray.create()
   ends.add(() => tray.destroy())
 

@@ -1,11 +1,11 @@
 import { MINUTE } from '../../shared/base/time'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
+import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import type { SmartstoreSession } from '../smartstore/session'
 import { marketHandlers } from '../stores/market-handlers'
 import { MarketLogin } from '../stores/market-login'
 import type { AppContext } from './app-context'
-import type { EmptyInquiries } from './not-built/inquiries'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { Stores } from './open-stores'
@@ -17,7 +17,7 @@ interface LoginsOptions {
   smartstore: SmartstoreSession
   stores: Stores
   orders: OrderCollector
-  inquiries: EmptyInquiries
+  inquiries: InquiryCollector
 }
 
 /** The marketplace logins of the seller's stores, and the alerts about them. */

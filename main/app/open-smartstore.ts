@@ -6,6 +6,7 @@ import { NaverAddresses } from '../smartstore/center/addresses'
 import { centerSessions } from '../smartstore/center/center-session'
 import { openSmartstoreCenter } from '../smartstore/center/smartstore-center'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'
+import { SmartstoreInquiries } from '../smartstore/inquiries/smartstore-inquiries'
 import { openSmartstoreSession } from '../smartstore/session'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
@@ -70,6 +71,7 @@ export function openSmartstore(
   return {
     session,
     orders,
+    inquiries: new SmartstoreInquiries({ clock, center, session }),
     handlers: {
       stores: {
         naverAddresses: addresses.naverAddressBookView,

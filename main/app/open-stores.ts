@@ -1,3 +1,4 @@
+import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import type { SmartstoreSession } from '../smartstore/session'
 import type { Marketplaces } from '../stores/marketplaces'
@@ -5,7 +6,6 @@ import { storeHandlers } from '../stores/store-handlers'
 import { StoreList } from '../stores/store-list'
 import { StoreSetup } from '../stores/store-setup'
 import type { AppContext } from './app-context'
-import type { EmptyInquiries } from './not-built/inquiries'
 import { emptyMarketplace } from './not-built/marketplace'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
@@ -18,7 +18,7 @@ interface StoresOptions {
   smartstore: SmartstoreSession
   ownerclan: Ownerclan
   orders: OrderCollector
-  inquiries: EmptyInquiries
+  inquiries: InquiryCollector
 }
 
 /** The list of the seller's stores, and what each of them still needs. */

@@ -1,0 +1,51 @@
+import { Emitter } from '../base/events'
+import { InquiryCollector } from '../inquiries/collector'
+import { delayIn } from '../market/jitter'
+import type { MarketInquiries } from '../market/market-inquiries'
+import { WAKE_DELAY } from '../market/market-limits'
+import type { StoreList } from '../stores/store-list'
+import type { AppContext } from './app-context'
+import type { Life } from './open-life'
+import type { RoomHandlers } from './room-handlers'
+
+export type Inquiries = ReturnType<typeof openInquiries>
+
+/** Collects the customers' inquiries of all marketplaces, and sends the seller's answers. */
+export function openInquiries(
+  { clock, governor, emit }: AppContext,
+  life: Life,
+  { naver }: { naver: MarketInquiries },
+  stores: () => StoreList,
+) {
+  const openCount = new Emitter<number>()
+  const collector = new InquiryCollector({
+    clock,
+    governor,
+    listStores: () => stores().collectorStores(),
+    markets: { naver },
+    publish(snapshot) {
+      openCount.emit(snapshot.inquiries.length)
+      emit('inquiries', 'onUpdated', snapshot)
+    },
+  })
+  life.add({
+    start: () => collector.start(),
+    stop: () => collector.stop(),
+    automatic: (on) => collector.setAuto(on),
+    slept: () => collector.refreshInquiriesAfterWake(delayIn(WAKE_DELAY.inquiries)),
+    refresh: () => void collector.refreshInquiries(),
+  })
+  return {
+    collector,
+    /** Tells how many inquiries wait for an answer. */
+    onOpenCount: openCount.on,
+    handlers: {
+      inquiries: {
+        get: collector.getInquiriesSnapshot,
+        refresh: collector.refreshInquiries,
+        answerInquiry: collector.answerInquiry,
+        answered: collector.getAnsweredInquiries,
+      },
+    } satisfies RoomHandlers,
+  }
+}

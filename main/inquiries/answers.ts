@@ -1,0 +1,96 @@
+import type { IpcResult } from '../../shared/bridge-contract'
+import { answerLength, INQUIRY_UNCERTAIN, isAnswer } from '../../shared/inquiries/answer-text'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import type { MarketGovernor } from '../market/market-governor'
+import type { AnswerOutcome, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
+import type { InquiryInbox } from './inbox'
+
+interface InquiryAnswersDeps {
+  governor: Pick<MarketGovernor, 'withPriority' | 'asUser'>
+  inbox: InquiryInbox
+  /** Undefined while the collector is stopped, and another one after each start. */
+  signal: () => AbortSignal | undefined
+  storeOf: (storeId: string) => Promise<CollectorStore | undefined>
+  marketOf: (store: CollectorStore) => MarketInquiries
+  /** The store's list has changed. */
+  stored: (storeId: string) => void
+}
+
+export type AnswerResult = IpcResult<{ verified: true; message?: string }>
+
+const refusal = (code: string, message: string): AnswerResult => ({ ok: false, error: { code, message } })
+const uncertain = () => refusal('INQUIRY_UNCERTAIN', INQUIRY_UNCERTAIN)
+
+/** Sends the seller's answers. An answer that may have been sent is never sent again by itself. */
+export class InquiryAnswers {
+  readonly #sending = new Set<string>()
+
+  constructor(private readonly deps: InquiryAnswersDeps) {}
+
+  /** `confirmed`: the seller has seen in the center that an earlier answer was not stored. */
+  async answer(key: string, text: string, confirmed = false): Promise<AnswerResult> {
+    const { governor, inbox, signal } = this.deps
+    if (!isAnswer(text, answerLength(key))) return notSent(key)
+    if (this.#sending.has(key)) return refusal('INQUIRY_BUSY', '답변을 등록하고 있습니다.')
+    const read = inbox.find(key)
+    if (read === undefined || signal() === undefined) return notSent(key)
+    if (this.#isDoubtful(key, confirmed)) return uncertain()
+    this.#sending.add(key)
+    try {
+      return await governor.asUser(() =>
+        governor.withPriority('order', () => this.#send(read, text, confirmed)),
+      )
+    } finally {
+      this.#sending.delete(key)
+    }
+  }
+
+  #isDoubtful(key: string, confirmed: boolean): boolean {
+    const doubt = this.deps.inbox.uncertainty(key)
+    return doubt !== undefined && !(doubt.retryAllowed && confirmed)
+  }
+
+  async #send(read: ReadInquiry, text: string, confirmed: boolean): Promise<AnswerResult> {
+    const { inbox, signal, storeOf, marketOf, stored } = this.deps
+    const { key, storeId } = read.inquiry
+    const life = signal()
+    let sent = false
+    let outcome: AnswerOutcome | undefined
+    try {
+      const store = await storeOf(storeId)
+      if (store === undefined) return notSent(key)
+      const market = marketOf(store)
+      const sending = () => {
+        const present = inbox.find(key)
+        const isOther = market.conversations ? present !== read : present?.inquiry.storeId !== storeId
+        if (present === undefined || isOther || signal() !== life || this.#isDoubtful(key, confirmed)) {
+          throw new Error('문의를 다시 수집하세요.')
+        }
+        // Set before the request, because one that fails may have stored the answer, too.
+        sent = true
+        return present
+      }
+      outcome = await market.answer({ store, read, text, sending })
+    } catch {
+      // What counts is how far it had come.
+    }
+    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key)
+    const isCurrent = signal() === life
+    if (!outcome?.stored) {
+      if (isCurrent) inbox.doubt(key)
+      return uncertain()
+    }
+    if (isCurrent) {
+      inbox.answered(key)
+      stored(storeId)
+    }
+    const { message } = outcome
+    return { ok: true, data: { verified: true, ...(message !== undefined && { message }) } }
+  }
+}
+
+const notSent = (key: string): AnswerResult =>
+  refusal(
+    'INQUIRY_ANSWER',
+    `답변을 등록하지 못했습니다. 1~${answerLength(key)}자 답변과 로그인 상태를 확인하세요.`,
+  )

@@ -1,0 +1,305 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { HOUR, MINUTE } from '../../shared/base/time'
+import { INQUIRY_UNCERTAIN } from '../../shared/inquiries/answer-text'
+import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { LoginStatusError } from '../market/center-work'
+import type { MarketInquiries, ReadInquiry } from '../market/market-inquiries'
+import { unpacedGovernor } from '../market/unpaced-governor'
+import { type CollectedInquiries, InquiryCollector } from './collector'
+
+const store = (storeId: string, more: Partial<CollectorStore> = {}): CollectorStore => ({
+  storeId,
+  title: `가게 ${storeId}`,
+  marketplaceType: 'naver',
+  ...more,
+})
+const inquiry = (storeId: string, key: string): Inquiry => ({
+  key,
+  source: 'product',
+  storeId,
+  storeTitle: `가게 ${storeId}`,
+  category: '상품문의',
+  askedAt: 1_600_000_000_000,
+  waitingMs: 0,
+  writer: '',
+  productName: '수건',
+  productNo: '',
+  question: '세탁되나요?',
+})
+
+let clock: FakeClock
+let collector: InquiryCollector
+let stores: CollectorStore[]
+let listStores: () => Promise<CollectorStore[]>
+/** The keys of each store's open inquiries. An error is thrown. */
+let open: Map<string, string[] | Error>
+/** The stores in the order in which they were read. */
+let asked: string[]
+let reading: () => Promise<unknown>
+let answering: MarketInquiries['answer']
+/** What was sent to the center. */
+let sent: string[]
+let published: InquiriesSnapshot[]
+
+const naver: MarketInquiries = {
+  async read({ storeId }, wanted) {
+    asked.push(`${storeId} ${wanted}`)
+    await reading()
+    const keys = open.get(storeId) ?? []
+    if (keys instanceof Error) throw keys
+    return keys.map((key) => ({ inquiry: inquiry(storeId, key), origin: undefined }))
+  },
+  answer: (answer) => answering(answer),
+}
+
+beforeEach(() => {
+  clock = fakeClock()
+  stores = [store('s1'), store('s2'), store('m1', { marketplaceType: 'st11' })]
+  listStores = async () => stores
+  open = new Map([
+    ['s1', ['a', 'b']],
+    ['s2', ['c']],
+  ])
+  asked = []
+  sent = []
+  reading = async () => {}
+  answering = async ({ text, sending }) => {
+    sending()
+    sent.push(text)
+    return { stored: true, message: '등록되었습니다.' }
+  }
+  published = []
+  collector = new InquiryCollector({
+    clock,
+    governor: unpacedGovernor(clock),
+    random: () => 0.5,
+    listStores: () => listStores(),
+    markets: { naver, toss: { ...naver, conversations: true } },
+    publish: (snapshot) => published.push(snapshot),
+  })
+})
+afterEach(() => {
+  collector.stop()
+  expect(clock.pending()).toBe(0)
+})
+
+const settle = () => clock.advance(0)
+const snapshot = () => collector.getInquiriesSnapshot()
+const keys = () =>
+  snapshot()
+    .inquiries.map(({ key }) => key)
+    .join('')
+const states = () => snapshot().stores.map(({ storeId, state }) => `${storeId} ${state}`)
+const doubt = (key: string) => {
+  const found = snapshot().inquiries.find((one) => one.key === key)
+  return found && [found.uncertain, found.retryAllowed]
+}
+const refused = (code: string) => ({ ok: false, error: expect.objectContaining({ code }) })
+
+/** Holds every reading until it is called. */
+function held() {
+  const waiting: (() => void)[] = []
+  reading = () => new Promise<void>((resolve) => waiting.push(resolve))
+  return async () => {
+    waiting.shift()?.()
+    await settle()
+  }
+}
+
+test('a person collects on any computer, and whoever listens hears of each collection', async () => {
+  const told: CollectedInquiries[] = []
+  collector.onCollected((collected) => told.push(collected))
+  collector.start()
+  expect(snapshot()).toMatchObject({ manualOnly: true, running: false })
+  await collector.refreshInquiries()
+  expect(keys()).toBe('abc')
+  expect(states()).toEqual(['s1 ok', 's2 ok'])
+  expect(snapshot()).toMatchObject({ running: false, progress: { phase: 'done' }, collectedAt: clock.now() })
+  expect(clock.pending()).toBe(0)
+
+  open.set('s1', ['b'])
+  stores = [store('s1')]
+  await collector.refreshInquiries()
+  expect(keys()).toBe('b')
+  expect(states()).toEqual(['s1 ok'])
+  expect(told.map(({ previous, current }) => [previous?.inquiries.length, current.inquiries.length])).toEqual(
+    [
+      [undefined, 3],
+      [3, 1],
+    ],
+  )
+})
+
+test('the computer with the automatic work collects every hour, and failed stores in between', async () => {
+  open.set('s1', new Error('센터 응답 시간 초과'))
+  open.set('s2', new LoginStatusError('smartstore', 'logged-out'))
+  collector.start()
+  collector.setAuto(true)
+  expect(snapshot().nextRunAt).toBe(clock.now() + 10 * MINUTE)
+  await clock.advance(10 * MINUTE)
+  expect(snapshot().stores).toMatchObject([
+    { state: 'error', message: expect.stringContaining('수집에 실패'), retryAt: clock.now() + 3 * MINUTE },
+    { state: 'logged-out', retryAt: undefined },
+  ])
+  open.set('s1', ['a'])
+  asked = []
+  await clock.advance(3 * MINUTE)
+  expect(asked).toEqual(['s1 open'])
+  expect(keys()).toBe('a')
+  await clock.advance(HOUR)
+  expect(asked).toEqual(['s1 open', 's1 open', 's2 open'])
+  collector.setAuto(false)
+  expect(snapshot()).toMatchObject({ manualOnly: true, nextRunAt: undefined })
+})
+
+test('a list of stores that cannot be read costs no inquiry', async () => {
+  collector.start()
+  await collector.refreshInquiries()
+  listStores = () => Promise.reject(new Error('offline'))
+  await collector.refreshInquiries()
+  expect(keys()).toBe('abc')
+  expect(states()).toEqual(['s1 error', 's2 error'])
+})
+
+test('requests during a run are served by one more pass', async () => {
+  const next = held()
+  collector.start()
+  void collector.refreshInquiries('s1')
+  await settle()
+  const both = Promise.all([collector.refreshInquiries('s2'), collector.refreshInquiries('s1')])
+  for (let index = 0; index < 3; index += 1) await next()
+  await both
+  expect(asked).toEqual(['s1 open', 's1 open', 's2 open'])
+})
+
+test('what was read of a store that is logged out meanwhile, or after a stop, is dropped', async () => {
+  const next = held()
+  collector.start()
+  void collector.refreshInquiries()
+  await settle()
+  collector.clearStoreInquiries('s1')
+  await next()
+  await next()
+  expect(keys()).toBe('c')
+  void collector.refreshInquiries()
+  await settle()
+  collector.stop()
+  await next()
+  expect(published.at(-1)).toEqual({ running: false, manualOnly: true, stores: [], inquiries: [] })
+})
+
+test('a stored answer takes its inquiry away, and its store is read again', async () => {
+  collector.start()
+  await collector.refreshInquiries()
+  asked = []
+  open.set('s1', ['b'])
+  expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual({
+    ok: true,
+    data: { verified: true, message: '등록되었습니다.' },
+  })
+  expect(keys()).toBe('bc')
+  await settle()
+  expect(asked).toEqual(['s1 open'])
+})
+
+test('an answer that may have been stored is sent again only after a reading and a word of the seller', async () => {
+  const work = answering
+  answering = async ({ text, sending }) => {
+    sending()
+    sent.push(text)
+    throw new Error('dropped')
+  }
+  collector.start()
+  await collector.refreshInquiries()
+  const uncertain = { ok: false, error: { code: 'INQUIRY_UNCERTAIN', message: INQUIRY_UNCERTAIN } }
+  expect(await collector.answerInquiry('a', '하나')).toEqual(uncertain)
+  expect(doubt('a')).toEqual([true, false])
+  expect(await collector.answerInquiry('a', '둘', true)).toEqual(uncertain)
+
+  // A reading that fails proves nothing.
+  open.set('s1', new Error('offline'))
+  await collector.refreshInquiries('s1')
+  open.set('s1', ['a', 'b'])
+  await collector.refreshInquiries('s1')
+  expect(doubt('a')).toEqual([true, true])
+  answering = work
+  expect(await collector.answerInquiry('a', '셋')).toEqual(uncertain)
+  expect(sent).toEqual(['하나'])
+  expect(await collector.answerInquiry('a', '넷', true)).toMatchObject({ ok: true })
+  expect(sent).toEqual(['하나', '넷'])
+})
+
+test('an inquiry that is gone from the center is no longer in doubt', async () => {
+  answering = async ({ sending }) => {
+    sending()
+    return { stored: false }
+  }
+  collector.start()
+  await collector.refreshInquiries()
+  await collector.answerInquiry('a', '하나')
+  open.set('s1', ['b'])
+  await collector.refreshInquiries('s1')
+  open.set('s1', ['a', 'b'])
+  await collector.refreshInquiries('s1')
+  expect(doubt('a')).toEqual([undefined, undefined])
+})
+
+test.each<[name: string, key: string, text: string, code: string, message: string]>([
+  ['a long answer', 'a', 'ㄱ'.repeat(1001), 'INQUIRY_ANSWER', '1~1000자'],
+  ['a long chat answer', 'toss:s1:1', 'ㄱ'.repeat(501), 'INQUIRY_ANSWER', '1~500자'],
+  ['an unknown inquiry', 'z', '네', 'INQUIRY_ANSWER', '로그인 상태'],
+])('%s is refused, and nothing is sent', async (_name, key, text, code, message) => {
+  collector.start()
+  await collector.refreshInquiries()
+  expect(await collector.answerInquiry(key, text)).toEqual({
+    ok: false,
+    error: { code, message: expect.stringContaining(message) },
+  })
+  expect(sent).toEqual([])
+})
+
+test('one answer at a time, and none for what has changed while it waited', async () => {
+  stores = [store('s1'), store('s2', { marketplaceType: 'toss' })]
+  let go = () => {}
+  const work = answering
+  answering = async (answer) => {
+    await new Promise<void>((resolve) => (go = resolve))
+    return work(answer)
+  }
+  collector.start()
+  await collector.refreshInquiries()
+  const first = collector.answerInquiry('a', '하나')
+  await settle()
+  expect(await collector.answerInquiry('a', '둘')).toEqual(refused('INQUIRY_BUSY'))
+  open.set('s1', ['b'])
+  await collector.refreshInquiries('s1')
+  go()
+  expect(await first).toEqual(refused('INQUIRY_ANSWER'))
+
+  // In a chat the customer may have written something else since.
+  const second = collector.answerInquiry('c', '셋')
+  await settle()
+  await collector.refreshInquiries('s2')
+  go()
+  expect(await second).toEqual(refused('INQUIRY_ANSWER'))
+
+  const third = collector.answerInquiry('b', '넷')
+  await settle()
+  collector.stop()
+  collector.start()
+  await collector.refreshInquiries()
+  go()
+  expect(await third).toEqual(refused('INQUIRY_ANSWER'))
+  expect(sent).toEqual([])
+})
+
+test('the answered ones of all stores are read on request, and a store that fails says so', async () => {
+  open.set('s1', new Error('offline'))
+  collector.start()
+  const answered = await collector.getAnsweredInquiries()
+  expect(answered.stores).toMatchObject([{ state: 'error', message: expect.any(String) }, { state: 'ok' }])
+  expect(answered.inquiries.map(({ key }: ReadInquiry['inquiry']) => key)).toEqual(['c'])
+  expect(snapshot().inquiries).toEqual([])
+})

@@ -1,0 +1,255 @@
+import { HOUR } from '../../shared/base/time'
+import { sortInquiries } from '../../shared/inquiries/inquiry-list'
+import type {
+  AnsweredInquiries,
+  InquiriesSnapshot,
+  InquiryStoreState,
+} from '../../shared/inquiries/inquiry-record'
+import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
+import { CollectProgressTracker } from '../../shared/orders/collect-progress'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import type { Clock } from '../base/clock'
+import { Emitter, type Unsubscribe } from '../base/events'
+import { classifyFollowUp } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import { LoginStatusError } from '../market/center-work'
+import { CollectionRuns } from '../market/collection-runs'
+import { delayIn } from '../market/jitter'
+import type { MarketGovernor } from '../market/market-governor'
+import type { MarketInquiries, ReadInquiry } from '../market/market-inquiries'
+import { STARTUP_DELAY } from '../market/market-limits'
+import { InquiryAnswers } from './answers'
+import { InquiryInbox } from './inbox'
+
+export interface InquiryCollectorDeps {
+  clock: Clock
+  governor: Pick<MarketGovernor, 'detached' | 'withPriority' | 'asUser'>
+  random?: () => number
+  /** Reads the current stores from the backend. */
+  listStores: () => Promise<readonly CollectorStore[]>
+  /** Stores of other marketplaces have no inquiries here. */
+  markets: Partial<Record<MarketplaceType, MarketInquiries>>
+  /** Sends the snapshot to the page. */
+  publish: (snapshot: InquiriesSnapshot) => void
+}
+
+/** `previous` is missing for the first collection. */
+export interface CollectedInquiries {
+  previous: InquiriesSnapshot | undefined
+  current: InquiriesSnapshot
+}
+
+/**
+ * Collects the open inquiries of all stores, one store after another: every hour on the computer that does the automatic
+ * work, and on any computer on request. It also sends the seller's answers.
+ */
+export class InquiryCollector {
+  readonly #inbox: InquiryInbox
+  readonly #runs: CollectionRuns
+  readonly #answers: InquiryAnswers
+  readonly #progress = new CollectProgressTracker()
+  readonly #removedStores = new Set<string>()
+  readonly #collected = new Emitter<CollectedInquiries>()
+  #previous: InquiriesSnapshot | undefined
+  /** Called after each collection. */
+  readonly onCollected: (listener: (collected: CollectedInquiries) => void) => Unsubscribe =
+    this.#collected.on
+
+  constructor(private readonly deps: InquiryCollectorDeps) {
+    const { clock, governor, random } = deps
+    this.#inbox = new InquiryInbox(deps)
+    this.#runs = new CollectionRuns({
+      clock,
+      governor,
+      priority: 'inquiry',
+      intervalMs: HOUR,
+      startDelay: () => delayIn(STARTUP_DELAY.inquiries, random),
+      collect: (asked, signal) => this.#collect(asked, signal),
+      failedStores: () => this.#failed().map(({ storeId }) => storeId),
+      show: ({ retryAt, ...state }) => {
+        const failed = new Set(this.#failed())
+        const stores = this.#inbox.current.stores.map((row) => ({
+          ...row,
+          retryAt: failed.has(row) ? retryAt : undefined,
+        }))
+        const begins = state.running && !this.#progress.running
+        this.#inbox.publish({ ...state, stores, ...(begins && { progress: undefined }) })
+      },
+    })
+    this.#answers = new InquiryAnswers({
+      governor,
+      inbox: this.#inbox,
+      signal: () => this.#runs.signal,
+      storeOf: async (storeId) => (await this.#listStores()).find((store) => store.storeId === storeId),
+      marketOf: (store) => this.#marketOf(store),
+      stored: (storeId) => void this.#runs.refresh(storeId),
+    })
+  }
+
+  start() {
+    this.#runs.start()
+  }
+
+  stop() {
+    this.#runs.stop()
+    this.#removedStores.clear()
+    this.#progress.reset()
+    this.#previous = undefined
+    this.#inbox.reset()
+  }
+
+  setAuto(auto: boolean) {
+    this.#runs.setAuto(auto)
+  }
+
+  /** Reads one store, or all. Resolves when that has ended. */
+  readonly refreshInquiries = (storeId?: string): Promise<void> =>
+    storeId === undefined ? this.#runs.refresh() : this.#runs.refresh(storeId)
+
+  readonly refreshInquiriesAfterWake = (delayMs: number) => this.#runs.refreshAfterWake(delayMs)
+
+  readonly clearStoreInquiries = (storeId: string, removeStore = false) => {
+    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
+    if (removeStore) this.#removedStores.add(storeId)
+    this.#inbox.clear(storeId, removeStore)
+  }
+
+  readonly getInquiriesSnapshot = (): InquiriesSnapshot => this.#inbox.snapshot()
+
+  readonly answerInquiry: InquiryAnswers['answer'] = (...answer) => this.#answers.answer(...answer)
+
+  /** Reads what was answered in the last seven days. A store that fails does not keep the others from it. */
+  readonly getAnsweredInquiries = async (): Promise<AnsweredInquiries> => {
+    const { clock, governor } = this.deps
+    const collectedAt = clock.now()
+    const stores: AnsweredInquiries['stores'] = []
+    const read: ReadInquiry[] = []
+    const { signal } = this.#runs
+    for (const store of signal ? await this.#listStores() : []) {
+      if (!signal || signal.aborted) break
+      const row = { storeId: store.storeId, title: store.title }
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- one after another
+        const answered = await governor.withPriority('inquiry', () =>
+          this.#marketOf(store).read(store, 'answered', signal),
+        )
+        read.push(...answered)
+        stores.push({ ...row, state: 'ok' })
+      } catch (error) {
+        logFailure(store, error)
+        stores.push({ ...row, state: 'error', message: '최근 답변을 가져오지 못했습니다.' })
+      }
+    }
+    const inquiries = sortInquiries(
+      read.map(({ inquiry }) => inquiry),
+      clock.now(),
+    )
+    return { running: false, stores, inquiries, collectedAt }
+  }
+
+  async #listStores(): Promise<CollectorStore[]> {
+    const stores = await this.deps.listStores()
+    return stores.filter(({ marketplaceType }) => this.deps.markets[marketplaceType] !== undefined)
+  }
+
+  #marketOf({ marketplaceType }: CollectorStore): MarketInquiries {
+    const market = this.deps.markets[marketplaceType]
+    if (market === undefined) throw new Error(`${marketplaceType} has no inquiries`)
+    return market
+  }
+
+  #failed(): InquiryStoreState[] {
+    return this.#inbox.current.stores.filter(({ state }) => state === 'error')
+  }
+
+  async #collect(asked: ReadonlySet<string> | undefined, signal: AbortSignal): Promise<boolean> {
+    const { clock } = this.deps
+    this.#progress.reset()
+    try {
+      const listed = await this.#listStores()
+      signal.throwIfAborted()
+      if (!asked) this.#keepOnly(listed)
+      await this.#readStores(
+        listed.filter(({ storeId }) => asked?.has(storeId) ?? true),
+        asked === undefined,
+        signal,
+      )
+    } catch {
+      // Only the list of stores fails here, or the collector was stopped.
+      if (signal.aborted) return false
+      const message = '스토어 목록을 가져오지 못했습니다.'
+      const stores = this.#inbox.current.stores.map((row) => ({ ...row, state: 'error' as const, message }))
+      this.#inbox.change({ stores, progress: this.#progress.finish(clock.now()) })
+      return false
+    }
+    const now = clock.now()
+    this.#inbox.change({ collectedAt: now, progress: this.#progress.finish(now) })
+    const current = this.#inbox.snapshot()
+    this.#collected.emit({ previous: this.#previous, current })
+    this.#previous = current
+    return true
+  }
+
+  #keepOnly(listed: readonly CollectorStore[]) {
+    const ids = new Set(listed.map(({ storeId }) => storeId))
+    for (const { storeId } of this.#inbox.current.stores) {
+      if (!ids.has(storeId)) this.clearStoreInquiries(storeId, true)
+    }
+  }
+
+  async #readStores(wanted: readonly CollectorStore[], full: boolean, signal: AbortSignal) {
+    const { clock } = this.deps
+    const stores = wanted.filter(({ storeId }) => !this.#removedStores.has(storeId))
+    this.#progress.begin(stores, full, clock.now())
+    for (const store of stores) {
+      const { storeId, title } = store
+      if (this.#removedStores.has(storeId)) continue
+      this.#progress.collecting(storeId, clock.now())
+      this.#publishProgress()
+      const revision = this.#inbox.revision(storeId)
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      const { read, ...outcome } = await this.#read(store, signal)
+      signal.throwIfAborted()
+      // It was logged out or deleted meanwhile.
+      if (this.#inbox.revision(storeId) !== revision) continue
+      if (read) this.#inbox.accept(storeId, read)
+      else this.#inbox.drop(storeId)
+      this.#progress.result(storeId, outcome.state, read?.length ?? 0, clock.now())
+      this.#inbox.showStore({ storeId, title, ...outcome, collectedAt: clock.now() })
+      this.#publishProgress()
+    }
+  }
+
+  async #read(
+    store: CollectorStore,
+    signal: AbortSignal,
+  ): Promise<Pick<InquiryStoreState, 'state' | 'message'> & { read?: ReadInquiry[] }> {
+    try {
+      return { state: 'ok', read: await this.#marketOf(store).read(store, 'open', signal) }
+    } catch (error) {
+      if (error instanceof LoginStatusError) return { state: error.state, message: error.reason }
+      if (!signal.aborted) logFailure(store, error)
+      return {
+        state: 'error',
+        message: '문의 수집에 실패했습니다. 로그인 상태를 확인하고 다시 수집하세요.',
+      }
+    }
+  }
+
+  #publishProgress() {
+    this.#inbox.publish({ progress: this.#progress.view(this.deps.clock.now()) })
+  }
+}
+
+/** The error's own text may hold what a customer wrote. */
+function logFailure({ storeId, marketplaceType }: CollectorStore, error: unknown) {
+  diag.log({
+    level: 'warn',
+    area: marketplaces[marketplaceType].area,
+    operation: 'inquiries',
+    code: 'COLLECT_ERROR',
+    message: '문의 수집 실패',
+    storeId,
+    cls: classifyFollowUp(error),
+  })
+}

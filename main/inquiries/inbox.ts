@@ -1,0 +1,140 @@
+import { sortInquiries } from '../../shared/inquiries/inquiry-list'
+import type { InquiriesSnapshot, Inquiry, InquiryStoreState } from '../../shared/inquiries/inquiry-record'
+import type { Clock } from '../base/clock'
+import type { ReadInquiry } from '../market/market-inquiries'
+
+const nothing = (): InquiriesSnapshot => ({ running: false, stores: [], inquiries: [], manualOnly: true })
+
+interface InboxDeps {
+  clock: Pick<Clock, 'now'>
+  /** Sends the snapshot to the page. */
+  publish: (snapshot: InquiriesSnapshot) => void
+}
+
+/**
+ * The open inquiries of all stores, and which of them may have an answer already that nobody has seen in the center.
+ * Never written to a file, because it is what customers wrote.
+ */
+export class InquiryInbox {
+  #current = nothing()
+  readonly #read = new Map<string, ReadInquiry>()
+  /**
+   * Inquiries whose answer was sent but not seen in the center, and whether they may be answered again: once a later
+   * reading has found them still open. They outlive a failed reading.
+   */
+  readonly #uncertain = new Map<string, { retryAllowed: boolean }>()
+  /** How often a store was cleared: readings that began before that are outdated. */
+  readonly #revisions = new Map<string, number>()
+
+  constructor(private readonly deps: InboxDeps) {}
+
+  get current(): InquiriesSnapshot {
+    return this.#current
+  }
+
+  /** With the waiting times as they are now. */
+  snapshot(): InquiriesSnapshot {
+    return { ...this.#current, inquiries: sortInquiries(this.#current.inquiries, this.deps.clock.now()) }
+  }
+
+  change(part: Partial<InquiriesSnapshot>) {
+    this.#current = { ...this.#current, ...part }
+  }
+
+  publish(part: Partial<InquiriesSnapshot> = {}) {
+    this.change(part)
+    this.#current = this.snapshot()
+    this.deps.publish(this.#current)
+  }
+
+  revision(storeId: string): number {
+    return this.#revisions.get(storeId) ?? 0
+  }
+
+  find(key: string): ReadInquiry | undefined {
+    return this.#read.get(key)
+  }
+
+  /** Undefined unless an answer was sent whose fate is not known. */
+  uncertainty(key: string): { retryAllowed: boolean } | undefined {
+    return this.#uncertain.get(key)
+  }
+
+  /** Replaces a store's open inquiries by those of a new reading. */
+  accept(storeId: string, read: readonly ReadInquiry[]) {
+    const listed = new Set(read.map(({ inquiry }) => inquiry.key))
+    for (const { key } of this.#readOf(storeId)) if (!listed.has(key)) this.#uncertain.delete(key)
+    this.drop(storeId)
+    for (const one of read) {
+      const { key } = one.inquiry
+      this.#read.set(key, one)
+      if (this.#uncertain.has(key)) this.#uncertain.set(key, { retryAllowed: true })
+    }
+    this.change({
+      inquiries: [
+        ...this.#current.inquiries,
+        ...read.map(({ inquiry }) => ({ ...inquiry, ...this.#marks(inquiry.key) })),
+      ],
+    })
+  }
+
+  /** For a store that could not be read. */
+  drop(storeId: string) {
+    for (const { key } of this.#readOf(storeId)) this.#read.delete(key)
+    this.change({ inquiries: this.#current.inquiries.filter((inquiry) => inquiry.storeId !== storeId) })
+  }
+
+  showStore(row: InquiryStoreState) {
+    const others = this.#current.stores.filter(({ storeId }) => storeId !== row.storeId)
+    this.change({ stores: [...others, row] })
+  }
+
+  /** Call it when the store was logged out or deleted. */
+  clear(storeId: string, removed: boolean) {
+    this.#revisions.set(storeId, this.revision(storeId) + 1)
+    for (const { key } of this.#readOf(storeId)) this.#uncertain.delete(key)
+    this.drop(storeId)
+    const { stores } = this.#current
+    this.publish({
+      stores: removed
+        ? stores.filter((row) => row.storeId !== storeId)
+        : stores.map((row) => (row.storeId === storeId ? { ...row, state: 'logged-out' } : row)),
+    })
+  }
+
+  /** The center shows the answer. */
+  answered(key: string) {
+    this.#read.delete(key)
+    this.#uncertain.delete(key)
+    this.publish({ inquiries: this.#current.inquiries.filter((inquiry) => inquiry.key !== key) })
+  }
+
+  /** An answer was sent, and nobody knows whether the center has stored it. */
+  doubt(key: string) {
+    this.#uncertain.set(key, { retryAllowed: false })
+    this.publish({
+      inquiries: this.#current.inquiries.map((inquiry) =>
+        inquiry.key === key ? { ...inquiry, ...this.#marks(key) } : inquiry,
+      ),
+    })
+  }
+
+  /** Call it when the seller has signed out. */
+  reset() {
+    this.#read.clear()
+    this.#uncertain.clear()
+    this.#current = nothing()
+    this.publish()
+  }
+
+  #readOf(storeId: string): Inquiry[] {
+    return [...this.#read.values()]
+      .map(({ inquiry }) => inquiry)
+      .filter((inquiry) => inquiry.storeId === storeId)
+  }
+
+  #marks(key: string): Pick<Inquiry, 'uncertain' | 'retryAllowed'> {
+    const doubt = this.#uncertain.get(key)
+    return doubt === undefined ? {} : { uncertain: true, ...doubt }
+  }
+}
