@@ -1,5 +1,6 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
+import { actionScenes } from './testing/action-scenes'
 import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
 import { orderScenes } from './testing/order-scenes'
@@ -9,7 +10,7 @@ import { stage } from './testing/test-stage'
 /*
  * Checks the accessibility of every screen in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
-const scenes = [...frameScenes, ...orderScenes, ...storeScenes, ...attentionScenes]
+const scenes = [...frameScenes, ...orderScenes, ...actionScenes, ...storeScenes, ...attentionScenes]
 
 const folder = process.env.KOVELA_PICTURES
 const looks = [

@@ -1,11 +1,14 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import { actionLabels, type OrderActionId } from '../../shared/orders/next-actions'
+import type { OrderActionId } from '../../shared/orders/next-actions'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { ask } from '../ui/bridge'
-import { button, element } from '../ui/elements'
+import { element } from '../ui/elements'
 import { appendSheet } from '../ui/order-sheet'
 import { toast } from '../ui/dialogs/toast'
-import { modal, type WorkDialog } from '../ui/dialogs/work-dialog'
+import { cancelDialog, decisionDialog } from './actions/claim-dialog'
+import { confirmDialog } from './actions/confirm-dialog'
+import { invoiceDialog } from './actions/invoice-dialog'
+import { popup } from './actions/order-popup'
 
 /** The dialogs of single orders. The board shows a step without a dialog as text, not as a button. */
 export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {
@@ -13,31 +16,12 @@ export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGr
     const { storeId, orderNo } = group.representative
     void appendSheet(popup(group, 'copy-sheet', '주문정보').body, storeId, orderNo)
   },
-}
-
-const WIDE: readonly OrderActionId[] = ['copy-sheet', 'oc-order', 'mark-ordered']
-
-/** The frame of every dialog about one order. */
-export function popup(
-  { representative, lines }: WorkGroup,
-  action: OrderActionId,
-  heading: string = actionLabels[action],
-): WorkDialog {
-  const { storeId, storeTitle, orderNo, productOrderNo } = representative
-  const names = lines.map(({ productName }) => productName)
-  const view = modal(heading, {
-    wide: lines.length > 1 || WIDE.includes(action),
-    meta: `${storeTitle} · 주문 ${orderNo}`,
-    summary: names[0] ?? '',
-    summaryTitle: names.join(' / '),
-    ...(names.length > 1 ? { summaryExtra: `외 ${names.length - 1}건` } : {}),
-  })
-  view.auxiliary.append(
-    button('센터에서 열기', () =>
-      view.execute(() => kovela.smartstore.openInCenter(storeId, productOrderNo)),
-    ),
-  )
-  return view
+  'confirm-market': confirmDialog,
+  'approve-cancel': cancelDialog,
+  'handle-return': (group) => decisionDialog(group, 'handle-return'),
+  'handle-exchange': (group) => decisionDialog(group, 'handle-exchange'),
+  'register-invoice': (group) => invoiceDialog(group, 'register-invoice'),
+  'confirm-and-invoice': (group) => invoiceDialog(group, 'confirm-and-invoice'),
 }
 
 /** Shows the receiver and the products of an order. Addresses are kept only while the order needs work. */

@@ -13,6 +13,7 @@ import type { UpdateState } from '../../shared/notices/update-state'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { someInquiries } from './inquiries'
+import { obligingActions } from './order-actions'
 import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
 
@@ -161,6 +162,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       refresh: () => {},
       refreshStoreOrders: () => {},
     },
+    actions: obligingActions,
     inquiries: { get: () => backend.inquiries, refresh: () => {} },
     notifications: { get: () => backend.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
     loginAlerts: { get: () => backend.loginAlerts },

@@ -1,0 +1,58 @@
+import { type LineFlags, isUnclear, nextActions } from '../../../shared/orders/next-actions'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
+
+/** What the seller can do with all ticked orders at once. `oc` buys them from the supplier. */
+export type BulkKind = 'confirm' | 'invoice' | 'oc' | 'copy'
+
+/** An order, and those of its lines that will be worked on. */
+export interface BulkTarget {
+  group: WorkGroup
+  lines: readonly OrderLine[]
+}
+
+export interface BulkExclusion {
+  line: OrderLine
+  reason: string
+}
+
+export interface BulkPlan {
+  targets: BulkTarget[]
+  excluded: BulkExclusion[]
+}
+
+/** Sorts the lines of the orders into those that will be worked on and those that will not, each with its reason. */
+export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[]): BulkPlan {
+  const plan: BulkPlan = { targets: [], excluded: [] }
+  for (const group of groups) {
+    const lines: OrderLine[] = []
+    for (const line of group.lines) {
+      const reason = reasonAgainst(kind, line)
+      if (reason === undefined) lines.push(line)
+      else plan.excluded.push({ line, reason })
+    }
+    if (lines.length > 0) plan.targets.push({ group, lines })
+  }
+  return plan
+}
+
+function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefined {
+  const flags = lineFlags(line)
+  if (kind === 'copy') return flags.actionable ? undefined : '진행 중 주문 아님'
+  if (flags.claim !== undefined) return '클레임'
+  if (line.productOrderStatus !== 'PAYED') return '처리 가능한 결제완료 주문 아님'
+  return stepReasons[kind](flags)
+}
+
+const stepReasons: Record<Exclude<BulkKind, 'copy'>, (flags: LineFlags) => string | undefined> = {
+  confirm: (flags) => (nextActions(flags).steps.confirm === 'needed' ? undefined : '이미 발주확인됨'),
+  oc(flags) {
+    if (flags.supplier !== 'ownerclan') return 'OC 상품 아님'
+    if (nextActions(flags).steps.order !== 'needed') return '이미 발주됨'
+    return isUnclear(flags) ? 'OC 발주 확인필요' : undefined
+  },
+  invoice(flags) {
+    if (nextActions(flags).steps.invoice !== 'needed') return '이미 송장 등록됨'
+    return flags.tracking ? undefined : '송장 없음'
+  },
+}

@@ -1,0 +1,89 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import type { ClaimDecision } from '../../../shared/orders/action-results'
+import { actionLabels } from '../../../shared/orders/next-actions'
+import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
+import { ask } from '../../ui/bridge'
+import { element } from '../../ui/elements'
+import { field } from '../../ui/fields'
+import { lineOutcomes } from './line-outcomes'
+import { popup, refreshStore } from './order-popup'
+
+const CHECK_CENTER = '취소 승인 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.'
+
+const decisions: readonly [ClaimDecision, string][] = [
+  ['approve', '승인'],
+  ['reject', '거부'],
+  ['collect-done', '수거완료'],
+]
+
+/** Approves a buyer's cancellation. */
+export function cancelDialog(group: WorkGroup): void {
+  const { view, numbers } = claimFrame(group, 'approve-cancel')
+  const { storeId } = group.representative
+  async function approve(): Promise<IpcResult> {
+    let answer
+    try {
+      answer = await kovela.actions.approveCancel(storeId, numbers)
+    } catch {
+      return { ok: false, error: { code: 'CENTER_CANCEL', message: CHECK_CENTER } }
+    } finally {
+      refreshStore(group)
+    }
+    if (!answer.ok) return answer
+    const { approved, failed, uncertain, skipped } = answer.data
+    const outcomes = lineOutcomes(
+      numbers,
+      { done: approved, failed, uncertain, skipped },
+      { state: 'uncertain', reason: CHECK_CENTER },
+    )
+    const open = (['failed', 'uncertain', 'skipped'] as const).flatMap((state) =>
+      outcomes.filter((outcome) => outcome.state === state),
+    )
+    const [worst] = open
+    if (worst === undefined) return answer
+    const message = `취소 승인 ${numbers.length - open.length}/${numbers.length}건 · ${worst.reason}`
+    return { ok: false, error: { code: 'CANCEL_PARTIAL', message } }
+  }
+  const submit = view.submit('취소 승인', () => view.execute(approve), true)
+  submit.disabled = numbers.length === 0
+}
+
+/** Decides on a buyer's return or exchange. */
+export function decisionDialog(group: WorkGroup, action: 'handle-return' | 'handle-exchange'): void {
+  const { view, numbers } = claimFrame(group, action)
+  const choice = element('select')
+  choice.append(...decisions.map(([value, label]) => new Option(label, value)))
+  view.body.append(field('처리 방법', choice))
+  const { storeId } = group.representative
+  const decide = () =>
+    action === 'handle-return'
+      ? kovela.actions.handleReturn(storeId, numbers, choice.value)
+      : kovela.actions.handleExchange(storeId, numbers, choice.value)
+  const submit = view.submit(actionLabels[action], () =>
+    view.execute(
+      () => ask(decide()),
+      () => refreshStore(group),
+    ),
+  )
+  submit.disabled = numbers.length === 0
+}
+
+/** Shows the claim's lines. An order may hold lines with another claim, which are left alone. */
+function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return' | 'handle-exchange') {
+  const { claim } = group.flags
+  const lines = group.lines.filter((line) => claim !== undefined && lineFlags(line).claim === claim)
+  const view = popup(group, action)
+  const list = element('ul', undefined, 'order-products')
+  for (const { productOrderNo, productName, category, claimReason } of lines) {
+    const item = element('li')
+    const name = element('p', `상품주문 ${productOrderNo} · ${productName}`, 'cut')
+    name.title = name.textContent
+    item.append(name, element('p', `${category} · 사유: ${claimReason || '조회 정보 없음'}`, 'muted'))
+    list.append(item)
+  }
+  view.body.append(list)
+  if (group.actions.warnings.includes('oc-cancel-needed')) {
+    view.body.append(element('p', 'OC 발주 취소 필요 · OC 발주도 취소해야 합니다.', 'alert danger'))
+  }
+  return { view, numbers: lines.map(({ productOrderNo }) => productOrderNo) }
+}

@@ -1,0 +1,123 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import { centerCouriers } from '../../../shared/orders/center-couriers'
+import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
+import { element } from '../../ui/elements'
+import { checkbox, field } from '../../ui/fields'
+import { lineOutcomes, outcomeBlocks, resultArea } from './line-outcomes'
+import { popup } from './order-popup'
+
+const NO_ANSWER = '송장 등록 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
+export const NOT_SEEN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
+
+const TRACKING_NUMBER = '[A-Za-z0-9\\-]{4,30}'
+const isTrackingNumber = new RegExp(`^${TRACKING_NUMBER}$`)
+
+/** Registers the tracking numbers of one order, and confirms the order first if that is still to be done. */
+export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'confirm-and-invoice'): void {
+  const view = popup(group, action, '송장 등록')
+  const lines = group.lines.filter((line) => {
+    const { claim, invoiceRegistered } = lineFlags(line)
+    return line.productOrderStatus === 'PAYED' && claim === undefined && !invoiceRegistered
+  })
+  const unconfirmed = group.lines.some(
+    ({ productOrderStatus, placingOrderAt }) => productOrderStatus === 'PAYED' && !placingOrderAt,
+  )
+  const rows = lines.map(invoiceRow)
+  const confirmToo = checkbox('발주확인도 함께', true)
+  const form = element('fieldset', undefined, 'invoice-rows')
+  form.append(...rows.map((row) => row.element), ...(unconfirmed ? [confirmToo.label] : []))
+  const results = resultArea()
+  view.body.append(
+    ...(rows.length > 0 ? [form] : [element('p', '송장을 등록할 상품주문이 없습니다.', 'muted')]),
+    results,
+  )
+
+  let finished = false
+  const confirmFirst = () => unconfirmed && confirmToo.box.checked
+  const submit = view.submit('', async () => {
+    if (!isValid()) return
+    submit.textContent = '등록 중…'
+    submit.disabled = true
+    await view.execute(register, undefined, '송장 등록 완료', true, true)
+    finish()
+  })
+  const isValid = () => !finished && rows.length > 0 && rows.every((row) => row.isValid())
+  function update() {
+    submit.textContent = confirmFirst() ? '발주확인+송장 등록' : '송장 등록'
+    submit.disabled = !isValid()
+  }
+  /** Another attempt needs a new dialog, which the seller opens from what the board then shows. */
+  function finish() {
+    finished = submit.disabled = form.disabled = true
+    submit.textContent = '처리 완료'
+  }
+  for (const type of ['input', 'change']) form.addEventListener(type, update)
+  update()
+
+  async function register(): Promise<IpcResult> {
+    const items = rows.map((row) => row.item())
+    const { storeId } = group.representative
+    let answer
+    try {
+      answer = await kovela.actions.registerInvoices(storeId, items, { confirmFirst: confirmFirst() })
+    } catch {
+      results.replaceChildren(element('p', NO_ANSWER, 'alert warning'))
+      return { ok: false, error: { code: 'CENTER_DISPATCH', message: NO_ANSWER } }
+    }
+    if (!answer.ok) {
+      results.replaceChildren(element('p', answer.error.message, 'alert danger'))
+      return answer
+    }
+    const { registered, failed, uncertain, skipped } = answer.data
+    const outcomes = lineOutcomes(
+      items.map(({ productOrderNo }) => productOrderNo),
+      { done: registered, failed, uncertain, skipped },
+      { state: 'uncertain', reason: NOT_SEEN },
+    )
+    results.replaceChildren(...outcomeBlocks(outcomes, '송장 ✓'))
+    const done = outcomes.filter(({ state }) => state === 'done').length
+    if (done === outcomes.length) return answer
+    const message = `${done}건 송장 등록 완료 · 상품주문별 결과를 확인하세요.`
+    return { ok: false, error: { code: 'CENTER_DISPATCH_PARTIAL', message } }
+  }
+}
+
+function invoiceRow({ productOrderNo, productName, ownerclan, supplierManual, autoInvoice }: OrderLine) {
+  const row = element('div', undefined, 'invoice-row')
+  const caption = element('p', `상품주문 ${productOrderNo} · ${productName}`, 'cut muted')
+  caption.title = caption.textContent
+  const courier = element('select')
+  courier.required = true
+  courier.append(
+    new Option('직접 선택', ''),
+    ...centerCouriers.map(({ code, name }) => new Option(name, code)),
+  )
+  const tracking = element('input')
+  tracking.required = true
+  tracking.placeholder = '송장번호'
+  tracking.pattern = `\\s*${TRACKING_NUMBER}\\s*`
+  tracking.title = '영문, 숫자, 하이픈(-) 4~30자'
+  // The supplier's shipment says nothing of a product that was bought elsewhere.
+  if (supplierManual === undefined) {
+    courier.value = getShippingCompanyCode(ownerclan?.shippingCompany ?? '')
+    if (courier.selectedIndex < 0) courier.value = ''
+    tracking.value = ownerclan?.trackingNumber ?? ''
+  }
+  row.append(caption, field('택배사', courier), field('송장번호', tracking))
+  if (autoInvoice !== undefined) {
+    const { state, reason } = autoInvoice
+    const text = state === 'attempting' ? '자동 등록 진행 중' : `마지막 자동 등록: ${reason}`
+    row.append(element('p', text, 'muted small-text'))
+  }
+  return {
+    element: row,
+    isValid: () => courier.value !== '' && isTrackingNumber.test(tracking.value.trim()),
+    item: () => ({
+      productOrderNo,
+      deliveryCompanyCode: courier.value,
+      trackingNumber: tracking.value.trim(),
+    }),
+  }
+}

@@ -1,0 +1,143 @@
+import { expect, test } from 'vitest'
+import { because, done, refused } from '../../testing/order-actions'
+import { loseAnswers, pressStep } from '../../testing/action-scenes'
+import type { SomeHandlers } from '../../testing/fake-backend'
+import type { Screen } from '../../testing/screen'
+import { stage } from '../../testing/test-stage'
+
+const isOpen = (screen: Screen) => screen.page.evaluate(`document.querySelector('dialog[open]') !== null`)
+const isDisabled = (screen: Screen, label: string) => screen.page.evaluate(`findControl('${label}').disabled`)
+
+const confirms = (name: 'confirmed' | 'failed' | 'none'): SomeHandlers => ({
+  actions: {
+    confirmMarketOrders: async (_, [first, ...others]) =>
+      done({
+        confirmed: name === 'confirmed' ? [first ?? '', ...others] : name === 'failed' ? [first ?? ''] : [],
+        failed: name === 'failed' ? because(others[0], '취소된 주문입니다.') : [],
+        skipped: [],
+      }),
+  },
+})
+
+test('a confirmation sends the lines that need it, and is over only when all are confirmed', async () => {
+  const screen = await stage.open({ handlers: confirms('failed') })
+  await pressStep(screen, '성춘향', '발주확인')
+  await screen.press('2건 발주확인')
+  await screen.sees('1건 발주확인 완료 · 미처리 주문을 확인하세요.')
+  await screen.sees('실패 · 취소된 주문입니다.')
+  const [first] = screen.calls('actions.confirmMarketOrders')
+  expect(first).toEqual(['store-2', [expect.stringMatching(/1$/), expect.stringMatching(/3$/)]])
+  expect(await isDisabled(screen, '2건 발주확인')).toBe(true)
+  await screen.press('취소')
+
+  screen.answer(confirms('none'))
+  await pressStep(screen, '성춘향', '발주확인')
+  await screen.press('2건 발주확인')
+  await screen.sees('응답에 처리 결과가 없습니다. 센터에서 확인하세요.')
+  await screen.press('취소')
+
+  screen.answer(confirms('confirmed'))
+  await pressStep(screen, '성춘향', '발주확인')
+  await screen.press('2건 발주확인')
+  await screen.sees('2건 발주확인 완료')
+  expect(await isOpen(screen)).toBe(false)
+
+  await loseAnswers(screen, 'actions:confirmMarketOrders')
+  await pressStep(screen, '성춘향', '발주확인')
+  await screen.press('2건 발주확인')
+  await screen.sees('발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.')
+  expect(await isDisabled(screen, '2건 발주확인')).toBe(true)
+})
+
+test('a tracking number is sent once, as it was typed and with its courier', async () => {
+  const screen = await stage.open()
+  await pressStep(screen, '이몽룡', '발주확인+송장')
+  await screen.press('발주확인도 함께')
+  await screen.press('송장 등록')
+  await screen.sees('송장 등록 완료')
+  const item = { deliveryCompanyCode: 'CJGLS', trackingNumber: '688412337015' }
+  expect(screen.calls('actions.registerInvoices')).toEqual([
+    ['store-1', [expect.objectContaining(item)], { confirmFirst: false }],
+  ])
+  expect(await isOpen(screen)).toBe(true)
+  await screen.press('취소')
+
+  await pressStep(screen, '이춘풍', '송장 입력')
+  const typed = async (number: string) => {
+    await screen.page.evaluate(`findControl('송장번호').value = ''`)
+    await screen.type('송장번호', number)
+    return !(await isDisabled(screen, '송장 등록'))
+  }
+  // The product was bought elsewhere, so nothing is filled in.
+  expect(await typed('688412337015')).toBe(false)
+  await screen.page.select('dialog select', 'HANJIN')
+  const accepted: Record<string, boolean> = {}
+  for (const number of [
+    '123',
+    '1234',
+    ' AB-12 ',
+    '12 34',
+    '12_34',
+    '송장1234',
+    '1'.repeat(30),
+    '1'.repeat(31),
+  ]) {
+    // oxlint-disable-next-line no-await-in-loop -- one field
+    accepted[number] = await typed(number)
+  }
+  expect(accepted).toEqual({
+    '123': false,
+    '1234': true,
+    ' AB-12 ': true,
+    '12 34': false,
+    '12_34': false,
+    송장1234: false,
+    ['1'.repeat(30)]: true,
+    ['1'.repeat(31)]: false,
+  })
+  await typed(' 6884-1 ')
+  await loseAnswers(screen, 'actions:registerInvoices')
+  await screen.press('송장 등록')
+  await screen.sees('송장 등록 결과를 가져오지 못했습니다.')
+  expect(await isDisabled(screen, '처리 완료')).toBe(true)
+})
+
+test.each([
+  ['all are approved', 'approved', '작업이 완료되었습니다.'],
+  ['one is unclear', 'uncertain', '취소 승인 0/1건 · 센터에서 확인하세요.'],
+  ['the answer is lost', 'lost', '취소 승인 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.'],
+  ['the center refuses', 'refused', '로그인이 필요합니다.'],
+])('a cancellation when %s', async (_, outcome, message) => {
+  const screen = await stage.open({
+    handlers: {
+      actions: {
+        approveCancel: async (_store, numbers) =>
+          outcome === 'refused'
+            ? refused('CENTER_CANCEL', '로그인이 필요합니다.')
+            : done({
+                approved: outcome === 'approved' ? numbers : [],
+                failed: [],
+                uncertain: outcome === 'approved' ? [] : because(numbers[0], '센터에서 확인하세요.'),
+                skipped: [],
+              }),
+      },
+    },
+  })
+  if (outcome === 'lost') await loseAnswers(screen, 'actions:approveCancel')
+  await pressStep(screen, '박흥부', '취소요청 처리')
+  await screen.sees('OC 발주도 취소해야 합니다.')
+  await screen.press('취소 승인')
+  await screen.sees(message)
+  expect(await isOpen(screen)).toBe(false)
+  await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])
+})
+
+test('a return is decided as chosen', async () => {
+  const screen = await stage.open({ handlers: { actions: { handleReturn: async () => done(undefined) } } })
+  await pressStep(screen, '박씨부인', '반품요청 처리')
+  await screen.page.select('dialog select', 'collect-done')
+  await screen.press('반품 처리')
+  await screen.sees('작업이 완료되었습니다.')
+  expect(screen.calls('actions.handleReturn')).toEqual([['store-5', [expect.any(String)], 'collect-done']])
+  await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-5']])
+})

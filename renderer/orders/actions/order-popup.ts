@@ -1,0 +1,35 @@
+import { actionLabels, type OrderActionId } from '../../../shared/orders/next-actions'
+import type { WorkGroup } from '../../../shared/orders/workboard'
+import { modal, type WorkDialog } from '../../ui/dialogs/work-dialog'
+import { ask } from '../../ui/bridge'
+import { button } from '../../ui/elements'
+
+const WIDE: readonly OrderActionId[] = ['copy-sheet', 'oc-order', 'mark-ordered']
+
+/** The frame of every dialog about one order. */
+export function popup(
+  { representative, lines }: WorkGroup,
+  action: OrderActionId,
+  heading: string = actionLabels[action],
+): WorkDialog {
+  const { storeId, storeTitle, orderNo, productOrderNo } = representative
+  const names = lines.map(({ productName }) => productName)
+  const view = modal(heading, {
+    wide: lines.length > 1 || WIDE.includes(action),
+    meta: `${storeTitle} · 주문 ${orderNo}`,
+    summary: names[0] ?? '',
+    summaryTitle: names.join(' / '),
+    ...(names.length > 1 ? { summaryExtra: `외 ${names.length - 1}건` } : {}),
+  })
+  view.auxiliary.append(
+    button('센터에서 열기', () =>
+      view.execute(() => kovela.smartstore.openInCenter(storeId, productOrderNo)),
+    ),
+  )
+  return view
+}
+
+/** Has the order's store read again. The board is redrawn when that has ended. */
+export function refreshStore({ representative }: WorkGroup): void {
+  void ask(kovela.orders.refreshStoreOrders(representative.storeId))
+}
