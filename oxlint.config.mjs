@@ -34,6 +34,18 @@ export default {
       files: ['main/**/*.ts', 'platform/**/*.ts', 'stand-ins/**/*.ts', 'tools/**/*.ts'],
       rules: { 'no-restricted-globals': ['error', ...browserNames.trim().split(/\s+/)] },
     },
+    {
+      files: ['in-page/**/*.ts'],
+      rules: {
+        'no-restricted-globals': [
+          'error',
+          {
+            name: 'fetch',
+            message: "Use `ownFetch`, or the request waits behind all those of the page's own.",
+          },
+        ],
+      },
+    },
     // Lists of facts about an outside service: splitting one would only scatter them.
     { files: ['shared/**/*-manifest.ts', 'shared/**/data/**/*.ts'], rules: { 'max-lines': 'off' } },
     // A test may bring the stand-ins and the neighbours that the room itself is handed.

@@ -1,4 +1,5 @@
 import { jsonIn } from './json'
+import { ownFetch } from './own-fetch'
 
 /** Plain data only, because it comes from the main process. */
 export interface CenterRequestOptions {
@@ -18,7 +19,7 @@ export interface CenterAnswer {
 export async function exchange(url: string, options: CenterRequestOptions = {}): Promise<CenterAnswer> {
   const headers = new Headers(options.headers)
   if (!headers.has('accept')) headers.set('accept', 'application/json, text/plain, */*')
-  const answer = await fetch(new URL(url, location.origin), { ...options, headers })
+  const answer = await ownFetch(new URL(url, location.origin), { ...options, headers })
   return { status: answer.status, ok: answer.ok, text: await answer.text() }
 }
 

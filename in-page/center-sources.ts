@@ -1,4 +1,5 @@
 import type { MarkerCheck } from '../shared/diagnostics/log-record'
+import { ownFetch } from './own-fetch'
 
 /** A text that at least one of these sources of the center's own code must contain. */
 export interface RequiredMarker {
@@ -76,7 +77,7 @@ const READ_LIMIT_MS = 20_000
 async function read(address: string): Promise<string | undefined> {
   try {
     const asked = new URL(address, location.origin)
-    const answer = await fetch(asked, { signal: AbortSignal.timeout(READ_LIMIT_MS) })
+    const answer = await ownFetch(asked, { signal: AbortSignal.timeout(READ_LIMIT_MS) })
     const got = new URL(answer.url)
     const same = got.origin === asked.origin && got.pathname === asked.pathname
     return answer.status === 200 && same ? await answer.text() : undefined

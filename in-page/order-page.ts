@@ -1,10 +1,9 @@
-/* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
 import { isRecord } from '../shared/base/checks'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
 import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
 import { DAY } from '../shared/base/time'
 import { request } from './center-request'
-import { page } from './page-globals'
+import { ownFetch, uncheckedFetch } from './own-fetch'
 
 const MOST_PAGES = 10
 
@@ -155,7 +154,7 @@ export async function readOrders(question: OrderQuestion): Promise<OrderPageResu
 
 /** Load the work page again: the document that is open still has the number of the previous store. */
 async function merchantNo(): Promise<string> {
-  const answer = await fetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } })
+  const answer = await ownFetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } })
   if (!answer.ok) throw new Error(`판매관리 HTML HTTP ${answer.status}`)
   // For some stores the page contains its state as a string within a string, with escaped quotes.
   const [, found] = /merchantNo\\?"\s*:\s*\\?"(\d+)/.exec(await answer.text()) ?? []
@@ -181,7 +180,7 @@ async function readAside(
 ): Promise<SideReading | undefined> {
   if (path === undefined) return undefined
   try {
-    const answer = await (page.__kovelaRawFetch ?? page.fetch)(path, { headers: json })
+    const answer = await uncheckedFetch(path, { headers: json })
     if (!answer.ok) return { failure: `HTTP ${answer.status}` }
     const value: unknown = await answer.json().catch(() => {
       throw new Error('JSON 응답 형식 오류')

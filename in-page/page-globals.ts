@@ -2,16 +2,26 @@
 
 import type { ContractEvent } from './contract-hook'
 
+export type Fetch = typeof globalThis.fetch
+
+interface RequestQueue {
+  gap: number
+  /** When the latest request went out, in the time of `performance.now()`. */
+  last: number
+  waiting: { first: boolean; go: () => void }[]
+  timer?: ReturnType<typeof setTimeout>
+}
+
 /** What our scripts share in a marketplace's page. It is gone when the page loads another document. */
 interface PageGlobals {
-  fetch: typeof fetch
-  /** The queue of the page's requests. `last` is when the latest goes out, in the time of `performance.now()`. */
-  __kovelaPace?: { gap: number; last: number }
+  fetch: Fetch
+  /** The queue of the page's requests. */
+  __kovelaPace?: RequestQueue
   /** The page's own `fetch`, which skips the queue. */
-  __kovelaDirectFetch?: typeof fetch
-  __kovelaPacedFetch?: typeof fetch
+  __kovelaDirectFetch?: Fetch
+  __kovelaPacedFetch?: Fetch
   /** Set by the contract checks: a `fetch` whose responses they don't look at. */
-  __kovelaRawFetch?: typeof fetch
+  __kovelaRawFetch?: Fetch
   __kovelaRawPaced?: boolean
   /** The latest response that may be a block. */
   __kovelaBlocked?: { status: number; text: string }

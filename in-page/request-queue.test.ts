@@ -52,6 +52,20 @@ test('the page sends its requests one gap apart, in the order of the calls', asy
   page.destroy()
 })
 
+test('our requests go before those that the page itself has sent earlier', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', GAP))
+  await page.run(`(async () => {
+    const own = ['/1', '/2', '/3'].map((path) => fetch(path))
+    await fetch('/4', { priority: 'high' })
+    await Promise.all(own)
+  })()`)
+  expect(setup.requests.slice(-4)).toEqual(['/1', '/4', '/2', '/3'])
+  const sent = await page.run<number[]>(sentAfter)
+  expect(sent[1]).toBeGreaterThan(0.95)
+  page.destroy()
+})
+
 test('a request that is given up in the queue is never sent', async () => {
   const page = await openPage()
   await page.run(requestQueue.call('queueRequests', 60_000))
@@ -103,8 +117,8 @@ test.each([
 test('a request past the queue goes out at once, and the next one keeps its distance', async () => {
   const page = await openPage()
   await page.run(requestQueue.call('queueRequests', GAP))
-  await page.run(`fetch('/1')`)
-  await page.run(`${requestQueue.call('fetchPastQueue', '/2')}.then(() => fetch('/3')).then(() => 0)`)
+  const past = requestQueue.call('fetchPastQueue', '/2')
+  await page.run(`fetch('/1').then(() => ${past}).then(() => fetch('/3')).then(() => 0)`)
   const sent = await page.run<[number, number, number]>(sentAfter)
   expect(sent[1]).toBeLessThan(0.9)
   expect(sent[2] - sent[1]).toBeGreaterThan(0.95)

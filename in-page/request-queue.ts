@@ -1,12 +1,16 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
-import { page } from './page-globals'
+import { type Fetch, page } from './page-globals'
 
 /** Block pages are short, so the text that identifies them is within this length. */
 const BLOCK_TEXT = 20_000
 
-/** Sends the page's requests one after another, with this gap in milliseconds. Call it again to change the gap. */
+/**
+ * Sends the page's requests one after another, with this gap in milliseconds. Call it again to change the gap. Ours go
+ * first (see `own-fetch.ts`): a page of a seller center may send dozens when it opens, and our work has a time limit.
+ */
 export function queueRequests(gap: number) {
   queue().gap = gap
+  sendNext()
   if (!page.__kovelaPacedFetch) {
     page.__kovelaDirectFetch = page.fetch.bind(globalThis)
     page.__kovelaPacedFetch = queued(page.__kovelaDirectFetch)
@@ -23,7 +27,7 @@ export function queueRequests(gap: number) {
  * For a request that has already waited for the marketplace's pace in the main process. The page's own requests still
  * keep the gap after it.
  */
-export function fetchPastQueue(...request: Parameters<typeof fetch>) {
+export function fetchPastQueue(...request: Parameters<Fetch>) {
   queue().last = Math.max(queue().last, performance.now())
   return (page.__kovelaDirectFetch ?? page.fetch)(...request)
 }
@@ -36,16 +40,12 @@ export function takeBlock() {
 
 export const pageText = () => document.documentElement?.outerHTML.slice(0, BLOCK_TEXT) ?? ''
 
-const queue = () => (page.__kovelaPace ??= { gap: 0, last: Number.NEGATIVE_INFINITY })
+const queue = () => (page.__kovelaPace ??= { gap: 0, last: Number.NEGATIVE_INFINITY, waiting: [] })
 
 const queued =
-  (send: typeof fetch): typeof fetch =>
+  (send: Fetch): Fetch =>
   async (input, options) => {
-    const now = performance.now()
-    // Reserve the time before waiting, so that requests made together go out in order.
-    const turn = Math.max(now, queue().last + queue().gap)
-    queue().last = turn
-    await sleep(turn - now, options?.signal)
+    await turn(options)
     const answer = await send(input, options)
     if (answer.status === 429 || answer.status === 403) {
       const text = answer.status === 403 ? await textOf(answer.clone()) : ''
@@ -60,19 +60,38 @@ const textOf = (answer: Response) =>
     () => '',
   )
 
-/** Rejects when the signal is aborted, so that a request's own time limit also holds while it is in the queue. */
-async function sleep(milliseconds: number, signal?: AbortSignal | null) {
+/**
+ * Resolves when the request may go out. Rejects when its signal is aborted, so that a request's own time limit also
+ * holds while it is in the queue.
+ */
+async function turn({ priority, signal }: RequestInit = {}) {
   signal?.throwIfAborted()
-  if (milliseconds <= 0) return
   await new Promise<void>((resolve, reject) => {
-    const aborted = () => {
-      clearTimeout(timer)
-      reject(signal?.reason)
-    }
-    const timer = setTimeout(() => {
-      signal?.removeEventListener('abort', aborted)
-      resolve()
-    }, milliseconds)
-    signal?.addEventListener('abort', aborted, { once: true })
+    const { waiting } = queue()
+    const request = { first: priority === 'high', go: resolve }
+    waiting.push(request)
+    signal?.addEventListener('abort', () => {
+      const place = waiting.indexOf(request)
+      if (place !== -1) waiting.splice(place, 1)
+      reject(signal.reason)
+    })
+    sendNext()
   })
+}
+
+/** Lets the next request out when its time has come, and otherwise looks again then. */
+function sendNext() {
+  const { waiting, last, gap, timer } = queue()
+  clearTimeout(timer)
+  const next = waiting.find(({ first }) => first) ?? waiting[0]
+  if (next === undefined) return
+  const now = performance.now()
+  if (now < last + gap) {
+    queue().timer = setTimeout(sendNext, last + gap - now)
+    return
+  }
+  waiting.splice(waiting.indexOf(next), 1)
+  queue().last = now
+  next.go()
+  sendNext()
 }
