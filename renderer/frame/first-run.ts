@@ -47,7 +47,7 @@ function askLaunchAtLogin({ settings, isCurrent, saveSettings }: Home): HTMLDial
 const steps = [
   [
     '스토어 추가 (지금 화면)',
-    '마켓(스마트스토어·토스쇼핑)을 고르고 판매자센터에 로그인한 뒤, 연결할 스토어를 선택해 추가합니다.',
+    '마켓(스마트스토어·토스쇼핑·11번가)을 고르고 판매자센터에 로그인한 뒤, 연결할 스토어를 선택해 추가합니다.',
   ],
   [
     '남은 설정 끝내기',

@@ -1,4 +1,4 @@
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderGroup } from '../../shared/orders/order-view'
 import type {
@@ -33,14 +33,19 @@ interface DetailParts {
   marketOf: (storeId: string) => MarketplaceType | undefined
 }
 
-type Say = (text: string) => void
+/** Shows a text right after this control, in place of the last one. */
+type Say = (control: HTMLElement, text: string) => void
 
 /** Shows all details of one order. Returns the function that clears the notice in them. */
 export function renderDetail(panel: HTMLElement, group: OrderGroup, parts: DetailParts): () => void {
   const { orderNo, storeTitle } = group.representative
-  const notice = element('p', undefined, 'notice small-text')
+  const notice = element('span', undefined, 'notice small-text')
   notice.role = 'status'
-  const say: Say = (text) => (notice.textContent = text)
+  const say: Say = (control, text) => {
+    control.after(notice)
+    // Set last: screen readers announce only changes of a status that is in the page already.
+    notice.textContent = text
+  }
 
   const heading = element('header')
   const close = tag(button('닫기 Esc', parts.close), 'close detail')
@@ -49,21 +54,21 @@ export function renderDetail(panel: HTMLElement, group: OrderGroup, parts: Detai
   const number = element('p')
   number.append(element('strong', orderNo, 'digits'), copyButton('주문번호', orderNo, say))
   const about = element('div', undefined, 'about')
-  about.append(number, element('p', `${storeTitle} · ${orderDate(group.orderedAt)}`, 'muted'), notice)
+  about.append(number, element('p', `${storeTitle} · ${orderDate(group.orderedAt)}`, 'muted'))
   panel.classList.add('order-detail')
   panel.replaceChildren(heading, about, ...group.lines.map((line) => lineSection(line, parts, say)))
   panel.hidden = false
-  return () => say('')
+  return () => (notice.textContent = '')
 }
 
 function copyButton(name: string, text: string, say: Say) {
-  const copy = tag(
+  const copy: HTMLButtonElement = tag(
     button('복사', async () => {
       try {
         await navigator.clipboard.writeText(text)
-        say('복사되었습니다')
+        say(copy, '복사되었습니다')
       } catch {
-        say('클립보드로 복사하지 못했습니다.')
+        say(copy, '클립보드로 복사하지 못했습니다.')
       }
     }),
     `copy ${text}`,
@@ -88,9 +93,9 @@ function lineSection(line: OrderLine, { marketOf }: DetailParts, say: Say) {
     element('p', `주문자 ${line.ordererName || '—'} · 수취인 ${line.receiverName || '—'}`),
   )
   if (line.invoiceNo) {
-    people.append(
-      element('p', `마켓 송장 ${line.deliveryCompanyName ?? ''} ${line.invoiceNo}`, 'muted digits'),
-    )
+    const isShown = trackingNumbers(line.ownerclan).includes(line.invoiceNo)
+    const invoice = isShown ? '위와 같음' : `${line.deliveryCompanyName ?? ''} ${line.invoiceNo}`
+    people.append(element('p', `마켓 송장 ${invoice}`, 'muted digits'))
   }
   section.append(people, centerButton(line, marketOf, say))
   return section
@@ -147,7 +152,7 @@ function manualMark({ storeId, productOrderNo }: OrderLine, mark: { memo: string
     const giveBackFocus = holdFocus(undo)
     undo.disabled = true
     const answer = await ask(kovela.actions.unmarkSupplierOrdered(storeId, [productOrderNo]))
-    say(answer.ok ? '직접 발주 표시를 취소했습니다.' : answer.error.message)
+    say(undo, answer.ok ? '직접 발주 표시를 취소했습니다.' : answer.error.message)
     if (answer.ok) void ask(kovela.orders.refreshStoreOrders(storeId))
     else undo.disabled = false
     giveBackFocus()
@@ -168,26 +173,31 @@ function ownerclanBlocks(info: OwnerclanInfo | undefined, say: Say): HTMLElement
   const { state, ocStatus, method, confirmed } = info
   const label = element('span', ocLabels[state] + ocStatusSuffix(ocStatus))
   label.dataset.tone = stateTones[state]
+  if (ocStatus) label.title = `OC 상태: ${ocStatus}`
   heading.append(label)
-  if (ocStatus) block.append(muted(`OC 상태: ${ocStatus}`))
   if (method) block.append(muted(method === 'recipient' ? '수취인 일치 후보 (연결 전)' : ocMethods[method]))
   if (confirmed) block.append(muted('연결된 발주 묶음 확인됨'))
-  return [block, ...purchasesOf(info).map((link) => purchase(link, say))]
+  return [block, ...purchasesOf(info).map((link) => purchase(link, info, say))]
 }
 
 const muted = (text: string) => element('p', text, 'muted')
 
 /** What is known from OwnerClan apart from the purchases. */
-const ownerclanNotes = ({
-  trackingNumber,
-  shippingCompany,
-  message,
-  candidates = [],
-}: Partial<OwnerclanInfo> = {}) => [
-  ...(trackingNumber ? [element('p', `송장 ${shippingCompany ?? ''} ${trackingNumber}`, 'digits')] : []),
-  ...(message ? [muted(message)] : []),
-  ...candidates.map((candidate) => muted(candidateText(candidate))),
-]
+function ownerclanNotes(info: OwnerclanInfo | undefined) {
+  if (info === undefined) return []
+  const { trackingNumber, shippingCompany, message, candidates = [] } = info
+  const isShown = purchasesOf(info).some((link) => link.trackingNumber === trackingNumber)
+  return [
+    ...(trackingNumber && !isShown
+      ? [element('p', `송장 ${shippingCompany ?? ''} ${trackingNumber}`, 'digits')]
+      : []),
+    ...(message ? [muted(message)] : []),
+    ...candidates.map((candidate) => muted(candidateText(candidate))),
+  ]
+}
+
+const trackingNumbers = (info: OwnerclanInfo | undefined) =>
+  info === undefined ? [] : [info, ...purchasesOf(info)].map(({ trackingNumber }) => trackingNumber)
 
 /** A purchase may come without a list of links: then it is the only one. */
 function purchasesOf({
@@ -202,17 +212,20 @@ function purchasesOf({
   return [{ purchaseId, amount, ocStatus, trackingNumber, shippingCompany }]
 }
 
-function purchase(link: OwnerclanLink, say: Say) {
+/** A purchase, without what is already said of the whole order. */
+function purchase(link: OwnerclanLink, order: OwnerclanInfo, say: Say) {
   const { purchaseId, matchMethod, amount, ocStatus, trackingNumber, shippingCompany } = link
   const block = element('div', undefined, 'block')
   const number = element('p', '발주 ')
   number.append(element('strong', purchaseId), copyButton('발주번호', purchaseId, say))
   block.append(number)
   const found = element('p')
-  if (matchMethod) found.append(element('span', ocMethods[matchMethod], 'muted'), ' ')
-  if (amount !== undefined) found.append(element('strong', money(amount), 'digits'))
+  if (matchMethod && matchMethod !== order.method)
+    found.append(element('span', ocMethods[matchMethod], 'muted'), ' ')
+  if (amount !== undefined && amount !== order.amount)
+    found.append(element('strong', money(amount), 'digits'))
   if (found.hasChildNodes()) block.append(found)
-  if (ocStatus) block.append(muted(`OC 상태: ${ocStatus}`))
+  if (ocStatus && ocStatus !== order.ocStatus) block.append(muted(`OC 상태: ${ocStatus}`))
   if (trackingNumber) block.append(element('p', `${shippingCompany ?? ''} ${trackingNumber}`, 'digits'))
   return block
 }
@@ -238,16 +251,18 @@ function centerButton(
   marketOf: DetailParts['marketOf'],
   say: Say,
 ): HTMLButtonElement {
-  const open = button('스마트스토어에서 열기', async () => {
+  const market = marketOf(storeId)
+  const place = market === undefined ? '판매자센터' : marketplaces[market].name
+  const open = button(`${place}에서 열기`, async () => {
     const giveBackFocus = holdFocus(open)
     open.disabled = true
-    say('스마트스토어를 여는 중…')
+    say(open, `${place} 여는 중…`)
     const answer = await ask(kovela.smartstore.openInCenter(storeId, productOrderNo))
     open.disabled = false
     giveBackFocus()
     // For SmartStore, the main process also copies the number, to paste into the center's search.
-    const done = marketOf(storeId) === 'naver' ? '상품주문번호가 복사되었습니다' : '판매자센터를 열었습니다.'
-    say(answer.ok ? done : answer.error.message)
+    const done = market === 'naver' ? '상품주문번호가 복사되었습니다' : '판매자센터를 열었습니다.'
+    say(open, answer.ok ? done : answer.error.message)
   })
   return tag(open, `center ${productOrderNo}`)
 }

@@ -16,6 +16,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
   // Screen readers read this when the row gets the focus.
   row.ariaLabel = [representative.receiverName, lines[0]?.productName].filter(Boolean).join(', ')
   const finals = finalsOf(group)
+  row.classList.toggle('finished', finals.length > 0)
   row.classList.toggle('closed', finals.length > 0 && finals.every(({ tone }) => tone === 'closed'))
   const due = dueAt === undefined ? undefined : dueDay(dueAt, Date.now())
   const deadline = element('span', due?.label ?? '—')

@@ -16,6 +16,12 @@ export function finalsOf({ flags, lines }: WorkGroup): FinalStatusChip[] {
   return flags.actionable ? [] : finalOrderStatus(lines.map(({ category }) => category))
 }
 
+/** The final states that the order's category doesn't tell already. */
+function furtherFinals({ representative }: WorkGroup, finals: readonly FinalStatusChip[]) {
+  const told = finalOrderStatus([representative.category]).map(({ label }) => label)
+  return finals.filter(({ label }) => !told.includes(label))
+}
+
 /** The steps of an order side by side, or the claim that replaces them, with notes underneath. */
 export function progressLines(group: WorkGroup): HTMLElement[] {
   const { flags } = group
@@ -28,7 +34,7 @@ export function progressLines(group: WorkGroup): HTMLElement[] {
   const notes = element('div', undefined, 'notes')
   notes.append(
     ...noteLine('order', [
-      ...(ended ? [] : finals.map(({ label }) => note(label))),
+      ...(ended ? [] : furtherFinals(group, finals).map(({ label }) => note(label))),
       ...automationNotes(group),
     ]),
     ...noteLine('confirm', finals.length > 0 ? [] : partlyConfirmed(group)),

@@ -140,7 +140,7 @@ test('says all there is to say of an order side by side on its two lines', async
   await screen.sees('자동 발주됨 · 취소 · 직접 확인 필요')
   expect(await screen.page.evaluate(collisions)).toEqual([])
   await screen.press('배송중')
-  await screen.sees('배송중 · 자동 발주됨')
+  await screen.holds(`document.querySelector('.order-row .note')?.innerText === '자동 발주됨'`)
   expect(await screen.page.evaluate(collisions)).toEqual([])
 })
 
@@ -349,7 +349,7 @@ test('takes back a mark of ordering by hand, and opens the order in its center',
   await screen.press('직접 발주 표시 취소')
   await screen.sees('직접 발주 표시를 취소했습니다.')
   expect(screen.calls('orders.refreshStoreOrders')).toEqual([['store-6']])
-  await screen.press('스마트스토어에서 열기')
+  await screen.press('토스쇼핑에서 열기')
   await screen.sees('판매자센터를 열었습니다.')
 })
 

@@ -21,7 +21,7 @@ export function appendSmartstoreConnection(
   { storeId, title, marketplaceType }: Pick<StoreSettingsView, 'storeId' | 'title' | 'marketplaceType'>,
   isCurrent: () => boolean,
   onStatus: (status: LoginStatus) => void,
-): { recheck: () => void } {
+): { recheck: () => void; logIn: () => void } {
   const { name: market, center } = marketplaces[marketplaceType]
   let status: LoginStatus | undefined
   const chip = element('span', undefined, 'chip')
@@ -87,5 +87,5 @@ export function appendSmartstoreConnection(
   showChecking()
   login.textContent = `${market} 로그인`
   void run(kovela.smartstore.status(storeId))
-  return { recheck: () => check.click() }
+  return { recheck: () => check.click(), logIn: () => login.click() }
 }

@@ -9,7 +9,7 @@ export function askDelete({ storeId, title }: { storeId: string; title: string }
   name.autocomplete = 'off'
   view.body.append(
     element('p', '되돌릴 수 없습니다. lumaro 웹·배치에서도 이 스토어가 사라집니다.', 'alert danger'),
-    element('p', `삭제하려면 스토어 이름 '${title}'을 정확히 입력하세요.`),
+    element('p', `삭제하려면 스토어 이름(${title})을 정확히 입력하세요.`),
     field('삭제할 스토어 이름', name),
   )
   const submit = view.submit('스토어 삭제', remove, true)

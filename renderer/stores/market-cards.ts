@@ -18,7 +18,7 @@ export function marketCards(open: (market: MarketplaceType) => void): HTMLElemen
     )
     card.append(marketMark(market), words)
     card.disabled = paused || !isMarketplace(market)
-    if (card.disabled) card.append(element('span', paused ? '일시 중단' : '준비중', 'chip'))
+    if (card.disabled) card.append(element('span', paused ? '일시 중단' : '준비 중', 'chip'))
     cards.append(card)
   }
   return cards

@@ -32,6 +32,7 @@ export function renderStoreSettings(
   const title = storeTitle(saved, {
     showConnection: () => reveal('login'),
     recheck: () => connection.recheck(),
+    logIn: () => connection.logIn(),
   })
   const connection = appendSmartstoreConnection(account, saved, isCurrent, (status) => {
     title.showStatus(status)

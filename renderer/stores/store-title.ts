@@ -12,6 +12,7 @@ const connections = {
 } as const satisfies Record<LoginState, unknown>
 
 interface TitleParts {
+  logIn: () => void
   showConnection: () => void
   recheck: () => void
 }
@@ -35,9 +36,10 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
   banner.hidden = true
   const [problem, advice, text] = [element('strong'), element('p'), element('div')]
   text.append(problem, advice)
+  const show = button('계정 연동 보기', parts.showConnection)
   const recheck = button('연결 다시 확인', parts.recheck)
-  recheck.className = 'filled'
-  banner.append(mark('alert'), text, button('계정 연동 보기', parts.showConnection), recheck)
+  const login = button(`${market} 로그인`, parts.logIn)
+  banner.append(mark('alert'), text, show, recheck, login)
 
   function showStatus({ state, message }: LoginStatus) {
     const [words, tone] = connections[state]
@@ -45,6 +47,11 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
     badge.dataset.tone = tone
     banner.hidden = state === 'logged-in'
     banner.dataset.tone = tone
+    // The button that helps stands out.
+    const next = { 'logged-out': login, 'wrong-account': show, error: recheck, 'logged-in': undefined }[state]
+    for (const one of [show, recheck, login]) one.className = one === next ? 'filled' : ''
+    login.hidden = state !== 'logged-out'
+    show.hidden = state === 'logged-out'
     problem.textContent = headline(state, market)
     advice.textContent = message || adviceFor(state)
   }

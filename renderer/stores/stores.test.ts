@@ -96,7 +96,10 @@ test('a check by hand tells its outcome even when nothing changed', async () => 
   await screen.sees('다시 확인했습니다 — 로그인이 필요합니다.')
   expect(await screen.focused()).toBe('button 연결 다시 확인')
   expect(screen.calls('smartstore.status').at(-1)).toEqual(['store-1', { manual: true }])
-  await screen.press('스마트스토어 로그인')
+  // The button that stands out is the one that helps.
+  const next = `[...document.querySelectorAll('.connection-banner .filled')].map((one) => one.innerText).join()`
+  expect(await screen.page.evaluate(next)).toBe('스마트스토어 로그인')
+  await screen.page.click('.connection-banner .filled')
   await screen.press('로그아웃')
   await screen.sees('스마트스토어 로그인이 필요합니다')
   expect(screen.calls('smartstore.login')).toEqual([['store-1', '달토끼상점']])

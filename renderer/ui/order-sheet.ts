@@ -51,32 +51,40 @@ export async function appendSheet(
     container.append(element('p', answer.error.message, 'error'))
     return
   }
-  const status = element('p', undefined, 'muted')
+  const status = element('span', undefined, 'muted')
   status.role = 'status'
-  const copy = async (text: string) => {
+  /** `place` puts the outcome beside the pressed button. */
+  const copy = async (text: string, place: () => void) => {
     const copied = await ask(kovela.app.copyText(text))
-    if (container.isConnected) status.textContent = copied.ok ? '복사됨' : copied.error.message
+    if (!container.isConnected) return
+    place()
+    status.textContent = copied.ok ? '복사됨' : copied.error.message
   }
   const entries = sheetEntries(answer.data)
   const rows = element('dl', undefined, 'sheet-rows')
   for (const [label, value] of entries) {
-    const one = button('복사', () => copy(value))
-    one.ariaLabel = `${label} 복사`
     const content = element('dd')
-    content.append(element('span', value || '—'), one)
+    content.append(element('span', value || '—'))
+    if (value) {
+      const one = button('복사', () => copy(value, () => one.before(status)))
+      one.ariaLabel = `${label} 복사`
+      content.append(one)
+    }
     const row = element('div')
     row.append(element('dt', label), content)
     rows.append(row)
   }
   container.append(rows)
-  const copyAll = () => copy(entries.map((entry) => entry.join(': ')).join('\n'))
-  const copyForExcel = button('엑셀용 복사', () => copy(excelSheet(answer.data)))
+  const copyAll = () =>
+    // Before all other buttons there: none of them moves.
+    copy(entries.map((entry) => entry.join(': ')).join('\n'), () => whole.parentElement?.prepend(status))
+  const copyForExcel: HTMLButtonElement = button('엑셀용 복사', () =>
+    copy(excelSheet(answer.data), () => copyForExcel.after(status)),
+  )
+  const whole = view?.submit('전체 복사', copyAll) ?? button('전체 복사', copyAll)
   if (view === undefined) {
     const foot = element('div', undefined, 'button-row sheet-foot')
-    foot.append(status, button('전체 복사', copyAll), copyForExcel)
+    foot.append(whole, copyForExcel)
     container.append(foot)
-  } else {
-    view.submit('전체 복사', copyAll)
-    view.auxiliary.append(copyForExcel, status)
-  }
+  } else view.auxiliary.append(copyForExcel)
 }
