@@ -46,6 +46,7 @@ export class Application {
   readonly #events = new Map<string, (() => void)[]>()
   readonly #received = new Set<string>()
   readonly ended: Promise<number | null>
+  readonly dataFolder: string
   #lastId = 0
   #gone: Error | undefined
 
@@ -57,6 +58,7 @@ export class Application {
     output,
     ...options
   }: LaunchOptions) {
+    this.dataFolder = dataFolder
     const args = [`--data-folder=${dataFolder}`, '--remote-control-fd=3', '--key-store-fd=4']
     if (standIns !== undefined) {
       const file = `${dataFolder}.stand-ins.json`

@@ -7,6 +7,8 @@ declare module '*?text' {
 /** True in a release build. */
 declare const RELEASE: boolean
 
+declare const VERSION: string
+
 /** The address of the release feed's folder, and the public keys that sign it. */
 declare const UPDATE_FEED: string
 declare const UPDATE_KEYS: readonly string[]

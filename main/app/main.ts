@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { version } from '../../package.json'
 import { createShell } from '../../platform/chromium'
 import { reportStray } from '../base/errors'
 import { APP_INTERNAL_NAME, ordinaryDataFolder } from './app-paths'
@@ -15,7 +14,7 @@ const shell = createShell({
   dataFolder,
   name: '코벨라',
   internalName: APP_INTERNAL_NAME,
-  version,
+  version: VERSION,
   language: 'ko',
   packaged: RELEASE,
   standIns: line.standIns,

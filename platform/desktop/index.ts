@@ -54,7 +54,11 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
     endBrowser: () => browser.end(),
     exit: () => process.exit(),
   })
-  const power = new Power({ programs, name: options.name, isTold: host !== undefined })
+  const power = new Power({
+    programs,
+    name: options.name,
+    isTold: host !== undefined && process.platform === 'win32',
+  })
   host?.listen({
     quit: () => app.quit(),
     suspend: () => power.tell('suspend'),

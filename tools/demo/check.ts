@@ -11,6 +11,7 @@ import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
 import { storeSteps } from './store-steps'
+import { updateSteps } from './update-steps'
 
 const steps: readonly Step[] = [
   ...platformSteps,
@@ -20,6 +21,7 @@ const steps: readonly Step[] = [
   ...storeSteps,
   ...orderSteps,
   ...computerSteps,
+  ...updateSteps,
 ]
 
 /** Runs the demo's steps without a person and prints a line for each. Returns whether all passed. */

@@ -3,6 +3,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { trialShop } from '../../stand-ins/trial'
+import { standInUpdates } from '../../stand-ins/updates'
 
 /** Stand-ins for all outside services. */
 export interface StandIns {
@@ -11,6 +12,7 @@ export interface StandIns {
   ownerclan: ReturnType<typeof standInOwnerclan>
   smartstore: ReturnType<typeof standInSmartstore>
   trial: ReturnType<typeof trialShop>
+  updates: ReturnType<typeof standInUpdates>
   stop(): Promise<void>
 }
 
@@ -23,11 +25,13 @@ export async function startStandIns(): Promise<StandIns> {
   })
   const trial = trialShop()
   const smartstore = standInSmartstore()
+  const updates = standInUpdates()
   const server = await startFakeServer([
     backend.site,
     ...ownerclan.sites,
     ...smartstore.sites,
     ...trial.sites,
+    updates.site,
   ])
-  return { server, backend, ownerclan, smartstore, trial, stop: () => server.stop() }
+  return { server, backend, ownerclan, smartstore, trial, updates, stop: () => server.stop() }
 }

@@ -1,4 +1,5 @@
 import { createPublicKey, verify } from 'node:crypto'
+import { signedText } from './signed-text.mjs'
 
 /** One version for one kind of computer, as the release feed describes it. */
 export interface Release {
@@ -9,13 +10,6 @@ export interface Release {
   /** Of the package, in hexadecimal digits. */
   sha512: string
 }
-
-/**
- * What a signature covers. The version is part of it: an old package must not come back under a new number, nor that of
- * another system under this one.
- */
-export const signedText = (target: string, { version, file, size, sha512 }: Release): string =>
-  [target, version, file, size, sha512].join('\n')
 
 /** The name of this kind of computer in the feed: `win32-x64`. */
 export const feedTarget = `${process.platform}-${process.arch}`

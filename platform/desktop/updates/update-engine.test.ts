@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { feedTarget, isNewer, readRelease, type Release, signedText } from './feed'
+import { feedTarget, isNewer, readRelease, type Release } from './feed'
+import { signedText } from './signed-text.mjs'
 import { UpdateEngine, type UpdateEvent } from './update-engine'
 
 const ours = generateKeyPairSync('ed25519')

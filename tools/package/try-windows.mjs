@@ -1,0 +1,85 @@
+// Tries the Windows installer in Wine: it installs, starts, replaces a running copy, and uninstalls. There is no Edge in
+// Wine, so the application ends with its message that it needs a browser.
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { needTools, root } from './common.mjs'
+
+const WINE = '/usr/lib/wine/wine64'
+const LIMIT_MS = 120_000
+
+async function until(what, holds) {
+  const end = Date.now() + LIMIT_MS
+  while (!holds()) {
+    if (Date.now() > end) throw new Error(`Never happened: ${what}`)
+    // oxlint-disable-next-line no-await-in-loop -- it polls
+    await new Promise((resolve) => setTimeout(resolve, 200))
+  }
+}
+
+export async function tryPackage() {
+  needTools({ wine64: WINE, xvfb: 'Xvfb' })
+  const folder = mkdtempSync(join(tmpdir(), 'kovela-wine-'))
+  const display = `:${90 + (process.pid % 900)}`
+  const screen = spawn('Xvfb', [display, '-screen', '0', '1600x1000x24', '-nolisten', 'tcp'], {
+    stdio: 'ignore',
+  })
+  const env = {
+    ...process.env,
+    DISPLAY: display,
+    WINEPREFIX: join(folder, 'prefix'),
+    WINEARCH: 'win64',
+    WINEDEBUG: '-all',
+    // Wine would ask whether it may install these.
+    WINEDLLOVERRIDES: 'mscoree=;mshtml=',
+  }
+  const wine = (...args) => spawnSync(WINE, args, { env, stdio: 'ignore', timeout: LIMIT_MS }).status
+  const said = (what) => console.log(`ok ${what}`)
+  try {
+    const installers = ['0.9.0', '0.9.1'].map((version) => {
+      execFileSync(process.execPath, ['tools/package/package.mjs', 'windows', `--to=${folder}`], {
+        cwd: root,
+        stdio: ['ignore', 'ignore', 'inherit'],
+        env: { ...process.env, KOVELA_VERSION: version, KOVELA_FOR_WINE: 'yes' },
+      })
+      return join(folder, `kovela-${version}-setup.exe`)
+    })
+    // Node refuses to start on the Windows that Wine plays at first.
+    wine('winecfg', '-v', 'win10')
+    const home = join(env.WINEPREFIX, 'drive_c/users', process.env.USER || 'root')
+    const installed = join(home, 'AppData/Local/Programs/kovela')
+    const has = (text) =>
+      existsSync(join(installed, 'program/main.js')) &&
+      readFileSync(join(installed, 'program/main.js'), 'utf8').includes(text)
+
+    if (wine(installers[0], '/S') !== 0 || !has('0.9.0')) throw new Error('It was not installed')
+    said('installed 0.9.0')
+
+    const data = join(home, 'AppData/Roaming/kovela-app')
+    const copy = spawn(WINE, [join(installed, 'kovela.exe')], { env, stdio: 'ignore' })
+    await until('its data folder', () => existsSync(data))
+    const errors = join(installed, 'errors.txt')
+    await until('its word on the missing browser', () =>
+      existsSync(errors) ? readFileSync(errors, 'utf8').includes('Chrome') : copy.exitCode !== null,
+    )
+    said('started')
+
+    mkdirSync(data, { recursive: true })
+    writeFileSync(join(data, 'kept'), '')
+    if (wine(installers[1], '/S') !== 0 || !has('0.9.1')) throw new Error('It was not replaced')
+    said('replaced by 0.9.1')
+
+    wine(join(installed, 'uninstall.exe'), '/S')
+    // The uninstaller goes on in a copy of itself.
+    await until('its end', () => !existsSync(join(installed, 'program')))
+    if (!existsSync(join(data, 'kept'))) throw new Error('The data has gone')
+    said('uninstalled, with the data left alone')
+  } finally {
+    spawnSync('/usr/lib/wine/wineserver64', ['-k'], { env, stdio: 'ignore' })
+    screen.kill()
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
+  }
+}
+
+if (process.argv[1] === import.meta.filename) await tryPackage()
