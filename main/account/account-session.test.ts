@@ -121,6 +121,24 @@ test('calls that meet the end of the session together share one sign-in', async 
   }
 })
 
+test('only the account that is signed in is signed in again, and gets its new password', async () => {
+  const { session, api, credentials, told } = start()
+  await session.signIn(email, password, true)
+  credentials.saveKovelaCredential(email.toUpperCase(), 'old')
+  await session.changePassword({ currentPassword: password, newPassword: 'new' })
+  expect(credentials.getKovelaCredential()?.password).toBe('new')
+  // As after a sign-in with another account that could not be remembered.
+  credentials.saveKovelaCredential('other@kovela.test', 'theirs')
+  expect(await session.changePassword({ currentPassword: 'new', newPassword: 'newer' })).toEqual({})
+  expect(credentials.getKovelaCredential()?.password).toBe('theirs')
+  backend.trigger('end-sessions')
+  await expect(api.profile()).rejects.toMatchObject({ code: 'SESSION_INVALID' })
+  // The page may load again before anybody signs in.
+  expect(await session.restore()).toBeUndefined()
+  expect(site.calls(SIGN_IN)).toHaveLength(1)
+  expect(told).toEqual(['start', 'stop', 'expired', 'stop'])
+})
+
 test('a quiet sign-in that is overtaken by a person changes nothing any more', async () => {
   const { session, api, token, told } = start()
   await session.signIn(email, password, true)

@@ -22,6 +22,8 @@ export class AccountSession {
   #decisions = 0
   /** The person has signed out, so nothing may sign in automatically. */
   #signedOut = false
+  /** Who signed in last, as far as this run knows. */
+  #email: string | undefined
   /** The services run, with `checkLogins`. */
   #started = false
   #renewal: Promise<boolean> | undefined
@@ -36,6 +38,7 @@ export class AccountSession {
     const wanted = this.#untilNextDecision()
     const user = await this.#restoreKovelaSession(wanted)
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
+    if (user !== undefined) this.#email = user.email
     if (user === undefined) void this.#stop()
     else if (!this.#started) this.#start(user)
     return user
@@ -88,7 +91,7 @@ export class AccountSession {
     const { api, credentials } = this.deps
     await api.changePassword({ currentPassword, newPassword })
     const credentialWarning = warningOf(() => {
-      const saved = credentials.getKovelaCredential()
+      const saved = this.#remembered()
       if (saved) credentials.saveKovelaCredential(saved.email, newPassword)
     }, '저장된 계정의 비밀번호를 바꾸지 못했습니다. 다음 로그인 때 새 비밀번호를 입력하세요.')
     return credentialWarning === undefined ? {} : { credentialWarning }
@@ -98,7 +101,8 @@ export class AccountSession {
     const { api } = this.deps
     const user = await api.restore()
     if (user !== undefined) return user
-    const saved = await this.savedCredential()
+    await this.deps.keyStoreReady
+    const saved = this.#remembered()
     if (saved === undefined) return undefined
     try {
       return await api.signIn(saved.email, saved.password, wanted)
@@ -112,6 +116,7 @@ export class AccountSession {
     const { credentials } = this.deps
     this.#decisions++
     this.#signedOut = false
+    this.#email = user.email
     this.#start(user)
     const credentialWarning = warningOf(() => {
       if (remember) credentials.saveKovelaCredential(email, password)
@@ -125,7 +130,7 @@ export class AccountSession {
   /** Signs in again when the session has expired. All calls that find it expired share one sign-in. */
   async #renew(): Promise<boolean> {
     if (this.#signedOut) return true
-    const saved = this.deps.credentials.getKovelaCredential()
+    const saved = this.#remembered()
     if (saved === undefined) {
       void this.#stop()
       return false
@@ -148,6 +153,16 @@ export class AccountSession {
       void this.#stop()
       return false
     }
+  }
+
+  /**
+   * The saved account, unless it is another one than that of the signed-in person: theirs could not be saved then, and
+   * nobody may end up in an account that they did not choose.
+   */
+  #remembered(): SavedAccount | undefined {
+    const saved = this.deps.credentials.getKovelaCredential()
+    const isOther = this.#email !== undefined && saved?.email.toLowerCase() !== this.#email.toLowerCase()
+    return isOther ? undefined : saved
   }
 
   #untilNextDecision(): () => boolean {
