@@ -5,6 +5,7 @@ import type { Store } from '../../shared/stores/store-record'
 import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { LocalNotice } from '../../shared/notices/notice-record'
 import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
 import { loginSignalChanged } from '../market/login/login-signals'
@@ -30,6 +31,7 @@ async function begin() {
   const governorChanged = new Emitter()
   const collected = new Emitter()
   const alerts: LoginAlertsSnapshot[] = []
+  const notices: LocalNotice[] = []
   const backend = [
     ...['n1', 'n2', 'n3'].map((storeId) => storeOf(storeId)),
     ...['t1', 't2'].map((storeId) => storeOf(storeId, 'toss')),
@@ -119,7 +121,7 @@ async function begin() {
       },
       clear: () => {},
     },
-    notice: () => {},
+    notice: (batch) => notices.push(...batch),
     kakao: () => {},
     kakaoDedupeKey: () => '',
     showAlerts: (snapshot) => alerts.push(snapshot),
@@ -130,27 +132,56 @@ async function begin() {
     await login.loginContinue.check('startup')
     return login.loginContinue.snapshot().pending.map(({ key }) => key)
   }
-  return { clock, collected, done, accounts, markets, login, alerts, targets, asked: () => asked }
+  return { clock, collected, done, accounts, markets, login, alerts, notices, targets, asked: () => asked }
 }
 
 test('a logout takes all stores of the account, and nobody logs them in again by itself', async () => {
   const { done, accounts, login, targets } = await begin()
-  accounts.set('n1', { username: 'hana', password: 'x', method: 'naver' })
-  accounts.set('n2', { username: 'hana', password: 'x' })
+  accounts.set('n2', { username: 'hana', password: 'x', method: 'naver' })
+  accounts.set('n3', { username: 'hana', password: 'x', method: 'naver' })
   expect(await login.logout('n2')).toEqual({ state: 'logged-out' })
   expect(done).toEqual(['logout n2', 'clear n1', 'clear n2', 'clear n3'])
   expect(await targets()).toEqual(['toss:A', 'st11:A'])
 
   login.loginContinue.releaseAuto(['n1', 'n2', 'n3'])
-  // Its slot is gone, but it can log in by itself; the others cannot.
+  // One login for all three, by a store that needs no person for it.
   expect(await targets()).toEqual(['toss:A', 'st11:A'])
   expect(done.slice(4)).toEqual([
-    'login n1 네이버 · 가게 n1 hidden',
+    'login n2 네이버 · 가게 n2·가게 n3·가게 n1 hidden',
     'orders n1 n2 n3',
     'inquiries n1',
     'inquiries n2',
     'inquiries n3',
   ])
+})
+
+test.each(['known', 'lost'])(
+  'a wrong password is tried once for all stores of an account whose slot is %s',
+  async (slot) => {
+    const { accounts, markets, login, clock, done, notices } = await begin()
+    for (const id of ['n1', 'n2', 'n3'])
+      accounts.set(id, { username: 'hana', password: 'x', method: 'naver' })
+    markets.naver.state.mapped.clear()
+    if (slot === 'lost') markets.naver.api.slots.formerSlot = () => undefined
+    markets.naver.state.login = { state: 'logged-out' }
+    for (const trigger of ['startup', 'tick', 'wake'] as const) {
+      // oxlint-disable-next-line no-await-in-loop -- one check after another
+      await login.loginContinue.check(trigger)
+      // oxlint-disable-next-line no-await-in-loop
+      await clock.advance(3_600_000)
+    }
+    expect(done).toHaveLength(1)
+    expect(notices.filter(({ storeId }) => storeId?.startsWith('n'))).toHaveLength(1)
+  },
+)
+
+test('a lost login that needs a person is told', async () => {
+  const { markets, login, notices } = await begin()
+  markets.naver.state.mapped.clear()
+  await login.loginContinue.check('startup')
+  expect(notices.map(({ body }) => body)).toContain(
+    '네이버 · 가게 n1·가게 n2·가게 n3 로그인이 끊겼습니다. 코벨라 앱에서 로그인해 주세요.',
+  )
 })
 
 test('a refused logout leaves the orders, and the stores held', async () => {

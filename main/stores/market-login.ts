@@ -174,17 +174,28 @@ export class MarketLogin {
   }
 
   async #loginStores(): Promise<LoginStoreRow[]> {
-    const { clock, stores, credentialSlots, settings } = this.deps
+    const { clock, stores, marketplaces, credentialSlots, settings } = this.deps
     // Math.abs, because the clock may have been set back.
     if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.listStoresWithAccounts()
-    // A lost Naver login takes the slot from its stores. Those that can log in without a person still need a key here.
-    return this.#rows((market, storeId) =>
-      market === 'naver' &&
-      !this.loginContinue.isAutoHeld(storeId) &&
+    const isReady = (market: MarketplaceType, storeId: string) =>
       autoLoginReady(credentialSlots, settings(), market, storeId)
-        ? `saved:${storeId}`
-        : undefined,
-    )
+    /** Stores whose slot is not known any more, by the account that they log in with. */
+    const firstStores = new Map<string, string>()
+    const rows = this.#rows((market, storeId) => {
+      if (this.loginContinue.isAutoHeld(storeId)) return undefined
+      const { slots } = marketplaces[market]
+      const former = slots.formerSlot?.(storeId)
+      // If others use the slot, the account has logged in again without this store.
+      if (former !== undefined && slots.stores(former).length === 0) return former.slotId
+      if (market !== 'naver' || !isReady(market, storeId)) return undefined
+      const username = credentialSlots[market].read(storeId)?.username ?? ''
+      const first = firstStores.get(username) ?? storeId
+      firstStores.set(username, first)
+      return `saved:${first}`
+    })
+    // The first store of an account represents it, so begin with those that can log in without a person.
+    const ready = new Set(rows.filter(({ marketplaceType, storeId }) => isReady(marketplaceType, storeId)))
+    return [...rows.filter((row) => ready.has(row)), ...rows.filter((row) => !ready.has(row))]
   }
 
   /** Our stores with their account slots. */

@@ -157,6 +157,21 @@ test('a collection starts or tells new logouts only, and tells at once while a l
   await ticked
 })
 
+test('a logout found at the start stays the same one until a collection has read the store', async () => {
+  const { clock, states, collected, messages, logins, noticed } = begin()
+  states.c = 'logged-out'
+  await logins.check('startup')
+  collected.a = 'ok'
+  await clock.advance(20 * MINUTE)
+  await logins.check('tick')
+  collected.c = 'logged-out'
+  await logins.check('collector')
+  expect(noticed()).toEqual(['login-required:naver:2:0'])
+  await clock.advance(10 * MINUTE)
+  await logins.check('tick')
+  expect(messages).toHaveLength(1)
+})
+
 test('sends one message when an account has been logged out for half an hour, and opens no window for it', async () => {
   const { clock, collected, opened, messages, logins, noticed } = begin()
   collected.a = 'logged-out'

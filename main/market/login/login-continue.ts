@@ -253,10 +253,12 @@ export class LoginContinue {
     const loggedOut = new Set(
       orders?.stores.filter(({ state }) => state === 'logged-out').map(({ storeId }) => storeId),
     )
+    const known = new Set(orders?.stores.map(({ storeId }) => storeId))
     const lost = targets.filter(({ storeIds }) => storeIds.some((storeId) => loggedOut.has(storeId)))
     for (const target of targets) {
       if (lost.includes(target)) this.#episode(target.key, now)
-      else this.#episodes.delete(target.key)
+      // Until a collection has read one of its stores, a logout that was found at the start still holds.
+      else if (target.storeIds.some((storeId) => known.has(storeId))) this.#episodes.delete(target.key)
     }
     this.#pending = lost
     return lost

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { testProcess } from '../../../platform/chromium/test-process'
 import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
 import type { Store } from '../../../shared/stores/store-record'
@@ -151,6 +151,34 @@ test('a failure that passes leaves the stores where they are; a logout takes the
   expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
   expect(asked()).toBe(before)
   expect(accounts.slots.formerSlot(living.storeId)).toBe(slot)
+})
+
+test('an account whose files cannot be deleted is logged out all the same, and they go later', async () => {
+  const slot = await loggedInSlot(hanaNaver.naverId)
+  await checkAnew(slot)
+  const { session } = accounts.ensurePartition(slot)
+  await session.cookies.flush()
+  vi.spyOn(session, 'clear').mockRejectedValueOnce(new Error('EBUSY'))
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  await accounts.logOut(slot)
+  expect(await accounts.checkStatus(living.storeId)).toEqual({ state: 'logged-out' })
+  await shell.close()
+  start()
+  await expect.poll(() => [accounts.slots.removed, existsSync(session.storagePath)]).toEqual([[], false])
+  expect(accounts.slots.all).toEqual([])
+})
+
+test('the requests of a check keep their distance, however long the first one takes', async () => {
+  const slot = await loggedInSlot(hanaNaver.naverId)
+  center.fail(INIT, { delayMs: 400 })
+  governor.configure({ pace: { smartstore: { gapMs: [300, 300], perMinute: 1000 } } })
+  center.forgetCalls()
+  await checkAnew(slot)
+  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
+  const times = center.calls().map(({ time }) => time)
+  expect(times).toHaveLength(3)
+  // The first one is answered 400 ms after it has arrived.
+  expect(times[1]! - times[0]!).toBeGreaterThanOrEqual(690)
 })
 
 test('callers share one check, and its answer for half a minute', async () => {

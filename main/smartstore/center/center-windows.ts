@@ -14,6 +14,11 @@ import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
 import type { NaverAccounts } from '../accounts/naver-accounts'
 
+interface CenterPlace {
+  storeId: string
+  url: string
+}
+
 interface CenterWindowsDeps {
   shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
   accounts: NaverAccounts
@@ -30,6 +35,8 @@ const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
 /** The windows that show the center to the seller. Each account has one, which shows the store that was opened last. */
 export class CenterWindows {
   readonly #windows = new Map<string, WebWindow>()
+  /** The store that each window shows. */
+  readonly #shown = new WeakMap<WebWindow, string>()
   /** The latest opening in each account. The next one waits for it. */
   readonly #openings = new Map<string, Promise<void>>()
 
@@ -63,6 +70,8 @@ export class CenterWindows {
 
   async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
     const open = this.#windows.get(slot.slotId)
+    const shown = open && this.#shown.get(open)
+    const before = open && shown !== undefined ? { storeId: shown, url: open.page.url() } : undefined
     // Leave the open page first: it still shows its old store, but its changes would go to the new one. If the person
     // stays there, nothing changes.
     if (open !== undefined && !(await leavePage(open))) {
@@ -70,20 +79,37 @@ export class CenterWindows {
       return
     }
     const window = this.#windowOf(slot)
+    let isBack = false
     try {
       // Wait for other work in the account, which would otherwise continue in this store.
       await this.deps.accounts.lock.run(slot.slotId, async () => {
         // The person has closed the window while waiting.
         if (window.isDestroyed()) return
-        await this.#switchChannel(slot, storeId, url)
+        try {
+          await this.#enter(window, slot, { storeId, url })
+        } catch (error) {
+          // The store that the window showed is still there.
+          if (before && window === open) {
+            isBack = await this.#enter(window, slot, before).then(
+              () => true,
+              () => false,
+            )
+          }
+          throw error
+        }
         if (productOrderNo) await this.deps.shell.clipboard.writeText(productOrderNo).catch(reportStray)
-        await window.page.load(url)
       })
     } catch (error) {
-      window.destroy()
+      if (!isBack) window.destroy()
       throw centerFailure(error)
     }
     bringToFront(window)
+  }
+
+  async #enter(window: WebWindow, slot: NaverSessionSlot, { storeId, url }: CenterPlace) {
+    await this.#switchChannel(slot, storeId, url)
+    await window.page.load(url)
+    this.#shown.set(window, storeId)
   }
 
   #windowOf({ slotId, partition }: NaverSessionSlot): WebWindow {

@@ -232,6 +232,32 @@ test('stores without an account get a window each, and two clicks for one store 
   expect(session.slots.get(home.storeId)).not.toBe(session.slots.get(living.storeId))
 })
 
+test('stores that have lost their login get one window for their account, in its own session', async () => {
+  const logins = [living, home].map(({ storeId, title }) => session.openLogin(storeId, title))
+  await until(() => windows.length === 2)
+  await logInByHand(windows[0]!, hanaNaver)
+  await logInByHand(windows[1]!, doriNaver)
+  await Promise.all(logins)
+  const { slotId } = session.slots.get(home.storeId)!
+  for (const { storeId } of [living, home]) {
+    // oxlint-disable-next-line no-await-in-loop
+    await session.logout(storeId)
+  }
+
+  const back = session.openLogin(home.storeId, home.title)
+  const again = [living, camping].map(({ storeId, title }) => session.openLogin(storeId, title))
+  await until(() => session.loginWindowStates().length === 2)
+  expect([living, camping, home].map(({ storeId }) => session.isLoginOpen(storeId))).toEqual([
+    true,
+    true,
+    true,
+  ])
+  await logInByHand(windows[2]!, doriNaver)
+  await logInByHand(windows[3]!, hanaNaver)
+  await Promise.all([back, ...again])
+  expect([windows.length, session.slots.get(home.storeId)?.slotId]).toEqual([4, slotId])
+})
+
 test("another account's login ends the window, keeps nothing of it, and says what is wrong", async () => {
   const wrong = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
   const login = session.openLogin(living.storeId, living.title)
@@ -339,6 +365,11 @@ test('shows the center for the store that was asked for last, and waits for othe
   // Only the fragment changes, and the page must show another store all the same.
   await session.openInCenter(living.storeId, { url })
   expect([await shown(window), windows.length]).toEqual([living.title, 2])
+
+  center.fail('POST /api/login/change-channel', { status: 500, times: 1 })
+  await expect(session.openInCenter(camping.storeId)).rejects.toMatchObject({ code: 'CHANNEL_SWITCH_FAILED' })
+  // The store that could not be opened takes nothing from the one that was.
+  expect([await shown(window), window.page.url(), window.isVisible()]).toEqual([living.title, url, true])
 
   const endOther = holdAccount()
   const waiting = session.openInCenter(camping.storeId)

@@ -69,8 +69,7 @@ export class NaverLogins {
   }
 
   isLoginOpen(storeId: string): boolean {
-    const slot = this.deps.accounts.slots.get(storeId)
-    return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true
+    return this.#windowFor(storeId)?.isOpen() === true
   }
 
   /** Ends the store's login window, also one that is about to open. */
@@ -101,7 +100,7 @@ export class NaverLogins {
   }
 
   /**
-   * Opens the window in the store's own slot, or in a free one. Don't wait between checking a slot and opening its
+   * Opens the window in the store's own slot, the one that it had last, or a free one. Don't wait between checking a slot and opening its
    * window, or two stores could get the same slot.
    */
   async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
@@ -109,12 +108,19 @@ export class NaverLogins {
     const { slots } = accounts
     const isFree = (slot: NaverSessionSlot) =>
       slots.has(slot) && slots.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
-    for (const slot of slots.all) {
+    const former = slots.formerSlot(storeId)
+    for (const slot of [...(former ? [former] : []), ...slots.all]) {
       // One of the checks may have found the store's account.
       if (slots.get(storeId)) break
       if (!isFree(slot)) continue
       // oxlint-disable-next-line no-await-in-loop -- the first that is free
       const { state } = await accounts.checkSlot(slot, { force: true })
+      // Another store of the account may have got a window meanwhile.
+      const present = this.#windowFor(storeId)
+      if (present !== undefined) {
+        present.join(request.auto === true)
+        return present
+      }
       if (state === 'logged-out' && isFree(slot) && !slots.get(storeId))
         return this.#openSlotLogin(slot, request)
     }
@@ -209,8 +215,12 @@ export class NaverLogins {
 
   /** The window in which the store's own account logs in, or the one that was opened for the store. */
   #windowFor(storeId: string): LoginWindow | undefined {
-    const slot = this.deps.accounts.slots.get(storeId)
+    const { slots } = this.deps.accounts
+    const slot = slots.get(storeId)
     if (slot !== undefined) return this.#windows.get(slot.slotId)
+    const former = slots.formerSlot(storeId)
+    const renewing = former && this.#windows.get(former.slotId)
+    if (renewing !== undefined) return renewing
     return [...this.#windows.values()].find((window) => window.state().storeId === storeId)
   }
 }
