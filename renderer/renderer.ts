@@ -3,6 +3,8 @@ import { notificationCentre } from './attention/notifications'
 import { accountPage } from './frame/account'
 import { appSettingsPage } from './frame/app-settings'
 import { startPage } from './frame/entry/entry'
+import { inquiriesPage } from './inquiries/inquiries'
+import { mountInquirySettings } from './inquiries/inquiry-settings'
 import { ordersPage } from './orders/workboard'
 import { storesPage } from './stores/stores'
 import { element } from './ui/elements'
@@ -10,7 +12,7 @@ import { element } from './ui/elements'
 const root = element('main', undefined, 'page')
 document.body.append(root)
 startPage(root, {
-  pages: [ordersPage, storesPage, appSettingsPage, accountPage],
-  drawers: {},
+  pages: [ordersPage, inquiriesPage, storesPage, appSettingsPage, accountPage],
+  drawers: { inquiries: mountInquirySettings },
   parts: [loginAlerts, notificationCentre],
 })

@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { actionScenes } from './testing/action-scenes'
 import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
+import { inquiryScenes } from './testing/inquiry-scenes'
 import { orderScenes } from './testing/order-scenes'
 import { storeScenes } from './testing/store-scenes'
 import { stage } from './testing/test-stage'
@@ -10,7 +11,14 @@ import { stage } from './testing/test-stage'
 /*
  * Checks the accessibility of every screen in both themes. `npm run pictures` runs the same and keeps the pictures.
  */
-const scenes = [...frameScenes, ...orderScenes, ...actionScenes, ...storeScenes, ...attentionScenes]
+const scenes = [
+  ...frameScenes,
+  ...orderScenes,
+  ...actionScenes,
+  ...inquiryScenes,
+  ...storeScenes,
+  ...attentionScenes,
+]
 
 const folder = process.env.KOVELA_PICTURES
 const looks = [

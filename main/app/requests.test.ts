@@ -96,7 +96,7 @@ test('a planned call tells the page that it is not built', async () => {
   const answer = answerWith({})
   const error = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
   for (const [channel, args] of [
-    ['updates:restart', []],
+    ['agent:detect', []],
     ['actions:registerByOwnerclanCodes', ['store', ['W123']]],
   ] as const) {
     expect(await answer(channel, [...args])).toEqual({ ok: false, error })

@@ -12,7 +12,7 @@ import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import { someInquiries } from './inquiries'
+import { answeredInquiries, someInquiries } from './inquiries'
 import { obligingActions } from './order-actions'
 import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
@@ -68,6 +68,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
   settings.autoFillStores = Object.fromEntries(
     rows.slice(0, 5).map(({ storeId }) => [storeId, { enabled: true, mode: 'limit', count: 1000 }]),
   )
+  const orders = someOrders(rows)
   return {
     user: { userId: 'user-1', email: 'seondal@example.com', name: '김선달', phoneNumber: '010-1234-5678' },
     settings: { ...settings, launchAtLoginAsked: true },
@@ -81,8 +82,8 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
       complete: true,
       ownerclanSources: [],
     })),
-    orders: someOrders(rows),
-    inquiries: someInquiries(rows),
+    orders,
+    inquiries: someInquiries(rows, orders.orders),
     inbox: { notifications: [], tasks: [], count: 0 },
     loginAlerts: { cards: [] },
     lease: {
@@ -126,6 +127,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       list: () => backend.stores,
       setupAll: () => backend.setup,
       getSettings: (storeId) => settingsOf(backend, storeId),
+      saveSettings: (storeId, patch) => ({ ...settingsOf(backend, storeId), ...patch }),
       create({ title, marketplaceType }) {
         const storeId = `store-${backend.stores.length + 1}`
         backend.stores = [...backend.stores, { storeId, title, marketplaceType, managedBy: 'app' }]
@@ -163,7 +165,16 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       refreshStoreOrders: () => {},
     },
     actions: obligingActions,
-    inquiries: { get: () => backend.inquiries, refresh: () => {} },
+    inquiries: {
+      get: () => backend.inquiries,
+      refresh: () => {},
+      async answerInquiry(key) {
+        const { inquiries } = backend.inquiries
+        backend.inquiries = { ...backend.inquiries, inquiries: inquiries.filter((one) => one.key !== key) }
+        return { ok: true, data: { verified: true } }
+      },
+      answered: () => answeredInquiries(backend.stores, backend.orders.orders),
+    },
     notifications: { get: () => backend.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
     loginAlerts: { get: () => backend.loginAlerts },
     automation: { status: () => backend.lease, claim: () => backend.lease },

@@ -1,0 +1,243 @@
+import { filterInquiries } from '../../shared/inquiries/inquiry-list'
+import type { AnsweredInquiries, Inquiry } from '../../shared/inquiries/inquiry-record'
+import { filledReply, relatedLines } from '../../shared/inquiries/related-orders'
+import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
+import { collectProgressPanel } from '../orders/collect-progress-panel'
+import { ask } from '../ui/bridge'
+import { isDialogOpen } from '../ui/dialogs/dialogs'
+import { toast } from '../ui/dialogs/toast'
+import { modal } from '../ui/dialogs/work-dialog'
+import { element } from '../ui/elements'
+import { afterPress } from '../ui/repaint'
+import { shortcutKey } from '../ui/shortcut-key'
+import { type AnswerForm, answerForm } from './answer-form'
+import { inquiryDetail } from './inquiry-detail'
+import { type InquiryTab, inquiryHeader } from './inquiry-header'
+import { inquiryTable, type Sorting } from './inquiry-table'
+import { inquiryToolbar } from './inquiry-toolbar'
+import { editReplies } from './reply-templates'
+import { storeTroubles } from './store-troubles'
+
+/** The texts of unfinished answers. They outlive the home, because a session may end in the middle of an answer. */
+let kept: { userId: string; drafts: Map<string, string> } | undefined
+
+function draftsOf(userId: string): Map<string, string> {
+  if (kept?.userId !== userId) kept = { userId, drafts: new Map() }
+  return kept.drafts
+}
+
+/** The questions of all stores' customers: read one, answer it, and go on with the next. */
+export function inquiriesPage(home: Home): HomePage {
+  const { data, isCurrent, settings } = home
+  const drafts = draftsOf(data.user.userId)
+  let active = false
+  let tab: InquiryTab = 'open'
+  let sorting: Sorting = 'oldest'
+  let answered: AnsweredInquiries | undefined
+  let loading = false
+  let loads = 0
+  let visible: readonly Inquiry[] = []
+  let selected: Inquiry | undefined
+  /** The selected inquiry has left the list while the seller was writing the answer. */
+  let gone = false
+  /** The key of the inquiry whose answer is on its way. */
+  let sending: string | undefined
+  let form: AnswerForm | undefined
+
+  const panel = pagePanel('inquiries')
+  panel.classList.add('inquiries')
+  const header = inquiryHeader({ choose: chooseTab, collect })
+  const progress = collectProgressPanel('문의')
+  const toolbar = inquiryToolbar(() => redraw())
+  const table = inquiryTable({
+    selected: () => selected?.key,
+    select,
+    sort(next) {
+      sorting = next
+      redraw()
+    },
+  })
+  const content = inquiryDetail((storeId, orderNo) => home.go('orders', { storeId, orderNo }))
+  const detail = element('section', undefined, 'inquiry-detail')
+  detail.ariaLabel = '문의 내용 및 답변'
+  detail.append(content.element)
+  const split = element('div', undefined, 'inquiry-split')
+  split.append(table.element, detail)
+  const troubles = storeTroubles()
+  panel.append(header.element, progress.element, toolbar.element, split, troubles.element)
+
+  /** `keep` keeps the scroll position: for new data, not for a new filter. */
+  function redraw(keep = false) {
+    const isAnswered = tab === 'answered'
+    const shown = isAnswered ? answered : data.inquiries
+    header.update(data.inquiries, tab)
+    progress.update(data.inquiries)
+    toolbar.showStores(data.inquiries?.stores ?? [])
+    const filter = toolbar.filter()
+    visible = filterInquiries(shown?.inquiries ?? [], { ...filter, sort: sorting })
+
+    const still = visible.find(({ key }) => key === selected?.key)
+    // Another field under the fingers would get the rest of the sentence.
+    gone = still === undefined && form?.isWriting() === true
+    const moves = still === undefined && selected !== undefined && !gone
+    if (!gone) selected = still ?? visible[0]
+    table.update(visible, { keep, answered: isAnswered, emptyText: emptyText() })
+    troubles.update(shown, filter.storeId, data.inquiries?.running === true)
+    showDetail(moves && keep)
+  }
+
+  function emptyText() {
+    const { query = '', kind } = toolbar.filter()
+    if (query.trim() !== '' || kind !== undefined) return '조건에 맞는 문의가 없습니다'
+    if (tab === 'answered') return loading ? '불러오는 중…' : '최근 답변 완료 문의가 없습니다'
+    const { collectedAt, running } = data.inquiries ?? { running: true }
+    if (collectedAt !== undefined) return '미답변 문의가 없습니다'
+    return running ? '불러오는 중…' : '아직 문의를 가져오지 않았습니다'
+  }
+
+  function showDetail(takeFocus = false) {
+    const answerable = tab === 'open' ? selected : undefined
+    const orders = data.orders?.orders ?? []
+    content.update({ inquiry: selected, answered: tab === 'answered', orders, gone })
+    if (form?.key !== answerable?.key) {
+      form?.element.remove()
+      form = answerable && newForm(answerable)
+      if (form) detail.append(form.element)
+    }
+    const { uncertain = false, retryAllowed = false } = answerable ?? {}
+    form?.update({ sending, blocked: gone || (uncertain && !retryAllowed) })
+    if (takeFocus && mayTakeFocus()) form?.field.focus()
+  }
+
+  const newForm = (inquiry: Inquiry) =>
+    answerForm({
+      inquiry,
+      draft: drafts.get(inquiry.key) ?? '',
+      replies: () => settings.inquiryQuickReplies,
+      fill: (template) =>
+        filledReply(template, inquiry.productName, relatedLines(inquiry, data.orders?.orders ?? [])[0]),
+      editReplies: () =>
+        editReplies(settings.inquiryQuickReplies, (saved) => {
+          if (isCurrent()) data.takeSettings(saved)
+        }),
+      typed: (text) => drafts.set(inquiry.key, text),
+      send: (text) => void send(text),
+      leave: () => table.focus(inquiry.key),
+    })
+
+  /** Not from the search, a dialog or another part of the home. */
+  function mayTakeFocus() {
+    const { activeElement, body } = document
+    const isHere = activeElement === body || panel.contains(activeElement)
+    return active && !isDialogOpen() && isHere && !toolbar.element.contains(activeElement)
+  }
+
+  function select(inquiry: Inquiry) {
+    selected = inquiry
+    gone = false
+    showDetail()
+    table.refresh()
+  }
+
+  function chooseTab(next: InquiryTab) {
+    if (next === tab) return
+    tab = next
+    selected = undefined
+    redraw()
+    if (tab === 'answered') void loadAnswered()
+  }
+
+  async function loadAnswered() {
+    const load = ++loads
+    loading = true
+    redraw()
+    const answer = await ask(kovela.inquiries.answered())
+    if (load !== loads || !isCurrent()) return
+    loading = false
+    if (answer.ok) answered = answer.data
+    else toast(answer)
+    afterPress(takeNews)
+  }
+
+  async function collect() {
+    const answer = await ask(kovela.inquiries.refresh(toolbar.filter().storeId || undefined))
+    if (isCurrent()) toast(answer, '문의 수집 완료')
+  }
+
+  async function send(text: string, confirmed = false) {
+    const inquiry = selected
+    if (inquiry === undefined || sending !== undefined) return
+    if (inquiry.uncertain && !confirmed) {
+      confirmRetry(() => void send(text, true))
+      return
+    }
+    const { key } = inquiry
+    sending = key
+    showDetail()
+    const answer = await ask(kovela.inquiries.answerInquiry(key, text, confirmed))
+    sending = undefined
+    if (answer.ok) drafts.delete(key)
+    if (!isCurrent()) return
+    toast(answer, answer.ok ? (answer.data.message ?? '답변이 등록되었습니다.') : undefined)
+    // The seller may be writing to somebody else by now.
+    const isSelected = selected?.key === key
+    if (answer.ok && data.inquiries) {
+      const inquiries = data.inquiries.inquiries.filter((one) => one.key !== key)
+      data.inquiries = { ...data.inquiries, inquiries }
+      data.tell('inquiries')
+    }
+    showDetail(isSelected)
+  }
+
+  function move(step: 1 | -1) {
+    const place = visible.findIndex(({ key }) => key === selected?.key)
+    const next = visible[place < 0 ? 0 : place + step] ?? visible[place]
+    if (next === undefined) return
+    select(next)
+    table.focus(next.key)
+  }
+
+  function keydown(event: KeyboardEvent) {
+    if (!isCurrent() || !active || event.isComposing || isDialogOpen()) return
+    const key = shortcutKey(event)
+    if (key === 'j') move(1)
+    else if (key === 'k') move(-1)
+    else if (key === 'Enter' && form && !pressesButton(event)) form.field.focus()
+    else return
+    event.preventDefault()
+  }
+
+  const takeNews = () => redraw(true)
+  redraw()
+  return {
+    id: 'inquiries',
+    panel,
+    header: header.element,
+    open() {
+      active = true
+      redraw(true)
+    },
+    leave: () => (active = false),
+    inquiries: () => afterPress(takeNews),
+    orders: () => showDetail(),
+    settings: () => form?.showReplies(),
+    keydown,
+  }
+}
+
+function confirmRetry(send: () => void) {
+  const view = modal('답변 재등록 확인')
+  const warning =
+    '센터에서 기존 답변이 등록되지 않은 것을 확인하셨나요? 중복 답변을 보내지 않도록 확인 후 진행하세요.'
+  view.body.append(element('p', warning, 'alert warning'))
+  view.submit('확인 후 등록', () => {
+    view.close()
+    send()
+  })
+}
+
+/** Enter on a focused button presses it. On a row of the list it begins the answer. */
+const pressesButton = ({ target }: KeyboardEvent) =>
+  target instanceof Element &&
+  target.closest('button, summary') !== null &&
+  target.closest('.inquiry-row') === null

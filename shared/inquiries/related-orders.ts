@@ -1,0 +1,30 @@
+import type { OrderLine } from '../orders/order-line'
+import type { Inquiry } from './inquiry-record'
+
+/** The collected order lines that a question is about. Toss chats carry only the number of the line. */
+export const relatedLines = (
+  { storeId, orderNo, productOrderNo }: Pick<Inquiry, 'storeId' | 'orderNo' | 'productOrderNo'>,
+  orders: readonly OrderLine[],
+): OrderLine[] =>
+  orders.filter(
+    (line) =>
+      line.storeId === storeId &&
+      (productOrderNo ? line.productOrderNo === productOrderNo : !!orderNo && line.orderNo === orderNo),
+  )
+
+/** What the marketplace knows of the parcel, or else the supplier. */
+export const parcelOf = ({ deliveryCompanyName, invoiceNo, ownerclan }: Partial<OrderLine> = {}) => ({
+  courier: deliveryCompanyName || ownerclan?.shippingCompany || '',
+  number: invoiceNo || ownerclan?.trackingNumber || '',
+})
+
+/** Puts the values of an inquiry into a reply template. */
+export function filledReply(template: string, productName: string, line: OrderLine | undefined): string {
+  const { courier, number } = parcelOf(line)
+  const values: ReadonlyMap<string, string> = new Map([
+    ['{상품명}', productName],
+    ['{택배사}', courier],
+    ['{송장번호}', number],
+  ])
+  return template.replaceAll(/{(?:상품명|택배사|송장번호)}/g, (name) => values.get(name) ?? name)
+}
