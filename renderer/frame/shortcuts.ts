@@ -49,4 +49,5 @@ export function listenForShortcuts({ go, toggleMenu, forward }: ShortcutParts): 
 
 const isForControl = (target: EventTarget | null) =>
   target instanceof HTMLElement &&
-  (target.isContentEditable || target.closest('input, textarea, select, a[href]') !== null)
+  (target.isContentEditable ||
+    target.closest('input:not([type="checkbox"]), textarea, select, a[href]') !== null)

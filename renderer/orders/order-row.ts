@@ -8,8 +8,13 @@ import { tag } from '../ui/repaint'
 import { lineText, showOrderInfo } from './order-dialogs'
 import { finalsOf, progressLines } from './progress-cell'
 
+interface RowActions {
+  toggle: () => void
+  tick: (isTicked: boolean) => void
+}
+
 /** An order in one row of two text lines. */
-export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void): HTMLElement {
+export function orderRow(group: WorkGroup, expanded: boolean, { toggle, tick }: RowActions): HTMLElement {
   const { representative, dueAt, lines } = group
   const row = tableRow('order-row')
   row.tabIndex = -1
@@ -27,7 +32,12 @@ export function orderRow(group: WorkGroup, expanded: boolean, toggle: () => void
   )
   info.className = 'quiet'
   info.ariaLabel = `주문정보 ${representative.orderNo}`
+  const box = tag(element('input'), `tick ${group.key}`)
+  box.type = 'checkbox'
+  box.ariaLabel = `${representative.orderNo} 선택`
+  box.addEventListener('change', () => tick(box.checked))
   row.append(
+    cell('tick', box),
     cell('store', cutText(representative.storeTitle)),
     cell('date', element('span', orderDate(group.orderedAt), 'digits')),
     productCell(group, expanded, toggle),
@@ -75,7 +85,7 @@ export function productOrderRow(line: OrderLine): HTMLElement {
   ]
   const row = tableRow('product-order-row')
   const whole = cell('whole', cutText([lineText(line), ...marks].join(' · ')))
-  whole.colSpan = 8
+  whole.colSpan = 9
   const chip = line.autoOrder && autoOrderChip(line.autoOrder)
   if (chip) whole.append(element('span', chip, 'chip'))
   row.append(whole)

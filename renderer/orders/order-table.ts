@@ -17,6 +17,8 @@ interface TableParts {
   /** The focused order, and whether its details are open. */
   focused: () => { key?: string; open: boolean }
   choose: (group: WorkGroup) => void
+  isTicked: (key: string) => boolean
+  tick: (groups: readonly WorkGroup[], isTicked: boolean) => void
 }
 
 /** An order, or one product of an expanded order. */
@@ -45,7 +47,7 @@ const columns: readonly Column[] = [
   ['info', '주문정보'],
 ]
 
-export function orderTable({ sorting, sort, focused, choose }: TableParts) {
+export function orderTable({ sorting, sort, focused, choose, isTicked, tick }: TableParts) {
   const area = element('div', undefined, 'order-table scroll')
   const table = element('table')
   table.role = 'table'
@@ -57,6 +59,14 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
   headRow.role = 'row'
   headRow.ariaRowIndex = '1'
   const sorters: { field: SortField; label: string; control: HTMLButtonElement; column: HTMLElement }[] = []
+  const tickAll = element('input')
+  tickAll.type = 'checkbox'
+  tickAll.ariaLabel = '전체 선택'
+  tickAll.addEventListener('change', () => tick(groups, tickAll.checked))
+  const tickColumn = element('th', undefined, 'tick')
+  tickColumn.role = 'columnheader'
+  tickColumn.append(tickAll)
+  headRow.append(tickColumn)
   for (const [name, label, sortable = []] of columns) {
     const column = element('th', label, name)
     column.role = 'columnheader'
@@ -93,7 +103,10 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
       ),
     draw({ group, line }) {
       if (line !== undefined) return productOrderRow(line)
-      const row = orderRow(group, unfolded.has(group.key), () => unfold(group.key))
+      const row = orderRow(group, unfolded.has(group.key), {
+        toggle: () => unfold(group.key),
+        tick: (ticked) => tick([group], ticked),
+      })
       row.addEventListener('click', ({ target }) => {
         const ownControl = target instanceof Element && target.closest('button, input, select, summary, a')
         // The end of marking a text is a click too.
@@ -107,6 +120,9 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
       const { key, open } = focused()
       row.ariaCurrent = key === group.key ? 'true' : null
       row.classList.toggle('open', open && key === group.key)
+      const box = row.querySelector<HTMLInputElement>('.tick input')
+      if (box !== null) box.checked = isTicked(group.key)
+      row.classList.toggle('ticked', isTicked(group.key))
     },
     current: () => focused().key,
   })
@@ -123,6 +139,12 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
     )
     table.ariaRowCount = String(list.length + 1)
     rows.show(list, keep)
+  }
+
+  function showTickAll() {
+    const ticked = groups.filter(({ key }) => isTicked(key)).length
+    tickAll.checked = ticked > 0 && ticked === groups.length
+    tickAll.indeterminate = ticked > 0 && ticked < groups.length
   }
 
   function showSorting() {
@@ -142,11 +164,15 @@ export function orderTable({ sorting, sort, focused, choose }: TableParts) {
     update(next: readonly WorkGroup[], keep: boolean, emptyText: string) {
       showSorting()
       show(next, keep)
+      showTickAll()
       empty.hidden = next.length > 0
       empty.textContent = emptyText
     },
-    /** Updates the mark of the focused row. */
-    refresh: rows.refresh,
+    /** Updates the marks of the focused row and of the ticked ones. */
+    refresh() {
+      rows.refresh()
+      showTickAll()
+    },
     reveal: rows.reveal,
     /** The orders that can be seen, even if only in part. */
     inView: () => rows.inView().map(({ group }) => group),

@@ -21,6 +21,8 @@ import { afterPress, repaint } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { statusCounters, workChips } from './board-filters'
 import { preAddBanner, storeErrors } from './board-notices'
+import { bulkBar } from './actions/bulk-bar'
+import { bulkDialog } from './actions/bulk-dialog'
 import { boardToolbar } from './board-toolbar'
 import { collectProgressPanel } from './collect-progress-panel'
 import { freshOrders } from './fresh-orders'
@@ -41,6 +43,9 @@ export function ordersPage(home: Home): HomePage {
   let query = ''
   let hidePurchased = localStorage.getItem(HIDE_KEY) !== 'false'
   let sorting: Sorting = { field: 'urgency', ascending: true }
+
+  /** The keys of the ticked orders. They stay ticked while a filter hides them. */
+  const ticked = new Set<string>()
 
   let active = false
   /** The key of the order that the keyboard commands act on. */
@@ -98,7 +103,17 @@ export function ordersPage(home: Home): HomePage {
     sort,
     focused: () => ({ key: focused, open: detailOpen }),
     choose: showDetail,
+    isTicked: (key) => ticked.has(key),
+    tick(groups, isTicked) {
+      for (const { key } of groups) {
+        if (isTicked) ticked.add(key)
+        else ticked.delete(key)
+      }
+      table.refresh()
+      showTicked()
+    },
   })
+  const bulk = bulkBar(bulkDialog)
   panel.classList.add('workboard')
   panel.append(
     heading,
@@ -109,6 +124,7 @@ export function ordersPage(home: Home): HomePage {
     toolbar.element,
     errors.element,
     table.element,
+    bulk.element,
   )
 
   /** `keep` keeps the scroll position: for new data, not for a new filter. */
@@ -141,8 +157,18 @@ export function ordersPage(home: Home): HomePage {
       focused = undefined
       closeDetail()
     }
+    showTicked()
     table.update(visible, keep, emptyText())
     if (detailOpen) drawDetail(focusedGroup())
+  }
+
+  function showTicked() {
+    const chosen = ticked.size === 0 ? [] : groups.filter(({ key }) => ticked.has(key))
+    if (chosen.length < ticked.size) {
+      ticked.clear()
+      for (const { key } of chosen) ticked.add(key)
+    }
+    bulk.update(chosen)
   }
 
   function updateBanner() {

@@ -11,13 +11,19 @@ export async function pressStep({ page }: Screen, receiver: string, step: string
   await page.evaluate(`[...${control}].find((one) => one.innerText === ${JSON.stringify(step)}).click()`)
 }
 
-/** From now on no request on this channel gets an answer. */
-export const loseAnswers = ({ page }: Screen, channel: string) =>
-  page.evaluate(`{
-    const ask = globalThis.askMain
-    globalThis.askMain = (wanted, ...args) =>
-      wanted === '${channel}' ? Promise.reject(new Error('The other side is gone')) : ask(wanted, ...args)
+export async function tickAll(screen: Screen) {
+  await screen.sees('전우치')
+  await screen.press('전체 선택')
+}
+
+/** Ticks the orders of these receivers. */
+export async function tickOrders(screen: Screen, receivers: readonly string[]) {
+  await screen.sees('전우치')
+  await screen.page.evaluate(`for (const row of document.querySelectorAll('.order-row')) {
+    const receiver = row.querySelector('.receiver').innerText
+    if (${JSON.stringify(receivers)}.includes(receiver)) row.querySelector('.tick input').click()
   }`)
+}
 
 export const actionScenes: Scene[] = [
   {
@@ -74,6 +80,49 @@ export const actionScenes: Scene[] = [
       await pressStep(screen, '이몽룡', '발주확인+송장')
       await screen.press('발주확인+송장 등록')
       await screen.sees('처리 완료')
+    },
+  },
+  {
+    name: 'bulk-bar',
+    go: (screen) => tickOrders(screen, ['성춘향', '허생', '변학도', '홍길동']),
+  },
+  {
+    name: 'bulk-confirm',
+    async go(screen) {
+      await tickAll(screen)
+      await screen.press('일괄 발주확인')
+      await screen.press('제외 7건')
+    },
+  },
+  {
+    name: 'bulk-confirm-running',
+    async go(screen) {
+      screen.answer({
+        actions: {
+          confirmMarketOrders: async (storeId, numbers) =>
+            storeId === 'store-3'
+              ? new Promise(() => {})
+              : done({
+                  confirmed: numbers.slice(1),
+                  failed: because(numbers[0], '이미 발주확인되었거나 취소된 주문입니다.'),
+                  skipped: [],
+                }),
+        },
+      })
+      await tickAll(screen)
+      await screen.press('일괄 발주확인')
+      await screen.press('8건 발주확인 진행')
+      await screen.sees('처리 중…')
+    },
+  },
+  {
+    name: 'bulk-invoice-uncertain',
+    async go(screen) {
+      await screen.loseAnswers('actions:registerInvoices')
+      await tickAll(screen)
+      await screen.press('송장 있는 건 일괄 등록')
+      await screen.press('2건 송장 등록 진행')
+      await screen.sees('처리 완료 · ')
     },
   },
 ]

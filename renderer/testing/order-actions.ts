@@ -1,5 +1,6 @@
 import type { IpcResult } from '../../shared/bridge-contract'
 import type { LineReason } from '../../shared/orders/action-results'
+import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
 import type { SomeHandlers } from './fake-backend'
 
 export const done = <Data>(data: Data): IpcResult<Data> => ({ ok: true, data })
@@ -20,9 +21,32 @@ export const obligingActions: SomeHandlers['actions'] = {
       skipped: [],
     }),
   approveCancel: async (_, numbers) => done({ approved: numbers, failed: [], uncertain: [], skipped: [] }),
+  previewOwnerclanOrder: async () => done(somePreview),
+  placeOwnerclanOrder: async () => done({ purchaseIds: ['A260309-5512'], cost: somePreview.cost }),
+  linkOwnerclanOrders: async (_store, _orderNo, purchaseIds) => done({ linked: purchaseIds, failed: [] }),
+  markSupplierOrdered: async () => done(undefined),
   handleReturn: async () => refused('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.'),
   handleExchange: async () => refused('NOT_IMPLEMENTED', '아직 준비 중인 기능입니다.'),
 }
 
 export const because = (productOrderNo: string | undefined, reason: string): LineReason[] =>
   productOrderNo === undefined ? [] : [{ productOrderNo, reason }]
+
+export const somePreview: OwnerclanOrderPreview = {
+  itemAmounts: [
+    { productOrderNo: '1', itemKey: 'W4K7M11', amount: 34_200 },
+    { productOrderNo: '2', itemKey: 'W4K7M12', amount: 17_100 },
+  ],
+  shippingAmount: 3000,
+  extraShippingFeeExists: false,
+  cost: 54_300,
+  settlement: 68_620,
+  margin: 14_320,
+  marginRate: 20.87,
+  belowMinMargin: false,
+  resolvedOptions: [
+    { productOrderNo: '1', itemKey: 'W4K7M11', text: '색상: 라이트그레이 / 사이즈: 대형' },
+    { productOrderNo: '2', itemKey: 'W4K7M12', text: '색상: 라이트그레이 / 사이즈: 소형' },
+  ],
+  warnings: [],
+}

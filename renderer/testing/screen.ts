@@ -86,7 +86,10 @@ export class Screen {
         }
         ${findControl}
         ${before}
-        ;(${bridge}).expose({ call: (...request) => globalThis.askMain(...request), listen }, 'linux')
+        globalThis.lostAnswers = new Set()
+        const call = (channel, ...request) =>
+          lostAnswers.has(channel) ? Promise.reject(new Error('No answer')) : globalThis.askMain(channel, ...request)
+        ;(${bridge}).expose({ call, listen }, 'linux')
       })()`),
       page.setViewport({ width, height: width === 1440 ? 900 : 760 }),
       page.emulateMediaFeatures([
@@ -102,6 +105,11 @@ export class Screen {
   /** Replaces handlers from now on. */
   answer(handlers: SomeHandlers) {
     for (const [name, handler] of named(handlers)) this.#own.set(name, handler)
+  }
+
+  /** From now on no request on this channel gets an answer: `loseAnswers('actions:approveCancel')`. */
+  async loseAnswers(channel: string) {
+    await this.page.evaluate(`void lostAnswers.add(${JSON.stringify(channel)})`)
   }
 
   /** The arguments of every such request until now: `calls('auth.signIn')`. */

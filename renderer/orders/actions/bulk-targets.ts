@@ -56,3 +56,39 @@ const stepReasons: Record<Exclude<BulkKind, 'copy'>, (flags: LineFlags) => strin
     return flags.tracking ? undefined : '송장 없음'
   },
 }
+
+export interface BulkAction {
+  kind: BulkKind
+  label: string
+  /** On the button that starts the work. */
+  verb: string
+  /** Said when there is nothing to do. */
+  empty: string
+}
+
+export const bulkActions: readonly BulkAction[] = [
+  {
+    kind: 'confirm',
+    label: '일괄 발주확인',
+    verb: '발주확인',
+    empty: '선택한 주문 중 발주확인할 주문이 없습니다',
+  },
+  {
+    kind: 'invoice',
+    label: '송장 있는 건 일괄 등록',
+    verb: '송장 등록',
+    empty: '선택한 주문 중 송장이 있고 미등록인 주문이 없습니다',
+  },
+  {
+    kind: 'oc',
+    label: '일괄 OC 발주',
+    verb: 'OC 발주',
+    empty: '선택한 주문 중 OC 발주할 주문이 없습니다',
+  },
+  {
+    kind: 'copy',
+    label: '주문정보 일괄 복사',
+    verb: '주문정보 복사',
+    empty: '선택한 주문 중 진행 중인 주문이 없습니다',
+  },
+]

@@ -2,11 +2,10 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
 import { bulkTargets } from './bulk-targets'
-import { lineOutcomes, outcomeBlocks, resultArea } from './line-outcomes'
+import { lineOutcomes, NOT_IN_ANSWER, outcomeBlocks, resultArea } from './line-outcomes'
 import { popup } from './order-popup'
 
 const NO_ANSWER = '발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
-export const NOT_IN_ANSWER = '응답에 처리 결과가 없습니다. 센터에서 확인하세요.'
 
 /** Confirms an order on its marketplace. */
 export function confirmDialog(group: WorkGroup): void {

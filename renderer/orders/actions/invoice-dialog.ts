@@ -5,11 +5,10 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
 import { checkbox, field } from '../../ui/fields'
-import { lineOutcomes, outcomeBlocks, resultArea } from './line-outcomes'
+import { lineOutcomes, NOT_SEEN, outcomeBlocks, resultArea } from './line-outcomes'
 import { popup } from './order-popup'
 
 const NO_ANSWER = '송장 등록 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
-export const NOT_SEEN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
 
 const TRACKING_NUMBER = '[A-Za-z0-9\\-]{4,30}'
 const isTrackingNumber = new RegExp(`^${TRACKING_NUMBER}$`)

@@ -1,6 +1,10 @@
 import type { LineReason } from '../../../shared/orders/action-results'
 import { element } from '../../ui/elements'
 
+/** Said of a line that the answer does not name. */
+export const NOT_IN_ANSWER = '응답에 처리 결과가 없습니다. 센터에서 확인하세요.'
+export const NOT_SEEN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
+
 /** `uncertain`: it may have happened. Nobody sends it again before a person has looked. */
 export type OutcomeState = 'done' | 'failed' | 'uncertain' | 'skipped'
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { because, done, refused } from '../../testing/order-actions'
-import { loseAnswers, pressStep } from '../../testing/action-scenes'
+import { pressStep } from '../../testing/action-scenes'
 import type { SomeHandlers } from '../../testing/fake-backend'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
@@ -42,7 +42,7 @@ test('a confirmation sends the lines that need it, and is over only when all are
   await screen.sees('2건 발주확인 완료')
   expect(await isOpen(screen)).toBe(false)
 
-  await loseAnswers(screen, 'actions:confirmMarketOrders')
+  await screen.loseAnswers('actions:confirmMarketOrders')
   await pressStep(screen, '성춘향', '발주확인')
   await screen.press('2건 발주확인')
   await screen.sees('발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.')
@@ -96,7 +96,7 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
     ['1'.repeat(31)]: false,
   })
   await typed(' 6884-1 ')
-  await loseAnswers(screen, 'actions:registerInvoices')
+  await screen.loseAnswers('actions:registerInvoices')
   await screen.press('송장 등록')
   await screen.sees('송장 등록 결과를 가져오지 못했습니다.')
   expect(await isDisabled(screen, '처리 완료')).toBe(true)
@@ -123,7 +123,7 @@ test.each([
       },
     },
   })
-  if (outcome === 'lost') await loseAnswers(screen, 'actions:approveCancel')
+  if (outcome === 'lost') await screen.loseAnswers('actions:approveCancel')
   await pressStep(screen, '박흥부', '취소요청 처리')
   await screen.sees('OC 발주도 취소해야 합니다.')
   await screen.press('취소 승인')

@@ -23,6 +23,9 @@ export type Action = () => Promise<IpcResult>
 
 export interface WorkDialog {
   dialog: HTMLDialogElement
+  title: HTMLElement
+  /** Above the body, which scrolls. Never locked, so that an action can be stopped from here. */
+  heading: HTMLElement
   /** Locked while an action runs, including controls that are added meanwhile. */
   body: HTMLFieldSetElement
   /** The left of the footer: links and secondary buttons. */
@@ -119,6 +122,8 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
 
   return {
     dialog,
+    title: name,
+    heading,
     body,
     auxiliary,
     submit(label, action, danger = false) {

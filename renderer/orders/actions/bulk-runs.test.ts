@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest'
+import { tickAll, tickOrders } from '../../testing/action-scenes'
+import { someBackend } from '../../testing/fake-backend'
+import { done, refused, somePreview } from '../../testing/order-actions'
+import type { Screen } from '../../testing/screen'
+import { stage } from '../../testing/test-stage'
+
+/** What the dialog says of each order, by its receiver. */
+const outcomes = (screen: Screen) =>
+  screen.page.evaluate(`Object.fromEntries([...document.querySelectorAll('.bulk-table tbody tr')]
+    .map((row) => [row.children[4].innerText, row.querySelector('.status').innerText.replace(/상품주문 \\d+ · /g, '').split(/\\n+/).join(' | ')]))`)
+
+test('tells what became of each order, and stops before the next store when the seller wants it', async () => {
+  let answer = () => {}
+  const screen = await stage.open({
+    handlers: {
+      actions: {
+        confirmMarketOrders: (storeId, numbers) =>
+          new Promise((resolve) => {
+            const failed = numbers.slice(0, 1).map((productOrderNo) => ({ productOrderNo, reason: '취소됨' }))
+            answer = () =>
+              resolve(
+                storeId === 'store-1'
+                  ? done({ confirmed: numbers.slice(1), failed, skipped: [] })
+                  : done({ confirmed: numbers.slice(1), failed: [], skipped: [] }),
+              )
+          }),
+      },
+    },
+  })
+  await tickOrders(screen, ['이몽룡', '허생', '성춘향', '변학도', '심학규', '박흥부'])
+  await screen.press('일괄 발주확인')
+  await screen.sees('대상 5주문 · 제외 상품주문 2건')
+  await screen.press('5건 발주확인 진행')
+  await expect.poll(() => screen.calls('actions.confirmMarketOrders').length).toBe(1)
+  answer()
+  await expect.poll(() => screen.calls('actions.confirmMarketOrders').length).toBe(2)
+  await screen.press('중단')
+  answer()
+  await screen.sees('처리 완료 · 성공 2 · 실패 2 · 확인 필요 0 · 건너뜀 1')
+  expect(await outcomes(screen)).toEqual({
+    이몽룡: '실패 · 취소됨',
+    허생: '성공 · 발주확인 완료',
+    성춘향: '실패 · 응답에 처리 결과가 없습니다. 센터에서 확인하세요. | 성공 · 발주확인 완료',
+    변학도: '성공 · 발주확인 완료',
+    심학규: '건너뜀 · 중단하여 처리하지 않음',
+  })
+  expect(screen.calls('actions.confirmMarketOrders').map(([storeId]) => storeId)).toEqual([
+    'store-1',
+    'store-2',
+  ])
+})
+
+test('sends tracking numbers with a known courier only, and never calls a lost answer a failure', async () => {
+  const backend = someBackend()
+  const line = backend.orders.orders.find(({ receiverName }) => receiverName === '전우치')
+  Object.assign(line?.ownerclan ?? {}, { shippingCompany: '어떤택배' })
+  const screen = await stage.open({ backend })
+  await tickAll(screen)
+  await screen.loseAnswers('actions:registerInvoices')
+  await screen.press('송장 있는 건 일괄 등록')
+  await screen.press('2건 송장 등록 진행')
+  await screen.sees('처리 완료 · 성공 0 · 실패 0 · 확인 필요 1 · 건너뜀 1')
+  expect(await outcomes(screen)).toEqual({
+    전우치: '건너뜀 · 택배사 매핑 확인 필요 · 단건에서 직접 선택하세요.',
+    이몽룡: '확인 필요 · 결과 확인 실패 · 센터에서 처리 상태를 확인하세요.',
+  })
+})
+
+test('buys one order after another, none with a caution, and nothing more without money', async () => {
+  const bought: string[] = []
+  const screen = await stage.open({
+    handlers: {
+      actions: {
+        previewOwnerclanOrder: async (storeId) =>
+          done({ ...somePreview, belowMinMargin: storeId === 'store-1' }),
+        placeOwnerclanOrder: async (storeId, _orderNo, _numbers, options) => {
+          bought.push(`${storeId} ${JSON.stringify(options)}`)
+          return bought.length === 1
+            ? done({ purchaseIds: ['A1'], cost: 1000 })
+            : refused('OC_INSUFFICIENT_BALANCE', '충전금이 부족합니다.')
+        },
+      },
+    },
+  })
+  await tickAll(screen)
+  await screen.press('일괄 OC 발주')
+  await screen.sees('발주 가능 3')
+  await screen.press('3건 OC 발주 진행')
+  await screen.sees('처리 완료 · 성공 1 · 실패 1 · 확인 필요 0 · 건너뜀 2')
+  expect(await outcomes(screen)).toEqual({
+    성춘향: '성공 · OC 주문 A1',
+    허생: '건너뜀 · 최소 마진율 미달',
+    홍길동: '실패 · 충전금이 부족합니다.',
+    임꺽정: '건너뜀 · 적립금 부족으로 중단',
+  })
+  const options = '{"confirmDuplicate":false}'
+  expect(bought).toEqual([`store-2 ${options}`, `store-3 ${options}`])
+})
+
+test('copies all orders as one text with a row for each', async () => {
+  const screen = await stage.open()
+  await tickOrders(screen, ['이몽룡', '허생'])
+  await screen.press('주문정보 일괄 복사')
+  await screen.press('2건 주문정보 복사 진행')
+  await screen.sees('일괄 처리 결과를 확인하세요.')
+  const [[text] = []] = screen.calls('app.copyText')
+  expect(
+    String(text)
+      .split('\n')
+      .map((row) => row.split('\t')[0]),
+  ).toEqual(['이몽룡', '허생'])
+})
+
+test('orders stay ticked while a filter hides them, until they are gone', async () => {
+  const screen = await stage.open()
+  const { page, backend } = screen
+  await tickAll(screen)
+  await screen.press('클레임')
+  await screen.sees('선택 14건')
+  await screen.press('전체 선택')
+  await screen.sees('선택 12건')
+  const orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== '이몽룡')
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders })
+  await screen.sees('선택 11건')
+  // The keys of the board work while a tick has the focus.
+  await page.keyboard.press('1')
+  await screen.sees('전우치')
+})

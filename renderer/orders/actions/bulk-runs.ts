@@ -1,0 +1,179 @@
+import type { IpcResult } from '../../../shared/bridge-contract'
+import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { ask } from '../../ui/bridge'
+import { excelSheet } from '../../ui/order-sheet'
+import { inSlices } from '../../ui/slices'
+import type { BulkTarget } from './bulk-targets'
+import { type LineOutcome, lineOutcomes, NOT_IN_ANSWER, NOT_SEEN, type OutcomeState } from './line-outcomes'
+import { refreshStore } from './order-popup'
+
+const STOPPED = '중단하여 처리하지 않음'
+const LOST = '결과 확인 실패 · 센터에서 처리 상태를 확인하세요.'
+const LOST_PURCHASE = '결과 확인 실패 · 오너클랜에서 처리 상태를 확인하세요.'
+
+/** What a run needs of the dialog that shows it. */
+export interface BulkView {
+  /** Says that the orders are being worked on. */
+  begin: (targets: readonly BulkTarget[]) => Promise<void>
+  /** Tells an outcome of a whole order. */
+  report: (target: BulkTarget, state: OutcomeState, reason: string) => void
+  /** Tells the outcomes of single lines of these orders. */
+  reportLines: (targets: readonly BulkTarget[], outcomes: readonly LineOutcome[]) => Promise<void>
+  /** The seller wants no further requests. The one under way is finished. */
+  isStopped: () => boolean
+}
+
+export type BulkRun = (targets: readonly BulkTarget[], view: BulkView) => Promise<void>
+
+interface StoreWork {
+  /** Why this line is not sent. */
+  reasonAgainst?: (line: OrderLine) => string | undefined
+  send: (storeId: string, lines: readonly OrderLine[]) => Promise<LineOutcome[]>
+}
+
+/** Sends one request for each store, one after another. */
+async function byStore(targets: readonly BulkTarget[], view: BulkView, work: StoreWork) {
+  const stores = new Map<string, BulkTarget[]>()
+  for (const target of targets) {
+    const { storeId } = target.group.representative
+    stores.set(storeId, [...(stores.get(storeId) ?? []), target])
+  }
+  /* oxlint-disable no-await-in-loop -- the stores take turns */
+  for (const [storeId, own] of stores) {
+    if (view.isStopped()) {
+      await inSlices(own, (target) => view.report(target, 'skipped', STOPPED))
+      continue
+    }
+    await view.begin(own)
+    const skipped: LineOutcome[] = []
+    const lines: OrderLine[] = []
+    for (const line of own.flatMap((target) => target.lines)) {
+      const reason = work.reasonAgainst?.(line)
+      if (reason === undefined) lines.push(line)
+      else skipped.push({ productOrderNo: line.productOrderNo, state: 'skipped', reason })
+    }
+    await view.reportLines(own, skipped)
+    if (lines.length === 0) continue
+    try {
+      await view.reportLines(own, await work.send(storeId, lines))
+    } catch {
+      // The marketplace may have done it all.
+      const sent = own.filter((target) => target.lines.some((line) => lines.includes(line)))
+      await inSlices(sent, (target) => view.report(target, 'uncertain', LOST))
+    }
+  }
+  /* oxlint-enable no-await-in-loop */
+}
+
+const numbersOf = (lines: readonly OrderLine[]) => lines.map(({ productOrderNo }) => productOrderNo)
+
+const allFailed = (lines: readonly OrderLine[], { message: reason }: { message: string }): LineOutcome[] =>
+  numbersOf(lines).map((productOrderNo) => ({ productOrderNo, state: 'failed', reason }))
+
+const withDone = (outcomes: readonly LineOutcome[], reason: string) =>
+  outcomes.map((outcome) => (outcome.state === 'done' ? { ...outcome, reason } : outcome))
+
+export const confirmAll: BulkRun = (targets, view) =>
+  byStore(targets, view, {
+    async send(storeId, lines) {
+      const answer = await kovela.actions.confirmMarketOrders(storeId, numbersOf(lines))
+      if (!answer.ok) return allFailed(lines, answer.error)
+      const { confirmed, failed, skipped } = answer.data
+      if (confirmed.length > 0) void ask(kovela.orders.refreshStoreOrders(storeId))
+      const missing = { state: 'failed', reason: NOT_IN_ANSWER } as const
+      return withDone(
+        lineOutcomes(numbersOf(lines), { done: confirmed, failed, skipped }, missing),
+        '발주확인 완료',
+      )
+    },
+  })
+
+const courierOf = ({ ownerclan }: OrderLine) => getShippingCompanyCode(ownerclan?.shippingCompany ?? '')
+
+export const registerAll: BulkRun = (targets, view) =>
+  byStore(targets, view, {
+    reasonAgainst: (line) =>
+      courierOf(line) === 'UNKNOWN' ? '택배사 매핑 확인 필요 · 단건에서 직접 선택하세요.' : undefined,
+    async send(storeId, lines) {
+      const items = lines.map((line) => ({
+        productOrderNo: line.productOrderNo,
+        deliveryCompanyCode: courierOf(line),
+        trackingNumber: line.ownerclan?.trackingNumber ?? '',
+      }))
+      const confirmFirst = lines.some(({ placingOrderAt }) => !placingOrderAt)
+      const answer = await kovela.actions.registerInvoices(storeId, items, { confirmFirst })
+      if (!answer.ok) return allFailed(lines, answer.error)
+      const { registered, failed, uncertain, skipped } = answer.data
+      const missing = { state: 'uncertain', reason: NOT_SEEN } as const
+      return withDone(
+        lineOutcomes(numbersOf(lines), { done: registered, failed, uncertain, skipped }, missing),
+        '송장 ✓',
+      )
+    },
+  })
+
+/** Copies the receivers of all orders at once, a spreadsheet row for each. */
+export const copyAll: BulkRun = async (targets, view) => {
+  const rows: { target: BulkTarget; text: string }[] = []
+  for (const target of targets) {
+    if (view.isStopped()) {
+      view.report(target, 'skipped', STOPPED)
+      continue
+    }
+    await view.begin([target])
+    const { storeId, orderNo } = target.group.representative
+    // oxlint-disable-next-line no-await-in-loop -- the main process reads one order at a time
+    const sheet = await answerOr('주문정보 조회 실패', kovela.orders.getSheet(storeId, orderNo))
+    if (sheet.ok) rows.push({ target, text: excelSheet(sheet.data) })
+    else view.report(target, 'failed', sheet.error.message)
+  }
+  if (rows.length === 0) return
+  const text = rows.map((row) => row.text).join('\n')
+  const copied = await answerOr('클립보드 복사 실패', kovela.app.copyText(text))
+  await inSlices(rows, ({ target }) => {
+    if (copied.ok) view.report(target, 'done', '엑셀용 복사됨')
+    else view.report(target, 'failed', copied.error.message)
+  })
+}
+
+async function answerOr<Data>(message: string, answer: Promise<IpcResult<Data>>): Promise<IpcResult<Data>> {
+  try {
+    return await answer
+  } catch {
+    return { ok: false, error: { code: 'INTERNAL', message } }
+  }
+}
+
+/** Buys the orders from the supplier, one after another. `cautions` has what the previews said against an order. */
+export const buyAll =
+  (cautions: ReadonlyMap<BulkTarget, string>): BulkRun =>
+  async (targets, view) => {
+    let stopped: string | undefined
+    for (const target of targets) {
+      const caution = cautions.get(target) ?? '미리보기 확인 필요'
+      if (view.isStopped()) stopped ??= STOPPED
+      if (stopped !== undefined || caution !== '') {
+        view.report(target, 'skipped', stopped ?? caution)
+        continue
+      }
+      await view.begin([target])
+      const { storeId, orderNo } = target.group.representative
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- never two purchases at once
+        const answer = await kovela.actions.placeOwnerclanOrder(storeId, orderNo, numbersOf(target.lines), {
+          confirmDuplicate: false,
+        })
+        if (answer.ok) {
+          view.report(target, 'done', `OC 주문 ${answer.data.purchaseIds.join(', ')}`)
+          refreshStore(target.group)
+          continue
+        }
+        const { code, message } = answer.error
+        view.report(target, code === 'OC_UNCERTAIN' ? 'uncertain' : 'failed', message)
+        if (code === 'OC_INSUFFICIENT_BALANCE') stopped = '적립금 부족으로 중단'
+      } catch {
+        view.report(target, 'uncertain', LOST_PURCHASE)
+      }
+    }
+  }
