@@ -20,7 +20,7 @@ export interface OrderSupplier {
   overlay(line: OrderLine): void
 }
 
-/** For a build without a supplier. */
+/** For tests of orders alone. */
 export const noSupplier: OrderSupplier = {
   async enrich() {},
   overlay() {},

@@ -1,3 +1,4 @@
+import { isRecord } from '../base/checks'
 import type { OwnerclanOptionAttribute } from './purchase-record'
 
 /** Why something was not ordered, marked or linked. The page adds texts and offers to some of them. */
@@ -98,7 +99,14 @@ const CATEGORIES: readonly [OwnerclanErrorCategory, RegExp, (text: string) => st
 
 /** Sorts any failure of an order by its text. */
 export function classifyOrderError(error: unknown): ClassifiedOrderError {
-  const text = textOf(error) || '알 수 없는 오너클랜 오류'
+  const classified = classifyText(textOf(error) || '알 수 없는 오너클랜 오류')
+  if (classified.category !== 'credential' || !isRecord(error)) return classified
+  // A login that got no answer has the text of a refused one.
+  if (error.cls === 'network') return classifyText('network')
+  return error.cls === 'upstream' ? classifyText('bad gateway') : classified
+}
+
+function classifyText(text: string): ClassifiedOrderError {
   const [category, , messageOf] = CATEGORIES.find(([, pattern]) => pattern.test(text)) ?? [
     'unknown' as const,
     undefined,

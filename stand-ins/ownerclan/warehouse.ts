@@ -86,8 +86,12 @@ export interface Purchase {
 /** The supplier says no. Nothing has changed. */
 export class SupplierRefusal extends Error {}
 
-const itemOf = ({ code, name, cost, option }: Goods): Item | undefined => {
-  const key = /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1]
+/** Goods of other wholesalers have none. */
+const itemKeyOf = ({ code }: Goods) => /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1]
+
+const itemOf = (goods: Goods): Item | undefined => {
+  const { name, cost, option } = goods
+  const key = itemKeyOf(goods)
   if (key === undefined) return undefined
   return {
     key,
@@ -139,6 +143,8 @@ export class Warehouse {
     if (!found) throw new Error(`OwnerClan has no item ${key}`)
     return found
   }
+
+  itemFor = (goods: Goods): Item | undefined => this.items.get(itemKeyOf(goods) ?? '')
 
   purchase(key: string | undefined): Purchase {
     const found = this.purchases.find((purchase) => purchase.key === key)

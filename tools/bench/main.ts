@@ -9,6 +9,7 @@ import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { pageFigures } from './page-figures'
 import { settingsFigures } from './settings-figures'
+import { supplierFigures } from './supplier-figures'
 
 /*
  * `npm run bench` prints a line of JSON for each figure. It never fails: a busy machine is not a fault.
@@ -26,6 +27,7 @@ const groups: FigureGroup = {
   ...pageFigures,
   ...boardFigures,
   ...attentionFigures,
+  ...supplierFigures,
 }
 
 const wanted = process.argv[2] ?? ''

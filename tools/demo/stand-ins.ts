@@ -1,3 +1,4 @@
+import { buySoldGoods } from '../../stand-ins/bought-goods'
 import { standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
@@ -26,6 +27,7 @@ export async function startStandIns(): Promise<StandIns> {
   const trial = trialShop()
   const smartstore = standInSmartstore()
   const updates = standInUpdates()
+  buySoldGoods(ownerclan.warehouse, smartstore.orders)
   const server = await startFakeServer([
     backend.site,
     ...ownerclan.sites,

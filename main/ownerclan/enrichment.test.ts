@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DAY, HOUR } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { StoreCollectResult } from '../../shared/orders/snapshot'
+import { someLine } from '../../shared/orders/some-line'
+import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import { fakeClock } from '../base/fake-clock'
+import { OwnerclanEnrichment } from './enrichment'
+import { OwnerclanLinkCache } from './link-cache'
+import { LOGIN_MESSAGE, OcRequestError } from './request-error'
+
+const clock = fakeClock(1_750_000_000_000)
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'enrichment-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const store = (storeId: string, change: Partial<CollectorStore> = {}): CollectorStore => ({
+  storeId,
+  title: storeId,
+  marketplaceType: 'naver',
+  ownerclanUserName: 'hana',
+  ownerclanPassword: 'secret',
+  ...change,
+})
+const bought = (orderNo: string): OwnerclanOrder => ({
+  key: `for-${orderNo}`,
+  status: 'shipped',
+  sellerNote: orderNo,
+  products: [{ itemKey: 'W1A2B3C', trackingNumber: '123' }],
+  transactions: [{ amount: { value: -6000 } }],
+})
+
+function shop(purchases: OwnerclanOrder[]) {
+  const client = {
+    getToken: vi.fn(async () => 'token'),
+    findOrders: vi.fn(async (_token: string, _from: number, _to: number) => ({
+      orders: purchases,
+      truncated: false,
+    })),
+    getItem: vi.fn(async (_token: string, _key: string, budget: { remaining: number }) =>
+      budget.remaining-- > 0 ? { price: 5000, shippingType: 'inAdvance', shippingFee: 3000 } : undefined,
+    ),
+  }
+  const verification = { verified: vi.fn<() => void>(), failed: vi.fn<() => void>() }
+  const cache = new OwnerclanLinkCache({ file: join(folder, 'cache.json'), clock })
+  const enrichment = new OwnerclanEnrichment({ clock, client, cache, verification })
+  /** Collects one line for each store id, and returns the lines. */
+  const collect = async (stores: CollectorStore[], change: Partial<OrderLine> = {}, count = 1) => {
+    const collected = stores.map(
+      ({ storeId, title }): StoreCollectResult => ({
+        store: { storeId, title, state: 'ok' },
+        orders: Array.from({ length: count }, (_, index) =>
+          someLine({
+            storeId,
+            orderNo: `${storeId}-${index}`,
+            productOrderNo: `${storeId}-${index}-1`,
+            orderedAt: clock.now() - 3 * DAY,
+            sellerProductCode: 'W1A2B3C',
+            receiverName: '김다솜',
+            receiverTelNo1: '010-0000-1111',
+            settlementAmount: 10_000,
+            ...change,
+          }),
+        ),
+      }),
+    )
+    await enrichment.enrich(stores, collected, new AbortController().signal)
+    return collected.map((result) => ({ account: result.store.ownerclan, line: result.orders[0], ...result }))
+  }
+  return { client, verification, cache, collect }
+}
+
+test('stores that share an account are matched together, and show what is left', async () => {
+  const { client, verification, collect } = shop([bought('a-0')])
+  const [a, b, without] = await collect([store('a'), store('b'), store('c', { ownerclanPassword: '' })])
+  expect(a).toMatchObject({ account: { state: 'ok' }, line: { ownerclan: { state: 'ordered' } } })
+  expect(a?.line?.margin).toEqual({ value: 4000, basis: 'actual' })
+  expect(b?.line).toMatchObject({ expectedCost: 8000, margin: { value: 2000, basis: 'expected' } })
+  expect(without).toMatchObject({
+    account: { state: 'no-credential' },
+    line: { ownerclan: { state: 'error' } },
+  })
+  expect(client.getToken).toHaveBeenCalledTimes(1)
+  expect(client.findOrders).toHaveBeenCalledTimes(1)
+  const from = client.findOrders.mock.calls[0]?.[1] ?? 0
+  expect(from).toBe(new Date(clock.now() - 4 * DAY).setHours(0, 0, 0, 0))
+  expect(verification.verified).toHaveBeenCalledTimes(2)
+})
+
+test('the supplier is not asked again about what was sent on, until a claim comes', async () => {
+  const { collect, client } = shop([bought('a-0')])
+  await collect([store('a')])
+  const later = shop([])
+  const [settled] = await later.collect([store('a')], { invoiceNo: '123' })
+  expect(settled?.line?.ownerclan).toMatchObject({ state: 'ordered', trackingNumber: '123', amount: 6000 })
+  expect(later.client.getToken).not.toHaveBeenCalled()
+  const [claimed] = await later.collect([store('a')], { invoiceNo: '123', claimStatus: 'CANCEL_REQUEST' })
+  expect(claimed?.line?.ownerclan?.state).toBe('not-ordered')
+  // What was found then replaces what was remembered.
+  await later.collect([store('a')], { invoiceNo: '123' })
+  expect([client.getToken, later.client.getToken].map(({ mock }) => mock.calls.length)).toEqual([1, 2])
+})
+
+test.each([
+  [new OcRequestError('401 UNAUTHENTICATED', { cls: 'auth' }), '401 UNAUTHENTICATED', 1],
+  [new OcRequestError(LOGIN_MESSAGE, { cls: 'network' }), '오너클랜에 연결하지 못했습니다.', 0],
+  [
+    new OcRequestError(LOGIN_MESSAGE, { cls: 'upstream' }),
+    '오너클랜 서버에 일시적인 오류가 발생했습니다.',
+    0,
+  ],
+])('after %s the stores say "%s"', async (error, message, refusals) => {
+  const { client, verification, collect } = shop([])
+  client.getToken.mockRejectedValue(error)
+  const [a] = await collect([store('a')])
+  expect(a).toMatchObject({
+    account: { state: 'error', message },
+    line: { ownerclan: { state: 'error', message } },
+  })
+  expect(verification.failed).toHaveBeenCalledTimes(refusals)
+})
+
+test('a run looks up each item once', async () => {
+  const { client, collect } = shop([])
+  await collect([store('a')], {}, 50)
+  expect(client.getItem).toHaveBeenCalledTimes(1)
+})
+
+test('remembered purchases are forgotten after 45 days, and a damaged file with them', async () => {
+  const { collect, cache } = shop([bought('a-0')])
+  await collect([store('a')])
+  const line = { storeId: 'a', productOrderNo: 'a-0-1' }
+  expect(cache.get(line)).toBeDefined()
+  await clock.advance(45 * DAY + HOUR)
+  cache.flush()
+  expect(new OwnerclanLinkCache({ file: join(folder, 'cache.json'), clock }).get(line)).toBeUndefined()
+})

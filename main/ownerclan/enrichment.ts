@@ -1,0 +1,192 @@
+import { isActiveOrder } from '../../shared/orders/order-category'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { orderKey } from '../../shared/orders/order-view'
+import type { OwnerclanSyncState, StoreCollectResult } from '../../shared/orders/snapshot'
+import {
+  cacheableOwnerclan,
+  cachedOwnerclanInfo,
+  marginOnlyLinks,
+  ownerclanQueryFrom,
+  ownerclanSettled,
+} from '../../shared/ownerclan/link-cache'
+import { applyOrderMargins, expectedItemCost } from '../../shared/ownerclan/margin'
+import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
+import { classifyOrderError } from '../../shared/ownerclan/order-error'
+import { deriveLumaroOrOwnerclanProductId } from '../../shared/ownerclan/product-code'
+import type { OwnerclanItem } from '../../shared/ownerclan/purchase-record'
+import { PurchaseIndex, isCancelled } from '../../shared/ownerclan/purchases'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import type { Clock } from '../base/clock'
+import { messageOf } from '../base/errors'
+import { diag } from '../diagnostics/diag'
+import type { ItemLookupBudget, OwnerclanClient } from './client'
+import type { OwnerclanLinkCache } from './link-cache'
+import { isAccountFailure } from './request-error'
+import { ownerclanAccountKey } from './tokens'
+import type { OwnerclanVerification } from './verification'
+
+const ITEMS_PER_RUN = 30
+const NO_ACCOUNT = '오너클랜 접속정보가 없습니다. 스토어 메뉴의 주문 관련 설정에서 등록하세요.'
+
+interface EnrichmentDeps {
+  clock: Pick<Clock, 'now'>
+  client: Pick<OwnerclanClient, 'getToken' | 'findOrders' | 'getItem'>
+  cache: OwnerclanLinkCache
+  verification: Pick<OwnerclanVerification, 'verified' | 'failed'>
+}
+
+/** The stores that share a supplier account. */
+interface AccountGroup {
+  userName: string
+  password: string
+  results: StoreCollectResult[]
+  /** Lines whose purchases must be looked for. */
+  open: OrderLine[]
+}
+
+/** The items that were looked up in this run. Undefined for one that could not be read. */
+interface Items {
+  known: Map<string, OwnerclanItem | undefined>
+  budget: ItemLookupBudget
+}
+
+/** Finds the supplier purchases of collected orders, and what each order costs and earns. */
+export class OwnerclanEnrichment {
+  constructor(private readonly deps: EnrichmentDeps) {}
+
+  /** Once the signal is aborted, it stops and the results are of no use. */
+  readonly enrich = async (
+    stores: readonly CollectorStore[],
+    collected: readonly StoreCollectResult[],
+    signal: AbortSignal,
+  ): Promise<void> => {
+    const { cache } = this.deps
+    const items: Items = { known: new Map(), budget: { remaining: ITEMS_PER_RUN } }
+    for (const group of this.#groups(stores, collected)) {
+      if (signal.aborted) return
+      // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+      await this.#enrichGroup(group, items, signal)
+    }
+    if (signal.aborted) return
+    applyOrderMargins(
+      collected.flatMap(({ orders }) => orders),
+      (line) => marginOnlyLinks(line, cache.get(line)),
+    )
+    cache.flush()
+  }
+
+  #groups(stores: readonly CollectorStore[], collected: readonly StoreCollectResult[]): AccountGroup[] {
+    const groups = new Map<string, AccountGroup>()
+    for (const result of collected) {
+      const active = result.store.state === 'ok' ? result.orders.filter(isActiveOrder) : []
+      if (active.length === 0) continue
+      const store = stores.find(({ storeId }) => storeId === result.store.storeId)
+      const { ownerclanUserName: userName, ownerclanPassword: password } = store ?? {}
+      if (!userName || !password) {
+        result.store.ownerclan = { state: 'no-credential', message: NO_ACCOUNT }
+        fail(active, NO_ACCOUNT)
+        continue
+      }
+      const key = ownerclanAccountKey(userName, password)
+      const group = groups.get(key) ?? { userName, password, results: [], open: [] }
+      groups.set(key, group)
+      group.results.push(result)
+      for (const line of active) {
+        const entry = this.deps.cache.get(line)
+        if (ownerclanSettled(line, entry)) line.ownerclan = cachedOwnerclanInfo(entry)
+        else group.open.push(line)
+      }
+    }
+    return [...groups.values()]
+  }
+
+  async #enrichGroup(group: AccountGroup, items: Items, signal: AbortSignal) {
+    const { clock, client, verification } = this.deps
+    const { userName, password, results, open } = group
+    const tell = (state: OwnerclanSyncState) => {
+      for (const { store } of results) store.ownerclan = { ...state }
+    }
+    if (open.length === 0) {
+      tell({ state: 'ok', truncated: false, fetchedAt: clock.now() })
+      log('SKIPPED', '오너클랜 조회 생략 — 확인할 주문 없음')
+      return
+    }
+    try {
+      const now = clock.now()
+      const token = await client.getToken(userName, password)
+      const { orders, truncated } = await client.findOrders(token, ownerclanQueryFrom(open, now), now)
+      if (signal.aborted) return
+      const purchases = new PurchaseIndex(orders)
+      for (const line of open) line.ownerclan = matchOrderToOwnerclan(line, purchases, truncated)
+      resolveCrossOrderHeuristics(open)
+      this.#remember(open)
+      await this.#expectCosts(group, token, items, signal)
+      tell({ state: 'ok', truncated, fetchedAt: clock.now() })
+      for (const { store } of results) verification.verified(store.storeId, userName)
+      log('SUCCESS', '오너클랜 주문 조회 완료')
+    } catch (error) {
+      const message = failureText(error)
+      tell({ state: 'error', message })
+      if (isAccountFailure(error)) {
+        for (const { store } of results) verification.failed(store.storeId, message)
+      }
+      fail(open, message)
+    }
+  }
+
+  #remember(lines: readonly OrderLine[]) {
+    const { cache, clock } = this.deps
+    for (const line of lines) {
+      const { ownerclan } = line
+      if (ownerclan === undefined) continue
+      const entry = cacheableOwnerclan(ownerclan, clock.now())
+      const changed = ['cancelled', 'not-ordered', 'review', 'suspect'].includes(ownerclan.state)
+      if (entry !== undefined || changed) cache.set(line, entry)
+    }
+  }
+
+  /** Adds what lines without a purchase will cost. */
+  async #expectCosts({ results, open }: AccountGroup, token: string, items: Items, signal: AbortSignal) {
+    const lineCounts = new Map<string, number>()
+    for (const { storeId, orderNo } of results.flatMap(({ orders }) => orders)) {
+      const key = orderKey(storeId, orderNo)
+      lineCounts.set(key, (lineCounts.get(key) ?? 0) + 1)
+    }
+    for (const line of open) {
+      if (signal.aborted) return
+      const bought = line.ownerclan?.links?.some(({ ocStatus }) => !isCancelled({ status: ocStatus }))
+      const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
+      if (bought || itemKey === null) continue
+      // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+      const item = await this.#item(token, itemKey, items)
+      if (item === undefined) continue
+      const single = lineCounts.get(orderKey(line.storeId, line.orderNo)) === 1
+      line.expectedCost = expectedItemCost(item, line.option, line.quantity, single)
+    }
+  }
+
+  async #item(token: string, key: string, { known, budget }: Items): Promise<OwnerclanItem | undefined> {
+    if (!known.has(key)) {
+      known.set(key, await this.deps.client.getItem(token, key, budget).catch(() => undefined))
+    }
+    return known.get(key)
+  }
+}
+
+function fail(lines: readonly OrderLine[], message: string) {
+  for (const line of lines) line.ownerclan = { state: 'error', linkCount: 0, message }
+}
+
+/**
+ * A login that found no connection reads like a wrong password. The seller must not be told so, and the collector
+ * tries again soon only when the account is not to blame.
+ */
+function failureText(error: unknown): string {
+  const wrongAccount = isAccountFailure(error)
+  const text = messageOf(error, '오너클랜 주문을 조회하지 못했습니다.')
+  const { category, message } = classifyOrderError(error)
+  return !wrongAccount && (category === 'network' || category === 'gateway') ? message : text
+}
+
+const log = (code: string, message: string) =>
+  diag.log({ level: 'info', area: 'ownerclan', operation: 'orders', code, message })

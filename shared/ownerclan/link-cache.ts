@@ -1,0 +1,101 @@
+import { isRecord } from '../base/checks'
+import { DAY } from '../base/time'
+import type { OrderLine } from '../orders/order-line'
+import type { OwnerclanInfo, OwnerclanLink } from './match-record'
+
+/** The purchases of a line that has nothing more to learn from the supplier. */
+export interface OwnerclanLinkCacheEntry {
+  /** The memo in which the order's number was found. */
+  method: 'sellerNote' | 'note'
+  /** Cancelled ones included. */
+  links: OwnerclanLink[]
+  at: number
+}
+
+const isLive = ({ ocStatus }: OwnerclanLink) => ocStatus !== 'cancelled'
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+/** Undefined as long as a purchase may still change: its amount or tracking number is missing, or it may be wrong. */
+export function cacheableOwnerclan(
+  { state, method, links = [] }: OwnerclanInfo,
+  at: number,
+): OwnerclanLinkCacheEntry | undefined {
+  if (state !== 'ordered' || (method !== 'sellerNote' && method !== 'note')) return undefined
+  const live = links.filter(isLive)
+  const complete = live.every(
+    ({ amount, trackingNumber }) => isNumber(amount) && amount >= 0 && trackingNumber?.trim(),
+  )
+  return live.length > 0 && complete ? parseCachedOwnerclanLinks({ method, links, at }) : undefined
+}
+
+/** What matching said of the line when it was stored. */
+export function cachedOwnerclanInfo({ method, links }: OwnerclanLinkCacheEntry): OwnerclanInfo {
+  const live = links.filter(isLive)
+  const sent = live.find(({ trackingNumber }) => trackingNumber)
+  return {
+    state: 'ordered',
+    method,
+    linkCount: links.length,
+    links: links.map((link) => ({ ...link })),
+    purchaseId: live[0]?.purchaseId,
+    ocStatus: live[0]?.ocStatus,
+    amount: live[0]?.amount,
+    trackingNumber: sent?.trackingNumber,
+    shippingCompany: sent?.shippingCompany,
+  }
+}
+
+/** Whether the supplier need not be asked about the line. After a claim it matters whether a purchase was cancelled. */
+export const ownerclanSettled = (
+  line: Pick<OrderLine, 'claimStatus' | 'section' | 'invoiceNo' | 'deliveryOrderStatus'>,
+  entry: OwnerclanLinkCacheEntry | undefined,
+): entry is OwnerclanLinkCacheEntry =>
+  entry !== undefined &&
+  !line.claimStatus &&
+  line.section !== 'claim' &&
+  (Boolean(line.invoiceNo?.trim()) || ['DELIVERING', 'DELIVERED'].includes(line.deliveryOrderStatus ?? ''))
+
+/** The purchases of a finished line, which only its margin needs. */
+export const marginOnlyLinks = (
+  { claimStatus, productOrderStatus }: Pick<OrderLine, 'claimStatus' | 'productOrderStatus'>,
+  entry: OwnerclanLinkCacheEntry | undefined,
+): OwnerclanLink[] | undefined =>
+  !claimStatus && ['DELIVERED', 'PURCHASE_DECIDED'].includes(productOrderStatus) ? entry?.links : undefined
+
+/** Keeps only the fields that we store. Undefined for an entry that cannot be used. */
+export function parseCachedOwnerclanLinks(row: unknown): OwnerclanLinkCacheEntry | undefined {
+  if (!isRecord(row) || !isNumber(row.at) || !Array.isArray(row.links)) return undefined
+  const { method, at } = row
+  if (method !== 'sellerNote' && method !== 'note') return undefined
+  const links = row.links.map(linkIn)
+  const valid = links.filter((link) => link !== undefined)
+  // Without a live purchase there is nothing to show.
+  return valid.length === links.length && valid.some(isLive) ? { method, links: valid, at } : undefined
+}
+
+function linkIn(value: unknown): OwnerclanLink | undefined {
+  if (!isRecord(value) || !isText(value.purchaseId)) return undefined
+  const { purchaseId, matchMethod, ocStatus, trackingNumber, shippingCompany, amount } = value
+  return {
+    purchaseId,
+    ...((matchMethod === 'sellerNote' || matchMethod === 'note' || matchMethod === 'heuristic') && {
+      matchMethod,
+    }),
+    ...(isText(ocStatus) && { ocStatus }),
+    ...(isText(trackingNumber) && { trackingNumber }),
+    ...(isText(shippingCompany) && { shippingCompany }),
+    ...(isNumber(amount) && { amount }),
+  }
+}
+
+/** From when on purchases must be read to find those of these lines. */
+export function ownerclanQueryFrom(lines: readonly Pick<OrderLine, 'orderedAt'>[], now: number): number {
+  const oldest = lines.reduce(
+    (least, { orderedAt }) => (orderedAt > 0 ? Math.min(least, orderedAt) : least),
+    now,
+  )
+  return Math.max(midnight(now - 14 * DAY), midnight(oldest - DAY))
+}
+
+const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)

@@ -1,0 +1,114 @@
+import { isActiveOrder } from '../orders/order-category'
+import type { OrderLine } from '../orders/order-line'
+import { orderKey } from '../orders/order-view'
+import type { OwnerclanLink } from './match-record'
+import type { OwnerclanItem } from './purchase-record'
+
+const isPrice = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
+
+/** The same text for the same option, however its parts are arranged and spaced. */
+const optionText = (parts: readonly string[]): string =>
+  parts
+    .map((part) => part.trim().replaceAll(/\s*:\s*/g, ':'))
+    .toSorted()
+    .join('/')
+
+/**
+ * What a line will cost at the supplier. Undefined when that is not certain. Shipping is included only for a single
+ * piece, because nobody knows into how many parcels several are packed.
+ */
+export function expectedItemCost(
+  item: OwnerclanItem,
+  option: string | undefined,
+  quantity: number,
+  includeShipping = true,
+): number | undefined {
+  if (!Number.isInteger(quantity) || quantity <= 0) return undefined
+  const price = unitPrice(item, optionText((option ?? '').split('/')))
+  if (!isPrice(price)) return undefined
+  const { shippingType, shippingFee } = item
+  const paysShipping =
+    includeShipping && quantity === 1 && shippingType === 'inAdvance' && isPrice(shippingFee)
+  return price * quantity + (paysShipping ? shippingFee : 0)
+}
+
+function unitPrice({ price, options }: OwnerclanItem, wanted: string): number | null | undefined {
+  const choices = (options ?? []).filter(({ optionAttributes }) => optionAttributes?.length)
+  if (choices.length === 0) return price
+  const fitting =
+    wanted === ''
+      ? choices.length === 1
+        ? choices
+        : []
+      : choices.filter(
+          ({ optionAttributes }) =>
+            optionText((optionAttributes ?? []).map(({ name, value }) => `${name}:${value}`)) === wanted,
+        )
+  const prices = new Set(fitting.map((choice) => choice.price))
+  return prices.size === 1 ? fitting[0]?.price : undefined
+}
+
+type CachedLinks = (line: OrderLine) => readonly OwnerclanLink[] | undefined
+
+/**
+ * Works out what is left of each order after buying it, and writes that on the order's first line. `cachedLinks` knows
+ * the purchases of lines that are not matched any more.
+ */
+export function applyOrderMargins(lines: readonly OrderLine[], cachedLinks?: CachedLinks) {
+  const orders = new Map<string, OrderLine[]>()
+  for (const line of lines) {
+    delete line.margin
+    const key = orderKey(line.storeId, line.orderNo)
+    const order = orders.get(key)
+    if (order === undefined) orders.set(key, [line])
+    else order.push(line)
+  }
+  for (const order of orders.values()) {
+    const [first] = order
+    const amounts = purchaseAmounts(order, cachedLinks)
+    if (amounts.length > 0) for (const line of order) delete line.expectedCost
+    const estimated = amounts.length === 0
+    const costs = estimated
+      ? order.map((line) => (isActiveOrder(line) ? line.expectedCost : undefined))
+      : amounts
+    const settlement = sumOf(order.map(({ settlementAmount }) => settlementAmount))
+    const cost = sumOf(costs)
+    if (first === undefined || settlement === undefined || cost === undefined) continue
+    first.margin = { value: settlement - cost, basis: estimated ? 'expected' : 'actual' }
+  }
+}
+
+/** What was paid for each purchase of an order. Undefined where that is not known. */
+function purchaseAmounts(
+  order: readonly OrderLine[],
+  cachedLinks: CachedLinks | undefined,
+): (number | undefined)[] {
+  const amounts = new Map<string, number | undefined>()
+  for (const { purchaseId, ocStatus, amount } of order.flatMap((line) => linksOf(line, cachedLinks))) {
+    if (ocStatus === 'cancelled' || !purchaseId) continue
+    const known = isPrice(amount) ? amount : undefined
+    // Lines of one order may share a purchase.
+    const agrees = !amounts.has(purchaseId) || amounts.get(purchaseId) === known
+    amounts.set(purchaseId, agrees ? known : undefined)
+  }
+  return [...amounts.values()]
+}
+
+function linksOf(line: OrderLine, cachedLinks: CachedLinks | undefined): readonly OwnerclanLink[] {
+  const { ownerclan } = line
+  if (ownerclan === undefined) return cachedLinks?.(line) ?? []
+  if (ownerclan.links !== undefined && ownerclan.links.length > 0) return ownerclan.links
+  const { purchaseId, ocStatus, amount } = ownerclan
+  return purchaseId === undefined ? [] : [{ purchaseId, ocStatus, amount }]
+}
+
+/** Undefined unless all are known. */
+function sumOf(values: readonly (number | undefined)[]): number | undefined {
+  let sum = 0
+  for (const value of values) {
+    if (value === undefined || !Number.isFinite(value)) return undefined
+    sum += value
+  }
+  return sum
+}

@@ -1,0 +1,209 @@
+import { describe, expect, it, test } from 'vitest'
+import { MINUTE } from '../base/time'
+import type { OrderLine } from '../orders/order-line'
+import { someLine } from '../orders/some-line'
+import { applyOrderMargins, expectedItemCost } from './margin'
+import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from './match'
+import type { OwnerclanOrder } from './purchase-record'
+import { PurchaseIndex, ownerclanCreatedAt, sellerNoteMatchesOrderId } from './purchases'
+
+const AT = 1_750_000_000_000
+
+const line = (change: Partial<OrderLine> = {}) =>
+  someLine({
+    orderNo: '2025060112345671',
+    productOrderNo: '2025060112345672',
+    sellerProductCode: 'W1A2B3C',
+    receiverName: '김다솜',
+    receiverTelNo1: '010-0000-1111',
+    orderedAt: AT,
+    ...change,
+  })
+
+const purchase = (key: string, change: Partial<OwnerclanOrder> & { item?: string } = {}): OwnerclanOrder => ({
+  key,
+  status: 'paid',
+  createdAt: AT + 60_000,
+  products: [{ itemKey: change.item ?? 'W1A2B3C', quantity: 1 }],
+  shippingInfo: { recipient: { name: ' 김다솜 ', phoneNumber: '01000001111' } },
+  transactions: [{ amount: { value: -11_000 } }],
+  ...change,
+})
+
+const sent = (trackingNumber: string) => [{ itemKey: 'W1A2B3C', trackingNumber, shippingCompanyName: 'CJ' }]
+const named = { sellerNote: '2025060112345671' }
+
+describe('a line and the purchases of its account', () => {
+  it.each<[string, OwnerclanOrder[], object, Partial<OrderLine>?]>([
+    [
+      'the order stands between Korean words',
+      [purchase('A', { note: '주문2025060112345671번' })],
+      { state: 'ordered', method: 'note', amount: 11_000 },
+    ],
+    [
+      'a longer number begins with it',
+      [purchase('A', { sellerNote: '20250601123456712' })],
+      { state: 'not-ordered', linkCount: 0 },
+    ],
+    [
+      'a line in the seller’s note counts more than the order in a note',
+      [purchase('A', { note: '2025060112345671' }), purchase('B', { sellerNote: '2025060112345672' })],
+      { state: 'ordered', method: 'sellerNote', purchaseId: 'B', linkCount: 1 },
+    ],
+    [
+      'another item was bought for the order, too',
+      [purchase('A', { ...named, item: 'W999999' }), purchase('B', named)],
+      { state: 'ordered', purchaseId: 'B', linkCount: 2 },
+    ],
+    [
+      'it was bought twice',
+      [purchase('A', named), purchase('B', named)],
+      { state: 'suspect', method: 'duplicate_suspect' },
+    ],
+    [
+      'both were cancelled',
+      [purchase('A', { ...named, status: 'cancelled' }), purchase('B', { ...named, status: 'cancelled' })],
+      { state: 'cancelled', method: 'duplicate_suspect' },
+    ],
+    [
+      'a cancelled one was bought again',
+      [
+        purchase('A', { ...named, status: 'cancelled', products: sent('1') }),
+        purchase('B', { ...named, products: sent('2') }),
+      ],
+      { state: 'ordered', purchaseId: 'B', trackingNumber: '2', linkCount: 2 },
+    ],
+    [
+      'the same person got the item',
+      [purchase('A', { createdAt: AT - 9 * MINUTE })],
+      { state: 'review', method: 'heuristic', purchaseId: 'A' },
+    ],
+    [
+      'that was too early',
+      [purchase('A', { createdAt: AT - 11 * MINUTE })],
+      { state: 'not-ordered', candidates: [] },
+    ],
+    [
+      'the same person got something else',
+      [purchase('A', { item: 'W999999' })],
+      {
+        state: 'review',
+        method: 'recipient',
+        linkCount: 0,
+        candidates: [expect.objectContaining({ purchaseId: 'A' })],
+      },
+    ],
+    [
+      'that belongs to another order',
+      [purchase('A', { item: 'W999999', note: '다른 주문' })],
+      { state: 'not-ordered' },
+    ],
+    [
+      'the receiver is hidden',
+      [purchase('A')],
+      { state: 'unknown', candidates: [] },
+      { receiverName: '김*솜' },
+    ],
+    [
+      'the receiver is hidden, but a memo tells',
+      [purchase('A', named)],
+      { state: 'ordered' },
+      { receiverName: '김*솜' },
+    ],
+    ['a purchase has no id', [purchase('A', { ...named, key: null })], { state: 'not-ordered' }],
+  ])('%s', (_, purchases, expected, change) => {
+    expect(matchOrderToOwnerclan(line(change), new PurchaseIndex(purchases))).toMatchObject(expected)
+  })
+
+  test('in an incomplete list nothing counts as missing', () => {
+    expect(matchOrderToOwnerclan(line(), new PurchaseIndex([]), true).state).toBe('unknown')
+    expect(matchOrderToOwnerclan(line(), new PurchaseIndex([purchase('A', named)]), true).state).toBe(
+      'ordered',
+    )
+  })
+})
+
+test('one purchase is not guessed to belong to two orders', () => {
+  const purchases = new PurchaseIndex([purchase('A')])
+  const lines = ['1', '1', '2'].map((orderNo) => {
+    const one = line({ orderNo })
+    return { ...one, ownerclan: matchOrderToOwnerclan(one, purchases) }
+  })
+  resolveCrossOrderHeuristics(lines.slice(0, 2))
+  expect(lines.map(({ ownerclan }) => ownerclan.state)).toEqual(['review', 'review', 'review'])
+  resolveCrossOrderHeuristics(lines)
+  expect(lines.map(({ ownerclan }) => ownerclan.state)).toEqual(['suspect', 'suspect', 'suspect'])
+})
+
+test('an order is named by its whole number, whatever it is made of', () => {
+  expect(sellerNoteMatchesOrderId('A-1.2 (B)', 'A-1.2')).toBe(true)
+  expect(sellerNoteMatchesOrderId('A-1.23 A-1.2', 'A-1.2')).toBe(true)
+  expect(sellerNoteMatchesOrderId('A-1x2', 'A-1.2')).toBe(false)
+  expect(new PurchaseIndex([purchase('A', { note: '#A_1' })]).naming('note', '1')).toHaveLength(1)
+})
+
+it.each([
+  [1_750_000_000, AT],
+  ['1750000000000', AT],
+  [new Date(AT).toISOString(), AT],
+  ['gestern', undefined],
+  [0, undefined],
+])('the supplier’s time %s is %s', (value, expected) => expect(ownerclanCreatedAt(value)).toBe(expected))
+
+const attributes = (...pairs: string[]) =>
+  pairs.map((pair) => ({ name: pair.split(':')[0] ?? '', value: pair.split(':')[1] ?? '' }))
+const item = { price: 9000, shippingType: 'inAdvance', shippingFee: 3000 }
+const choices = [
+  { optionAttributes: attributes('색상:빨강', '크기:L'), price: 10_000 },
+  { optionAttributes: attributes('색상:파랑', '크기:L'), price: 12_000 },
+]
+
+it.each([
+  [item, undefined, 1, 12_000],
+  [item, undefined, 2, 18_000],
+  [item, undefined, 0, undefined],
+  [{ ...item, shippingType: 'uponArrival' }, '아무거나', 1, 9000],
+  [{ ...item, options: choices }, '크기 : L / 색상: 파랑', 1, 15_000],
+  [{ ...item, options: choices }, undefined, 1, undefined],
+  [{ ...item, options: choices.slice(0, 1) }, '', 2, 20_000],
+  [{ ...item, options: choices }, '색상: 초록 / 크기: L', 1, undefined],
+])('%j as %s × %i costs %s', (bought, option, quantity, cost) => {
+  expect(expectedItemCost(bought, option, quantity)).toBe(cost)
+})
+
+describe('margins', () => {
+  const link = (amount: number, purchaseId = 'A') => ({
+    state: 'ordered' as const,
+    linkCount: 1,
+    links: [{ purchaseId, amount }],
+  })
+  const marginsOf = (...changes: Partial<OrderLine>[]) => {
+    const lines = changes.map((change) => line({ settlementAmount: 10_000, ...change }))
+    applyOrderMargins(lines, () => [{ purchaseId: 'C', amount: 4000 }])
+    return lines.map(({ margin, expectedCost }) => margin?.value ?? expectedCost)
+  }
+
+  it.each<[string, Partial<OrderLine>[], (number | undefined)[]]>([
+    [
+      'a shared purchase is paid once',
+      [{ ownerclan: link(7000) }, { ownerclan: link(7000) }],
+      [13_000, undefined],
+    ],
+    [
+      'two amounts for one purchase',
+      [{ ownerclan: link(7000) }, { ownerclan: link(8000), expectedCost: 1 }],
+      [undefined, undefined],
+    ],
+    [
+      'one line is not settled',
+      [{ ownerclan: link(7000) }, { settlementAmount: undefined }],
+      [undefined, undefined],
+    ],
+    [
+      'nothing is bought yet',
+      [{ ownerclan: { state: 'not-ordered', linkCount: 0 }, expectedCost: 6000 }],
+      [4000],
+    ],
+    ['a finished line has its purchases in the cache', [{ productOrderStatus: 'DELIVERED' }], [6000]],
+  ])('%s', (_, changes, expected) => expect(marginsOf(...changes)).toEqual(expected))
+})

@@ -1,0 +1,176 @@
+import type { OrderLine } from '../orders/order-line'
+import { MINUTE } from '../base/time'
+import type { OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-record'
+import { deriveLumaroOrOwnerclanProductId } from './product-code'
+import type { OwnerclanOrder } from './purchase-record'
+import {
+  type PurchaseIndex,
+  hasItem,
+  isCancelled,
+  isReceiverKnown,
+  linkOf,
+  ownerclanCreatedAt,
+} from './purchases'
+
+/** The clocks of the marketplace and the supplier differ a little. */
+const CLOCK_DIFFERENCE_MS = 10 * MINUTE
+
+type Matched = Pick<
+  OrderLine,
+  'orderNo' | 'productOrderNo' | 'sellerProductCode' | 'receiverName' | 'receiverTelNo1' | 'orderedAt'
+>
+type ExactMethod = 'sellerNote' | 'note'
+
+/**
+ * Finds out whether a line was bought from the supplier. A memo that names the order proves it. The same receiver and
+ * item are only a hint, which a person has to look at. `truncated` says that there may be more purchases than these.
+ */
+export function matchOrderToOwnerclan(
+  line: Matched,
+  purchases: PurchaseIndex,
+  truncated = false,
+): OwnerclanInfo {
+  for (const field of ['sellerNote', 'note'] as const) {
+    for (const orderId of new Set([line.orderNo, line.productOrderNo])) {
+      const named = purchases.naming(field, orderId)
+      if (named.length > 0) return summarize(line, named, field)
+    }
+  }
+  const candidates = recipientCandidates(line, purchases)
+  const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
+  if (itemKey === null || !isReceiverKnown(line) || !(line.orderedAt > 0)) {
+    return {
+      state: 'unknown',
+      linkCount: 0,
+      candidates,
+      message: '상품코드/수취인 정보가 없어 직접발주 여부를 판정할 수 없음',
+    }
+  }
+  const alike = purchases
+    .sentTo(line)
+    .filter(
+      (purchase) => !purchase.sellerNote?.trim() && hasItem(purchase, itemKey) && isAfter(purchase, line),
+    )
+  if (alike.length > 0) return { ...summarize(line, alike, 'heuristic'), candidates }
+  if (candidates.length > 0) {
+    return {
+      state: 'review',
+      method: 'recipient',
+      linkCount: 0,
+      candidates,
+      message: '이 수취인의 연결되지 않은 오너클랜 주문이 있습니다',
+    }
+  }
+  if (!truncated) return { state: 'not-ordered', linkCount: 0, candidates }
+  const message = '오너클랜 조회가 불완전하여 발주 여부를 확인할 수 없습니다.'
+  return { state: 'unknown', linkCount: 0, candidates, message }
+}
+
+/** The purchases for the same receiver that belong to no order yet, whatever was bought. */
+export function recipientCandidates(
+  line: Pick<Matched, 'receiverName' | 'receiverTelNo1' | 'orderedAt'>,
+  purchases: PurchaseIndex,
+): OwnerclanCandidate[] {
+  if (!(line.orderedAt > 0)) return []
+  return purchases
+    .sentTo(line)
+    .filter(
+      (purchase) =>
+        !isCancelled(purchase) &&
+        !purchase.note?.trim() &&
+        !purchase.sellerNote?.trim() &&
+        isAfter(purchase, line),
+    )
+    .map(candidateOf)
+}
+
+function isAfter(purchase: OwnerclanOrder, { orderedAt }: Pick<Matched, 'orderedAt'>): boolean {
+  const createdAt = ownerclanCreatedAt(purchase.createdAt)
+  return createdAt !== undefined && createdAt >= orderedAt - CLOCK_DIFFERENCE_MS
+}
+
+function candidateOf(purchase: OwnerclanOrder): OwnerclanCandidate {
+  const { purchaseId, amount, trackingNumber, shippingCompany } = linkOf(purchase)
+  return {
+    purchaseId,
+    createdAt: ownerclanCreatedAt(purchase.createdAt) ?? 0,
+    status: purchase.status ?? '',
+    amount,
+    trackingNumber,
+    shippingCompanyName: shippingCompany,
+    products: (purchase.products ?? []).map(({ itemKey, productName, itemOptionInfo, quantity, price }) => ({
+      itemKey: itemKey ?? '',
+      productName: productName ?? undefined,
+      option: (itemOptionInfo?.optionAttributes ?? [])
+        .map(({ name, value }) => `${name}: ${value}`)
+        .join(' / '),
+      quantity: quantity ?? 0,
+      price: price ?? undefined,
+    })),
+  }
+}
+
+/** Describes the purchases that were found for a line by the one that fits it best. */
+function summarize(
+  { sellerProductCode }: Matched,
+  found: readonly OwnerclanOrder[],
+  method: ExactMethod | 'heuristic',
+): OwnerclanInfo {
+  const itemKey = deriveLumaroOrOwnerclanProductId(sellerProductCode)
+  const links = found.map((purchase) => linkOf(purchase, method))
+  const withItem = preferred(links, (_, index) => hasItem(found[index], itemKey))
+  const fitting = preferred(withItem, isLive)
+  const sent = fitting.find((link) => isLive(link) && link.trackingNumber)
+  const ambiguous = fitting.length > 1
+  const state = !links.some(isLive)
+    ? 'cancelled'
+    : ambiguous
+      ? 'suspect'
+      : method === 'heuristic'
+        ? 'review'
+        : 'ordered'
+  return {
+    state,
+    method: ambiguous ? 'duplicate_suspect' : method,
+    linkCount: links.length,
+    purchaseId: fitting[0]?.purchaseId,
+    ocStatus: fitting[0]?.ocStatus,
+    amount: fitting[0]?.amount,
+    trackingNumber: sent?.trackingNumber,
+    shippingCompany: sent?.shippingCompany,
+    links,
+  }
+}
+
+const isLive = ({ ocStatus }: OwnerclanLink) => ocStatus !== 'cancelled'
+
+/** Those that pass, or all when none does. */
+function preferred<Value>(
+  all: readonly Value[],
+  passes: (value: Value, index: number) => boolean,
+): readonly Value[] {
+  if (all.length === 1) return all
+  const passing = all.filter(passes)
+  return passing.length > 0 ? passing : all
+}
+
+/** One purchase cannot serve two orders. Where only receiver and item tie them to it, neither may count. */
+export function resolveCrossOrderHeuristics(lines: readonly Pick<OrderLine, 'orderNo' | 'ownerclan'>[]) {
+  const guessed = lines.filter(
+    ({ ownerclan }) => ownerclan?.method === 'heuristic' || ownerclan?.method === 'duplicate_suspect',
+  )
+  const purchaseIds = ({ ownerclan }: Pick<OrderLine, 'ownerclan'>) =>
+    (ownerclan?.links ?? []).flatMap(({ purchaseId, matchMethod }) =>
+      matchMethod === 'heuristic' ? [purchaseId] : [],
+    )
+  const orders = new Map<string, Set<string>>()
+  for (const line of guessed) {
+    for (const id of purchaseIds(line)) orders.set(id, (orders.get(id) ?? new Set()).add(line.orderNo))
+  }
+  for (const line of guessed) {
+    const shared = purchaseIds(line).some((id) => (orders.get(id)?.size ?? 0) > 1)
+    if (shared && line.ownerclan) {
+      line.ownerclan = { ...line.ownerclan, state: 'suspect', method: 'duplicate_suspect' }
+    }
+  }
+}

@@ -1,0 +1,120 @@
+import type { OrderLine } from '../orders/order-line'
+import type { OwnerclanLink } from './match-record'
+import type { OwnerclanOrder, OwnerclanTime } from './purchase-record'
+
+/* How purchases are read and found, for whoever asks which of them belongs to an order. */
+
+/** Undefined for a purchase without an id. Nothing can be said of such a one. */
+export function purchaseIdOf({ key, id }: Pick<OwnerclanOrder, 'key' | 'id'>): string | undefined {
+  const found = String(key ?? id ?? '')
+  return found.trim() === '' ? undefined : found
+}
+
+export const isCancelled = ({ status }: Pick<OwnerclanOrder, 'status'>): boolean => status === 'cancelled'
+
+/** In milliseconds. Undefined when there is none. */
+export function ownerclanCreatedAt(value: OwnerclanTime | null | undefined): number | undefined {
+  if (value === undefined || value === null || value === '') return undefined
+  const number = Number(value)
+  const time = Number.isFinite(number) ? (number < 1e12 ? number * 1000 : number) : Date.parse(String(value))
+  return time > 0 ? time : undefined
+}
+
+/**
+ * Whether a memo names the order. A part of a longer number says nothing, but Korean text may stand right beside it.
+ */
+export function sellerNoteMatchesOrderId(
+  note: string | null | undefined,
+  orderId: string | undefined,
+): boolean {
+  if (!note || !orderId) return false
+  const joins = (character: string | undefined) => character !== undefined && /[A-Za-z0-9]/.test(character)
+  for (let at = note.indexOf(orderId); at >= 0; at = note.indexOf(orderId, at + 1)) {
+    if (!joins(note[at - 1]) && !joins(note[at + orderId.length])) return true
+  }
+  return false
+}
+
+export const hasItem = (purchase: OwnerclanOrder | undefined, itemKey: string | null): boolean =>
+  itemKey !== null && (purchase?.products ?? []).some((product) => product.itemKey === itemKey)
+
+export function linkOf(purchase: OwnerclanOrder, matchMethod?: OwnerclanLink['matchMethod']): OwnerclanLink {
+  const sent = purchase.products?.find(({ trackingNumber }) => trackingNumber)
+  return {
+    purchaseId: purchaseIdOf(purchase) ?? '',
+    ocStatus: purchase.status ?? undefined,
+    trackingNumber: sent?.trackingNumber ?? undefined,
+    shippingCompany: sent?.shippingCompanyName ?? undefined,
+    amount: chargedFor(purchase),
+    matchMethod,
+  }
+}
+
+function chargedFor({ transactions }: OwnerclanOrder): number | undefined {
+  if (!transactions?.length) return undefined
+  let sum = 0
+  for (const { amount } of transactions) {
+    if (typeof amount?.value !== 'number') return undefined
+    sum += amount.value
+  }
+  return Number.isFinite(sum) ? Math.abs(sum) : undefined
+}
+
+export type Receiver = Pick<OrderLine, 'receiverName' | 'receiverTelNo1'>
+
+/** Equal for the same person. Undefined when the marketplace hides or lacks the name or the number. */
+function receiverKey(name: string | null | undefined, phone: string | null | undefined): string | undefined {
+  const digits = phone?.replaceAll(/\D/g, '')
+  if (!name?.trim() || !digits || name.includes('*') || phone?.includes('*')) return undefined
+  return `${digits} ${name.trim()}`
+}
+
+export const isReceiverKnown = ({ receiverName, receiverTelNo1 }: Receiver): boolean =>
+  receiverKey(receiverName, receiverTelNo1) !== undefined
+
+type NoteField = 'sellerNote' | 'note'
+
+const WORDS = /[A-Za-z0-9]+/g
+
+/** The purchases of an account, found by the order that a memo names and by receiver without going through all. */
+export class PurchaseIndex {
+  /** In the order of the supplier's list, without those that have no id. */
+  readonly all: readonly OwnerclanOrder[]
+  readonly #named = {
+    sellerNote: new Map<string, OwnerclanOrder[]>(),
+    note: new Map<string, OwnerclanOrder[]>(),
+  }
+  readonly #sentTo = new Map<string, OwnerclanOrder[]>()
+
+  constructor(purchases: readonly OwnerclanOrder[]) {
+    this.all = purchases.filter((purchase) => purchaseIdOf(purchase) !== undefined)
+    for (const purchase of this.all) {
+      for (const field of ['sellerNote', 'note'] as const) {
+        for (const word of purchase[field]?.match(WORDS) ?? []) add(this.#named[field], word, purchase)
+      }
+      const { name, phoneNumber } = purchase.shippingInfo?.recipient ?? {}
+      const key = receiverKey(name, phoneNumber)
+      if (key !== undefined) add(this.#sentTo, key, purchase)
+    }
+  }
+
+  /** Those whose memo names the order. */
+  naming(field: NoteField, orderId: string): OwnerclanOrder[] {
+    // Each word of the id is also a word of a memo that names it.
+    const [word] = orderId.match(WORDS) ?? []
+    const possible = word === undefined ? this.all : (this.#named[field].get(word) ?? [])
+    return possible.filter((purchase) => sellerNoteMatchesOrderId(purchase[field], orderId))
+  }
+
+  sentTo({ receiverName, receiverTelNo1 }: Receiver): readonly OwnerclanOrder[] {
+    const key = receiverKey(receiverName, receiverTelNo1)
+    return key === undefined ? [] : (this.#sentTo.get(key) ?? [])
+  }
+}
+
+function add(map: Map<string, OwnerclanOrder[]>, key: string, purchase: OwnerclanOrder) {
+  const list = map.get(key)
+  if (list === undefined) map.set(key, [purchase])
+  // A memo may contain a word twice.
+  else if (list.at(-1) !== purchase) list.push(purchase)
+}

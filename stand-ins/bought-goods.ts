@@ -1,0 +1,60 @@
+import { DAY } from '../shared/base/time'
+import { Dice } from './dice'
+import type { Warehouse } from './ownerclan/warehouse'
+import { stores, webStore } from './seed'
+import type { Order } from './smartstore/orders/order'
+import type { OrderBook } from './smartstore/orders/order-book'
+
+/** The sellers buy more than this from the supplier before they pay in again. */
+const BALANCE = 2_000_000
+
+/**
+ * Buys from the supplier what the stores have sold in the last two weeks and confirmed. A few purchases name no order,
+ * as if somebody had made them by hand.
+ */
+export function buySoldGoods(warehouse: Warehouse, book: OrderBook, now = Date.now()) {
+  const dice = new Dice(4711)
+  for (const { naverAccountId, ownerclan, title } of [...stores, webStore]) {
+    const account = warehouse.account(ownerclan.userName)
+    const purchases = new Map<string, Order[]>()
+    for (const order of book.of(naverAccountId)) {
+      const { orderNo, orderedAt } = order.purchase
+      const wanted = order.placedAt !== undefined && order.claim === undefined && orderedAt > now - 14 * DAY
+      if (wanted && warehouse.itemFor(order.goods)) {
+        purchases.set(orderNo, [...(purchases.get(orderNo) ?? []), order])
+      }
+    }
+    for (const [orderNo, orders] of purchases) {
+      const [first] = orders
+      if (first === undefined) continue
+      const { purchase: sold, placedAt = now, invoiceNo } = first
+      const memo = dice.roll() < 0.1 ? '' : orderNo
+      const bought = warehouse.buy(account, {
+        recipient: {
+          name: sold.buyer.name,
+          phoneNumber: sold.buyer.phone,
+          destinationAddress: {
+            addr1: sold.buyer.place.road,
+            addr2: sold.buyer.door,
+            postalCode: sold.buyer.place.zip,
+          },
+        },
+        sender: { name: title, phoneNumber: '02-000-0000' },
+        products: orders.map(({ goods, quantity, option }) => ({
+          itemKey: warehouse.itemFor(goods)?.key ?? '',
+          quantity,
+          optionAttributes: option === null ? [] : [option.split(': ')[1] ?? ''],
+        })),
+        note: memo,
+        sellerNote: memo,
+        ordererNote: sold.memo ?? '',
+      })
+      const sent = invoiceNo !== undefined || dice.roll() < 0.4
+      for (const purchase of bought) {
+        purchase.createdAt = placedAt
+        warehouse.advance(purchase, sent ? 'shipped' : 'preparing', invoiceNo)
+      }
+    }
+    account.balance = BALANCE
+  }
+}
