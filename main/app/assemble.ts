@@ -21,7 +21,7 @@ import { type Life, openLife } from './open-life'
 import { type Logins, openLogins } from './open-logins'
 import { openNotices } from './open-notices'
 import { openOrders } from './open-orders'
-import { openOwnerclan } from './open-ownerclan'
+import { type Ownerclan, openOwnerclan } from './open-ownerclan'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openUpdates } from './open-updates'
@@ -49,13 +49,19 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     checkLogins: () => logins.checkLogins(),
   })
   const smartstore = openSmartstore(context, account, life, () => stores.list)
-  const orders = openOrders(context, life, { naver: smartstore.orders }, () => stores.list)
+  const ownerclan: Ownerclan = openOwnerclan(context, account, life, () => orders.collector)
+  const orders = openOrders(
+    context,
+    life,
+    { naver: smartstore.orders, supplier: ownerclan.supplier },
+    () => stores.list,
+  )
   const inquiries = openInquiries(context, life, { naver: smartstore.inquiries }, () => stores.list)
   const collected = { orders: orders.collector, inquiries: inquiries.collector }
   const stores: Stores = openStores(context, account, life, {
     ...collected,
     smartstore: smartstore.session,
-    ownerclan: openOwnerclan(context, account),
+    ownerclan,
   })
   const logins: Logins = openLogins(context, account, life, {
     ...collected,
@@ -67,6 +73,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     account,
     life,
     smartstore,
+    ownerclan,
     orders,
     inquiries,
     stores,

@@ -2,7 +2,7 @@ import { delayIn } from '../market/jitter'
 import { WAKE_DELAY } from '../market/market-limits'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from '../orders/collector'
-import { noSupplier } from '../orders/supplier'
+import type { OrderSupplier } from '../orders/supplier'
 import { unreadMarket } from '../orders/unread-market'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
@@ -13,7 +13,7 @@ import type { RoomHandlers } from './room-handlers'
 export function openOrders(
   { clock, governor, emit, ends }: AppContext,
   life: Life,
-  { naver }: { naver: MarketOrders },
+  { naver, supplier }: { naver: MarketOrders; supplier: OrderSupplier },
   stores: () => StoreList,
 ) {
   const unread = unreadMarket(clock)
@@ -22,7 +22,7 @@ export function openOrders(
     governor,
     listStores: () => stores().collectorStores(),
     markets: { naver, toss: unread, st11: unread },
-    supplier: noSupplier,
+    supplier,
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
   })
   ends.add(collector.onCollected(() => void life.collected()))

@@ -238,11 +238,16 @@ export function addMissing<Key, Value>(present: Map<Key, Value>, saved: Readonly
 }
 
 function flushEntries(folder: string) {
-  const descriptor = openSync(folder, 'r')
   try {
-    fsyncSync(descriptor)
-  } finally {
-    closeSync(descriptor)
+    const descriptor = openSync(folder, 'r')
+    try {
+      fsyncSync(descriptor)
+    } finally {
+      closeSync(descriptor)
+    }
+  } catch (error) {
+    // Some file systems cannot flush a folder. The file itself has been flushed.
+    if (!['EPERM', 'EISDIR', 'EINVAL'].includes(codeOf(error) ?? '')) throw error
   }
 }
 

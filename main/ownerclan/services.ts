@@ -91,10 +91,10 @@ export interface PurchaseCancelling {
 /** What the supplier's room offers to the automations. */
 export interface SupplierServices {
   /** Throws when the record of purchases could not be read: nothing may be bought then. */
-  ordering(): SupplierOrdering
+  ordering: () => SupplierOrdering
   /** Throws when the seller's marks could not be read. */
-  links(): SupplierMarks
+  links: () => SupplierMarks
   client: PurchaseCancelling
   /** Whether the seller ordered or linked this line's purchase. */
-  linked(line: OrderLine): boolean
+  linked: (line: OrderLine) => boolean
 }

@@ -36,34 +36,25 @@ const placeOptions: ArgumentCheck<OwnerclanPlaceOptions> = (value): value is Own
 
 export const actions = {
   confirmMarketOrders: planned(call<Lines<ConfirmResult>>([text, texts], own)),
-  previewOwnerclanOrder: planned(
-    call<(storeId: string, orderNo: string, productOrderNos: string[]) => OwnerclanOrderPreview>(
-      [text, text, texts],
-      own,
-    ),
+  previewOwnerclanOrder: call<
+    (storeId: string, orderNo: string, productOrderNos: string[]) => OwnerclanOrderPreview
+  >([text, text, texts], own),
+  placeOwnerclanOrder: call<
+    (
+      storeId: string,
+      orderNo: string,
+      productOrderNos: string[],
+      options?: OwnerclanPlaceOptions,
+    ) => OwnerclanPlaceResult
+  >([text, text, texts, optional(placeOptions)], own),
+  markSupplierOrdered: call<(storeId: string, productOrderNos: string[], note?: string) => unknown>(
+    [text, texts, optional(text)],
+    own,
   ),
-  placeOwnerclanOrder: planned(
-    call<
-      (
-        storeId: string,
-        orderNo: string,
-        productOrderNos: string[],
-        options?: OwnerclanPlaceOptions,
-      ) => OwnerclanPlaceResult
-    >([text, text, texts, optional(placeOptions)], own),
-  ),
-  markSupplierOrdered: planned(
-    call<(storeId: string, productOrderNos: string[], note?: string) => unknown>(
-      [text, texts, optional(text)],
-      own,
-    ),
-  ),
-  unmarkSupplierOrdered: planned(call<Lines>([text, texts], own)),
-  linkOwnerclanOrders: planned(
-    call<(storeId: string, orderNo: string, purchaseIds: string[]) => OwnerclanLinkResult>(
-      [text, text, texts],
-      own,
-    ),
+  unmarkSupplierOrdered: call<Lines>([text, texts], own),
+  linkOwnerclanOrders: call<(storeId: string, orderNo: string, purchaseIds: string[]) => OwnerclanLinkResult>(
+    [text, text, texts],
+    own,
   ),
   registerInvoices: planned(
     call<(storeId: string, items: InvoiceItem[], options: InvoiceOptions) => InvoiceResult>(
@@ -83,5 +74,5 @@ export const actions = {
   previewRandomProducts: planned(call<Request>([text, anything], own)),
   registerReviewedProducts: planned(call<(storeId: string, ids: string[]) => unknown>([text, texts], own)),
   registerByOwnerclanCodes: planned(call<(storeId: string, codes: string[]) => unknown>([text, texts], own)),
-  testOwnerclanLogin: planned(call<(storeId: string, input: unknown) => unknown>([text, anything], own)),
+  testOwnerclanLogin: call<(storeId: string, input: unknown) => unknown>([text, anything], own),
 }

@@ -1,0 +1,54 @@
+import { isRecord } from '../../shared/base/checks'
+import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
+import { isCancelled, purchaseIdOf, sellerNoteMatchesOrderId } from '../../shared/ownerclan/purchases'
+
+export interface OrderedItem {
+  itemKey: string
+  quantity: number
+}
+
+/** The ids of what was bought. Undefined unless each part has one. */
+export function createPurchaseIds(answer: unknown): string[] | undefined {
+  const parts: unknown[] = [answer ?? []].flat()
+  const ids = parts.map((part) => {
+    const { key, id } = isRecord(part) ? part : {}
+    const found = key ?? id
+    return typeof found === 'string' || typeof found === 'number' ? purchaseIdOf({ key: found }) : undefined
+  })
+  const known = ids.filter((id) => id !== undefined)
+  return known.length > 0 && known.length === ids.length ? known : undefined
+}
+
+/**
+ * Looks for purchases that were made for an order already. `exact` ones name it, whatever was bought. `suspect`: the
+ * same goods went to a receiver of that name.
+ */
+export function freshOrderDuplicates(
+  orderNo: string,
+  productOrderNos: readonly string[],
+  receiverName: string,
+  products: readonly OrderedItem[],
+  purchases: readonly OwnerclanOrder[],
+): { exact: OwnerclanOrder[]; suspect: boolean } {
+  const live = purchases.filter((purchase) => !isCancelled(purchase))
+  const names = ({ sellerNote, note }: OwnerclanOrder) =>
+    [orderNo, ...productOrderNos].some(
+      (id) => sellerNoteMatchesOrderId(sellerNote, id) || sellerNoteMatchesOrderId(note, id),
+    )
+  const wanted = quantities(products)
+  const alike = ({ shippingInfo, products: bought }: OwnerclanOrder) =>
+    shippingInfo?.recipient?.name?.trim() === receiverName.trim() && quantities(bought ?? []) === wanted
+  return {
+    exact: live.filter(names),
+    suspect: live.some((purchase) => !names(purchase) && alike(purchase)),
+  }
+}
+
+/** The same text for the same goods. */
+function quantities(products: readonly { itemKey?: string | null; quantity?: number | null }[]): string {
+  const sums = new Map<string, number>()
+  for (const { itemKey, quantity } of products) {
+    if (itemKey) sums.set(itemKey, (sums.get(itemKey) ?? 0) + (quantity ?? 0))
+  }
+  return JSON.stringify([...sums].toSorted(([one], [other]) => (one < other ? -1 : 1)))
+}

@@ -1,0 +1,99 @@
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
+import { OC_UNCERTAIN_MESSAGE } from './ordering'
+import type { PurchaseRow } from './services'
+
+/** What is known of a line's purchases besides the supplier's list. */
+export interface KnownPurchases {
+  rows: readonly PurchaseRow[]
+  /** Purchases that the seller has linked to the order. Undefined when there are none. */
+  linked?: readonly string[]
+}
+
+/**
+ * Lays purchases that were made or linked since the last collection over the lines of the board. What matching had
+ * found comes back when they are gone.
+ */
+export class PurchaseOverlay {
+  /** What matching has found, by line. A line that is dropped takes it along. */
+  readonly #matched = new WeakMap<OrderLine, { info: OwnerclanInfo | undefined }>()
+
+  lay(line: OrderLine, { rows, linked }: KnownPurchases) {
+    const matched = this.#matched.get(line) ?? { info: line.ownerclan }
+    this.#matched.set(line, matched)
+    const info = withLinks(withRows(matched.info, rows), rows, linked)
+    if (info === undefined) delete line.ownerclan
+    else line.ownerclan = info
+  }
+}
+
+const isNamed = ({ matchMethod }: OwnerclanLink) => matchMethod === 'sellerNote' || matchMethod === 'note'
+
+/** Cancelled purchases neither prove that a line was bought nor that it was bought twice. */
+const liveLinks = (info: OwnerclanInfo | undefined) =>
+  (info?.links ?? []).filter(({ ocStatus }) => ocStatus !== 'cancelled')
+
+const suspected = (info: OwnerclanInfo): OwnerclanInfo => ({
+  ...info,
+  state: 'suspect',
+  method: 'duplicate_suspect',
+  confirmed: false,
+})
+
+const idsOf = (rows: readonly PurchaseRow[]) => new Set(rows.flatMap(({ purchaseIds }) => purchaseIds))
+
+function withRows(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[]): OwnerclanInfo | undefined {
+  if (rows.length === 0) return info
+  const placed = rows.filter(({ state }) => state === 'placed')
+  return placed.length > 0 ? withPlaced(info, placed) : withUncertain(info)
+}
+
+function withPlaced(
+  info: OwnerclanInfo | undefined,
+  placed: readonly PurchaseRow[],
+): OwnerclanInfo | undefined {
+  const ids = idsOf(placed)
+  const links = info?.links ?? []
+  const live = liveLinks(info)
+  const isCancelled = (id: string) =>
+    links.some(({ purchaseId, ocStatus }) => purchaseId === id && ocStatus === 'cancelled')
+  if (ids.size > 0 && [...ids].every(isCancelled)) return info
+  if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
+  if (info?.state === 'ordered') return info
+  if (info?.state === 'suspect') {
+    const own = idsOf(placed.filter(({ confirmed }) => confirmed))
+    const isOwn = live.length > 0 && live.every((link) => isNamed(link) && own.has(link.purchaseId))
+    const method = live.some(({ matchMethod }) => matchMethod === 'sellerNote') ? 'sellerNote' : 'note'
+    return isOwn ? { ...info, state: 'ordered', method, confirmed: true, message: undefined } : info
+  }
+  return {
+    state: 'ordered',
+    method: 'sellerNote',
+    linkCount: ids.size,
+    purchaseId: [...ids][0],
+    confirmed: placed.every(({ confirmed }) => confirmed),
+    links: [...ids].map((purchaseId) => ({ purchaseId, matchMethod: 'sellerNote' })),
+  }
+}
+
+/** Nobody knows whether the line was bought, unless exactly one purchase names it. A second one would be one too many. */
+function withUncertain(info: OwnerclanInfo | undefined): OwnerclanInfo {
+  const [link, ...others] = info?.links ?? []
+  const isFound = link !== undefined && others.length === 0 && isNamed(link) && link.ocStatus !== 'cancelled'
+  if (info?.state === 'ordered' && isFound) return info
+  return { ...info, state: 'unknown', linkCount: info?.linkCount ?? 0, message: OC_UNCERTAIN_MESSAGE }
+}
+
+function withLinks(
+  info: OwnerclanInfo | undefined,
+  rows: readonly PurchaseRow[],
+  linked: readonly string[] | undefined,
+): OwnerclanInfo | undefined {
+  const live = liveLinks(info)
+  if (linked === undefined || info === undefined || live.length === 0 || !live.every(isNamed)) return info
+  if (['cancelled', 'error', 'unknown'].includes(info.state)) return info
+  const known = new Set([...linked, ...idsOf(rows.filter(({ confirmed }) => confirmed))])
+  return live.every(({ purchaseId }) => known.has(purchaseId))
+    ? { ...info, state: 'ordered', method: 'note', confirmed: true, message: undefined }
+    : suspected(info)
+}

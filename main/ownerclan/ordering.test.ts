@@ -1,0 +1,275 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
+import { someLine } from '../../shared/orders/some-line'
+import type { OwnerclanOrderInput } from '../../shared/ownerclan/purchase-record'
+import { standInOwnerclan } from '../../stand-ins/ownerclan'
+import { hanaOwnerclan } from '../../stand-ins/seed'
+import { type FakeServer, startFakeServer } from '../../stand-ins/server'
+import { systemClock } from '../base/clock'
+import { HttpClient } from '../base/http-client'
+import { OwnerclanClient } from './client'
+import { OwnerclanOrdering } from './ordering'
+import type { StockObservation } from './stock-reporter'
+
+const CREATE = 'POST /v1/graphql CreateOrder'
+const supplier = standInOwnerclan()
+const { api, warehouse } = supplier
+const hana = warehouse.account(hanaOwnerclan.userName)
+/** Waits at most a moment for an answer. */
+const clock = {
+  ...systemClock,
+  sleep: async () => {},
+  after: (ms: number, work: () => void) => systemClock.after(Math.min(ms, 400), work),
+}
+const http = new HttpClient({ clock })
+let server: FakeServer
+let folder: string
+
+beforeAll(async () => {
+  server = await startFakeServer(supplier.sites)
+  http.route(server.address)
+})
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'ordering-'))
+  warehouse.purchases.length = 0
+  hana.balance = 1_000_000
+})
+afterEach(() => {
+  api.clearFailures()
+  api.forgetCalls()
+  for (const item of warehouse.items.values()) item.status = 'available'
+  rmSync(folder, { recursive: true })
+})
+afterAll(async () => {
+  http.stop()
+  await server.stop()
+})
+
+const TOWEL = { sellerProductCode: 'W0A1B2E', option: '' }
+const CHAIR = { sellerProductCode: 'W0A1B2C', option: '색상: 샌드' }
+
+/** An order of two lines, and the ordering of an application that starts on the same files each time. */
+function shop(change: Partial<OrderLine> = {}) {
+  const lines = [TOWEL, CHAIR].map((product, index) =>
+    someLine({
+      ...product,
+      orderNo: 'order-1',
+      productOrderNo: `line-${index}`,
+      orderedAt: Date.now(),
+      settlementAmount: 20_000,
+      ownerclan: { state: 'not-ordered', linkCount: 0 },
+      ...change,
+    }),
+  )
+  const sheet: OrderSheet = {
+    storeId: 's',
+    orderNo: 'order-1',
+    receiverName: '김다솜',
+    receiverTelNo1: ' ',
+    receiverTelNo2: '010-0000-1111',
+    receiverZipCode: '04001',
+    receiverIntegratedAddress: '서울시 마포구 1 101호',
+    receiverDisplayBaseAddress: '서울시 마포구 1',
+    receiverDisplayDetailAddress: '101호',
+    productOrderMemo: '문 앞',
+    individualCustomUniqueCode: '',
+    products: lines.map(({ productOrderNo, productName, quantity }, index) => ({
+      productOrderNo,
+      productName,
+      quantity,
+      option: [TOWEL, CHAIR][index]?.option ?? '',
+      sellerProductCode: [TOWEL, CHAIR][index]?.sellerProductCode ?? '',
+    })),
+  }
+  const reports: StockObservation[] = []
+  const manual = new Set<string>()
+  const start = () =>
+    new OwnerclanOrdering({
+      clock,
+      client: new OwnerclanClient({ clock, http }),
+      journalFile: join(folder, 'journal.json'),
+      getStore: async (storeId) => ({
+        storeId,
+        title: '하나',
+        serviceCenterPhone: '02-000-0000',
+        ownerclanUserName: hana.userName,
+        ownerclanPassword: hana.password,
+        minMarginRate: 45,
+      }),
+      getSheet: () => sheet,
+      getLines: () => lines,
+      hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
+      refresh: () => {},
+      publish: () => {},
+      reportStock: async (report) => (reports.push(report), 'reported'),
+    })
+  const numbers = lines.map(({ productOrderNo }) => productOrderNo)
+  const order = ['s', 'order-1', numbers] as const
+  return { start, order, lines, sheet, reports, manual, ordering: start() }
+}
+
+const sent = () => api.calls(CREATE).length
+const code = (expected: string) => expect.objectContaining({ code: expected })
+
+test('an order is previewed, bought once, and known after a restart', async () => {
+  const { start, ordering, order } = shop()
+  // Another sender, so that this becomes two purchases.
+  warehouse.item('W0A1B2C').sender = 'other'
+  const preview = await ordering.preview(...order)
+  expect(preview).toMatchObject({ cost: 22_100, settlement: 40_000, margin: 17_900, belowMinMargin: true })
+  expect(preview.itemAmounts.map(({ productOrderNo, amount }) => [productOrderNo, amount])).toEqual([
+    ['line-0', 3200],
+    ['line-1', 12_900],
+  ])
+  expect(sent()).toBe(0)
+  const both = await Promise.allSettled([ordering.place(...order), ordering.place(...order)])
+  expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  // Neither the supplier nor the backend need to answer for that.
+  api.fail('POST /v1/graphql', { ending: 'dropped' })
+  await expect(start().place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  expect(warehouse.boughtFor('order-1')).toHaveLength(2)
+  expect(sent()).toBe(1)
+  warehouse.item('W0A1B2C').sender = 'W0A'
+})
+
+test.each([
+  ['the answer is lost', { carriedOut: true, ending: 'dropped' }, true],
+  ['there is no answer', { carriedOut: true, ending: 'silence' }, true],
+  ['the gateway fails after buying', { carriedOut: true, status: 502 }, true],
+  ['the gateway fails before buying', { status: 502 }, false],
+  ['the answer has no ids', { change: ({ data }: any) => void (data.createOrder = [{}]) }, true],
+  [
+    'the answer says nothing that we know',
+    { body: { data: { createOrder: null }, errors: [{ message: '?' }] } },
+    false,
+  ],
+] as const)('when %s, nothing is bought twice', async (_, failure, wasBought) => {
+  const { start, ordering, order } = shop()
+  api.fail(CREATE, { ...failure, times: 1 })
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  expect(ordering.purchases(...order)).toMatchObject([{ state: 'uncertain' }])
+  const later = start()
+  const automatic = { eligible: () => true, beforePlace: () => {} }
+  const expected = wasBought ? 'OC_ALREADY_PLACED' : 'OC_UNCERTAIN'
+  await expect(later.place(...order)).rejects.toEqual(code(expected))
+  await expect(later.place(...order, { confirmUncertain: true }, automatic)).rejects.toEqual(code(expected))
+  expect(await later.verifyUncertain(...order)).toMatchObject({ state: wasBought ? 'placed' : 'absent' })
+  expect(sent()).toBe(1)
+  if (!wasBought) {
+    // Only a person may decide that.
+    await later.place(...order, { confirmUncertain: true })
+    expect(later.purchases(...order)).toMatchObject([{ state: 'placed', confirmed: true }])
+  }
+  expect(warehouse.boughtFor('order-1')).toHaveLength(1)
+})
+
+test('a purchase is on the disk before it is sent, and uncertain after a crash', async () => {
+  const { start, ordering, order } = shop()
+  api.fail(CREATE, { carriedOut: true, delayMs: 200 })
+  const placing = ordering.place(...order)
+  await api.arrived(CREATE)
+  const file = join(folder, 'journal.json')
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ state: 'placing' }])
+  const next = start()
+  expect(next.purchases(...order)).toMatchObject([{ state: 'uncertain', reason: 'interrupted' }])
+  await placing
+})
+
+test('nothing is bought while the record of purchases is damaged or cannot be written', async () => {
+  const { start, ordering, order } = shop()
+  const file = join(folder, 'journal.json')
+  for (const content of ['[{"storeId":"s"}]', '{', '{}']) {
+    writeFileSync(file, content)
+    expect(start).toThrow('기록 파일을 복구하세요')
+    expect(readFileSync(file, 'utf8')).toBe(content)
+  }
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'a file where the folder was')
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_JOURNAL'))
+  expect(sent()).toBe(0)
+})
+
+test.each([
+  ['품절된 상품입니다: W0A1B2E', 'OC_STOCK', [{ itemKey: 'W0A1B2E', observed: 'soldout' }]],
+  ['옵션 품절', 'OC_OPTION_MISMATCH', [{ itemKey: 'W0A1B2C', observed: 'option-soldout' }]],
+  ['충전금이 부족합니다.', 'OC_INSUFFICIENT_BALANCE', []],
+])('after the refusal "%s" the order may be bought again', async (message, expected, observed) => {
+  const { ordering, order, reports } = shop()
+  api.fail(CREATE, { body: { data: { createOrder: null }, errors: [{ message }] }, times: 1 })
+  const hint = observed.length > 0 ? '보고 대기 중' : undefined
+  await expect(ordering.place(...order)).rejects.toMatchObject({ code: expected, stockReportHint: hint })
+  expect(reports).toMatchObject(observed)
+  await ordering.place(...order)
+  expect(warehouse.boughtFor('order-1')).toHaveLength(1)
+})
+
+/** Somebody has bought the same by hand, at the supplier's own site. */
+const boughtElsewhere = (sheet: OrderSheet, memo: string, itemKey = 'W0A1B2E') => {
+  const input: OwnerclanOrderInput = {
+    recipient: {
+      name: sheet.receiverName,
+      phoneNumber: sheet.receiverTelNo2,
+      destinationAddress: { addr1: '', addr2: '', postalCode: '' },
+    },
+    sender: { name: '', phoneNumber: '' },
+    products: [
+      { itemKey, quantity: 1, optionAttributes: [] },
+      { itemKey: 'W0A1B2C', quantity: 1, optionAttributes: ['샌드'] },
+    ],
+    note: memo,
+    sellerNote: '',
+    ordererNote: '',
+  }
+  return warehouse.buy(hana, input)
+}
+
+test('a similar purchase needs a person, one that names the order is enough', async () => {
+  const { ordering, order, sheet } = shop()
+  boughtElsewhere(sheet, '')
+  expect((await ordering.preview(...order)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'suspect' })
+  boughtElsewhere(sheet, '주문 order-1', 'W3K7M02')
+  await expect(ordering.place(...order, { confirmDuplicate: true })).rejects.toEqual(
+    code('OC_ALREADY_PLACED'),
+  )
+  // It holds another item in place of the first line's.
+  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'suspect' })
+  expect(ordering.purchases(...order)).toMatchObject([{ productOrderNos: ['line-1'], state: 'placed' }])
+  expect(sent()).toBe(0)
+})
+
+test('an order whose purchases were all cancelled may be bought again, but not on an incomplete list', async () => {
+  const { ordering, order } = shop()
+  await ordering.place(...order)
+  for (const purchase of warehouse.purchases) warehouse.advance(purchase, 'cancelled')
+  api.fail('POST /v1/graphql allOrders', {
+    change: ({ data }) => {
+      delete data.allOrders.pageInfo
+    },
+    times: 1,
+  })
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await ordering.place(...order)
+  expect(warehouse.boughtFor('order-1').map(({ status }) => status)).toEqual(['cancelled', 'paid'])
+})
+
+test('what was ordered elsewhere, is not decided or not allowed is left alone', async () => {
+  const { ordering, order, manual, lines } = shop()
+  manual.add('line-1')
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_MANUAL_ORDERED'))
+  manual.clear()
+  const [line = someLine()] = lines
+  line.ownerclan = { state: 'review', linkCount: 0 }
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  line.ownerclan = { state: 'not-ordered', linkCount: 0 }
+  const stopped = ordering.place(...order, {}, { eligible: () => false, beforePlace: () => {} })
+  await expect(stopped).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
+  line.section = 'claim'
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_INPUT'))
+  expect([sent(), existsSync(join(folder, 'journal.json'))]).toEqual([0, false])
+})

@@ -1,0 +1,407 @@
+import { DAY } from '../../shared/base/time'
+import { orderKey } from '../../shared/orders/order-view'
+import { recipientCandidates } from '../../shared/ownerclan/match'
+import {
+  OwnerclanOrderError,
+  type OwnerclanErrorCategory,
+  type OwnerclanErrorCode,
+  classifyOrderError,
+} from '../../shared/ownerclan/order-error'
+import { type BuiltOrderInput, buildOwnerclanOrderInput } from '../../shared/ownerclan/order-input'
+import type {
+  OwnerclanOrderPreview,
+  OwnerclanPlaceOptions,
+  OwnerclanPlaceResult,
+} from '../../shared/ownerclan/order-results'
+import type {
+  OwnerclanItem,
+  OwnerclanOptionAttribute,
+  OwnerclanOrder,
+} from '../../shared/ownerclan/purchase-record'
+import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
+import type { OwnerclanClient } from './client'
+import { createPurchaseIds, freshOrderDuplicates } from './duplicates'
+import { type OrderContext, type OrderContextDeps, orderContext, refuseManual } from './order-context'
+import { OwnerclanOrderJournal } from './order-journal'
+import { previewOf } from './order-preview'
+import { OcRequestError } from './request-error'
+import type { AutoPlaceHooks, PurchaseRow, SupplierOrdering, VerifyResult } from './services'
+import { soldOutIn } from './sold-out'
+import type { StockObservation, StockReportStatus } from './stock-reporter'
+
+export const OC_UNCERTAIN_MESSAGE =
+  '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
+const DUPLICATE_MESSAGE =
+  '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다. 오너클랜에서 중복 발주 여부를 직접 확인하세요.'
+
+/** Refusals after which the supplier has certainly bought nothing. */
+const REFUSALS: Partial<Record<OwnerclanErrorCategory, OwnerclanErrorCode>> = {
+  insufficient_balance: 'OC_INSUFFICIENT_BALANCE',
+  stock: 'OC_STOCK',
+  option_mismatch: 'OC_OPTION_MISMATCH',
+  credential: 'OC_CREDENTIAL',
+}
+
+const alreadyPlaced = () =>
+  new OwnerclanOrderError('OC_ALREADY_PLACED', '이미 오너클랜에 발주된 상품주문입니다.')
+const uncertain = (cause?: unknown) =>
+  new OwnerclanOrderError('OC_UNCERTAIN', OC_UNCERTAIN_MESSAGE, { cause })
+
+export interface OrderingDeps extends OrderContextDeps {
+  /** `ownerclan-order-journal.json` in the data folder. */
+  journalFile: string
+  client: Pick<OwnerclanClient, 'getToken' | 'findOrders' | 'getItem' | 'simulateCreateOrder' | 'createOrder'>
+  /** Collects the store again soon. */
+  refresh: (storeId: string) => void
+  /** Shows on the board what is bought now. */
+  publish: () => void
+  reportStock: (observation: StockObservation) => Promise<StockReportStatus>
+}
+
+/** What the supplier knows of an order at this moment. */
+interface Guard {
+  /** The same goods may have been bought already. */
+  suspect: boolean
+  rows: PurchaseRow[]
+  truncated: boolean
+}
+
+/**
+ * Buys the lines of an order, and never twice. Each purchase is on the disk before it is sent. When its outcome is
+ * unknown, it stays there as uncertain, and only the seller may buy again.
+ */
+export class OwnerclanOrdering implements SupplierOrdering {
+  readonly #journal: OwnerclanOrderJournal
+  readonly #running = new Set<string>()
+
+  /** Throws when the record of purchases cannot be read. */
+  constructor(private readonly deps: OrderingDeps) {
+    this.#journal = new OwnerclanOrderJournal(deps.journalFile)
+  }
+
+  readonly isBusy = (): boolean => this.#running.size > 0
+
+  readonly purchases = (storeId: string, orderNo: string, productOrderNos: readonly string[]) =>
+    this.#journal.overlapping(storeId, orderNo, productOrderNos)
+
+  async preview(
+    storeId: string,
+    orderNo: string,
+    productOrderNos: readonly string[],
+  ): Promise<OwnerclanOrderPreview> {
+    const context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+    const guard = await this.#guard(context)
+    if (guard.rows.some(({ state }) => state === 'placed')) throw alreadyPlaced()
+    const { preview } = await this.#simulate(context)
+    const { warnings } = preview
+    if (guard.rows.length > 0) warnings.push({ code: 'OC_UNCERTAIN', message: OC_UNCERTAIN_MESSAGE })
+    if (guard.suspect) warnings.push({ code: 'OC_DUPLICATE_SUSPECT', message: DUPLICATE_MESSAGE })
+    if (guard.truncated || isUnsettled(context)) {
+      const message = '오너클랜 발주 매칭이 확정되지 않았습니다. 주문 목록을 직접 확인하세요.'
+      warnings.push({ code: 'OC_REVIEW', message })
+    }
+    return preview
+  }
+
+  async place(
+    storeId: string,
+    orderNo: string,
+    productOrderNos: readonly string[],
+    options: OwnerclanPlaceOptions = {},
+    automatic?: AutoPlaceHooks,
+  ): Promise<OwnerclanPlaceResult> {
+    const key = orderKey(storeId, orderNo)
+    if (this.#running.has(key)) {
+      throw new OwnerclanOrderError('OC_BUSY', '이 주문의 오너클랜 발주가 진행 중입니다.')
+    }
+    this.#running.add(key)
+    try {
+      const context = await this.#checked(storeId, orderNo, productOrderNos, options, automatic)
+      const { built, preview } = await this.#simulate(context)
+      if (automatic?.eligible() === false) {
+        throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
+      }
+      await automatic?.beforePlace(preview)
+      const purchaseIds = await this.#buy(context, built)
+      this.deps.publish()
+      this.deps.refresh(storeId)
+      return { purchaseIds, cost: preview.cost }
+    } finally {
+      this.#running.delete(key)
+    }
+  }
+
+  async verifyUncertain(
+    storeId: string,
+    orderNo: string,
+    productOrderNos: readonly string[],
+  ): Promise<VerifyResult> {
+    const key = orderKey(storeId, orderNo)
+    if (this.#running.has(key)) return { state: 'unknown' }
+    this.#running.add(key)
+    try {
+      let context: OrderContext
+      let list: Awaited<ReturnType<OwnerclanClient['findOrders']>>
+      try {
+        context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+        list = await this.#list(context)
+      } catch {
+        return { state: 'unknown' }
+      }
+      if (list.truncated) return { state: 'unknown' }
+      const { exact, suspect } = duplicatesOf(context, list.orders)
+      if (exact.length === 0) return { state: suspect ? 'suspect' : 'absent' }
+      const { purchaseIds, covered } = this.#recordFound(context, exact)
+      return covered.length === productOrderNos.length && purchaseIds.length > 0
+        ? { state: 'placed', purchaseIds }
+        : { state: 'suspect' }
+    } finally {
+      this.#running.delete(key)
+    }
+  }
+
+  clearUncertain(storeId: string, orderNo: string, productOrderNos: readonly string[]) {
+    if (this.#running.has(orderKey(storeId, orderNo))) return
+    const rows = this.#journal.overlapping(storeId, orderNo, productOrderNos)
+    this.#journal.remove(rows.filter(({ state }) => state === 'uncertain'))
+    this.deps.publish()
+  }
+
+  /** Everything that must be true before a purchase is simulated. The first refusal counts. */
+  async #checked(
+    storeId: string,
+    orderNo: string,
+    productOrderNos: readonly string[],
+    { confirmUncertain = false, confirmDuplicate = false }: OwnerclanPlaceOptions,
+    automatic: AutoPlaceHooks | undefined,
+  ): Promise<OrderContext> {
+    refuseManual(this.deps, storeId, productOrderNos)
+    const before = this.#journal.overlapping(storeId, orderNo, productOrderNos)
+    const isOrdered = this.deps
+      .getLines()
+      .some(
+        (line) =>
+          line.storeId === storeId &&
+          line.orderNo === orderNo &&
+          productOrderNos.includes(line.productOrderNo) &&
+          line.ownerclan?.state === 'ordered',
+      )
+    if (isOrdered) throw alreadyPlaced()
+
+    let context: OrderContext
+    let guard: Guard
+    try {
+      context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+      guard = await this.#guard(context)
+    } catch (error) {
+      if (error instanceof OwnerclanOrderError && error.code === 'OC_ALREADY_PLACED') throw error
+      // What we know of the order matters more to the seller than why it could not be checked.
+      if (before.some(({ state }) => state === 'placed')) throw alreadyPlaced()
+      throw before.length > 0 ? uncertain(error) : error
+    }
+
+    const { rows, truncated, suspect } = guard
+    if (rows.some(({ state }) => state === 'placed')) throw alreadyPlaced()
+    if (rows.length > 0 && (automatic !== undefined || !confirmUncertain)) throw uncertain()
+    if (truncated) {
+      const message = '오너클랜 주문 조회가 불완전합니다. 전체 주문 조회 후 다시 시도하세요.'
+      throw new OwnerclanOrderError('OC_REVIEW', message)
+    }
+    if ((suspect || isUnsettled(context)) && !confirmDuplicate) {
+      throw new OwnerclanOrderError(
+        'OC_DUPLICATE_SUSPECT',
+        suspect
+          ? DUPLICATE_MESSAGE
+          : '오너클랜 발주 매칭이 확정되지 않았습니다. 주문 목록을 새로 불러온 뒤 확인하세요.',
+      )
+    }
+    return context
+  }
+
+  /** Sends the purchase, and returns its ids. */
+  async #buy(context: OrderContext, { input, attributes }: BuiltOrderInput): Promise<string[]> {
+    const { sheet, token, productOrderNos } = context
+    const row: PurchaseRow = {
+      storeId: sheet.storeId,
+      orderNo: sheet.orderNo,
+      productOrderNos: [...productOrderNos],
+      itemKeys: input.products.map(({ itemKey }) => itemKey),
+      state: 'placing',
+      purchaseIds: [],
+      at: this.deps.clock.now(),
+    }
+    try {
+      // Nothing is sent before this row is on the disk.
+      this.#journal.write(row)
+    } catch (error) {
+      this.deps.publish()
+      throw error
+    }
+    let answer: unknown
+    try {
+      answer = await this.deps.client.createOrder(token, input)
+    } catch (error) {
+      const { category, message } = classifyOrderError(error)
+      const report = this.#reportSoldOut(error, context, attributes)
+      const code = REFUSALS[category]
+      if (error instanceof OcRequestError && error.definitelyRejected && code !== undefined) {
+        this.#tryJournal(() => this.#journal.remove([row]))
+        throw new OwnerclanOrderError(code, message, { stockReportHint: report?.hint, cause: error })
+      }
+      this.#unclear(row, category)
+      throw uncertain(error)
+    }
+    const purchaseIds = createPurchaseIds(answer)
+    if (purchaseIds === undefined) {
+      this.#unclear(row, 'invalid_response')
+      throw uncertain()
+    }
+    try {
+      this.#journal.write(Object.assign(row, { state: 'placed', purchaseIds, confirmed: true }))
+    } catch (error) {
+      // The file still says that it is on its way, which the next start reads as uncertain.
+      row.state = 'uncertain'
+      this.deps.publish()
+      throw uncertain(error)
+    }
+    return purchaseIds
+  }
+
+  #unclear(row: PurchaseRow, reason: string) {
+    this.#tryJournal(() => this.#journal.write(Object.assign(row, { state: 'uncertain', reason })))
+    this.deps.publish()
+  }
+
+  /** For changes after a purchase was sent: what is on the disk already keeps the order from being bought again. */
+  #tryJournal(change: () => void) {
+    try {
+      change()
+    } catch {
+      // The log hears of files that cannot be written.
+    }
+  }
+
+  async #list({ token }: OrderContext) {
+    const now = this.deps.clock.now()
+    // A day ahead: this computer's clock may be behind.
+    return this.deps.client.findOrders(token, now - 14 * DAY, now + DAY)
+  }
+
+  /** Reads what was bought, and throws when the order was. */
+  async #guard(context: OrderContext): Promise<Guard> {
+    const { orders, truncated } = await this.#list(context)
+    const { exact, suspect } = duplicatesOf(context, orders)
+    if (exact.length > 0) {
+      this.#recordFound(context, exact)
+      throw alreadyPlaced()
+    }
+    const { sheet, productOrderNos } = context
+    const rows = this.#journal.overlapping(sheet.storeId, sheet.orderNo, productOrderNos)
+    if (truncated) return { suspect, rows, truncated }
+    const cancelled = new Set(orders.filter(({ status }) => status === 'cancelled').map(purchaseIdOf))
+    const released = rows.filter(
+      ({ purchaseIds }) => purchaseIds.length > 0 && purchaseIds.every((id) => cancelled.has(id)),
+    )
+    if (released.length > 0) this.#journal.remove(released)
+    return { suspect, rows: rows.filter((row) => !released.includes(row)), truncated }
+  }
+
+  /** Remembers purchases that name the order, for the lines whose items they hold. */
+  #recordFound({ sheet, products, productOrderNos }: OrderContext, exact: readonly OwnerclanOrder[]) {
+    const items = new Set(
+      exact.flatMap((purchase) => (purchase.products ?? []).map(({ itemKey }) => itemKey)),
+    )
+    const found = products.flatMap(({ itemKey }, index) => {
+      const productOrderNo = productOrderNos[index]
+      return productOrderNo !== undefined && items.has(itemKey) ? [{ itemKey, productOrderNo }] : []
+    })
+    const covered = found.map(({ productOrderNo }) => productOrderNo)
+    const purchaseIds = [...new Set(exact.flatMap((purchase) => createPurchaseIds(purchase) ?? []))]
+    const { storeId, orderNo } = sheet
+    const isKnown = this.#journal
+      .overlapping(storeId, orderNo, covered)
+      .some(
+        (row) =>
+          row.state === 'placed' &&
+          covered.every((number) => row.productOrderNos.includes(number)) &&
+          purchaseIds.every((id) => row.purchaseIds.includes(id)),
+      )
+    if (covered.length > 0 && !isKnown) {
+      this.#journal.write({
+        storeId,
+        orderNo,
+        productOrderNos: covered,
+        itemKeys: found.map(({ itemKey }) => itemKey),
+        state: 'placed',
+        purchaseIds,
+        at: this.deps.clock.now(),
+      })
+      this.deps.publish()
+    }
+    return { purchaseIds, covered }
+  }
+
+  async #simulate(context: OrderContext) {
+    const { client } = this.deps
+    const { store, sheet, products, productOrderNos, lines, token } = context
+    const keys = [...new Set(products.map(({ itemKey }) => itemKey))]
+    const budget = { remaining: keys.length }
+    const items = new Map<string, OwnerclanItem>()
+    for (const key of keys) {
+      // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+      const item = await client.getItem(token, key, budget, true)
+      if (item !== undefined) items.set(key, item)
+    }
+    let built: BuiltOrderInput | undefined
+    try {
+      built = buildOwnerclanOrderInput(sheet, productOrderNos, store, items)
+      const simulation = await client.simulateCreateOrder(token, built.input)
+      return { built, preview: previewOf(built, simulation, lines, store.minMarginRate) }
+    } catch (error) {
+      this.#reportSoldOut(error, context, built?.attributes)
+      throw error
+    }
+  }
+
+  /** Does not wait, and changes nothing about the failure but its hint. */
+  #reportSoldOut(
+    error: unknown,
+    { sheet, productOrderNos }: OrderContext,
+    attributes?: ReadonlyMap<string, OwnerclanOptionAttribute[]>,
+  ): { hint: string } | undefined {
+    const observations = soldOutIn(error, sheet, productOrderNos, attributes)
+    if (observations.length === 0) return undefined
+    const hint = '보고 대기 중'
+    const tell = (text: string | undefined) => {
+      if (error instanceof Error) Object.assign(error, { stockReportHint: text })
+    }
+    tell(hint)
+    const texts = { reported: '품절 정보를 서버에 보고했습니다', pending: hint, rejected: undefined }
+    const send = async (observation: StockObservation) => {
+      try {
+        tell(texts[await this.deps.reportStock(observation)])
+      } catch {
+        // The purchase has failed for its own reason.
+      }
+    }
+    for (const observation of observations) void send(observation)
+    return { hint }
+  }
+}
+
+/** Matching has not decided whether a line was bought. */
+const isUnsettled = ({ lines }: OrderContext) =>
+  lines.some(({ ownerclan }) => ['review', 'suspect', 'unknown', 'error'].includes(ownerclan?.state ?? ''))
+
+function duplicatesOf(
+  { sheet, products, productOrderNos, lines }: OrderContext,
+  orders: readonly OwnerclanOrder[],
+) {
+  const { receiverName, receiverTelNo1, orderNo } = sheet
+  const { exact, suspect } = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
+  const purchases = new PurchaseIndex(orders)
+  const candidates = lines.some(
+    (line) => recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).length > 0,
+  )
+  return { exact, suspect: suspect || candidates }
+}
