@@ -252,6 +252,12 @@ export interface RunOptions {
   /** Runs it as if a person had clicked, which lets the script open windows. */
   userGesture?: boolean
   timeoutMs?: number
+  /**
+   * For scripts that change something. When a connection ends before the answer begins, browsers send a request again
+   * by themselves, up to six times. With this the page's requests other than GET are sent once. Not for pages with
+   * `beforeNavigation`.
+   */
+  sendOnce?: boolean
 }
 
 export interface AppWindowOptions {

@@ -13,6 +13,7 @@ import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { emptyAnswers } from './not-built/answers'
+import { openActions } from './open-actions'
 import { openAccount } from './open-account'
 import { openDesktop } from './open-desktop'
 import { openDiagnostics } from './open-diagnostics'
@@ -79,6 +80,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     stores,
     logins,
     // Rooms that no other room needs are opened here.
+    openActions({ orders, stores: stores.list, naver: smartstore.orderCenter }),
     openNotices(account),
     openSettings(context, account, life),
     openDiagnostics(context),

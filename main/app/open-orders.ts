@@ -2,6 +2,7 @@ import { delayIn } from '../market/jitter'
 import { WAKE_DELAY } from '../market/market-limits'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from '../orders/collector'
+import { SentOrders } from '../orders/sent-orders'
 import type { OrderSupplier } from '../orders/supplier'
 import { unreadMarket } from '../orders/unread-market'
 import type { StoreList } from '../stores/store-list'
@@ -9,20 +10,28 @@ import type { AppContext } from './app-context'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 
+export type Orders = ReturnType<typeof openOrders>
+
 /** Collects the orders of all marketplaces. */
 export function openOrders(
-  { clock, governor, emit, ends }: AppContext,
+  { clock, file, governor, emit, ends }: AppContext,
   life: Life,
   { naver, supplier }: { naver: MarketOrders; supplier: OrderSupplier },
   stores: () => StoreList,
 ) {
   const unread = unreadMarket(clock)
-  const collector = new OrderCollector({
+  const sent = new SentOrders({
+    clock,
+    file: file('sent-orders.json'),
+    changed: () => collector.publishOwnerclanOrderState(),
+  })
+  const collector: OrderCollector = new OrderCollector({
     clock,
     governor,
     listStores: () => stores().collectorStores(),
     markets: { naver, toss: unread, st11: unread },
     supplier,
+    mark: sent.mark,
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
   })
   ends.add(collector.onCollected(() => void life.collected()))
@@ -37,6 +46,7 @@ export function openOrders(
   })
   return {
     collector,
+    sent,
     handlers: {
       // The page hears of the orders as they come in; it does not wait for the end of a collection.
       orders: {

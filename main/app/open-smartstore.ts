@@ -2,6 +2,7 @@ import { DAY } from '../../shared/base/time'
 import { CenterSelfCheck } from '../diagnostics/center-self-check'
 import { governedScript } from '../market/governed-page'
 import { noProductNumbers } from '../market/market-orders'
+import { SmartstoreOrderCenter } from '../smartstore/actions/smartstore-order-center'
 import { NaverAddresses } from '../smartstore/center/addresses'
 import { centerSessions } from '../smartstore/center/center-session'
 import { openSmartstoreCenter } from '../smartstore/center/smartstore-center'
@@ -72,6 +73,7 @@ export function openSmartstore(
     session,
     orders,
     inquiries: new SmartstoreInquiries({ clock, center, session }),
+    orderCenter: new SmartstoreOrderCenter({ center }),
     handlers: {
       stores: {
         naverAddresses: addresses.naverAddressBookView,

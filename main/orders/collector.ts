@@ -1,6 +1,7 @@
 import type { CollectorStore } from '../../shared/stores/store-record'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
+import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
@@ -27,6 +28,8 @@ interface OrderCollectorDeps {
   listStores: () => Promise<readonly CollectorStore[]>
   markets: Record<MarketplaceType, MarketOrders>
   supplier: OrderSupplier
+  /** Adds what is known of the actions on a line. */
+  mark?: (line: OrderLine) => void
   /** Sends the snapshot to the page. */
   publish: (snapshot: OrdersSnapshot) => void
 }

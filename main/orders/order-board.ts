@@ -21,6 +21,8 @@ const nothing = (): OrdersSnapshot => ({
 interface OrderBoardDeps {
   clock: Pick<Clock, 'now'>
   supplier: OrderSupplier
+  /** Adds what is known of the actions on a line. */
+  mark?: (line: OrderLine) => void
   /** Sends the snapshot to the page. */
   publish: (snapshot: OrdersSnapshot) => void
 }
@@ -154,6 +156,7 @@ export class OrderBoard {
 
   #laidOver(line: OrderLine): OrderLine {
     this.deps.supplier.overlay(line)
+    this.deps.mark?.(line)
     return Object.assign(line, classifyOrderLine(line))
   }
 

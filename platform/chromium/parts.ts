@@ -54,4 +54,12 @@ export interface HeldContext {
   release(): void
   /** Notices cookies that responses to this page set. */
   watch(page: CDPSession): void
+  /** For work on the session's connections to servers. Call `end` when it is no longer needed. */
+  connections(): Connections
+}
+
+export interface Connections {
+  /** Closes those that no request uses now, so that the next request gets a new one. */
+  closeIdle(): Promise<void>
+  end(): void
 }

@@ -11,6 +11,8 @@ export interface TestPage {
   status?: number
   headers?: Record<string, string>
   body?: string
+  /** The server reads the request and ends the connection. */
+  hangsUp?: boolean
 }
 
 /**
@@ -20,9 +22,10 @@ export interface TestPage {
 export async function testBrowser(pages: Record<string, TestPage> = {}, standIns?: StandInHosts) {
   const folder = await mkdtemp(join(tmpdir(), 'browser-test-'))
   const requests: string[] = []
-  const server = createServer(({ url = '' }, response) => {
+  const server = createServer(({ url = '', socket }, response) => {
     requests.push(url)
     const page = pages[url]
+    if (page?.hangsUp) socket.destroy()
     // A page that is not listed gets no response.
     if (page === undefined) return
     response.writeHead(page.status ?? 200, { 'content-type': 'text/html; charset=utf-8', ...page.headers })

@@ -35,7 +35,7 @@ const placeOptions: ArgumentCheck<OwnerclanPlaceOptions> = (value): value is Own
   [value.confirmDuplicate, value.confirmUncertain].every((one) => one === undefined || flag(one))
 
 export const actions = {
-  confirmMarketOrders: planned(call<Lines<ConfirmResult>>([text, texts], own)),
+  confirmMarketOrders: call<Lines<ConfirmResult>>([text, texts], own),
   previewOwnerclanOrder: call<
     (storeId: string, orderNo: string, productOrderNos: string[]) => OwnerclanOrderPreview
   >([text, text, texts], own),
@@ -56,15 +56,13 @@ export const actions = {
     [text, text, texts],
     own,
   ),
-  registerInvoices: planned(
-    call<(storeId: string, items: InvoiceItem[], options: InvoiceOptions) => InvoiceResult>(
-      [text, listOf(invoiceItem), invoiceOptions],
-      own,
-    ),
+  registerInvoices: call<(storeId: string, items: InvoiceItem[], options: InvoiceOptions) => InvoiceResult>(
+    [text, listOf(invoiceItem), invoiceOptions],
+    own,
   ),
-  approveCancel: planned(call<Lines<CancelApprovalResult>>([text, texts], own)),
-  handleReturn: planned(call<Claim>([text, texts, text], own)),
-  handleExchange: planned(call<Claim>([text, texts, text], own)),
+  approveCancel: call<Lines<CancelApprovalResult>>([text, texts], own),
+  handleReturn: call<Claim>([text, texts, text], own),
+  handleExchange: call<Claim>([text, texts, text], own),
   previewProductDeletion: planned(call<Request>([text, anything], own)),
   deleteProducts: planned(call<Request>([text, anything], own)),
   deleteReviewedProducts: planned(

@@ -1,6 +1,7 @@
 import type { AutoCancelMark, AutoInvoiceMark, AutoOrderMark } from '../automation/marks'
 import type { MarketplaceType } from '../market/marketplace'
 import type { OrderMargin, OwnerclanInfo } from '../ownerclan/match-record'
+import type { UnclearAction } from './unclear-action'
 
 /** `claim`: an open claim waits for the seller. `action`: there is work to do. `done`: nothing is left to do. */
 export type OrderSection = 'claim' | 'action' | 'done'
@@ -36,6 +37,8 @@ export interface OrderLineOverlays {
   autoOrder?: AutoOrderMark
   autoInvoice?: AutoInvoiceMark
   autoCancel?: AutoCancelMark
+  /** Set while the seller has to look up what became of it. */
+  unclearAction?: UnclearAction
 }
 
 /** One product of an order, from any marketplace. */

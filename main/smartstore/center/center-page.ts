@@ -52,6 +52,8 @@ interface CallLimits {
   tooLong?: string
   /** The message for a failure without a text of its own. */
   failed?: string
+  /** For scripts that change something: the browser itself must not repeat their requests. */
+  sendOnce?: boolean
 }
 
 /** Exchanges JSON with the center. */
@@ -79,12 +81,17 @@ export class CenterPage {
    */
   async centerCall<Answer>(
     script: Script<Answer>,
-    { limitMs = MINUTE, tooLong = '센터 응답 시간 초과', failed = '센터 요청 실패' }: CallLimits = {},
+    {
+      limitMs = MINUTE,
+      tooLong = '센터 응답 시간 초과',
+      failed = '센터 요청 실패',
+      sendOnce,
+    }: CallLimits = {},
   ): Promise<Answer> {
     const { governor, page, store } = this.deps
     const { answer, failure } = await governedScript(governor, 'smartstore', page, () =>
       // The page's own limit is longer. It only stops a script that has blocked the page.
-      deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000 }), limitMs, tooLong),
+      deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000, sendOnce }), limitMs, tooLong),
     )
     await finishCenter(page, store.storeId)
     if (failure === undefined) return answer
@@ -104,6 +111,11 @@ export class CenterPage {
       headers: { 'content-type': 'application/json;charset=utf-8' },
       body: JSON.stringify(body),
     }
-    return this.centerCall(center.call('request', url, { method, ...sent }))
+    const sendOnce = method !== 'GET'
+    return this.centerCall(center.call('request', url, { method, ...sent }), { sendOnce })
   }
+
+  /** Returns the status of the answer, whatever it is. */
+  readonly submitForm = (url: string, fields: Record<string, string>): Promise<number> =>
+    this.centerCall(center.call('submitForm', url, fields), { sendOnce: true })
 }

@@ -7,6 +7,7 @@ import type { BrowserProcess, HeldContext, SessionContext } from '../parts'
 import { SessionFetcher } from './session-fetch'
 import { partitionFolder, SessionFile } from './session-file'
 import { KeptStorage } from './session-storage'
+import { connectionsOf } from './connections'
 import { oneAtATime, unlessAborted } from './session-wait'
 
 const POLL_MS = 2_000
@@ -126,7 +127,13 @@ export class ChromiumSession implements SessionContext {
       await this.#check()
       await prepare?.(context)
       if (this.#context !== opening) throw new Error('The session ended while it was opened')
-      return { contextId: context.contextId, release, watch: (page) => this.#watch(page, opening) }
+      const { contextId } = context
+      return {
+        contextId,
+        release,
+        watch: (page) => this.#watch(page, opening),
+        connections: () => connectionsOf(this.parts.browser, contextId),
+      }
     } catch (error) {
       release()
       throw error

@@ -1,4 +1,5 @@
 import type { BrowserProcess, HeldContext } from '../parts'
+import { connectionsOf } from './connections'
 
 /** Opens a context for windows that need no login. Nothing of it is saved. */
 export async function holdTemporary(browser: BrowserProcess): Promise<HeldContext> {
@@ -7,6 +8,7 @@ export async function holdTemporary(browser: BrowserProcess): Promise<HeldContex
   return {
     contextId: browserContextId,
     watch() {},
+    connections: () => connectionsOf(browser, browserContextId),
     release: () => void root.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {}),
   }
 }

@@ -10,6 +10,7 @@ beforeAll(async () => {
     '/moved': { status: 302, headers: { location: '/' } },
     '/forbidden': { status: 403, body: 'error code: 1015' },
     '/too-many': { status: 429 },
+    '/hangs-up': { hangsUp: true },
   })
 })
 afterAll(() => setup.close())
@@ -128,4 +129,23 @@ test('a refused navigation leaves the page where it is and asks nobody', async (
   expect(setup.requests).toHaveLength(before)
   await page.load(`${setup.otherSite}/`)
   expect(page.url()).toBe(`${setup.otherSite}/`)
+})
+
+test('a change is sent once, although the browser would repeat it on a new connection', async () => {
+  const page = await hiddenPage()
+  await page.load(setup.site)
+  const change = `fetch('/hangs-up', { method: 'POST' }).catch(() => 'no answer')`
+  // Leaves several connections behind, on which the browser tries again.
+  const use = `Promise.all([1, 2, 3].map(() => fetch('/'))).then(() => {})`
+  const sent = async (sendOnce: boolean) => {
+    await page.run(use)
+    setup.requests.length = 0
+    expect(await page.run(change, { sendOnce })).toBe('no answer')
+    return setup.requests.length
+  }
+  expect(await sent(true)).toBe(1)
+  // If browsers stop doing this, we need not care either.
+  expect(await sent(false)).toBeGreaterThan(1)
+  expect(await sent(true)).toBe(1)
+  page.destroy()
 })

@@ -5,7 +5,8 @@ import { Listeners } from '../../listeners'
 import { PageNavigation } from './navigation'
 import { PageError, pageCrashed, pageGone, scriptError, unanswered } from './page-error'
 import type { PageTarget, PageTargets } from './page-targets'
-import type { HeldContext } from '../parts'
+import type { Connections, HeldContext } from '../parts'
+import { sendingOnce } from './sending-once'
 import { UnloadGuard } from './unload-guard'
 
 export interface OpenedPage {
@@ -58,6 +59,7 @@ export class ChromiumPage implements WebPage {
   readonly #onPopup = new Listeners<[WebWindow]>()
   readonly #onDestroyed = new Listeners()
   readonly #interrupts = new Set<(reason: Error) => void>()
+  #connections: Connections | undefined
 
   constructor(private readonly parts: PageParts) {
     this.ready = parts.opening.then((opened) => this.#prepare(opened))
@@ -122,8 +124,12 @@ export class ChromiumPage implements WebPage {
   }
 
   async run<T>(script: string, options: RunOptions = {}): Promise<T> {
-    const { session } = await this.ready
-    return this.#evaluate<T>(session, { expression: script }, options)
+    const { session, held } = await this.ready
+    const run = () => this.#evaluate<T>(session, { expression: script }, options)
+    if (!options.sendOnce || held === undefined) return run()
+    this.#assertAlive()
+    this.#connections ??= held.connections()
+    return sendingOnce(session, this.#connections, run)
   }
 
   async runIsolated<T>(world: string, script: string, options: RunOptions = {}): Promise<T> {
@@ -310,6 +316,7 @@ export class ChromiumPage implements WebPage {
     this.#address = this.url()
     this.#destroyed = true
     this.#interrupt(pageGone())
+    this.#connections?.end()
     this.#onDestroyed.call()
   }
 }

@@ -1,0 +1,49 @@
+import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { ClaimDecision, ClaimType, MarketActions } from '../../shared/orders/action-results'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import { NotImplementedError } from '../base/errors'
+
+interface OrderActionsByStoreDeps {
+  /** Our stores, as the backend lists them now. */
+  listStores: () => Promise<readonly CollectorStore[]>
+  markets: Readonly<Partial<Record<MarketplaceType, MarketActions>>>
+}
+
+const refusal = (code: string, message: string) => ({ ok: false, error: { code, message } }) as const
+
+/**
+ * The one way to act on orders, for the page and the automations: hands each action to the marketplace of its store. No
+ * function ever rejects.
+ */
+export function actionsByStore({ listStores, markets }: OrderActionsByStoreDeps) {
+  async function marketOrderAction<Data>(
+    storeId: string,
+    act: (market: MarketActions) => Promise<IpcResult<Data>> | undefined,
+  ): Promise<IpcResult<Data>> {
+    try {
+      const store = (await listStores()).find((known) => known.storeId === storeId)
+      if (store === undefined) throw new Error('Not one of our stores')
+      const market = markets[store.marketplaceType]
+      const { code, message } = new NotImplementedError()
+      return (await (market && act(market))) ?? refusal(code, message)
+    } catch {
+      return refusal('ORDER_STORE', '스토어 주문정보를 다시 수집하세요.')
+    }
+  }
+  const claims =
+    (type: ClaimType) =>
+    (storeId: string, productOrderNos: readonly string[], decision: ClaimDecision): Promise<IpcResult> =>
+      marketOrderAction(storeId, (market) => market.handleClaim?.(storeId, productOrderNos, type, decision))
+
+  return {
+    confirmMarketOrders: (...[storeId, ...rest]: Parameters<MarketActions['confirmMarketOrders']>) =>
+      marketOrderAction(storeId, (market) => market.confirmMarketOrders(storeId, ...rest)),
+    registerInvoices: (...[storeId, ...rest]: Parameters<MarketActions['registerInvoices']>) =>
+      marketOrderAction(storeId, (market) => market.registerInvoices(storeId, ...rest)),
+    approveCancel: (...[storeId, ...rest]: Parameters<MarketActions['approveCancelRequests']>) =>
+      marketOrderAction(storeId, (market) => market.approveCancelRequests(storeId, ...rest)),
+    handleReturn: claims('RETURN'),
+    handleExchange: claims('EXCHANGE'),
+  }
+}

@@ -1,0 +1,105 @@
+import { isRecord } from '../../../shared/base/checks'
+import type { CenterPage } from '../center/center-page'
+import { RefusedError, type TaskProgress } from './task'
+
+const EMPTY_CONFIRM_MESSAGE = '일시적인 장애가 발생했습니다.'
+const INVALID_CONFIRM_MESSAGE =
+  '취소진행중이거나 이미 발주처리된 주문만 선택하신 경우, 발주확인되지 않으니 확인 후 다시 진행해 주세요.'
+const DIRECT_CONFIRM_MESSAGE = '직계약 상품은 물류사만 발주확인 가능합니다.'
+const ARRIVAL_CONFIRM_MESSAGE = 'N배송(도착보장) 상품은 센터에서 직접 발주확인하세요.'
+
+const DIRECT = 'PLACE_ORDER_LOGISTICS_DIRECT_PRODUCT_NOT_CERTIFIED'
+const reasons = new Map([
+  ['PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS', '취소 진행 중이거나 이미 발주확인된 주문'],
+  [DIRECT, '직계약 상품은 물류사만 발주확인 가능'],
+])
+
+const confirmationFailureReason = (code: string | undefined): string =>
+  (code && (reasons.get(code) ?? code)) || EMPTY_CONFIRM_MESSAGE
+
+/** What the center says about one line. */
+interface ConfirmationRow {
+  success: boolean
+  failureCode?: string
+  arrivalGuaranteed: boolean
+}
+
+/**
+ * 발주확인: the center checks all lines first, and then confirms those that may be confirmed. Returns the confirmed ones.
+ */
+export async function confirmOrders(
+  { request }: Pick<CenterPage, 'request'>,
+  productOrderNos: readonly string[],
+  { refuse, sending }: TaskProgress,
+): Promise<string[]> {
+  const ask = async (operationName: Operation, numbers: readonly string[]) =>
+    rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers)), numbers)
+  const checked = await ask('validatePlaceOrderSeller', productOrderNos)
+  const good = confirmable(checked)
+  sending(good)
+  const placed = await ask('placeOrderSeller', good)
+  return productOrderNos.filter((productOrderNo) => {
+    const row = good.includes(productOrderNo) ? placed.get(productOrderNo) : checked.get(productOrderNo)
+    if (row?.success) return true
+    refuse(productOrderNo, confirmationFailureReason(row?.failureCode))
+    return false
+  })
+}
+
+/** Returns the lines that may be confirmed. Throws when none may, or one of them only in the center itself. */
+function confirmable(checked: ReadonlyMap<string, ConfirmationRow>): string[] {
+  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE)
+  const good = [...checked].filter(([, { success }]) => success)
+  if (good.length === 0) {
+    const direct = [...checked.values()].every(({ failureCode }) => failureCode === DIRECT)
+    throw new RefusedError(direct ? DIRECT_CONFIRM_MESSAGE : INVALID_CONFIRM_MESSAGE)
+  }
+  if (good.some(([, { arrivalGuaranteed }]) => arrivalGuaranteed))
+    throw new RefusedError(ARRIVAL_CONFIRM_MESSAGE)
+  return good.map(([productOrderNo]) => productOrderNo)
+}
+
+function rowsIn(answer: unknown, wanted: readonly string[]): Map<string, ConfirmationRow> {
+  const { errors, data }: Record<string, unknown> = isRecord(answer) ? answer : {}
+  if (Array.isArray(errors) && errors.length > 0) {
+    const [first]: unknown[] = errors
+    const message = isRecord(first) && typeof first.message === 'string' ? first.message : ''
+    throw new RefusedError(message || EMPTY_CONFIRM_MESSAGE)
+  }
+  const result = isRecord(data) ? data.result : undefined
+  const contents: unknown = isRecord(result) ? result.contents : undefined
+  const rows = new Map<string, ConfirmationRow>()
+  // The contract checks have looked at the rows.
+  for (const row of Array.isArray(contents) ? contents : []) {
+    if (!isRecord(row) || !wanted.includes(String(row.productOrderNo))) continue
+    rows.set(String(row.productOrderNo), {
+      success: row.success === true,
+      failureCode: typeof row.failureCode === 'string' ? row.failureCode : undefined,
+      arrivalGuaranteed: row.arrivalGuaranteed === true,
+    })
+  }
+  return rows
+}
+
+type Operation = 'validatePlaceOrderSeller' | 'placeOrderSeller'
+
+const operator = ['TYPE', 'ID', 'DISPLAY_ID', 'DISPLAY_NAME', 'IP_ADDRESS'].map(
+  (name) => `X_OPERATOR_${name}`,
+)
+
+/** As the center's own order page asks it, because it may refuse other queries. */
+function question(operationName: Operation, productOrderNoList: readonly string[]) {
+  const types = operator.map((name) => `$${name}: String!`).join(', ')
+  const values = operator.map((name) => `${name}: $${name}`).join(', ')
+  return {
+    operationName,
+    query: `mutation ${operationName}(${types}, $data: PlaceOrderRequestInput) {
+  result: ${operationName}(${values}, data: $data) { ...placeOrderResponseField }
+}
+fragment placeOrderResponseField on PlaceOrderResponse { contents { ...placeOrderResponseContentField } }
+fragment placeOrderResponseContentField on PlaceOrderResponseContent {
+  arrivalGuaranteed failureCode index productOrderNo success
+}`,
+    variables: { ...Object.fromEntries(operator.map((name) => [name, ''])), data: { productOrderNoList } },
+  }
+}

@@ -1,0 +1,72 @@
+import { isRecord } from '../../../shared/base/checks'
+import type { DispatchRow } from '../../../shared/orders/dispatch'
+import { type CenterPage, CenterRequestError } from '../center/center-page'
+import { RefusedError, type TaskProgress } from './task'
+
+/**
+ * 발송처리: the center checks all rows first, and then gets those that it has found good. Returns whether it sounded
+ * content then, which decides nothing.
+ */
+export async function dispatchOrders(
+  { request, submitForm }: Pick<CenterPage, 'request' | 'submitForm'>,
+  rows: readonly DispatchRow[],
+  { refuse, sending }: TaskProgress,
+): Promise<boolean> {
+  const answer = await request('/o/v3/oa/delivery/dispatch2', 'POST', dispatchBody(rows)).catch(
+    (error: unknown) => {
+      const refused = error instanceof CenterRequestError && error.status > 0
+      throw refused ? new RefusedError(`송장 검증 HTTP ${error.status}`) : error
+    },
+  )
+  const refusals = refusalsIn(answer)
+  const good = rows.filter(({ productOrderNo }) => {
+    const refusal = refusals(productOrderNo)
+    if (refusal !== undefined) refuse(productOrderNo, refusal)
+    return refusal === undefined
+  })
+  if (good.length === 0) return false
+  const fields = Object.entries({ ...dispatchBody(good), validationSuccess: true })
+  sending(good.map(({ productOrderNo }) => productOrderNo))
+  const status = await submitForm(
+    '/o/sale/delivery/dispatch2',
+    Object.fromEntries(fields.map(([name, value]) => [name, String(value)])),
+  )
+  return status >= 200 && status < 300
+}
+
+function dispatchBody(rows: readonly DispatchRow[]): Record<string, string | boolean> {
+  const body: Record<string, string | boolean> = { onlyValidation: true }
+  for (const [index, row] of rows.entries()) {
+    const fields = {
+      productOrderId: row.productOrderNo,
+      deliveryMethodType: 'DELIVERY',
+      searchOrderStatusType: row.searchOrderStatusType,
+      deliveryCompanyCode: row.deliveryCompanyCode,
+      invoicingNo: row.invoiceNo,
+      dispatchYmdt: row.dispatchYmdt,
+    }
+    // The center wants these names as they are, not nested objects.
+    for (const [name, value] of Object.entries(fields)) body[`dispatchForms[${index}].${name}`] = value
+  }
+  return body
+}
+
+/** Returns a function that tells why the center refuses a line, or undefined when it doesn't. */
+function refusalsIn(answer: unknown): (productOrderNo: string) => string | undefined {
+  const { bSuccess, htReturnValue }: Record<string, unknown> = isRecord(answer) ? answer : {}
+  const results: unknown = isRecord(htReturnValue) ? htReturnValue.results : undefined
+  const good = new Set<string>()
+  const errors = new Map<string, string>()
+  for (const row of Array.isArray(results) ? results : []) {
+    if (!isRecord(row)) continue
+    const productOrderNo = String(row.resultKey)
+    const message = typeof row.message === 'string' ? row.message : ''
+    if (row.messageType === 'ERROR') errors.set(productOrderNo, message)
+    else if (bSuccess === true) good.add(productOrderNo)
+  }
+  const [firstError] = errors.values()
+  return (productOrderNo) =>
+    good.has(productOrderNo) && !errors.has(productOrderNo)
+      ? undefined
+      : errors.get(productOrderNo) || firstError || '센터 발송처리 검증을 통과하지 못했습니다.'
+}

@@ -1,0 +1,224 @@
+import { expect, test } from 'vitest'
+import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
+import { CodedError } from '../../base/errors'
+import type { OnPage } from '../../market/center-work'
+import type { OrderDesk } from '../../market/order-actions'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import { ChannelError } from '../center/center-channel'
+import { type CenterPage, CenterRequestError } from '../center/center-page'
+import { SmartstoreOrderCenter } from './smartstore-order-center'
+
+const store: CollectorStore = { storeId: 's', title: '달토끼상점', marketplaceType: 'naver' }
+/** Instead of an answer: the time is up. */
+const SILENCE = new CodedError('TIMEOUT', '시간 초과')
+const lost = new CenterRequestError(0, {}, 'Failed to fetch')
+const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${status}`)
+
+/**
+ * Lets the center answer the requests of an action one after another; an error rejects. Returns the result, the lines
+ * that were about to be sent, and the last request.
+ */
+async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answers: unknown[]) {
+  let last: unknown
+  let timeIsUp = (_error: Error) => {}
+  const answer = async (...request: unknown[]) => {
+    last = request.at(-1)
+    const next = answers.shift()
+    if (next === SILENCE) timeIsUp(SILENCE)
+    if (next === SILENCE) return new Promise(() => {})
+    if (next instanceof Error) throw next
+    return next
+  }
+  const onPage = async (
+    _limits: object,
+    task: (page: Partial<CenterPage>, own: CollectorStore) => unknown,
+  ) => {
+    if (answers[0] instanceof ChannelError) throw answers[0]
+    const limit = new Promise((_resolve, reject) => (timeIsUp = reject))
+    return Promise.race([
+      task({ request: answer, submitForm: async (...form) => Number(await answer(...form)) }, store),
+      limit,
+    ])
+  }
+  const center = new SmartstoreOrderCenter({
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the tasks use no more of the page
+    center: { turn: async (_store, _job, work) => work(onPage as OnPage<CollectorStore, CenterPage>, store) },
+  })
+  const sent: string[] = []
+  const sending = (lines: readonly string[]) => void sent.push(...lines)
+  const lines = ['a', 'b', '3']
+  const rows = lines.map((productOrderNo) => ({
+    productOrderNo,
+    deliveryCompanyCode: 'CJGLS',
+    invoiceNo: '1234',
+    searchOrderStatusType: 'DISPATCH_WAITING',
+    dispatchYmdt: '2026.01.05',
+  }))
+  const work = (desk: OrderDesk) =>
+    action === 'dispatch' ? desk.dispatch(rows, sending) : desk[action](lines, sending)
+  const result = await center.turn('s', 'confirm', work).catch((error: Error) => error)
+  return { result, sent: sent.join(' '), last }
+}
+
+const all = (reason: string) => ['a', 'b', '3'].map((productOrderNo) => ({ productOrderNo, reason }))
+const none = { confirmed: [] }
+const REQUEST = (name: string) => `${name} 요청을 완료하지 못했습니다. 센터에서 처리 상태를 확인하세요.`
+
+const placing = (...contents: object[]) => ({ data: { result: { contents } } })
+const good = (productOrderNo: string | number, more = {}) => ({ productOrderNo, success: true, ...more })
+const bad = (productOrderNo: string, failureCode: string) => ({ productOrderNo, success: false, failureCode })
+const DIRECT = 'PLACE_ORDER_LOGISTICS_DIRECT_PRODUCT_NOT_CERTIFIED'
+const INVALID = 'PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS'
+const checked = placing(good('a'), bad('b', INVALID), good(3), good('not wanted'))
+
+test.each([
+  {
+    name: 'one refused, one missing in the answer',
+    answers: [checked, placing(good('a'))],
+    sent: 'a 3',
+    result: {
+      confirmed: ['a'],
+      failed: [
+        { productOrderNo: 'b', reason: '취소 진행 중이거나 이미 발주확인된 주문' },
+        { productOrderNo: '3', reason: '일시적인 장애가 발생했습니다.' },
+      ],
+    },
+  },
+  {
+    name: 'one that only the center may confirm',
+    answers: [placing(good('a', { arrivalGuaranteed: true }), good('b'), good('3'))],
+    result: { ...none, failed: all('N배송(도착보장) 상품은 센터에서 직접 발주확인하세요.') },
+  },
+  {
+    name: 'only direct contracts',
+    answers: [placing(bad('a', DIRECT), bad('b', DIRECT))],
+    result: { ...none, failed: all('직계약 상품은 물류사만 발주확인 가능합니다.') },
+  },
+  {
+    name: 'none good',
+    answers: [placing(bad('a', DIRECT), bad('b', INVALID))],
+    result: { ...none, failed: all(expect.stringContaining('취소진행중이거나 이미 발주처리된')) },
+  },
+  {
+    name: 'a refusal with a text',
+    answers: [{ errors: [{ message: '점검 중입니다.' }], data: null }],
+    result: { ...none, failed: all('점검 중입니다.') },
+  },
+  {
+    name: 'another account',
+    answers: [new ChannelError('WRONG_ACCOUNT', '다른 계정입니다.')],
+    result: { ...none, failed: all('다른 계정입니다.') },
+  },
+  {
+    name: 'a failed check',
+    answers: [http(500)],
+    result: { ...none, failed: all(REQUEST('발주확인')), unanswered: false },
+  },
+  {
+    name: 'a lost answer',
+    answers: [checked, lost],
+    sent: 'a 3',
+    result: { ...none, failed: all(REQUEST('발주확인')), unanswered: true },
+  },
+  { name: 'no time left', answers: [checked, SILENCE], sent: 'a 3', result: SILENCE },
+])('a confirmation with $name', async ({ answers, sent = '', result }) => {
+  expect(await answered('confirm', answers)).toMatchObject({ result, sent })
+})
+
+const row = (resultKey: string | number, message?: string) => ({
+  messageType: message === undefined ? 'SUCCESS' : 'ERROR',
+  resultKey,
+  message,
+})
+const dispatchable = {
+  bSuccess: true,
+  htReturnValue: { results: [row('a'), row('b', '배송 중입니다.'), row(3)] },
+}
+const refused = [{ productOrderNo: 'b', reason: '배송 중입니다.' }]
+
+test.each([
+  { name: 'one refused', answers: [dispatchable, 200], sent: 'a 3', result: { failed: refused } },
+  // The store itself will show what became of them.
+  { name: 'a failure afterwards', answers: [dispatchable, 500], sent: 'a 3', result: { failed: refused } },
+  {
+    name: 'a lost answer',
+    answers: [dispatchable, lost],
+    sent: 'a 3',
+    result: { failed: refused, unanswered: true },
+  },
+  {
+    name: 'no time left',
+    answers: [dispatchable, SILENCE],
+    sent: 'a 3',
+    result: { failed: refused, unanswered: true },
+  },
+  {
+    name: 'no time left for the check',
+    answers: [SILENCE],
+    result: { failed: all('송장 검증 결과를 확인하지 못했습니다.') },
+  },
+  { name: 'a failed check', answers: [http(502)], result: { failed: all('송장 검증 HTTP 502') } },
+  {
+    name: 'a refusal without a reason',
+    answers: [{ bSuccess: false, htReturnValue: { results: [row('a')] } }],
+    result: { failed: all('센터 발송처리 검증을 통과하지 못했습니다.') },
+  },
+])('tracking numbers with $name', async ({ answers, sent = '', result }) => {
+  const outcome = await answered('dispatch', answers)
+  expect(outcome).toMatchObject({ result, sent })
+  if (sent === '') return
+  expect(Object.keys(result)).toEqual(Object.keys(outcome.result))
+  expect(outcome.last).toEqual({
+    onlyValidation: 'true',
+    ...Object.fromEntries(
+      ['a', '3'].flatMap((productOrderNo, index) =>
+        Object.entries({
+          productOrderId: productOrderNo,
+          deliveryMethodType: 'DELIVERY',
+          searchOrderStatusType: 'DISPATCH_WAITING',
+          deliveryCompanyCode: 'CJGLS',
+          invoicingNo: '1234',
+          dispatchYmdt: '2026.01.05',
+        }).map(([field, value]) => [`dispatchForms[${index}].${field}`, value]),
+      ),
+    ),
+    validationSuccess: 'true',
+  })
+})
+
+const yes = { bSuccess: true }
+const no = { bSuccess: false, htReturnValue: { firstResultMessage: { message: '이미 발송했습니다.' } } }
+const sentOn = [{ productOrderNo: 'b', reason: '이미 발송했습니다.' }]
+
+test.each([
+  { name: 'one refused', answers: [yes, no, yes, yes], sent: 'a 3', result: { failed: sentOn } },
+  {
+    name: 'an unhappy answer',
+    answers: [yes, http(500), yes, http(500)],
+    sent: 'a 3',
+    result: { failed: [{ productOrderNo: 'b', reason: '취소 승인 검증 HTTP 500' }], unanswered: false },
+  },
+  {
+    name: 'a lost answer',
+    answers: [yes, no, yes, lost],
+    sent: 'a 3',
+    result: { failed: sentOn, unanswered: true },
+  },
+  {
+    name: 'no time left for the checks',
+    answers: [yes, SILENCE],
+    result: { failed: all('취소 승인 검증 결과를 확인하지 못했습니다.') },
+  },
+  { name: 'no connection', answers: [yes, lost], result: { failed: all(REQUEST('취소 승인')) } },
+])('an approval with $name', async ({ answers, sent = '', result }) => {
+  expect(await answered('approveCancel', answers)).toMatchObject({ result, sent })
+})
+
+test('a changed answer fails the whole call, whatever was sent', async () => {
+  const change = new ContractChangedError({ operation: 'cancel', shape: '', expected: 'bSuccess' })
+  const { result } = await answered('approveCancel', [yes, yes, yes, change])
+  expect(result).toBe(change)
+  const center = new SmartstoreOrderCenter({ center: { turn: async () => Promise.reject(change) } })
+  expect(center.failure('cancel', change)).toMatchObject({ code: 'CONTRACT_CHANGED' })
+  expect(center.failure('cancel', SILENCE)).toEqual({ code: 'CENTER_CANCEL', message: '시간 초과' })
+})

@@ -1,0 +1,184 @@
+import { SECOND } from '../../../shared/base/time'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { LineReason } from '../../../shared/orders/action-results'
+import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/unclear-action'
+import { codeOf, messageOf } from '../../base/errors'
+import { classifyError } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { OnPage } from '../../market/center-work'
+import type { BeforeSending, OrderCenter, OrderDesk, SendingResult } from '../../market/order-actions'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import { ChannelError } from '../center/center-channel'
+import { type CenterPage, CenterRequestError } from '../center/center-page'
+import type { SmartstoreCenter } from '../center/smartstore-center'
+import { approveCancellations } from './cancel-approval'
+import { confirmOrders } from './confirmation'
+import { dispatchOrders } from './dispatch'
+import { RefusedError, type TaskProgress } from './task'
+
+const LIMIT_MS = 45 * SECOND
+/** For each further line that the center checks in a request of its own. */
+const LINE_MS = 2 * SECOND
+
+interface Texts {
+  /** What the log says when the center has answered. */
+  content: string
+  refused: string
+  /** What the seller is told when the time was up before anything was sent. */
+  unchecked?: string
+  advice?: string
+}
+
+const texts: Readonly<Record<MarketOrderAction, Texts>> = {
+  confirm: {
+    content: '발주확인 완료',
+    refused: '발주확인 실패',
+    advice: ' 주문을 다시 수집해 상태를 확인하세요.',
+  },
+  dispatch: {
+    content: '송장 등록 요청 완료',
+    refused: '송장 등록 요청 실패',
+    unchecked: '송장 검증 결과를 확인하지 못했습니다.',
+  },
+  cancel: {
+    content: '취소 승인 요청 완료',
+    refused: '취소 승인 요청 실패',
+    unchecked: '취소 승인 검증 결과를 확인하지 못했습니다.',
+  },
+}
+
+interface Visit {
+  store: CollectorStore
+  onPage: OnPage<CollectorStore, CenterPage>
+}
+
+interface Job {
+  action: MarketOrderAction
+  productOrderNos: readonly string[]
+  /** Time beyond the usual limit. */
+  moreMs?: number
+  /** Returns whether the center sounded content. */
+  task: (page: CenterPage, progress: TaskProgress) => Promise<boolean>
+}
+
+interface SmartstoreOrderCenterDeps {
+  center: Pick<SmartstoreCenter, 'turn'>
+}
+
+/** Works on orders in the SmartStore center. Each task gets a page of its own, which ends with it. */
+export class SmartstoreOrderCenter implements OrderCenter {
+  constructor(private readonly deps: SmartstoreOrderCenterDeps) {}
+
+  async turn<Result>(
+    storeId: string,
+    action: MarketOrderAction,
+    work: (desk: OrderDesk) => Promise<Result>,
+  ): Promise<Result> {
+    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    try {
+      return await this.deps.center.turn(storeId, job, (onPage, store) => work(this.#desk({ onPage, store })))
+    } catch (error) {
+      // The contract checks have logged a change themselves.
+      if (codeOf(error) !== 'CONTRACT_CHANGED') {
+        const message = `${marketOrderActions[action]} 요청 실패`
+        log(action, storeId, { level: 'warn', code: 'REQUEST_FAILED', message, cls: classifyError(error) })
+      }
+      throw error
+    }
+  }
+
+  failure(action: MarketOrderAction, error: unknown) {
+    const code = codeOf(error) === 'CONTRACT_CHANGED' ? 'CONTRACT_CHANGED' : `CENTER_${action.toUpperCase()}`
+    return { code, message: messageOf(error, `${marketOrderActions[action]} 실패`) }
+  }
+
+  #desk(visit: Visit): OrderDesk {
+    return {
+      confirm: async (productOrderNos, sending) => {
+        let confirmed: string[] = []
+        const job: Job = {
+          action: 'confirm',
+          productOrderNos,
+          task: async (page, progress) => {
+            confirmed = await confirmOrders(page, productOrderNos, progress)
+            return true
+          },
+        }
+        const result = await this.#run(visit, job, sending)
+        return { ...result, confirmed }
+      },
+      dispatch: (rows, sending) => {
+        const productOrderNos = rows.map(({ productOrderNo }) => productOrderNo)
+        const task: Job['task'] = (page, progress) => dispatchOrders(page, rows, progress)
+        return this.#run(visit, { action: 'dispatch', productOrderNos, task }, sending)
+      },
+      approveCancel: (productOrderNos, sending) => {
+        const task: Job['task'] = (page, progress) => approveCancellations(page, productOrderNos, progress)
+        const moreMs = LINE_MS * (productOrderNos.length - 1)
+        return this.#run(visit, { action: 'cancel', productOrderNos, moreMs, task }, sending)
+      },
+    }
+  }
+
+  async #run(
+    { store, onPage }: Visit,
+    { action, productOrderNos, moreMs = 0, task }: Job,
+    sending: BeforeSending,
+  ): Promise<SendingResult> {
+    const name = marketOrderActions[action]
+    const { content, refused, unchecked = '', advice = '' } = texts[action]
+    const failed: LineReason[] = []
+    const all = (reason: string) => productOrderNos.map((productOrderNo) => ({ productOrderNo, reason }))
+    const reached = { center: false, sending: false }
+    const progress: TaskProgress = {
+      refuse: (productOrderNo, reason) => void failed.push({ productOrderNo, reason }),
+      sending(lines) {
+        sending(lines)
+        reached.sending = true
+      },
+    }
+    const answered = (well: boolean) =>
+      log(action, store.storeId, {
+        level: well ? 'info' : 'warn',
+        code: well ? 'SUCCESS' : `${action.toUpperCase()}_FAILED`,
+        message: well ? content : refused,
+      })
+    const limitMs = LIMIT_MS + moreMs
+    const tooLong = `${name} 결과를 확인하지 못했습니다(${limitMs / SECOND}초 초과).${advice}`
+    try {
+      const well = await onPage({ limitMs, tooLong }, (page) => {
+        reached.center = true
+        return task(page, progress)
+      })
+      answered(well)
+      return { failed }
+    } catch (error) {
+      if (error instanceof ChannelError || error instanceof RefusedError) {
+        answered(false)
+        return { failed: all(error.message) }
+      }
+      if (!reached.center || codeOf(error) === 'CONTRACT_CHANGED') throw error
+      log(action, store.storeId, {
+        level: 'warn',
+        code: 'REQUEST_INTERRUPTED',
+        message: `${name} 결과 확인 중단`,
+        cls: classifyError(error),
+      })
+      const request = error instanceof CenterRequestError ? error : undefined
+      if (action === 'confirm') {
+        // The lines aren't read back, so none may be left open.
+        if (request === undefined) throw error
+      } else if (reached.sending) return { failed, unanswered: !request?.status }
+      const lost = `${name} 요청을 완료하지 못했습니다. 센터에서 처리 상태를 확인하세요.`
+      return { failed: all(request ? lost : unchecked), unanswered: reached.sending }
+    }
+  }
+}
+
+function log(
+  operation: MarketOrderAction,
+  storeId: string,
+  entry: Pick<DiagLogInput, 'level' | 'code' | 'message' | 'cls'>,
+) {
+  diag.log({ area: 'smartstore', operation, storeId, ...entry })
+}
