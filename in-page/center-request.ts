@@ -37,17 +37,3 @@ export async function request(url: string, options: CenterRequestOptions = {}): 
   if (value === undefined) throw new Error('JSON 응답 형식 오류')
   return value
 }
-
-/** Sends a form as the center's own pages do. Returns the status when the whole answer, which says nothing, has come. */
-export async function submitForm(url: string, fields: Record<string, string>): Promise<number> {
-  const answer = await fetch(new URL(url, location.origin), {
-    method: 'POST',
-    headers: {
-      accept: 'application/json, text/plain, */*',
-      'content-type': 'application/x-www-form-urlencoded',
-    },
-    body: new URLSearchParams(fields).toString(),
-  })
-  await answer.text()
-  return answer.status
-}

@@ -12,6 +12,9 @@ interface OrderActionsByStoreDeps {
 
 const refusal = (code: string, message: string) => ({ ok: false, error: { code, message } }) as const
 
+const isDecision = (value: string): value is ClaimDecision =>
+  value === 'approve' || value === 'reject' || value === 'collect-done'
+
 /**
  * The one way to act on orders, for the page and the automations: hands each action to the marketplace of its store. No
  * function ever rejects.
@@ -33,8 +36,12 @@ export function actionsByStore({ listStores, markets }: OrderActionsByStoreDeps)
   }
   const claims =
     (type: ClaimType) =>
-    (storeId: string, productOrderNos: readonly string[], decision: ClaimDecision): Promise<IpcResult> =>
-      marketOrderAction(storeId, (market) => market.handleClaim?.(storeId, productOrderNos, type, decision))
+    async (storeId: string, productOrderNos: readonly string[], decision: string): Promise<IpcResult> =>
+      isDecision(decision)
+        ? marketOrderAction(storeId, (market) =>
+            market.handleClaim?.(storeId, productOrderNos, type, decision),
+          )
+        : refusal('INVALID_REQUEST', '처리 방법을 선택하세요.')
 
   return {
     confirmMarketOrders: (...[storeId, ...rest]: Parameters<MarketActions['confirmMarketOrders']>) =>

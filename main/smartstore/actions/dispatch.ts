@@ -8,7 +8,7 @@ import { RefusedError, type TaskProgress } from './task'
  * content then, which decides nothing.
  */
 export async function dispatchOrders(
-  { request, submitForm }: Pick<CenterPage, 'request' | 'submitForm'>,
+  { request, exchange }: Pick<CenterPage, 'request' | 'exchange'>,
   rows: readonly DispatchRow[],
   { refuse, sending }: TaskProgress,
 ): Promise<boolean> {
@@ -25,13 +25,17 @@ export async function dispatchOrders(
     return refusal === undefined
   })
   if (good.length === 0) return false
-  const fields = Object.entries({ ...dispatchBody(good), validationSuccess: true })
+  const form = new URLSearchParams()
+  for (const [name, value] of Object.entries({ ...dispatchBody(good), validationSuccess: true })) {
+    form.set(name, String(value))
+  }
   sending(good.map(({ productOrderNo }) => productOrderNo))
-  const status = await submitForm(
-    '/o/sale/delivery/dispatch2',
-    Object.fromEntries(fields.map(([name, value]) => [name, String(value)])),
-  )
-  return status >= 200 && status < 300
+  const { ok } = await exchange('/o/sale/delivery/dispatch2', {
+    method: 'POST',
+    headers: { 'content-type': 'application/x-www-form-urlencoded' },
+    body: form.toString(),
+  })
+  return ok
 }
 
 function dispatchBody(rows: readonly DispatchRow[]): Record<string, string | boolean> {

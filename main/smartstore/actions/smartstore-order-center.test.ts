@@ -35,10 +35,11 @@ async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answer
   ) => {
     if (answers[0] instanceof ChannelError) throw answers[0]
     const limit = new Promise((_resolve, reject) => (timeIsUp = reject))
-    return Promise.race([
-      task({ request: answer, submitForm: async (...form) => Number(await answer(...form)) }, store),
-      limit,
-    ])
+    const exchange: CenterPage['exchange'] = async (url, options) => {
+      const status = Number(await answer(url, options?.body))
+      return { status, ok: status === 200, text: '' }
+    }
+    return Promise.race([task({ request: answer, exchange }, store), limit])
   }
   const center = new SmartstoreOrderCenter({
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the tasks use no more of the page
@@ -168,7 +169,7 @@ test.each([
   expect(outcome).toMatchObject({ result, sent })
   if (sent === '') return
   expect(Object.keys(result)).toEqual(Object.keys(outcome.result))
-  expect(outcome.last).toEqual({
+  expect(Object.fromEntries(new URLSearchParams(String(outcome.last)))).toEqual({
     onlyValidation: 'true',
     ...Object.fromEntries(
       ['a', '3'].flatMap((productOrderNo, index) =>

@@ -59,6 +59,8 @@ interface CallLimits {
 /** Exchanges JSON with the center. */
 export type CenterRequest = (url: string, method?: string, body?: unknown) => Promise<unknown>
 
+const isChange = (method = 'GET') => method !== 'GET'
+
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
 export class CenterPage {
   constructor(private readonly deps: { governor: MarketGovernor; page: WebPage; store: CollectorStore }) {}
@@ -102,20 +104,14 @@ export class CenterPage {
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */
-  exchange(url: string, options?: CenterRequestOptions): Promise<CenterAnswer> {
-    return this.centerCall(center.call('exchange', url, options))
-  }
+  readonly exchange = (url: string, options: CenterRequestOptions = {}): Promise<CenterAnswer> =>
+    this.centerCall(center.call('exchange', url, options), { sendOnce: isChange(options.method) })
 
   readonly request: CenterRequest = (url, method = 'GET', body) => {
     const sent = body !== undefined && {
       headers: { 'content-type': 'application/json;charset=utf-8' },
       body: JSON.stringify(body),
     }
-    const sendOnce = method !== 'GET'
-    return this.centerCall(center.call('request', url, { method, ...sent }), { sendOnce })
+    return this.centerCall(center.call('request', url, { method, ...sent }), { sendOnce: isChange(method) })
   }
-
-  /** Returns the status of the answer, whatever it is. */
-  readonly submitForm = (url: string, fields: Record<string, string>): Promise<number> =>
-    this.centerCall(center.call('submitForm', url, fields), { sendOnce: true })
 }
