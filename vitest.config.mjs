@@ -11,6 +11,8 @@ export default defineConfig({
   plugins: [textModulesForVitest()],
   define: constants(),
   test: {
+    // Processes and pages start no faster side by side, so more workers would only be in each other's way.
+    maxWorkers: '50%',
     testTimeout: 2 * PATIENCE_MS,
     hookTimeout: 2 * PATIENCE_MS,
     expect: { poll: { timeout: PATIENCE_MS } },

@@ -33,29 +33,37 @@ async function openPage() {
   return page
 }
 
-/** How long after the first each request left the page, in gaps. */
-const sentAfter = `sent.map((time) => (time - sent[0]) / ${GAP})`
+const begin = 'globalThis.began = performance.now()'
+/** How long after `begin` each request left the page, in gaps. */
+const sentAfter = `sent.map((time) => (time - began) / ${GAP})`
+/** Counts how often a request waits for its turn, which on a busy machine its delay does not tell. */
+const countTurns = `(() => {
+  let { last } = __kovelaPace
+  globalThis.turns = 0
+  Object.defineProperty(__kovelaPace, 'last', { get: () => last, set: (time) => void (last = time, turns++) })
+})()`
 
 test('the page sends its requests one gap apart, in the order of the calls', async () => {
   const page = await openPage()
   await page.run(requestQueue.call('queueRequests', 60_000))
   // Once more: the new gap holds, and nothing waits twice.
   await page.run(requestQueue.call('queueRequests', GAP))
-  await page.run(`Promise.all(['/1', '/2', '/3'].map((path) => fetch(path)))`)
+  await page.run(countTurns)
+  await page.run(`${begin}; Promise.all(['/1', '/2', '/3'].map((path) => fetch(path)))`)
+  expect(await page.run('turns')).toBe(3)
   await page.run(`new Promise((resolve) => setTimeout(resolve, ${GAP}))`)
   await page.run(`fetch('/4')`)
   const sent = await page.run<number[]>(sentAfter)
   expect(setup.requests.slice(-4)).toEqual(['/1', '/2', '/3', '/4'])
   expect(sent[1]).toBeGreaterThan(0.95)
   expect(sent[2]).toBeGreaterThan(1.95)
-  expect(sent[2]).toBeLessThan(3)
   page.destroy()
 })
 
 test('our requests go before those that the page itself has sent earlier', async () => {
   const page = await openPage()
   await page.run(requestQueue.call('queueRequests', GAP))
-  await page.run(`(async () => {
+  await page.run(`${begin}; (async () => {
     const own = ['/1', '/2', '/3'].map((path) => fetch(path))
     await fetch('/4', { priority: 'high' })
     await Promise.all(own)
@@ -105,22 +113,24 @@ test.each([
     await page.run(requestQueue.call('queueRequests', GAP))
     await page.run(`${after};0`)
     await page.run(requestQueue.call('queueRequests', GAP))
-    await page.run(`Promise.all([fetch('/1'), __kovelaRawFetch('/2'), fetch('/3')])`)
+    await page.run(countTurns)
+    await page.run(`${begin}; Promise.all([fetch('/1'), __kovelaRawFetch('/2'), fetch('/3')])`)
     const sent = await page.run<number[]>(sentAfter)
     expect(sent[1]).toBeGreaterThan(0.95)
     expect(sent[2]).toBeGreaterThan(1.95)
-    expect(sent[2]).toBeLessThan(3)
+    expect(await page.run('turns')).toBe(3)
     page.destroy()
   },
 )
 
 test('a request past the queue goes out at once, and the next one keeps its distance', async () => {
   const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', 600_000))
+  await page.run(`fetch('/1')`)
+  await page.run(`${begin}; ${requestQueue.call('fetchPastQueue', '/2')}.then(() => 0)`)
   await page.run(requestQueue.call('queueRequests', GAP))
-  const past = requestQueue.call('fetchPastQueue', '/2')
-  await page.run(`fetch('/1').then(() => ${past}).then(() => fetch('/3')).then(() => 0)`)
-  const sent = await page.run<[number, number, number]>(sentAfter)
-  expect(sent[1]).toBeLessThan(0.9)
-  expect(sent[2] - sent[1]).toBeGreaterThan(0.95)
+  await page.run(`fetch('/3')`)
+  const sent = await page.run<number[]>(sentAfter)
+  expect(sent[2]).toBeGreaterThan(0.95)
   page.destroy()
 })

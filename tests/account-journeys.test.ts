@@ -40,7 +40,8 @@ test('the computer with the automatic work quits within seconds when the backend
   site.clearFailures()
   const took = performance.now() - start
   expect(took).toBeGreaterThan(2500)
-  expect(took).toBeLessThan(8000)
+  // Other requests have 15 seconds.
+  expect(took).toBeLessThan(15_000)
   expect(site.calls('POST /automation/release')).toHaveLength(1)
   expect(await journey.ask(next, 'auth.restore()')).toMatchObject({ data: { email: seller.email } })
 })

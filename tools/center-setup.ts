@@ -34,6 +34,8 @@ export async function centerSetup() {
   const smartstore = standInSmartstore()
   const server = await startFakeServer(smartstore.sites)
   const shell = testShell({ dataFolder: folder, standIns: server.address })
+  // Without a page that stays, the browser would open a window for each hidden one.
+  await shell.openHiddenPage('persist:stays')
   const governor = unpacedGovernor()
 
   const accounts = new NaverAccounts({

@@ -21,9 +21,10 @@ const folder = mkdtempSync(join(tmpdir(), 'kovela-api-'))
 const token = new AuthToken({ file: join(folder, 'token'), keyStore: new FakeKeyStore(), now: Date.now })
 const expired = vi.fn()
 const renew = vi.fn<() => Promise<boolean>>()
+/** For calls that are to time out. */
+let longestMs: number
 const api = new KovelaApi({
-  // The calls that are to time out do so at once.
-  http: { send: (url, call) => http.send(url, { ...call, timeoutMs: Math.min(call.timeoutMs, 400) }) },
+  http: { send: (url, call) => http.send(url, { ...call, timeoutMs: Math.min(call.timeoutMs, longestMs) }) },
   clock: systemClock,
   token,
   expired,
@@ -37,6 +38,7 @@ beforeAll(async () => {
   http.route(server.address)
 })
 beforeEach(() => {
+  longestMs = Number.POSITIVE_INFINITY
   entries = recordedLog()
   token.saveToken(backend.signIn())
   renew.mockReset().mockResolvedValue(false)
@@ -71,6 +73,7 @@ test.each<{ name: string; failure: Failure; error: object; logged?: string }>([
   { name: 'a dropped connection', failure: failures.dropped, error: NO_ANSWER, logged: 'ECONNRESET' },
 ])('$name fails the call, once, and only a missing answer is logged', async ({ failure, error, logged }) => {
   site.fail('GET /stores', failure)
+  if (logged === 'TIMEOUT') longestMs = 1000
   await expect(api.listStores()).rejects.toMatchObject({ name: 'KovelaApiError', ...error })
   expect(site.calls('GET /stores')).toHaveLength(1)
   expect(entries.map(({ code, errorCode, http: call }) => ({ code, errorCode, call }))).toEqual(
@@ -123,6 +126,7 @@ test('signing out ends the session here, also when the backend is gone or has en
 
 test('who quits while the backend is silent has signed out all the same', async () => {
   site.fail('POST /user/sign-out', failures.silence)
+  longestMs = 1000
   const done = api.signOut()
   await site.arrived('POST /user/sign-out')
   expect(token.loadToken()).toBeUndefined()

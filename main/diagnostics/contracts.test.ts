@@ -132,12 +132,14 @@ test.each(['before', 'after'])('a request waits once when the queue comes %s the
   if (order === 'after') await prepareCenter(own)
   await own.run(requestQueue.call('queueRequests', 100))
   await prepareCenter(own)
-  const waited = await own.run<number>(`(async () => {
-    const start = performance.now()
+  const turns = await own.run<number>(`(async () => {
+    let { last } = __kovelaPace
+    let turns = 0
+    Object.defineProperty(__kovelaPace, 'last', { get: () => last, set: (time) => void (last = time, turns++) })
     await Promise.all([fetch('/'), fetch('/'), __kovelaRawFetch('/')])
-    return Math.round((__kovelaPace.last - start) / 100)
+    return turns
   })()`)
-  expect(waited).toBe(2)
+  expect(turns).toBe(3)
   own.destroy()
 })
 

@@ -19,7 +19,7 @@ afterAll(() => setup.close())
 
 async function load(path: string) {
   const page = await setup.windows.openHidden('test')
-  const loaded = governedLoad(governor, 'toss', page, () => page.load(setup.site + path, { timeoutMs: 5000 }))
+  const loaded = governedLoad(governor, 'toss', page, () => page.load(setup.site + path))
   return { page, loaded }
 }
 

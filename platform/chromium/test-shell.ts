@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { DesktopKeyStore } from '../desktop/key-store'
-import type { Shell } from '../shell'
+import { PATIENCE_MS } from '../../tools/until'
+import type { SessionRequest, SessionResponse, Shell } from '../shell'
 import type { ChromiumProcess } from './browser/browser-process'
 import type { StandInHosts } from './parts'
 import { ChromiumSession } from './sessions/session'
@@ -25,6 +26,13 @@ interface TestShellOptions {
   idleMs?: number
 }
 
+/** Gives requests the time that a busy machine needs: the application's own limits are for real centers. */
+class PatientSession extends ChromiumSession {
+  override fetch(url: string, request?: SessionRequest): Promise<SessionResponse> {
+    return super.fetch(url, { ...request, timeoutMs: PATIENCE_MS })
+  }
+}
+
 /** The sessions and windows of the real shell. Tests can end them and start them again within one process. */
 export function testShell({
   dataFolder,
@@ -36,7 +44,7 @@ export function testShell({
   const sessions = new Map<string, ChromiumSession>()
   const session = (partition: string) => {
     const known =
-      sessions.get(partition) ?? new ChromiumSession(partition, { dataFolder, browser, keyStore, idleMs })
+      sessions.get(partition) ?? new PatientSession(partition, { dataFolder, browser, keyStore, idleMs })
     sessions.set(partition, known)
     return known
   }

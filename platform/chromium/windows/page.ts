@@ -32,6 +32,8 @@ export interface ReadyPage extends OpenedPage {
 
 const LOAD_LIMIT_MS = 30_000
 const RUN_LIMIT_MS = 60_000
+/** Its status may tell of a block, which a busy computer must not miss. */
+const ERROR_PAGE_LIMIT_MS = 10_000
 const COMMAND_LIMIT_MS = 15_000
 
 /** For pages without a window: nobody would see what they open. */
@@ -90,7 +92,7 @@ export class ChromiumPage implements WebPage {
         // A refused or failed load may still show an error document. Wait for it, so that its status is reported
         // first.
         if (loaderId && errorText !== 'net::ERR_ABORTED') {
-          await this.#limited(wait.until('committed', loaderId), 1_000, '').catch(() => {})
+          await this.#limited(wait.until('committed', loaderId), ERROR_PAGE_LIMIT_MS, '').catch(() => {})
         }
         throw new PageError('PAGE_LOAD_FAILED', `The page could not be loaded: ${errorText || 'a download'}`)
       }
