@@ -69,6 +69,16 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     smartstore: smartstore.session,
     stores,
   })
+  const settings = openSettings(context, account, life)
+  const updates = openUpdates(context, life, mainWindow)
+  const notices = openNotices(context, account, life, {
+    ...collected,
+    inquiries,
+    stores: stores.list,
+    follow: settings.follow,
+    updates: updates.updates,
+    mainWindow,
+  })
   const handlers = handlersOf(
     emptyAnswers(),
     account,
@@ -79,14 +89,14 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     inquiries,
     stores,
     logins,
+    settings,
+    updates,
+    notices,
     // Rooms that no other room needs are opened here.
     openActions({ orders, stores: stores.list, naver: smartstore.orderCenter }),
-    openNotices(account),
-    openSettings(context, account, life),
     openDiagnostics(context),
-    openUpdates(context, life, mainWindow),
     // Last, because it quits when the window is closed already.
-    openDesktop(context, account, life, { mainWindow, inquiries }),
+    openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )
 
   if (!RELEASE && line.remoteControlFd !== undefined) {

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
 import type { Inquiries } from './open-inquiries'
+import type { Notices } from './open-notices'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 import type { MainWindow } from './window/main-window'
@@ -12,7 +13,7 @@ export function openDesktop(
   { shell, assets, ends }: AppContext,
   { settings }: Account,
   life: Life,
-  { mainWindow, inquiries }: { mainWindow: MainWindow; inquiries: Inquiries },
+  { mainWindow, inquiries, notices }: { mainWindow: MainWindow; inquiries: Inquiries; notices: Notices },
 ) {
   const { app } = shell
   const tray = new TrayIcon({
@@ -23,7 +24,7 @@ export function openDesktop(
     collect: life.refresh,
   })
   life.add({ stop: () => tray.updateManualTaskBadge(0) })
-  ends.add(inquiries.onOpenCount(tray.updateInquiryBadge))
+  ends.add(inquiries.onOpenCount(tray.updateInquiryBadge), notices.onManualTasks(tray.updateManualTaskBadge))
   tray.create()
   ends.add(() => tray.destroy())
 

@@ -81,6 +81,7 @@ export function openLife(
     signedIn,
     automationOwner,
     onLeaseChanged: lease.onChanged,
+    installId: copy.installId,
     /** Commands that the maker sends to this copy. */
     onAppCommands: appCommands.on,
     /** Works for whoever is signed in. */

@@ -1,8 +1,185 @@
+import { appNoticePolicy } from '../../shared/notices/notice-policy'
+import { Emitter } from '../base/events'
+import { NotImplementedError } from '../base/errors'
+import { AppCommands } from '../notices/app-commands'
+import { newsIn, OrderMemory, popupsOf } from '../notices/collection-notices'
 import { errorReportHandlers } from '../notices/error-report-handlers'
+import { InquiryNotifications } from '../notices/inquiry-notifications'
+import { Kakao } from '../notices/kakao'
+import { aggregateKakaoOrders } from '../notices/kakao-events'
+import { NotificationInbox } from '../notices/notification-inbox'
+import { type PopupPage, SystemNotifications } from '../notices/system-notifications'
+import type { OrderCollector } from '../orders/collector'
+import type { StoreList } from '../stores/store-list'
+import { TaskList } from '../tasks/task-list'
+import type { AppContext } from './app-context'
 import type { Account } from './open-account'
+import type { Inquiries } from './open-inquiries'
+import type { Life } from './open-life'
+import type { Settings } from './open-settings'
+import type { Updates } from './open-updates'
 import type { RoomHandlers } from './room-handlers'
+import type { MainWindow } from './window/main-window'
 
-/** The reports that the seller has sent to the maker. */
-export function openNotices({ api }: Account) {
-  return { handlers: { errorReports: errorReportHandlers(api) } satisfies RoomHandlers }
+export type Notices = ReturnType<typeof openNotices>
+
+interface NoticesOptions {
+  orders: OrderCollector
+  inquiries: Inquiries
+  stores: StoreList
+  follow: Settings['follow']
+  updates: Updates['updates']
+  mainWindow: MainWindow
 }
+
+/** Tells the seller what happens: in the notification centre, on the desktop and on the phone. */
+export function openNotices(
+  context: AppContext,
+  { api, settings }: Account,
+  life: Life,
+  { orders, inquiries, stores, follow, updates, mainWindow }: NoticesOptions,
+) {
+  const { shell, clock, file, governor, emit, notices, kakaoEvents, ends } = context
+  const manualTasks = new Emitter<number>()
+
+  const onScreen = new Set<{ close(): void }>()
+  const popups = new SystemNotifications({
+    clock,
+    file: file('system-notifications.json'),
+    enabled: () => settings.getSettings().systemNotifications && shell.notices.available(),
+    allows: ({ type = '', ...notice }) => appNoticePolicy(settings.getSettings(), { type, ...notice }).popup,
+    storeTitle: (storeId) => stores.get(storeId)?.title,
+    show({ title, body, page }) {
+      const popup = shell.notices.show({
+        title,
+        body,
+        onClick() {
+          mainWindow.showAppWindow()
+          openPage(page)
+        },
+        onClosed() {
+          if (popup) onScreen.delete(popup)
+        },
+      })
+      if (popup) onScreen.add(popup)
+    },
+  })
+  const openPage = (page?: PopupPage) =>
+    page === undefined ? emit('notifications', 'onOpen') : emit('app', 'onNavigate', page)
+  follow(() => popups.settingsChanged())
+  ends.add(() => {
+    popups.stop()
+    for (const popup of onScreen) popup.close()
+  })
+
+  const tasks = new TaskList({ file: file('tasks.json'), clock })
+  const inbox = new NotificationInbox({
+    clock,
+    file: file('notification-state.json'),
+    fetch: (query) => api.getNotifications(query),
+    tasks: {
+      attention: tasks.attention,
+      async retry() {},
+      // A person may have asked for the notices, but nobody waits for the work that follows from them.
+      dispatchMany: (batch) => governor.detached(() => tasks.dispatchMany(batch)),
+    },
+    notice: (batch) => popups.enqueue(batch),
+    allows: (notice) => appNoticePolicy(settings.getSettings(), notice).inbox,
+    changed(snapshot) {
+      if (!life.signedIn()) return
+      manualTasks.emit(snapshot.count - snapshot.notifications.filter(isUnread).length)
+      emit('notifications', 'onUpdated', snapshot)
+    },
+  })
+  const kakao = new Kakao({
+    clock,
+    file: file('kakao-outbox.json'),
+    settings: settings.getSettings,
+    enabled: () => life.signedIn() && life.automationOwner(),
+    status: () => api.getKakaoStatus(),
+    send: (event) => api.postKakaoOrderEvent(event),
+    changed: (status) => emit('kakao', 'onUpdated', status),
+  })
+  life.add(
+    {
+      start: () => inbox.start(),
+      stop: () => inbox.stop(),
+      awake: inbox.pollQuietly,
+      refresh: inbox.pollQuietly,
+    },
+    { start: () => kakao.start(), stop: () => kakao.stop() },
+  )
+  ends.add(
+    notices.on((batch) => inbox.addLocalBatch(batch)),
+    kakaoEvents.on((events) => kakao.enqueue(events)),
+  )
+
+  const memory = new OrderMemory()
+  ends.add(
+    orders.onCollected((previous, next) => {
+      const before = memory.compareWith(previous, next)
+      memory.remember(next)
+      if (before === undefined) return
+      const news = newsIn(before, next)
+      popups.enqueue(popupsOf(news, next))
+      if (news.fresh.length > 0) kakaoEvents.emit(aggregateKakaoOrders('new_orders', news.fresh))
+    }),
+  )
+  const inquiryNotices = new InquiryNotifications({
+    clock,
+    file: file('inquiry-notifications.json'),
+    settings: settings.getSettings,
+    notice: (batch) => notices.emit(batch),
+    kakao: (events) => kakaoEvents.emit(events),
+  })
+  ends.add(
+    inquiries.collector.onCollected(({ previous, current }) => {
+      const before = new Map(previous?.stores.map((store) => [store.storeId, store.collectedAt]))
+      // Others show what an earlier collection has found.
+      const justRead = current.stores.filter((store) => store.collectedAt !== before.get(store.storeId))
+      inquiryNotices.collect({ stores: justRead, inquiries: current.inquiries })
+    }),
+  )
+
+  const commands = new AppCommands({
+    clock,
+    async report() {
+      throw new NotImplementedError()
+    },
+    updates,
+    reply: (commandId, result) =>
+      api.postAppCommandResult(commandId, { installId: life.installId, ...result }),
+    notice: (notice) => notices.emit([notice]),
+  })
+  ends.add(life.onAppCommands(commands.run))
+
+  const whenSignedIn = () => {
+    if (!life.signedIn()) throw new Error('코벨라에 먼저 로그인해 주세요')
+  }
+  return {
+    /** Tells how many tasks a person has to do. */
+    onManualTasks: manualTasks.on,
+    handlers: {
+      errorReports: errorReportHandlers(api),
+      kakao: { status: kakao.snapshot },
+      notifications: {
+        get() {
+          whenSignedIn()
+          return inbox.snapshot()
+        },
+        refresh() {
+          whenSignedIn()
+          return inbox.poll()
+        },
+        read(id) {
+          if (life.signedIn()) inbox.read(id)
+        },
+        readAll() {
+          if (life.signedIn()) inbox.readAll()
+        },
+      },
+    } satisfies RoomHandlers,
+  }
+}
+
+const isUnread = ({ read, unsupported }: { read: boolean; unsupported?: boolean }) => !read && !unsupported

@@ -6,6 +6,8 @@ import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 import { applyLaunchAtLogin } from './window/login-item'
 
+export type Settings = ReturnType<typeof openSettings>
+
 /** Keeps the settings in step with the seller's other computers, and the desktop in step with the settings. */
 export function openSettings(
   { shell, clock, file, ends }: AppContext,

@@ -8,6 +8,8 @@ import { AppUpdates } from './updates/app-updates'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import type { MainWindow } from './window/main-window'
 
+export type Updates = ReturnType<typeof openUpdates>
+
 /** In a development run the package is a program for Node. */
 const developmentInstaller: Installer = {
   unattended: true,

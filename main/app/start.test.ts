@@ -91,7 +91,7 @@ function fakeShell({
     keyStore: new FakeKeyStore(),
     power: { on: nothing, preventSleep: () => false },
     badge: { set: () => false },
-    notices: { show: showNotice },
+    notices: { available: () => true, show: showNotice },
     tray: {
       create: ({ menu }: { menu: readonly (TrayMenuItem | 'separator')[] }) =>
         withTray ? { setTooltip() {}, setTitle() {}, destroy: destroyTray, menu } : undefined,

@@ -2,10 +2,10 @@ import { call, event, listOf, planned, text } from './define'
 import type { InboxSnapshot } from '../notices/notice-record'
 
 export const notifications = {
-  get: planned(call<() => InboxSnapshot>([])),
-  refresh: planned(call<() => void>([])),
-  read: planned(call<(id: string) => void>([text])),
-  readAll: planned(call<() => void>([])),
+  get: call<() => InboxSnapshot>([]),
+  refresh: call<() => void>([]),
+  read: call<(id: string) => void>([text]),
+  readAll: call<() => void>([]),
   done: planned(call<(id: string) => void>([text])),
   retry: planned(call<(ids: string[]) => void>([listOf(text)])),
   dismiss: planned(call<(ids: string[]) => void>([listOf(text)])),

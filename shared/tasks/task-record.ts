@@ -12,6 +12,8 @@ export interface TaskStoreResult {
 /** A task to change a stock or a price, made from a supplier's notice. */
 export interface LocalTask {
   taskId: string
+  /** How many runs have failed. */
+  attempts?: number
   state: TaskState
   result: string
   notification: ServerNotification

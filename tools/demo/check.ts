@@ -5,6 +5,7 @@ import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { computerSteps } from './computer-steps'
 import { platformSteps } from './platform-steps'
+import { noticeSteps } from './notice-steps'
 import { orderSteps } from './order-steps'
 import { pageSteps } from './page-steps'
 import type { Demo, Step } from './steps'
@@ -20,6 +21,7 @@ const steps: readonly Step[] = [
   ...smartstoreSteps,
   ...storeSteps,
   ...orderSteps,
+  ...noticeSteps,
   ...computerSteps,
   ...updateSteps,
 ]

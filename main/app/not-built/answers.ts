@@ -1,10 +1,9 @@
 import type { RoomHandlers } from '../room-handlers'
 
-/** What the page learns of rooms that are not built: there is no KakaoTalk, and no work on products. */
+/** What the page learns of rooms that are not built: there is no work on products. */
 export function emptyAnswers() {
   return {
     handlers: {
-      kakao: { status: () => ({ available: false }) },
       productRegistration: { get: () => undefined },
       productDeletion: { get: () => undefined },
     } satisfies RoomHandlers,

@@ -1,0 +1,142 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DAY, MINUTE } from '../../shared/base/time'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { ServerNotification } from '../../shared/notices/server-notification'
+import { fakeClock } from '../base/fake-clock'
+import { configureDiagnostics } from '../diagnostics/diag'
+import { recordedLog } from '../diagnostics/recorded-log'
+import { TaskList } from '../tasks/task-list'
+import { NotificationInbox, type NotificationPage } from './notification-inbox'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'inbox-'))
+  recordedLog()
+})
+afterEach(() => {
+  configureDiagnostics()
+  rmSync(folder, { recursive: true })
+})
+
+const START = 1_800_000_000_000
+const notice = (
+  id: string,
+  createdAt: number,
+  more: Partial<ServerNotification> = {},
+): ServerNotification => ({
+  notificationId: id,
+  createdAt,
+  handler: 'human',
+  type: 'announcement',
+  title: id,
+  body: '',
+  ...more,
+})
+
+function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
+  const popups: string[][] = []
+  const asked: { since: number; cursor?: string }[] = []
+  let pages: (NotificationPage | Error)[] = []
+  const tasks = new TaskList({ file: join(folder, 'tasks.json'), clock })
+  const inbox = new NotificationInbox({
+    clock,
+    file: join(folder, 'notification-state.json'),
+    async fetch({ since, cursor }) {
+      asked.push({ since, cursor })
+      const page = pages.shift() ?? { items: [] }
+      if (page instanceof Error) throw page
+      return page
+    },
+    tasks: {
+      attention: tasks.attention,
+      retry: async () => {},
+      dispatchMany: (batch) => tasks.dispatchMany(batch),
+    },
+    notice: (batch) => void popups.push(batch.map(({ notificationId }) => notificationId)),
+    allows: ({ type }) => type !== refuse,
+    changed() {},
+  })
+  const poll = (...next: (NotificationPage | Error)[]) => {
+    pages = next
+    return inbox.poll()
+  }
+  const listed = () => inbox.snapshot().notifications.map(({ notificationId }) => notificationId)
+  return { clock, inbox, popups, asked, poll, listed }
+}
+
+test('lists what is for the seller, makes tasks of the rest, and handles each notice once', async () => {
+  const { clock, inbox, popups, poll, listed } = openInbox({ refuse: 'secret' })
+  const items = [
+    notice('old', START - 5000),
+    notice('soldout', START - 4000, {
+      handler: 'system',
+      type: 'product.soldout',
+      payload: { itemKey: 'W1' },
+    }),
+    notice('strange', START - 3000, { handler: 'system', type: 'later.version' }),
+    notice('refused', START - 2000, { type: 'secret' }),
+    notice('new', START - 1000),
+  ]
+  await poll({ items })
+  expect([listed(), popups]).toEqual([['new', 'strange', 'old'], [['old', 'strange', 'new']]])
+  expect(inbox.snapshot().count).toBe(2)
+  expect(JSON.parse(readFileSync(join(folder, 'tasks.json'), 'utf8'))).toMatchObject([
+    { taskId: 'soldout', state: 'pending', result: '처리 대기' },
+  ])
+  inbox.read('new')
+  // The feed sends the last minutes again at every poll, also after a quiet week.
+  await clock.advance(8 * DAY)
+  await poll({ items })
+  await poll({ items })
+  const restarted = openInbox({ clock })
+  await restarted.poll({ items })
+  expect([restarted.listed(), restarted.inbox.snapshot().count]).toEqual([['new', 'strange', 'old'], 1])
+  expect([...popups.slice(1), ...restarted.popups].flat()).toEqual([])
+})
+
+test.each([
+  // The missing pages hold newer notices only.
+  ['oldest first', [1, 2], START - 8 * MINUTE],
+  // They hold older ones, which lie before the newest that was read.
+  ['newest first', [2, 1], 0],
+])('a feed that breaks on its second page, %s, loses nothing', async (_, order, since) => {
+  const { asked, poll, listed } = openInbox()
+  const items = order.map((age) => notice(`n${age}`, START - 5 * MINUTE + age * MINUTE))
+  await expect(poll({ items, hasMore: true, cursor: 'b' }, new Error('502'))).rejects.toThrow('502')
+  expect(listed()).toEqual(['n2', 'n1'])
+  await poll({ items: [notice('late', START - 30 * MINUTE)] })
+  expect(asked.at(-1)?.since).toBe(since)
+  expect(listed()).toContain('late')
+})
+
+test('a page that leads nowhere ends the reading', async () => {
+  const { asked, poll, listed } = openInbox()
+  const page = { items: [notice('a', START)], hasMore: true, cursor: 'same' }
+  await expect(poll(page, page, page)).rejects.toThrow('알림 페이지를 이어 읽지 못했습니다')
+  expect([asked.length, listed()]).toEqual([2, ['a']])
+})
+
+test('own notices are added once, and a lost login is only a popup', () => {
+  const { inbox, popups, listed } = openInbox()
+  const local = (id: string, type = 'auto-order'): LocalNotice => ({ ...notice(id, START), type })
+  inbox.addLocalBatch([local('login', 'login-required')])
+  inbox.addLocalBatch([local('a'), local('a'), local('b')])
+  inbox.addLocalBatch([local('a')])
+  expect([listed(), popups]).toEqual([
+    ['a', 'b'],
+    [['login'], ['a', 'b']],
+  ])
+})
+
+test('a damaged file is kept, and the inbox goes on', async () => {
+  writeFileSync(join(folder, 'notification-state.json'), '{}')
+  const { poll, listed } = openInbox()
+  await poll({ items: [notice('a', START)] })
+  expect([listed(), readFileSync(join(folder, `notification-state.json.corrupt-${START}`), 'utf8')]).toEqual([
+    ['a'],
+    '{}',
+  ])
+})

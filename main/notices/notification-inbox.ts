@@ -1,0 +1,293 @@
+import { isRecord } from '../../shared/base/checks'
+import { DAY, MINUTE } from '../../shared/base/time'
+import { attentionText, hasManual } from '../../shared/notices/attention'
+import type { InboxNotice, InboxSnapshot, LocalNotice } from '../../shared/notices/notice-record'
+import type { ServerNotification } from '../../shared/notices/server-notification'
+import type { LocalTask } from '../../shared/tasks/task-record'
+import type { Clock } from '../base/clock'
+import { keepState, type KeptState } from '../base/state-file'
+import { classifyError } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import type { PopupNotice } from './system-notifications'
+
+const POLL_MS = 5 * MINUTE
+/** A notice may reach the feed later than others that were made after it. */
+const OVERLAP_MS = 5 * MINUTE
+const MEMORY_MS = 7 * DAY
+const MAX_PROCESSED = 10_000
+const MAX_LISTED = 200
+
+/** Notices that no version makes any more. */
+const RETIRED_PRODUCT_NOTICE_TYPES = [
+  'product-register',
+  'product-delete',
+  'product-rotate',
+  'product-sync',
+  'stock-task',
+]
+/** Shown as a step of the store's set-up already; only their popup is left. */
+const TODO_COVERED_NOTICE_TYPES = ['login-required']
+
+export interface NotificationPage {
+  items: ServerNotification[]
+  hasMore?: boolean
+  cursor?: string | null
+}
+
+interface InboxDeps {
+  clock: Clock
+  /** `notification-state.json` */
+  file: string
+  fetch: (query: { since: number; until: number; cursor?: string }) => Promise<NotificationPage>
+  /** Turns the supplier's notices into tasks. */
+  tasks: {
+    attention: () => LocalTask[]
+    retry: () => Promise<void>
+    /** Returns for each notice whether it has become a task. */
+    dispatchMany: (notices: ServerNotification[]) => Promise<boolean[]> | boolean[]
+  }
+  /** Offers popups. */
+  notice: (notices: PopupNotice[]) => void
+  /** Whether the seller wants to see the notice in the list. */
+  allows: (notice: LocalNotice) => boolean
+  changed: (snapshot: InboxSnapshot) => void
+}
+
+interface InboxState {
+  lastCreatedAt: number
+  processedIds: { notificationId: string; at: number }[]
+  notifications: InboxNotice[]
+}
+
+/** The list of notices that the seller sees: those of the backend, and those of this application. */
+export class NotificationInbox {
+  #state: InboxState = { lastCreatedAt: 0, processedIds: [], notifications: [] }
+  #polling: Promise<void> | undefined
+  #stopTimer: (() => void) | undefined
+  readonly #kept: KeptState
+
+  constructor(private readonly deps: InboxDeps) {
+    this.#kept = keepState({
+      ...deps,
+      parse: stateIn,
+      take: (saved) => {
+        const listed = new Set(saved.notifications.map(idOf))
+        const own = this.#state.notifications.filter((row) => !listed.has(idOf(row)))
+        this.#state = { ...saved, notifications: newestFirst([...own, ...saved.notifications]) }
+      },
+      content: () => this.#state,
+    })
+    const gone = new Set([...RETIRED_PRODUCT_NOTICE_TYPES, ...TODO_COVERED_NOTICE_TYPES])
+    const left = this.#state.notifications.filter(({ type }) => !gone.has(type))
+    if (left.length < this.#state.notifications.length) {
+      this.#state.notifications = left
+      this.#kept.trySave()
+    }
+  }
+
+  readonly snapshot = (): InboxSnapshot => {
+    const notifications = structuredClone(this.#state.notifications)
+    const tasks = structuredClone(this.deps.tasks.attention())
+    const unread = notifications.filter(({ read, unsupported }) => !read && !unsupported)
+    return { notifications, tasks, count: unread.length + tasks.filter(hasManual).length }
+  }
+
+  readonly publish = () => this.deps.changed(this.snapshot())
+
+  start() {
+    if (this.#stopTimer) return
+    this.#stopTimer = this.deps.clock.every(POLL_MS, this.pollQuietly, { background: true })
+    this.publish()
+    this.pollQuietly()
+  }
+
+  stop() {
+    this.#stopTimer?.()
+    this.#stopTimer = undefined
+  }
+
+  /** Adds notices of this application. One with an id that is listed already changes nothing. */
+  addLocalBatch(notices: readonly LocalNotice[]) {
+    const listed = new Set(this.#state.notifications.map(idOf))
+    const rows = notices
+      .filter((notice) => {
+        if (listed.has(idOf(notice)) || !this.deps.allows(notice)) return false
+        listed.add(idOf(notice))
+        return true
+      })
+      .map((notice): InboxNotice => ({ ...rowOf(notice), handler: 'human' }))
+    const shown = rows.filter(({ type }) => !TODO_COVERED_NOTICE_TYPES.includes(type))
+    if (shown.length > 0) {
+      this.#state.notifications = newestFirst([...shown, ...this.#state.notifications])
+      this.#kept.trySave()
+      this.publish()
+    }
+    if (rows.length > 0) this.deps.notice(rows)
+  }
+
+  readonly read = (notificationId: string) => this.#markRead((row) => idOf(row) === notificationId)
+  readonly readAll = () => this.#markRead(() => true)
+
+  /** For recurring work: a failure is logged, and the next poll tries again. */
+  readonly pollQuietly = () => {
+    this.poll().catch((error: unknown) =>
+      log('POLL_FAILED', '알림을 가져오지 못했습니다', { level: 'warn', cls: classifyError(error) }),
+    )
+  }
+
+  /** Reads the backend's notices. Calls at the same time share one poll. */
+  readonly poll = (): Promise<void> => {
+    this.#polling ??= this.#poll().finally(() => {
+      this.#polling = undefined
+    })
+    return this.#polling
+  }
+
+  async #poll() {
+    // Without it everything that was ever sent would come back as new.
+    if (this.#kept.unread) throw new Error('알림 기록을 읽지 못했습니다')
+    const { clock, tasks } = this.deps
+    await tasks.retry()
+    const until = clock.now()
+    const feed = await this.#readFeed(until)
+    const fresh = feed.items.filter(
+      (item, index) =>
+        !this.#isProcessed(idOf(item)) &&
+        feed.items.findIndex((other) => idOf(other) === idOf(item)) === index,
+    )
+    let listed: InboxNotice[] = []
+    try {
+      listed = await this.#take(fresh)
+      this.#remember(feed, fresh, until)
+      this.#kept.save()
+      this.publish()
+    } finally {
+      this.deps.notice([...listed, ...tasks.attention().map(popupOfTask)])
+    }
+    if (feed.failure) throw feed.failure.error
+    log('SUCCESS', '알림 수집 완료')
+  }
+
+  /** What was read before a failure is still used. */
+  async #readFeed(until: number) {
+    const since = Math.max(0, this.#state.lastCreatedAt - OVERLAP_MS)
+    const items: ServerNotification[] = []
+    const used = new Set<string>()
+    let cursor: string | undefined
+    let failure: { error: unknown } | undefined
+    try {
+      for (;;) {
+        // oxlint-disable-next-line no-await-in-loop -- page after page
+        const page = await this.deps.fetch({ since, until, cursor })
+        items.push(...page.items)
+        if (!page.hasMore) break
+        if (!page.cursor || used.has(page.cursor)) throw new Error('알림 페이지를 이어 읽지 못했습니다')
+        cursor = page.cursor
+        used.add(cursor)
+      }
+    } catch (error) {
+      failure = { error }
+    }
+    return { items, failure }
+  }
+
+  #isProcessed(id: string) {
+    return (
+      this.#state.processedIds.some(({ notificationId }) => notificationId === id) ||
+      this.#state.notifications.some((row) => idOf(row) === id)
+    )
+  }
+
+  /** Makes tasks of the supplier's notices, and lists the others. */
+  async #take(fresh: readonly ServerNotification[]): Promise<InboxNotice[]> {
+    const { tasks, allows } = this.deps
+    const ofSystem = fresh.filter(({ handler }) => handler === 'system')
+    const accepted = ofSystem.length > 0 ? await tasks.dispatchMany(ofSystem) : []
+    const isTask = new Set(ofSystem.filter((_, index) => accepted[index]))
+    const rows = fresh
+      .filter((notice) => !isTask.has(notice) && allows(notice))
+      .map((notice): InboxNotice => {
+        const unsupported = notice.handler === 'system' ? { unsupported: true } : {}
+        return { ...rowOf(notice), ...unsupported }
+      })
+    this.#state.notifications = newestFirst([...rows.toReversed(), ...this.#state.notifications])
+    return rows
+  }
+
+  #remember(
+    { items, failure }: { items: readonly ServerNotification[]; failure?: unknown },
+    fresh: readonly ServerNotification[],
+    until: number,
+  ) {
+    const times = items.map(({ createdAt }) => createdAt)
+    const [first = 0, last = 0] = [times[0], times.at(-1)]
+    // After a failure the pages that are missing may hold older notices, if the feed begins with the newest.
+    if (!failure || first <= last) {
+      this.#state.lastCreatedAt = times.reduce((a, b) => Math.max(a, b), this.#state.lastCreatedAt)
+    }
+    const stillSent = new Set(items.map(idOf))
+    const kept = this.#state.processedIds.filter(
+      ({ notificationId, at }) => at >= until - MEMORY_MS || stillSent.has(notificationId),
+    )
+    const added = fresh.map((notice) => ({ notificationId: idOf(notice), at: until }))
+    this.#state.processedIds = [...kept, ...added].slice(-MAX_PROCESSED)
+  }
+
+  #markRead(isMeant: (row: InboxNotice) => boolean) {
+    const rows = this.#state.notifications.filter((row) => !row.read && isMeant(row))
+    if (rows.length === 0) return
+    for (const row of rows) row.read = true
+    this.publish()
+    this.#kept.save()
+  }
+}
+
+const idOf = ({ notificationId }: Pick<LocalNotice, 'notificationId'>) => notificationId
+
+const newestFirst = (rows: readonly InboxNotice[]) =>
+  rows.toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MAX_LISTED)
+
+const rowOf = (notice: LocalNotice): InboxNotice => {
+  const { notificationId, createdAt, handler, type, title, body, storeId, orderSeverity, inquirySeverity } =
+    notice
+  return {
+    notificationId,
+    createdAt,
+    handler,
+    type,
+    title,
+    body,
+    ...(storeId && { storeId }),
+    ...(orderSeverity && { orderSeverity }),
+    ...(inquirySeverity && { inquirySeverity }),
+    read: false,
+  }
+}
+
+const popupOfTask = (task: LocalTask): PopupNotice => {
+  const { notification } = task
+  return { ...notification, title: notification.title || '작업 확인 필요', body: attentionText(task) }
+}
+
+const log = (code: string, message: string, more: object = {}) =>
+  diag.log({ level: 'info', area: 'kovela', operation: 'inbox', code, message, ...more })
+
+function stateIn(json: unknown): InboxState {
+  const { lastCreatedAt, processedIds, notifications } = isRecord(json) ? json : {}
+  const hasId = (one: unknown) => isRecord(one) && typeof one.notificationId === 'string'
+  const isProcessed = (one: unknown): one is InboxState['processedIds'][number] =>
+    isRecord(one) && hasId(one) && typeof one.at === 'number'
+  const isRow = (one: unknown): one is InboxNotice =>
+    isRecord(one) &&
+    hasId(one) &&
+    typeof one.createdAt === 'number' &&
+    [one.type, one.title, one.body].every((text) => typeof text === 'string')
+  const isValid =
+    typeof lastCreatedAt === 'number' &&
+    Array.isArray(processedIds) &&
+    processedIds.every(isProcessed) &&
+    Array.isArray(notifications) &&
+    notifications.every(isRow)
+  if (!isValid) throw new Error('알림 기록을 읽지 못했습니다')
+  return { lastCreatedAt, processedIds, notifications }
+}

@@ -1,0 +1,76 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { SECOND } from '../../shared/base/time'
+import { fakeClock } from '../base/fake-clock'
+import { SystemNotifications } from './system-notifications'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'popups-'))
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+function open(clock = fakeClock()) {
+  const shown: string[] = []
+  const settings = { on: true, refused: '' }
+  const queue = new SystemNotifications({
+    clock,
+    file: join(folder, 'system-notifications.json'),
+    enabled: () => settings.on,
+    allows: ({ type }) => type !== settings.refused,
+    storeTitle: () => '달토끼상점',
+    show: ({ title, body, page }) => void shown.push([title, body, page].filter(Boolean).join(' | ')),
+  })
+  const offer = (...ids: string[]) =>
+    queue.enqueue(
+      ids.map((id) => ({
+        notificationId: id,
+        title: id,
+        body: '본문',
+        storeId: 's',
+        type: 'order',
+        page: 'new',
+      })),
+    )
+  return { clock, queue, settings, shown, offer }
+}
+
+test('popups come 30 seconds apart, and what came in between is one of them, also over a restart', async () => {
+  const { clock, queue, shown, offer } = open()
+  offer('a', 'a')
+  await clock.advance(10 * SECOND)
+  offer('b')
+  await clock.advance(10 * SECOND)
+  offer('c', 'a')
+  queue.stop()
+  const later = open(clock)
+  later.offer('b', 'd')
+  await clock.advance(9 * SECOND)
+  expect([shown, later.shown]).toEqual([['a | 달토끼상점 · 본문 | new'], []])
+  await clock.advance(SECOND)
+  expect(later.shown).toEqual(['알림 3건 · b | 달토끼상점 · 본문'])
+  // Somebody has set the clock back: the next one does not wait for years.
+  clock.setTime(1_000_000)
+  later.offer('e')
+  await clock.advance(SECOND)
+  expect(later.shown).toHaveLength(2)
+})
+
+test('what the seller does not want to see is never shown later', async () => {
+  const { clock, queue, settings, shown, offer } = open()
+  offer('first')
+  await clock.advance(SECOND)
+  offer('waits')
+  settings.refused = 'order'
+  queue.settingsChanged()
+  settings.refused = ''
+  settings.on = false
+  offer('while off')
+  settings.on = true
+  queue.settingsChanged()
+  offer('waits', 'while off')
+  await clock.advance(60 * SECOND)
+  expect(shown).toHaveLength(1)
+})

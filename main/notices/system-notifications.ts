@@ -1,0 +1,154 @@
+import { isRecord } from '../../shared/base/checks'
+import { SECOND } from '../../shared/base/time'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { Clock } from '../base/clock'
+import { keepState, type KeptState } from '../base/state-file'
+
+const GAP_MS = 30 * SECOND
+
+/** Where a click on the popup leads: a filter of the order board, or the inquiries. */
+export type PopupPage = 'new' | 'oc-missing' | 'inquiries'
+
+/** Something that may be shown as a popup. Its id is shown at most once, ever. */
+export interface PopupNotice
+  extends Pick<LocalNotice, 'notificationId' | 'title' | 'body' | 'storeId'>,
+    Partial<Pick<LocalNotice, 'type' | 'orderSeverity' | 'inquirySeverity'>> {
+  page?: PopupPage
+}
+
+interface SystemNotificationsDeps {
+  clock: Clock
+  /** `system-notifications.json` */
+  file: string
+  /** Whether the seller wants popups and the system shows them. */
+  enabled: () => boolean
+  allows: (notice: PopupNotice) => boolean
+  storeTitle: (storeId: string) => string | undefined
+  show: (popup: Pick<PopupNotice, 'title' | 'body' | 'page'>) => void
+}
+
+/**
+ * Shows news as popups of the system, at least 30 seconds apart. What comes in between is shown as one popup with a
+ * count.
+ */
+export class SystemNotifications {
+  readonly #seen = new Set<string>()
+  #pending: PopupNotice[] = []
+  #lastShownAt: number | undefined
+  /** What was offered while the file could not be read: it may have been shown already. */
+  #held: PopupNotice[] = []
+  #cancelTimer: (() => void) | undefined
+  readonly #kept: KeptState
+
+  constructor(private readonly deps: SystemNotificationsDeps) {
+    this.#kept = keepState({
+      ...deps,
+      parse: popupsIn,
+      take: (saved, late) => {
+        for (const id of saved.seen) this.#seen.add(id)
+        this.#pending = saved.pending
+        this.#lastShownAt = saved.lastShownAt
+        if (late) this.enqueue(this.#held.splice(0))
+      },
+      content: () => ({ seen: [...this.#seen], pending: this.#pending, lastShownAt: this.#lastShownAt }),
+    })
+    this.settingsChanged()
+  }
+
+  enqueue(notices: readonly PopupNotice[]) {
+    if (this.#kept.unread) {
+      this.#held.push(...notices)
+      return
+    }
+    const fresh = notices.filter(({ notificationId }) => {
+      const isFresh = !this.#seen.has(notificationId)
+      this.#seen.add(notificationId)
+      return isFresh
+    })
+    if (fresh.length === 0) return
+    const { enabled, allows } = this.deps
+    // Those that are refused now are never shown.
+    if (enabled()) this.#pending.push(...fresh.filter(allows).map(popupOf))
+    this.#kept.trySave()
+    this.#schedule()
+  }
+
+  /** Drops what the seller does not want to see any more. */
+  readonly settingsChanged = () => {
+    const { enabled, allows } = this.deps
+    const wanted = enabled() ? this.#pending.filter(allows) : []
+    const isChanged = wanted.length < this.#pending.length
+    this.#pending = wanted
+    if (wanted.length === 0) this.stop()
+    if (isChanged) this.#kept.trySave()
+    this.#schedule()
+  }
+
+  /** What waits is shown in the next run. */
+  stop() {
+    this.#cancelTimer?.()
+    this.#cancelTimer = undefined
+  }
+
+  #schedule() {
+    if (this.#cancelTimer || this.#pending.length === 0) return
+    const { clock } = this.deps
+    const left = this.#lastShownAt === undefined ? 0 : this.#lastShownAt + GAP_MS - clock.now()
+    // Longer than the gap: the clock has been set back.
+    const delay = left > GAP_MS ? 0 : Math.max(0, left)
+    this.#cancelTimer = clock.after(delay, () => this.#flush(), { background: true })
+  }
+
+  #flush() {
+    this.#cancelTimer = undefined
+    const { clock, enabled, allows, show } = this.deps
+    const [first, ...others] = enabled() ? this.#pending.filter(allows) : []
+    this.#pending = []
+    if (first !== undefined) this.#lastShownAt = clock.now()
+    this.#kept.trySave()
+    if (first === undefined) return
+    const count = others.length + 1
+    show({
+      title: count === 1 ? first.title : `알림 ${count}건 · ${first.title}`,
+      body: this.#withStore(first),
+      page: count === 1 ? first.page : undefined,
+    })
+  }
+
+  #withStore({ storeId, body }: PopupNotice): string {
+    const title = storeId && this.deps.storeTitle(storeId)
+    return title && !body.startsWith(title) ? `${title} · ${body}` : body
+  }
+}
+
+/** Notices of products carry much more, which would fill the file. */
+const popupOf = ({
+  notificationId,
+  title,
+  body,
+  storeId,
+  type,
+  orderSeverity,
+  inquirySeverity,
+  page,
+}: PopupNotice): PopupNotice => ({
+  notificationId,
+  title,
+  body,
+  storeId,
+  type,
+  orderSeverity,
+  inquirySeverity,
+  page,
+})
+
+function popupsIn(json: unknown): { seen: string[]; pending: PopupNotice[]; lastShownAt?: number } {
+  const { seen, pending, lastShownAt } = isRecord(json) ? json : {}
+  const isPopup = (one: unknown): one is PopupNotice =>
+    isRecord(one) && [one.notificationId, one.title, one.body].every((text) => typeof text === 'string')
+  const isText = (one: unknown): one is string => typeof one === 'string'
+  if (!Array.isArray(seen) || !seen.every(isText) || !Array.isArray(pending) || !pending.every(isPopup)) {
+    throw new Error('시스템 알림 기록을 읽지 못했습니다')
+  }
+  return { seen, pending, lastShownAt: typeof lastShownAt === 'number' ? lastShownAt : undefined }
+}

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { DAY, HOUR } from '../base/time'
+import type { Inquiry } from '../inquiries/inquiry-record'
+import { type InquiryCursor, planInquiryNotices } from './inquiry-notices'
+
+/** Ten in the morning in Korea. */
+const NOW = Date.UTC(2027, 0, 5, 1)
+const inquiry = (askedAt: number, more: Partial<Inquiry> = {}): Inquiry => ({
+  key: String(askedAt),
+  source: 'customer',
+  storeId: '__proto__',
+  storeTitle: '',
+  category: '배송',
+  askedAt,
+  waitingMs: 0,
+  writer: '',
+  productName: '',
+  productNo: '',
+  question: '',
+  ...more,
+})
+
+function plan(inquiries: Inquiry[], now: number, before?: InquiryCursor, state: 'ok' | 'error' = 'ok') {
+  const previous = new Map(before && [['__proto__', before]])
+  const stores = [{ storeId: '__proto__', title: '', state, collectedAt: now }]
+  const { cursors, groups } = planInquiryNotices({ stores, inquiries }, previous, now)
+  return { cursor: cursors.get('__proto__'), told: groups.map(({ kind, count }) => `${kind} ${count}`) }
+}
+
+test('new inquiries are told once, and those of a day ago once a Korean day', () => {
+  const old = [inquiry(NOW - 2 * DAY), inquiry(NOW - DAY), inquiry(0)]
+  const first = plan(old, NOW)
+  expect(first.told).toEqual([])
+  const asked = [...old, inquiry(NOW + HOUR), inquiry(NOW + 2 * HOUR, { answer: '네' })]
+  const second = plan(asked, NOW + 3 * HOUR, first.cursor)
+  expect(second).toEqual({
+    told: ['new 1'],
+    cursor: { watermark: NOW + 2 * HOUR, lastOverdueDay: '2027-01-05' },
+  })
+  expect(plan(asked, NOW + 4 * HOUR, second.cursor).told).toEqual([])
+  // One minute before and after midnight in Korea.
+  const midnight = Date.UTC(2027, 0, 5, 15)
+  expect(plan(asked, midnight - 60_000, second.cursor).told).toEqual([])
+  expect(plan(asked, midnight, second.cursor).told).toEqual(['overdue 2'])
+  expect(plan([], midnight, second.cursor, 'error')).toEqual({ told: [], cursor: second.cursor })
+})

@@ -1,0 +1,64 @@
+import { DAY, HOUR } from '../base/time'
+import type { InquiriesSnapshot, Inquiry } from '../inquiries/inquiry-record'
+
+/** What was announced of a store's inquiries. */
+export interface InquiryCursor {
+  /** The latest `askedAt` that was seen, or the time of the first successful collection. */
+  watermark: number
+  /** The Korean day on which unanswered inquiries were announced last. */
+  lastOverdueDay?: string
+}
+
+export interface InquiryNoticeGroup {
+  storeId: string
+  kind: 'new' | 'overdue'
+  /** The same for the same group, also after a restart. */
+  identity: string
+  /** The oldest one. */
+  first: Inquiry
+  count: number
+}
+
+const koreanDay = (now: number) => new Date(now + 9 * HOUR).toISOString().slice(0, 10)
+
+/**
+ * Finds what to announce after a collection: inquiries that are new, and once a day those that have waited for 24 hours.
+ * `stores` are those that were just read. The first successful collection of a store announces nothing.
+ */
+export function planInquiryNotices(
+  { stores, inquiries }: Pick<InquiriesSnapshot, 'stores' | 'inquiries'>,
+  previous: ReadonlyMap<string, InquiryCursor>,
+  now: number,
+): { cursors: Map<string, InquiryCursor>; groups: InquiryNoticeGroup[] } {
+  const cursors = new Map(previous)
+  const groups: InquiryNoticeGroup[] = []
+  const today = koreanDay(now)
+  for (const { storeId, state } of stores) {
+    if (state !== 'ok') continue
+    const before = previous.get(storeId)
+    if (before === undefined) {
+      cursors.set(storeId, { watermark: now, lastOverdueDay: today })
+      continue
+    }
+    // One without a time could not be read properly.
+    const asked = inquiries
+      .filter((one) => one.storeId === storeId && one.askedAt > 0)
+      .toSorted((a, b) => a.askedAt - b.askedAt)
+    const open = asked.filter(({ answer }) => !answer)
+    const isOverdue = ({ askedAt }: Inquiry) => now - askedAt >= DAY
+    const fresh = open.filter((one) => one.askedAt > before.watermark && !isOverdue(one))
+    const overdue = open.filter(isOverdue)
+    const cursor = { ...before, watermark: Math.max(before.watermark, asked.at(-1)?.askedAt ?? 0) }
+    const [firstNew, firstOverdue] = [fresh[0], overdue[0]]
+    if (firstNew !== undefined) {
+      const identity = String(fresh.at(-1)?.askedAt)
+      groups.push({ storeId, kind: 'new', identity, first: firstNew, count: fresh.length })
+    }
+    if (firstOverdue !== undefined && before.lastOverdueDay !== today) {
+      groups.push({ storeId, kind: 'overdue', identity: today, first: firstOverdue, count: overdue.length })
+      cursor.lastOverdueDay = today
+    }
+    cursors.set(storeId, cursor)
+  }
+  return { cursors, groups }
+}
