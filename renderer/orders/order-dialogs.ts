@@ -8,14 +8,14 @@ import { toast } from '../ui/dialogs/toast'
 import { cancelDialog, decisionDialog } from './actions/claim-dialog'
 import { confirmDialog } from './actions/confirm-dialog'
 import { invoiceDialog } from './actions/invoice-dialog'
-import { popup } from './actions/order-popup'
+import { popup, sheetDialog } from './actions/order-popup'
+import { supplierDialog } from './actions/supplier-dialog'
 
 /** The dialogs of single orders. The board shows a step without a dialog as text, not as a button. */
 export const orderDialogs: { readonly [Action in OrderActionId]?: (group: WorkGroup) => void } = {
-  'copy-sheet'(group) {
-    const { storeId, orderNo } = group.representative
-    void appendSheet(popup(group, 'copy-sheet', '주문정보').body, storeId, orderNo)
-  },
+  'copy-sheet': sheetDialog,
+  'oc-order': supplierDialog,
+  'mark-ordered': supplierDialog,
   'confirm-market': confirmDialog,
   'approve-cancel': cancelDialog,
   'handle-return': (group) => decisionDialog(group, 'handle-return'),

@@ -100,7 +100,7 @@ function invoiceNotes({ lines }: WorkGroup, steps: readonly StepButton[]) {
 
 function stepControl(step: StepButton, group: WorkGroup): HTMLElement {
   const open = step.action && orderDialogs[step.action]
-  const blocked = step.blockedReason !== undefined && orderDialogs['register-invoice'] !== undefined
+  const blocked = step.blockedReason !== undefined
   const look = step.danger ? 'danger' : step.warning ? 'warning' : step.primary ? 'next' : step.state
   if (open === undefined && !blocked) return stepBadge(step, group, look)
   const control = tag(

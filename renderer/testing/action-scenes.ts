@@ -1,5 +1,6 @@
 import type { Scene } from './scenes'
-import { because, done } from './order-actions'
+import { type FakeBackend, someBackend } from './fake-backend'
+import { because, done, refused } from './order-actions'
 import type { Screen } from './screen'
 
 /** Presses a step of the order of this receiver. */
@@ -9,6 +10,37 @@ export async function pressStep({ page }: Screen, receiver: string, step: string
     ?.querySelectorAll('.steps button')`
   await page.waitForFunction(`${control}?.length > 0`)
   await page.evaluate(`[...${control}].find((one) => one.innerText === ${JSON.stringify(step)}).click()`)
+}
+
+/** 성춘향 has bought from the supplier since she ordered here. */
+export function boughtBefore(): FakeBackend {
+  const backend = someBackend()
+  const line = backend.orders.orders.find(({ receiverName }) => receiverName === '성춘향')
+  const purchase = {
+    createdAt: Date.now() - 7_200_000,
+    status: 'paid',
+    amount: 25_650,
+    products: [
+      { itemKey: 'W9Z8Y7X', productName: '규조토 발매트 대형', option: '라이트그레이', quantity: 2 },
+      { itemKey: 'W1A2B3C', option: '', quantity: 1 },
+    ],
+  }
+  if (line?.ownerclan !== undefined) {
+    line.sellerProductCode = 'W9Z8Y7X'
+    const candidates = [
+      { ...purchase, purchaseId: 'A260309-5512' },
+      {
+        ...purchase,
+        purchaseId: 'A260308-1107',
+        status: 'shipped',
+        products: purchase.products.slice(1),
+        trackingNumber: '688412337015',
+        shippingCompanyName: 'CJ대한통운',
+      },
+    ]
+    line.ownerclan = { ...line.ownerclan, candidates }
+  }
+  return backend
 }
 
 export async function tickAll(screen: Screen) {
@@ -124,5 +156,39 @@ export const actionScenes: Scene[] = [
       await screen.press('2건 송장 등록 진행')
       await screen.sees('처리 완료 · ')
     },
+  },
+  {
+    name: 'supplier-dialog',
+    async go(screen) {
+      await pressStep(screen, '성춘향', 'OC 발주')
+      await screen.sees('OC 옵션')
+    },
+  },
+  {
+    name: 'supplier-dialog-link',
+    options: () => ({ backend: boughtBefore() }),
+    async go(screen) {
+      await pressStep(screen, '성춘향', 'OC 발주')
+      await screen.press('OC 주문 A260309-5512 선택')
+      await screen.sees('원가 54,300원')
+    },
+  },
+  {
+    name: 'supplier-dialog-uncertain',
+    options: () => ({ backend: boughtBefore() }),
+    async go(screen) {
+      const message =
+        '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
+      screen.answer({ actions: { placeOwnerclanOrder: async () => refused('OC_UNCERTAIN', message) } })
+      await pressStep(screen, '성춘향', 'OC 발주')
+      await screen.sees('원가 54,300원')
+      await screen.press('새로 OC 발주')
+      await screen.press('OC 발주')
+      await screen.sees('다시 선택하세요')
+    },
+  },
+  {
+    name: 'supplier-dialog-elsewhere',
+    go: (screen) => pressStep(screen, '양소유', '발주'),
   },
 ]

@@ -1,5 +1,6 @@
 import { attentionFigures } from './attention-figures'
 import { boardFigures } from './board-figures'
+import { bulkFigures } from './bulk-figures'
 import { centerFigures } from './center-figures'
 import { collectionFigures } from './collection-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
@@ -26,6 +27,7 @@ const groups: FigureGroup = {
   ...collectionFigures,
   ...pageFigures,
   ...boardFigures,
+  ...bulkFigures,
   ...attentionFigures,
   ...supplierFigures,
 }

@@ -54,7 +54,7 @@ test('tells what became of each order, and stops before the next store when the 
 test('sends tracking numbers with a known courier only, and never calls a lost answer a failure', async () => {
   const backend = someBackend()
   const line = backend.orders.orders.find(({ receiverName }) => receiverName === '전우치')
-  Object.assign(line?.ownerclan ?? {}, { shippingCompany: '어떤택배' })
+  if (line?.ownerclan !== undefined) line.ownerclan = { ...line.ownerclan, shippingCompany: '어떤택배' }
   const screen = await stage.open({ backend })
   await tickAll(screen)
   await screen.loseAnswers('actions:registerInvoices')

@@ -3,6 +3,7 @@ import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal, type WorkDialog } from '../../ui/dialogs/work-dialog'
 import { ask } from '../../ui/bridge'
 import { button } from '../../ui/elements'
+import { appendSheet } from '../../ui/order-sheet'
 
 const WIDE: readonly OrderActionId[] = ['copy-sheet', 'oc-order', 'mark-ordered']
 
@@ -27,6 +28,12 @@ export function popup(
     ),
   )
   return view
+}
+
+/** Shows the receiver, to buy the order elsewhere by hand. */
+export function sheetDialog(group: WorkGroup): void {
+  const { storeId, orderNo } = group.representative
+  void appendSheet(popup(group, 'copy-sheet', '주문정보').body, storeId, orderNo)
 }
 
 /** Has the order's store read again. The board is redrawn when that has ended. */

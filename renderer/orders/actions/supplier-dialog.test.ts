@@ -1,0 +1,105 @@
+import { expect, test } from 'vitest'
+import { boughtBefore, pressStep } from '../../testing/action-scenes'
+import { done, refused, somePreview } from '../../testing/order-actions'
+import type { Screen } from '../../testing/screen'
+import { stage } from '../../testing/test-stage'
+
+const isOpen = (screen: Screen) => screen.page.evaluate(`document.querySelector('dialog[open]') !== null`)
+const isDisabled = (screen: Screen, label: string) => screen.page.evaluate(`findControl('${label}').disabled`)
+const method = (screen: Screen) =>
+  screen.page.evaluate(
+    `document.querySelector('.methods :checked').closest('label').querySelector('strong').innerText`,
+  )
+/** What the seller has confirmed with each purchase. */
+const confirmed = (screen: Screen) =>
+  screen.calls('actions.placeOwnerclanOrder').map(([, , , options]) => options)
+
+test('a preview never turns a note about another shop into a purchase', async () => {
+  let answer = () => {}
+  const screen = await stage.open({
+    handlers: {
+      actions: {
+        previewOwnerclanOrder: () =>
+          new Promise((resolve) => {
+            answer = () => resolve(done(somePreview))
+          }),
+      },
+    },
+  })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.type('직접 발주 메모', '쿠팡')
+  answer()
+  await screen.sees('원가 54,300원 · 마진 14,320원')
+  expect(await method(screen)).toBe('외부에서 직접 발주')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('직접 발주로 표시했습니다')
+  expect(screen.calls('actions.markSupplierOrdered')).toEqual([['store-1', [expect.any(String)], '쿠팡']])
+  expect(screen.calls('actions.placeOwnerclanOrder')).toEqual([])
+
+  // Untouched, the dialog offers the purchase as soon as it is known to be possible.
+  await pressStep(screen, '허생', 'OC 발주')
+  await expect.poll(() => screen.calls('actions.previewOwnerclanOrder').length).toBe(2)
+  answer()
+  await screen.press('OC 발주')
+  await screen.sees('OC 발주 완료')
+  expect(confirmed(screen)).toEqual([{ confirmDuplicate: false, confirmUncertain: false }])
+})
+
+test('what may have been bought already is bought again only after a look at it, and a second decision', async () => {
+  const screen = await stage.open({
+    backend: boughtBefore(),
+    handlers: {
+      actions: { placeOwnerclanOrder: async () => refused('OC_UNCERTAIN', '확인할 수 없습니다.') },
+    },
+  })
+  await pressStep(screen, '성춘향', 'OC 발주')
+  await screen.sees('원가 54,300원')
+  expect(await method(screen)).toBe('기존 OC 주문 연결')
+  await screen.press('새로 OC 발주')
+  await screen.press('OC 발주')
+  await screen.sees('‘새로 OC 발주’를 다시 선택하세요.')
+  expect(await isDisabled(screen, 'OC 발주')).toBe(true)
+  screen.answer({ actions: { placeOwnerclanOrder: async () => done({ purchaseIds: ['A7'], cost: 1 }) } })
+  await screen.press('새로 OC 발주')
+  await screen.press('OC 발주')
+  await screen.sees('OC 발주 완료')
+  expect(confirmed(screen)).toEqual([
+    { confirmDuplicate: true, confirmUncertain: false },
+    { confirmDuplicate: true, confirmUncertain: true },
+  ])
+  expect(screen.calls('orders.refreshStoreOrders')).toEqual([['store-2']])
+})
+
+test('a purchase that turns up meanwhile stops a new one', async () => {
+  const screen = await stage.open({
+    handlers: { actions: { placeOwnerclanOrder: async () => refused('OC_DUPLICATE_SUSPECT', '중복') } },
+  })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.sees('원가 54,300원')
+  await screen.press('OC 발주')
+  await screen.sees('이 수취인의 새 오너클랜 주문이 확인되었습니다.')
+  expect(await isDisabled(screen, 'OC 발주')).toBe(true)
+  await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])
+})
+
+test('purchases are linked as ticked, and the dialog stays where one was not', async () => {
+  const screen = await stage.open({ backend: boughtBefore() })
+  screen.answer({
+    actions: {
+      linkOwnerclanOrders: async (_store, _orderNo, [first = '', ...others]) =>
+        done({
+          linked: [first],
+          failed: others.map((purchaseId) => ({ purchaseId, reason: '취소된 주문' })),
+        }),
+    },
+  })
+  await pressStep(screen, '성춘향', 'OC 발주')
+  await screen.sees('같은 상품')
+  await screen.press('OC 주문 A260309-5512 선택')
+  await screen.press('OC 주문 A260308-1107 선택')
+  await screen.press('선택한 주문 연결 (2)')
+  await screen.sees('1건 연결 · 1건 실패 · 결과를 확인하세요.')
+  await screen.sees('OC 주문 A260308-1107: 실패 · 취소된 주문')
+  expect(await isOpen(screen)).toBe(true)
+  expect(await isDisabled(screen, '선택한 주문 연결 (2)')).toBe(true)
+})
