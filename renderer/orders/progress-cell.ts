@@ -5,6 +5,7 @@ import {
   type StepButton,
   stepButtons,
 } from '../../shared/orders/step-buttons'
+import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/unclear-action'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { ocStatusSuffix } from '../ui/ownerclan-labels'
@@ -36,9 +37,13 @@ export function progressLines(group: WorkGroup): HTMLElement[] {
     ...noteLine('order', [
       ...(ended ? [] : furtherFinals(group, finals).map(({ label }) => note(label))),
       ...automationNotes(group),
+      ...unclearNotes(group, 'cancel'),
     ]),
-    ...noteLine('confirm', finals.length > 0 ? [] : partlyConfirmed(group)),
-    ...noteLine('invoice', invoiceNotes(group, steps)),
+    ...noteLine('confirm', [
+      ...(finals.length > 0 ? [] : partlyConfirmed(group)),
+      ...unclearNotes(group, 'confirm'),
+    ]),
+    ...noteLine('invoice', [...unclearNotes(group, 'dispatch'), ...invoiceNotes(group, steps)]),
   )
   for (const one of [line, notes]) one.classList.toggle('laneless', ended || flags.claim !== undefined)
   return [line, notes]
@@ -81,6 +86,13 @@ function automationNotes({ lines }: WorkGroup) {
     ...Array.from(ordered, (text) => note(text, text === '자동 발주됨' ? '' : 'warning')),
     ...Array.from(cancelled, ([text, reasons]) => note(text, '', [...reasons].join(' / '))),
   ]
+}
+
+/** An action was sent, and nobody knows whether it arrived. */
+function unclearNotes({ lines }: WorkGroup, action: MarketOrderAction) {
+  if (!lines.some(({ unclearAction }) => unclearAction?.action === action)) return []
+  const name = marketOrderActions[action]
+  return [note(`${name} 결과 확인 필요`, 'warning', '센터에서 처리 상태를 확인하세요.')]
 }
 
 function partlyConfirmed({ lines, flags }: WorkGroup) {

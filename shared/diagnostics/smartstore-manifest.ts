@@ -161,7 +161,7 @@ export const smartstore: CapabilityManifest = {
         },
         { name: '발주확인 실행', marker: 'placeOrderSeller', sources: ['npay:nsale', 'npay:order'] },
       ],
-      code: [],
+      code: ['main/smartstore/actions/confirmation.ts'],
     },
     {
       name: 'dispatch',
@@ -186,7 +186,7 @@ export const smartstore: CapabilityManifest = {
         { name: '발송 폼', marker: 'dispatchForms[', sources: ['npay:common'] },
         { name: '발송 경로', marker: '/o/sale/delivery/', sources: ['npay:common', 'npay:nsale'] },
       ],
-      code: [],
+      code: ['main/smartstore/actions/dispatch.ts'],
     },
     {
       name: 'cancel',
@@ -194,7 +194,7 @@ export const smartstore: CapabilityManifest = {
       mode: 'enforce',
       endpoints: [{ method: 'POST', path: '/o/v3/oa/delivery/refund', expect: { bSuccess: 'boolean' } }],
       markers: [{ name: '취소 승인', marker: 'CANCEL_COMPLETE="refund"', sources: ['npay:common'] }],
-      code: [],
+      code: ['main/smartstore/actions/cancel-approval.ts'],
     },
     {
       name: 'inquiries',

@@ -1,3 +1,4 @@
+import { actionFigures } from './action-figures'
 import { attentionFigures } from './attention-figures'
 import { boardFigures } from './board-figures'
 import { bulkFigures } from './bulk-figures'
@@ -30,6 +31,7 @@ const groups: FigureGroup = {
   ...bulkFigures,
   ...attentionFigures,
   ...supplierFigures,
+  ...actionFigures,
 }
 
 const wanted = process.argv[2] ?? ''

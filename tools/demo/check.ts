@@ -3,6 +3,7 @@ import { closeSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
+import { actionSteps } from './action-steps'
 import { computerSteps } from './computer-steps'
 import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
@@ -21,6 +22,7 @@ const steps: readonly Step[] = [
   ...smartstoreSteps,
   ...storeSteps,
   ...orderSteps,
+  ...actionSteps,
   ...noticeSteps,
   ...computerSteps,
   ...updateSteps,

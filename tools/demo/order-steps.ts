@@ -11,10 +11,11 @@ const [living, camping] = stores
 /** Long, because requests to the center are paced and another collection may be running. */
 const COLLECTED_MS = 2 * PATIENCE_MS
 
-const snapshotOf = ({ application }: Demo) => ask<OrdersSnapshot>(application, 'orders.get()')
+export const snapshotOf = ({ application }: Pick<Demo, 'application'>) =>
+  ask<OrdersSnapshot>(application, 'orders.get()')
 
 /** Requests a collection as the page does, and waits for the end of one that began after the request. */
-export async function collect(demo: Demo, request: string): Promise<OrdersSnapshot> {
+export async function collect(demo: Pick<Demo, 'application'>, request: string): Promise<OrdersSnapshot> {
   await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', COLLECTED_MS)
   const before = (await snapshotOf(demo)).collectedAt
   await ask(demo.application, request)

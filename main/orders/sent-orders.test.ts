@@ -1,0 +1,49 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DAY } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { someLine } from '../../shared/orders/some-line'
+import { SentOrders } from './sent-orders'
+
+let folder: string
+let now: number
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'sent-orders-'))
+  now = 1_800_000_000_000
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const start = () =>
+  new SentOrders({ file: join(folder, 'sent-orders.json'), clock: { now: () => now }, changed() {} })
+
+function marked(sent: SentOrders, change: Partial<OrderLine>) {
+  const line = someLine(change)
+  sent.mark(line)
+  return line.unclearAction?.action
+}
+
+test('what was under way when the application ended is marked until the store shows its result', () => {
+  const first = start()
+  first.sending('s', 'confirm', ['a', 'b'])
+  first.sending('s', 'dispatch', ['c'])
+  first.settled('s', ['b'])
+  expect(marked(first, { productOrderNo: 'a' })).toBeUndefined()
+
+  const second = start()
+  expect(marked(second, { productOrderNo: 'a' })).toBe('confirm')
+  expect(marked(second, { productOrderNo: 'a', storeId: 'other' })).toBeUndefined()
+  expect(marked(second, { productOrderNo: 'a', placingOrderAt: 5 })).toBeUndefined()
+  expect(marked(second, { productOrderNo: 'b' })).toBeUndefined()
+  expect(marked(second, { productOrderNo: 'c', placingOrderAt: 5 })).toBe('dispatch')
+  expect(marked(second, { productOrderNo: 'c', productOrderStatus: 'DELIVERING' })).toBeUndefined()
+
+  // Another attempt tells anew.
+  second.sending('s', 'confirm', ['a'])
+  expect(marked(second, { productOrderNo: 'a' })).toBeUndefined()
+  second.unclear('s', ['a'])
+  expect(marked(second, { productOrderNo: 'a' })).toBe('confirm')
+  now += 31 * DAY
+  expect(marked(start(), { productOrderNo: 'a' })).toBeUndefined()
+})
