@@ -390,7 +390,7 @@ export const smartstore: CapabilityManifest = {
         { method: 'GET', path: '/api/v1/seller-insight/store-analytics/filter' },
         { method: 'POST', path: '/api/v1/seller-insight/store-analytics/metrics/query' },
       ],
-      code: [],
+      code: ['in-page/sales-analysis.ts', 'main/smartstore/sales.ts', 'shared/sales/figures.ts'],
     },
     {
       name: 'addresses',
