@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
 
@@ -21,6 +21,21 @@ export async function prepareProfile(folder: string): Promise<void> {
     writeFileSync(preferences, JSON.stringify(firstPreferences))
   }
   if (process.platform !== 'win32') await releaseLock(folder)
+  keepNoSessions(join(folder, 'Default', 'Sessions'))
+}
+
+/**
+ * The browser writes down its windows to restore them after a crash, with all that was typed into them, in clear. We
+ * open our windows ourselves. It does without these files if a file is in the place of their folder.
+ */
+function keepNoSessions(place: string) {
+  if (statSync(place, { throwIfNoEntry: false })?.isFile()) return
+  try {
+    rmSync(place, { recursive: true, force: true, maxRetries: 5 })
+    writeFileSync(place, '')
+  } catch {
+    // A browser that is about to end may still use them. The next start tries it again.
+  }
 }
 
 /**

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Bounds } from '../../shell'
@@ -11,6 +11,7 @@ const page = `<!doctype html><meta charset="utf-8"><title>앱</title>
 <a id="plain" href="http://example.com/">plain</a>
 <a id="file" href="other.html">file</a>
 <a id="part" href="#below">below</a>
+<input id="email">
 <script>
   globalThis.heard = []
   shell.listen('news', (payload) => heard.push(payload))
@@ -142,4 +143,23 @@ test('a window whose screen is gone comes to one that is there', async () => {
   await lost.loaded
   await until(async () => (await lost.page.run<number>('screenX')) < 5000)
   lost.destroy()
+})
+
+test('what a person types stays out of the profile', async () => {
+  const last = openAt({})
+  await last.loaded
+  const { session } = await last.page.ready
+  await last.page.run("document.getElementById('email').focus()")
+  await session.send('Input.insertText', { text: 'mina@example.com' })
+  // A new entry in the history, with which the browser would save the fields.
+  await last.page.run("document.getElementById('part').click()", { userGesture: true })
+  await until(async () => (await last.page.run('location.hash')) === '#below')
+  await setup.browser.close()
+  const profile = await readdir(join(setup.folder, 'browser'), { recursive: true, withFileTypes: true })
+  const files = profile.filter((entry) => entry.isFile())
+  const contents = await Promise.all(files.map((entry) => readFile(join(entry.parentPath, entry.name))))
+  const telling = files.filter((_, index) =>
+    (['utf8', 'utf16le'] as const).some((code) => contents[index]!.includes(Buffer.from('mina@', code))),
+  )
+  expect(telling.map(({ name }) => name)).toEqual([])
 })
