@@ -82,6 +82,12 @@ test.each<{ name: string; failure: Failure; error: object; logged?: string }>([
   expect(token.loadToken()).toBeDefined()
 })
 
+test('the log keeps no whole store id', async () => {
+  site.fail('GET /stores/:storeId', failures.dropped)
+  await expect(api.getStore('store-hana-living')).rejects.toMatchObject(NO_ANSWER)
+  expect(entries.map(({ http: call }) => call?.path)).toEqual(['/stores/:id'])
+})
+
 test.each([
   { renewed: true, told: 0 },
   { renewed: false, told: 1 },

@@ -107,7 +107,8 @@ export class KovelaRequest {
         operation: 'api',
         code: 'NETWORK_FAILED',
         message: `코벨라 서버 요청 실패 — ${errorCode}${detail && `: ${detail}`}`,
-        http: { method, path: route.split('?')[0] },
+        // The log keeps no whole store id.
+        http: { method, path: route.split('?')[0]?.replace(/^\/stores\/[^/]+/, '/stores/:id') },
         durationMs: clock.now() - start,
         errorCode,
       })
