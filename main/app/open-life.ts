@@ -73,7 +73,7 @@ export function openLife(
   )
 
   const busyTests: (() => boolean)[] = [governor.isBusy]
-  const automations = new AfterCollection({ automationOwner })
+  const automations = new AfterCollection({ automationOwner, heartbeat: () => lease.heartbeat() })
   return {
     start: life.start,
     stop: life.stop,

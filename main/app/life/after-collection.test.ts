@@ -22,13 +22,20 @@ test('after a collection the owner cancels, buys and registers, whatever fails',
       if (error) throw error
     },
   })
-  const collected = async (owner: boolean) => {
-    const automations = new AfterCollection({ automationOwner: () => owner })
+  const collected = async (owner: boolean, takenOverAfter = Number.POSITIVE_INFINITY) => {
+    let asked = 0
+    const automations = new AfterCollection({
+      automationOwner: () => owner && asked <= takenOverAfter,
+      async heartbeat() {
+        asked++
+      },
+    })
     automations.add(automation('cancel', '자동 취소 실행 실패', new Error('x'.repeat(300))))
     automations.add(automation('order', '자동 발주 실행 실패', offline), automation('invoice', ''))
     await automations.run()
   }
   await collected(false)
+  await collected(true, 0)
   expect(ran).toEqual([])
   await collected(true)
   expect(ran).toEqual(['cancel', 'order', 'invoice'])
@@ -38,4 +45,9 @@ test('after a collection the owner cancels, buys and registers, whatever fails',
       message: `자동 취소 실행 실패: ${'x'.repeat(160)}`,
     }),
   ])
+
+  // The seller gives the work to another computer while the orders are cancelled.
+  ran.length = 0
+  await collected(true, 1)
+  expect(ran).toEqual(['cancel'])
 })

@@ -16,14 +16,25 @@ export interface OrderAutomation {
 export class AfterCollection {
   readonly #automations: OrderAutomation[] = []
 
-  constructor(private readonly deps: { automationOwner: () => boolean }) {}
+  constructor(
+    private readonly deps: {
+      automationOwner: () => boolean
+      /** Asks the backend who does the automatic work. Never rejects. */
+      heartbeat: () => Promise<unknown>
+    },
+  ) {}
 
   readonly add = (...automations: OrderAutomation[]) => void this.#automations.push(...automations)
 
   /** Never rejects. A failed automation does not keep the next one from running. */
   readonly run = async () => {
-    if (!this.deps.automationOwner()) return
+    const { automationOwner, heartbeat } = this.deps
     for (const automation of this.#automations) {
+      if (!automationOwner()) return
+      // Another computer may have taken the work over since the last heartbeat, and both would buy the same goods.
+      // oxlint-disable-next-line no-await-in-loop -- one after the other
+      await heartbeat()
+      if (!automationOwner()) return
       try {
         // oxlint-disable-next-line no-await-in-loop -- one after the other
         await automation.run()
