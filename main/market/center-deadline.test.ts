@@ -22,14 +22,17 @@ test('ends work that takes too long or is stopped, and passes on every other end
 })
 
 test.each([
+  [undefined, 'The session ended while it was opened', 'unknown'],
   ['PAGE_LOAD_FAILED', 'The page could not be loaded: net::ERR_CONNECTION_REFUSED', 'network'],
   ['ERR_NAME_NOT_RESOLVED', 'Nothing answered: ERR_NAME_NOT_RESOLVED', 'network'],
   ['PAGE_TIMEOUT', 'The script did not end in time.', 'upstream'],
 ])('the seller reads no words of the browser: %s', (code, message, cls) => {
-  expect(centerFailure(new CodedError(code, message))).toMatchObject({
+  expect(centerFailure(Object.assign(new Error(message), { code }))).toMatchObject({
     message: '센터에 연결할 수 없습니다.',
     cls,
   })
+  const ofScript = new Error('주문 조회 실패')
+  expect(centerFailure(ofScript)).toBe(ofScript)
   const own = new CodedError('TIMEOUT', '페이지 로드 시간 초과 (30초)')
   expect(centerFailure(own)).toBe(own)
 })

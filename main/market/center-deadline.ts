@@ -1,17 +1,17 @@
 import { DeadlineError, systemClock, withDeadline } from '../base/clock'
-import { codeOf, CodedError } from '../base/errors'
+import { codeOf, CodedError, messageOf } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 
 export const CENTER_UNREACHABLE = '센터에 연결할 수 없습니다.'
 
 /**
- * Turns the browser's own words for a page or a request that failed, which are for developers, into words for the
- * seller. All other errors stay as they are.
+ * Turns the words of the browser and its sessions for what failed, which are for developers, into words for the seller.
+ * All other errors stay as they are.
  */
 export function centerFailure(error: unknown): unknown {
-  const code = codeOf(error) ?? ''
-  const timedOut = code === 'PAGE_TIMEOUT' || (error instanceof Error && error.name === 'TimeoutError')
-  if (!timedOut && !/^(PAGE|ERR)_/.test(code)) return error
+  if (error instanceof CodedError || /\p{Script=Hangul}/u.test(messageOf(error))) return error
+  const timedOut =
+    codeOf(error) === 'PAGE_TIMEOUT' || (error instanceof Error && error.name === 'TimeoutError')
   const cls = timedOut ? 'upstream' : classifyError(error)
   return new CodedError('CENTER_UNREACHABLE', CENTER_UNREACHABLE, { cls, cause: error })
 }

@@ -239,6 +239,24 @@ test('whoever waits for a store hears only of a reading that began after the cal
   expect(answers.slice(3)).toEqual([['a1', false]])
 })
 
+test('nobody waits for a store that is logged out or deleted meanwhile', async () => {
+  const answers: boolean[] = []
+  const wait = () => void collector.refreshStoreOrdersAndWait('a1').then((well) => answers.push(well))
+  const next = held()
+  collector.start()
+  wait()
+  await settle()
+  collector.clearStoreOrders('a1')
+  await settle()
+  expect(answers).toEqual([false])
+  wait()
+  await next()
+  collector.clearStoreOrders('a1', true)
+  wait()
+  await settle()
+  expect(answers).toEqual([false, false, false])
+})
+
 test('after a stop nothing of the old run is seen again, and a new one need not wait for it', async () => {
   const next = held()
   collector.start()

@@ -121,7 +121,7 @@ export class OrderCollector {
     storeId: string,
     timeoutMs = REFRESH_WAIT_MS,
   ): Promise<boolean> => {
-    if (!this.#life) return false
+    if (!this.#life || this.#removedStores.has(storeId)) return false
     // A run that is under way may have read the store before the change, so its result must not count.
     this.#board.outdate(storeId)
     const read = new Promise<boolean>((resolve) => {
@@ -147,6 +147,7 @@ export class OrderCollector {
       this.#askedStores.delete(storeId)
     }
     this.#board.clearStore(storeId, removeStore)
+    this.#tellWaiting({ storeId, title: '', state: 'logged-out' })
   }
 
   readonly publishConfirmedOrders = (storeId: string, productOrderNos: readonly string[]) => {
