@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { MINUTE } from '../../shared/base/time'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
 import type { OwnerclanOrderInput } from '../../shared/ownerclan/purchase-record'
@@ -18,11 +19,12 @@ const CREATE = 'POST /v1/graphql CreateOrder'
 const supplier = standInOwnerclan()
 const { api, warehouse } = supplier
 const hana = warehouse.account(hanaOwnerclan.userName)
-/** Waits at most a moment for an answer. */
+/** How long a purchase waits for its answer. */
+let patience = 2 * MINUTE
 const clock = {
   ...systemClock,
   sleep: async () => {},
-  after: (ms: number, work: () => void) => systemClock.after(Math.min(ms, 400), work),
+  after: (ms: number, work: () => void) => systemClock.after(ms === 2 * MINUTE ? patience : ms, work),
 }
 const http = new HttpClient({ clock })
 let server: FakeServer
@@ -40,7 +42,8 @@ beforeEach(() => {
 afterEach(() => {
   api.clearFailures()
   api.forgetCalls()
-  for (const item of warehouse.items.values()) item.status = 'available'
+  warehouse.item('W0A1B2C').sender = 'W0A'
+  patience = 2 * MINUTE
   rmSync(folder, { recursive: true })
 })
 afterAll(async () => {
@@ -133,7 +136,6 @@ test('an order is previewed, bought once, and known after a restart', async () =
   await expect(start().place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   expect(warehouse.boughtFor('order-1')).toHaveLength(2)
   expect(sent()).toBe(1)
-  warehouse.item('W0A1B2C').sender = 'W0A'
 })
 
 test.each([
@@ -150,7 +152,9 @@ test.each([
 ] as const)('when %s, nothing is bought twice', async (_, failure, wasBought) => {
   const { start, ordering, order } = shop()
   api.fail(CREATE, { ...failure, times: 1 })
+  if ('ending' in failure && failure.ending === 'silence') patience = 500
   await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  patience = 2 * MINUTE
   expect(ordering.purchases(...order)).toMatchObject([{ state: 'uncertain' }])
   const later = start()
   const automatic = { eligible: () => true, beforePlace: () => {} }

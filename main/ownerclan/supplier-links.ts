@@ -43,7 +43,7 @@ interface SupplierLinksDeps {
   client: Pick<OwnerclanClient, 'getToken' | 'findOrders' | 'updateOrderNotes'>
   getStore: (storeId: string) => Promise<Store | undefined>
   /** Throws when the order's receiver is not known. */
-  getSheet: (storeId: string, orderNo: string) => OrderSheet
+  getSheet: (storeId: string, orderNo: string) => Pick<OrderSheet, 'receiverName' | 'receiverTelNo1'>
   /** The lines on the board. */
   getLines: () => readonly OrderLine[]
   /** Collects the store again soon. */

@@ -13,6 +13,7 @@ import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
 import { storeSteps } from './store-steps'
+import { supplierSteps } from './supplier-steps'
 import { updateSteps } from './update-steps'
 
 const steps: readonly Step[] = [
@@ -24,6 +25,7 @@ const steps: readonly Step[] = [
   ...orderSteps,
   ...actionSteps,
   ...noticeSteps,
+  ...supplierSteps,
   ...computerSteps,
   ...updateSteps,
 ]
