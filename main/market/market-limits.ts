@@ -18,7 +18,7 @@ export const MARKET_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   st11: { gapMs: [1000, 2000], perMinute: 30 },
 }
 
-/** Stand-ins for the marketplaces block nobody, so the demo and the tests need not wait. */
+/** Stand-ins for the marketplaces refuse only bursts, so the demo need not wait. */
 export const STAND_IN_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   smartstore: { gapMs: [10, 30], perMinute: 6000 },
   toss: { gapMs: [10, 30], perMinute: 6000 },

@@ -38,7 +38,7 @@
  *     await server.stop()
  */
 export { type Answer, Refusal, cookie, html, json, noContent, redirect, text, withCookies } from './answer'
-export type { Call, LoggedCall } from './call'
+export type { Call, Incoming, LoggedCall } from './call'
 export type { Failure } from './failure'
 export { type FakeServer, type FakeServerAddress, startFakeServer } from './fake-server'
 export { Site, type SiteEvent, type SiteOptions } from './site'

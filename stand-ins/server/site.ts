@@ -8,6 +8,8 @@ export interface SiteOptions<Session> {
   session?(call: Incoming): Session | undefined
   /** Describes the sender of a call, such as its account, for the log and for failures that hit one sender only. */
   who?(call: Incoming & { session: Session | undefined }): Record<string, string | undefined>
+  /** Throws a `Refusal` for a call that the site does not want, whatever its route. */
+  admit?(call: Call<Session, unknown>): void
   /** Distinguishes calls with the same path; by default by the `operationName` of a JSON body. */
   operation?(call: Incoming): string | undefined
 }
@@ -126,6 +128,7 @@ export class Site<Session = undefined> {
       const params = route.match(call)
       if (!params) continue
       try {
+        this.#options.admit?.({ ...call, params, session })
         return await handler({ ...call, params, session })
       } catch (error) {
         if (error instanceof Refusal) return error.answer

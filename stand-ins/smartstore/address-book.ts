@@ -2,6 +2,7 @@ import { type Call, Refusal, type Site, json } from '../server'
 import type { Account } from './accounts'
 import { centerSessionOf } from './center-login'
 import { places, placesNamed } from './places'
+import { accepts, holds, sends } from './demands'
 import type { Visitor } from './sessions'
 
 interface Phone {
@@ -88,6 +89,13 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   }
 
   center.on('GET /api/addressbook?_action=getList', (call) => {
+    accepts(call)
+    holds(call.query, {
+      searchOrderType: 'REG_DATE',
+      page: undefined,
+      excludeLogisticsCenterYn: 'true',
+      excludeOverseaYn: 'true',
+    })
     const book = bookOf(call, call.query.accountNo)
     const page = Number(call.query.page ?? 0)
     const totalPages = Math.ceil(book.length / PAGE_SIZE)
@@ -99,6 +107,7 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/addressbook?_action=saveInit', (call) => {
+    accepts(call)
     bookOf(call, call.query.accountNo)
     return json({
       id: null,
@@ -112,6 +121,8 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on<Address>('POST /api/addressbook', (call) => {
+    accepts(call)
+    sends(call)
     const book = bookOf(call, call.body.accountNo)
     const invalidInputs = mistakes(call.body, book)
     if (invalidInputs.length > 0) {
@@ -123,6 +134,8 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressWithZipCode', (call) => {
+    accepts(call)
+    holds(call.query, { query: undefined, pageNo: undefined, rowsPerPage: undefined, regionCode: undefined })
     centerSessionOf(call)
     const found = placesNamed(call.query.query ?? '')
     const start = (Number(call.query.pageNo ?? 1) - 1) * Number(call.query.rowsPerPage ?? 10)
@@ -135,6 +148,8 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressInfo', (call) => {
+    accepts(call)
+    holds(call.query, { query: undefined })
     centerSessionOf(call)
     const asked = call.query.query
     return json(places.filter(({ road, parcel }) => road === asked || parcel === asked).map(addressInfo))

@@ -1,8 +1,9 @@
 import { type Call, Refusal, type Site, html, json, redirect, text, withCookies } from '../server'
 import type { Channel } from './accounts'
+import { PAGE_DATA, accepts, holds, sends } from './demands'
 import { CENTER, LOGIN_PAGE } from './hosts'
 import { escaped, page } from './page'
-import type { Sessions, Visitor } from './sessions'
+import type { CenterSession, Sessions, Visitor } from './sessions'
 import type { SourceName, Sources } from './sources'
 
 const loggedOut = () => json({ code: 'UNAUTHORIZED', message: '로그인이 필요합니다.' }, 401)
@@ -19,6 +20,8 @@ export function channelOf(call: Pick<Call<Visitor>, 'session'>) {
   return channel
 }
 
+const nameOf = ({ channel }: CenterSession) => channel?.channelName ?? '스토어 없음'
+
 const listed = (channel: Channel) => ({
   accountId: channel.accountId,
   accountNo: channel.accountNo,
@@ -29,7 +32,13 @@ const listed = (channel: Channel) => ({
   accountStatusType: channel.accountStatusType,
 })
 
-/** Like the real page it shows the store that was selected when it loaded, also after a change of the channel. */
+const INIT = { needLoginInfoForAngular: 'true', stateName: 'home' }
+const ACCESS = { type: 'PATH', identity: '/mg/dashboard', needLoginInfo: 'true' }
+
+/**
+ * Like the real page it shows the store that was selected when it loaded, also after a change of the channel. Its script
+ * begins the session where there is none.
+ */
 const homePage = (channelName: string, version: string, asksBeforeLeaving: boolean) =>
   page(
     '스마트스토어센터',
@@ -42,27 +51,35 @@ const homePage = (channelName: string, version: string, asksBeforeLeaving: boole
       }
       addEventListener('hashchange', arrive)
       arrive()
+      fetch('/api/login/init?${new URLSearchParams(INIT)}', { headers: { accept: 'application/json' } })
+        .then((answer) => answer.json())
+        .then(({ channelName = '' }) => { document.querySelector('h1').textContent ||= channelName })
+        .catch(() => {})
       ${asksBeforeLeaving ? `addEventListener('beforeunload', (event) => event.preventDefault())` : ''}
     </script>`,
   )
 
 /** Pages, login state and channels of the center. */
 export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: Sources) {
-  const pages = { askBeforeLeaving: false }
+  const pages = {
+    askBeforeLeaving: false,
+    /** Number of requests that the delivery page sends by itself after it has loaded. */
+    ownRequests: 3,
+  }
 
-  center.on('GET /', ({ session }) => {
-    if (session?.center) {
-      const name = session.center.channel?.channelName ?? '스토어 없음'
-      return html(homePage(name, sources.version('app'), pages.askBeforeLeaving))
-    }
-    if (!session?.account) return redirect(LOGIN_PAGE)
-    const { center: begun, cookie } = sessions.beginCenterSession(session.account)
-    const name = begun.channel?.channelName ?? '스토어 없음'
-    return withCookies(html(homePage(name, sources.version('app'), pages.askBeforeLeaving)), cookie)
+  center.on('GET /', (call) => {
+    const { session } = call
+    if (!session?.center && !session?.account) return redirect(LOGIN_PAGE)
+    const name = session.center ? nameOf(session.center) : ''
+    const shown = html(homePage(name, sources.version('app'), pages.askBeforeLeaving))
+    return sessions.hasEndedCenterSession(call) ? withCookies(shown, sessions.endedCookie()) : shown
   })
 
-  center.on('GET /o/v3/n/sale/delivery', ({ session }) => {
-    const channel = session?.center?.channel
+  center.on(`GET ${PAGE_DATA}:name`, () => json({}))
+
+  center.on('GET /o/v3/n/sale/delivery', (call) => {
+    accepts(call, 'text/html')
+    const channel = call.session?.center?.channel
     if (!channel) return redirect(LOGIN_PAGE)
     const state = JSON.stringify({ merchantNo: channel.merchantNo, serviceType: 'MP' })
     const carried = channel.stateAsText ? `JSON.parse(${JSON.stringify(state)})` : state
@@ -72,7 +89,13 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
       page(
         '발송관리',
         `<h1>발송관리</h1><script>window.__STATE__ = ${carried}</script>
-        ${script('common')}${script('nsale')}${script('order')}`,
+        ${script('common')}${script('nsale')}${script('order')}
+        <script>
+          function askForItself(count) {
+            while (count-- > 0) fetch('${PAGE_DATA}' + count).catch(() => {})
+          }
+          addEventListener('load', () => setTimeout(askForItself, 50, ${pages.ownRequests}))
+        </script>`,
       ),
     )
   })
@@ -88,20 +111,32 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
       : redirect(LOGIN_PAGE),
   )
 
-  center.on('GET /api/login/init', ({ session, cookies }) => {
-    if (session?.center) return json({ loginId: session.center.account.naverId, stateName: 'home' })
-    if (!session?.account || sessions.hasEndedCenterSession(cookies)) return loggedOut()
+  center.on('GET /api/login/init', (call) => {
+    accepts(call)
+    holds(call.query, INIT)
+    const { session } = call
+    const welcome = (begun: CenterSession) =>
+      json({ loginId: begun.account.naverId, stateName: 'home', channelName: nameOf(begun) })
+    if (session?.center) return welcome(session.center)
+    if (!session?.account || sessions.hasEndedCenterSession(call)) return loggedOut()
     const { center: begun, cookie } = sessions.beginCenterSession(session.account)
-    return withCookies(json({ loginId: begun.account.naverId, stateName: 'home' }), cookie)
+    return withCookies(welcome(begun), cookie)
   })
 
-  center.on('GET /api/v1/sellers/auths/front-access-control', (call) =>
-    json({ accessible: true, loginId: centerSessionOf(call).account.naverId }),
-  )
+  center.on('GET /api/v1/sellers/auths/front-access-control', (call) => {
+    accepts(call)
+    holds(call.query, ACCESS)
+    return json({ accessible: true, loginId: centerSessionOf(call).account.naverId })
+  })
 
-  center.on('GET /api/login/channels', (call) => json(centerSessionOf(call).account.channels.map(listed)))
+  center.on('GET /api/login/channels', (call) => {
+    accepts(call)
+    return json(centerSessionOf(call).account.channels.map(listed))
+  })
 
   center.on('POST /api/login/change-channel', (call) => {
+    accepts(call)
+    sends(call)
     const session = centerSessionOf(call)
     const { roleNo, channelNo, url } = call.query
     const channel = session.account.channels.find(

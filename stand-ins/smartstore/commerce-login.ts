@@ -59,7 +59,7 @@ const goal = (url: string | undefined) => (url?.startsWith(`${CENTER}/`) ? url :
 
 export function commerceLogin(accounts: readonly Account[], sessions: Sessions) {
   const site = new Site<Visitor>(ACCOUNTS_HOST, {
-    session: ({ cookies }) => sessions.visitor(cookies),
+    session: sessions.visitor,
     who: ({ session }) => ({ account: session?.account?.naverId }),
   })
 

@@ -1,30 +1,106 @@
-import { Refusal, json } from '../server'
+import { buildSchema, graphqlSync } from 'graphql'
+import { type Answer, type Call, json } from '../server'
+import { holds, sends } from './demands'
 
-export interface Query<Variables = Record<string, unknown>> {
+/**
+ * The part of the center's interface that we use. A query with a wrong field, argument or variable fails as it does
+ * there. `Value` stands for fields that come as numbers, texts or nothing.
+ */
+const schema = buildSchema(`
+  scalar Value
+  scalar DetailSearchType
+  scalar DelayDispatchGuideTreatStateType
+  scalar DeliveryDirectionClassType
+  scalar DeliveryMethodType
+  scalar DeviceClassType
+  enum RangeType { PAY_COMPLETED ORDERED }
+  enum SellerOrderSearchType {
+    NORMAL_ORDER GIFTING TODAY_DISPATCH PRE_ORDER SUBSCRIPTION RENTAL ARRIVAL_GUARANTEE
+  }
+  enum SearchOrderStatusType { ALL DISPATCH_WAITING DELIVERING }
+  enum DetailedSearchOrderStatusType { ALL NO_CLAIM }
+  enum SortType { RECENTLY_ORDER_YMDT }
+  enum SortDirectionType { ASC DESC }
+
+  type Query {
+    orderStatus_ForOrderStatus(
+      dateRange_from: String dateRange_to: String detailSearch_keyword: String
+      detailSearch_type: DetailSearchType merchantNo: String! paging_page: Int paging_size: Int
+      serviceType: String! rangeType: RangeType sellerOrderSearchTypes: [SellerOrderSearchType!]!
+      sort_direction: SortDirectionType sort_type: SortType
+    ): OrderStatusPage!
+    smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery(
+      dateRange_from: String dateRange_to: String
+      delayDispatchGuideTreatStateType: DelayDispatchGuideTreatStateType
+      deliveryDirectionClass: DeliveryDirectionClassType deliveryMethodType: DeliveryMethodType
+      deliveryNo: String detailSearch_keyword: String detailSearch_type: DetailSearchType
+      detailedOrderStatus: DetailedSearchOrderStatusType deviceClassType: DeviceClassType
+      merchantNo: String! orderStatus: SearchOrderStatusType paging_page: Int paging_size: Int
+      rangeType: RangeType serviceType: String! sort_direction: SortDirectionType sort_type: SortType
+    ): SaleDeliveryPage!
+  }
+  type Pagination { size: Int! totalElements: Int! page: Int! totalPages: Int! }
+  type OrderStatusPage { elements: [OrderStatusSeller!]! pagination: Pagination! }
+  type SaleDeliveryPage { elements: [SaleDeliverySeller!]! pagination: Pagination! }
+
+  type Mutation {
+    validatePlaceOrderSeller(
+      X_OPERATOR_TYPE: String! X_OPERATOR_ID: String! X_OPERATOR_DISPLAY_ID: String!
+      X_OPERATOR_DISPLAY_NAME: String! X_OPERATOR_IP_ADDRESS: String! data: PlaceOrderRequestInput
+    ): PlaceOrderResponse!
+    placeOrderSeller(
+      X_OPERATOR_TYPE: String! X_OPERATOR_ID: String! X_OPERATOR_DISPLAY_ID: String!
+      X_OPERATOR_DISPLAY_NAME: String! X_OPERATOR_IP_ADDRESS: String! data: PlaceOrderRequestInput
+    ): PlaceOrderResponse!
+  }
+  input PlaceOrderRequestInput { productOrderNoList: [String!]! }
+  type PlaceOrderResponse { contents: [PlaceOrderResponseContent!]! }
+  type PlaceOrderResponseContent {
+    arrivalGuaranteed: Boolean failureCode: String index: Int productOrderNo: String success: Boolean
+  }
+
+  type OrderStatusSeller { ${fields(`
+    orderDateTime orderMemberName orderNo productNo productUrl productOrderNo productOptionContents
+    standardGroupProductOptions receiverName productOrderStatus orderMemberId claimStatus orderQuantity
+    productName subscriptionPeriodCount subscriptionRound fulfillmentCompanyName deliveryAttributeText
+    claimNo quantityClaimYn`)} }
+
+  type SaleDeliverySeller { ${fields(`
+    returnCareTarget branchId merchantChannelNo deliveryFeeClass deliveryInvoiceNo orderQuantity productName
+    payDateTime deliveryDateTime deliveryFeeRatingClass productOrderMemo orderMemberId
+    remoteAreaCostChargeAmt payLocationType totalDiscountAmt orderNo payMeansClass productClass
+    oneYearOrderAmt saleChannelType oneYearOrderCount deliveryCompanyName sellerProductManagementCode grade
+    orderMemberTelNo deliveryFeeAmt claimNo deliveryMethod deliveryMethodPay biztalkAccountId giftName
+    receiverTelNo2 productPayAmt receiverTelNo1 sixMonthOrderAmt orderStatus productUnitPrice
+    waybillPrintDateTime threeMonthOrderCount orderMemberName productOrderNo deliveryCompanyCode
+    productOptionContents standardGroupProductOptions dispatchDueDateTime knowledgeShoppingCommissionAmt
+    productOptionAmt productNo individualCustomUniqueCode orderDateTime placingOrderDateTime inflowPath
+    receiverName settlementExpectAmt deliveryNo threeMonthOrderAmt sellerDiscountAmt deliveryFeeDiscountAmt
+    dispatchDateTime sixMonthOrderCount receiverZipCode payCommissionAmt takingGoodsPlaceAddress
+    syncDateTime productOrderStatus sellerInternalCode2 sellerOptionManagementCode sellerInternalCode1
+    deliveryBundleGroupSeq productUrl subscriptionRound subscriptionPeriodCount fulfillmentCompanyName
+    receiverIntegratedAddress receiverDisplayBaseAddress receiverDisplayDetailAddress deliveryAttributeText
+    hopeDelivery initTotalDiscountAmt initProductPayAmt quantityClaimYn quantityClaimNo
+    subscriptionHopeDelivery deliveryTagType entryMethodType entryMethodContent pickupLocationType
+    pickupLocationContent deliveryCompanyNameAtOrder membershipsArrivalGuaranteeClaimSupportTarget`)} }
+`)
+
+function fields(names: string) {
+  return names.replaceAll(/\w+/g, '$&: Value')
+}
+
+export interface Query {
   operationName: string
   query: string
-  variables: Variables
+  variables: Record<string, unknown>
 }
 
-/** A GraphQL error, with status 200 as usual. */
-export const refusedQuery = (message: string) => new Refusal(json({ errors: [{ message }], data: null }))
-
-/** The fields that a query selects on a type. As at the center, one unknown field fails the whole query. */
-export function askedFields(
-  { query, operationName }: Omit<Query, 'variables'>,
-  type: string,
-  known: ReadonlySet<string>,
-) {
-  if (!new RegExp(String.raw`\b(query|mutation)\s+${operationName}\b`).test(query)) {
-    throw refusedQuery(`Unknown operation named "${operationName}".`)
-  }
-  const fields = new RegExp(String.raw`\bon\s+${type}\s*{([^{}]*)}`).exec(query)?.[1]?.match(/\w+/g)
-  if (!fields) throw refusedQuery(`Field of type "${type}" must have a selection of subfields.`)
-  const unknown = fields.find((field) => !known.has(field) && field !== '__typename')
-  if (unknown !== undefined) throw refusedQuery(`Cannot query field "${unknown}" on type "${type}".`)
-  return fields
+/** Answers a query or mutation with what `resolve` makes of its arguments. Its errors come with status 200, as usual. */
+export function answerQuery(call: Call<unknown, Query>, resolve: (given: any) => unknown): Answer {
+  sends(call)
+  holds({ ...call.body }, { operationName: undefined, query: undefined, variables: undefined })
+  const { operationName, query: source, variables: variableValues } = call.body
+  const rootValue = { [operationName]: resolve }
+  const { data = null, errors } = graphqlSync({ schema, source, variableValues, operationName, rootValue })
+  return json(errors ? { errors, data } : { data })
 }
-
-/** The selected fields of a row, null for those without a value. */
-export const selected = (row: Record<string, unknown>, fields: readonly string[]) =>
-  Object.fromEntries(fields.map((field) => [field, row[field] ?? null]))

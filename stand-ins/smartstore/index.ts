@@ -3,6 +3,7 @@ import { type LoginMode, seededAccounts } from './accounts'
 import { addressBook } from './address-book'
 import { centerLogin } from './center-login'
 import { commerceLogin } from './commerce-login'
+import { Protection } from './demands'
 import { CENTER_HOST, NAVER_PARENT } from './hosts'
 import { Questions } from './inquiries/question'
 import { inquiryRoutes } from './inquiries/routes'
@@ -10,7 +11,7 @@ import { naverLogin } from './naver-login'
 import { executions, orderActions } from './orders/actions'
 import { dashboardRoutes } from './orders/dashboards'
 import { orderEvents } from './orders/events'
-import { orderLists } from './orders/lists'
+import { orderLists, otherQueries } from './orders/lists'
 import { OrderBook } from './orders/order-book'
 import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
@@ -36,12 +37,14 @@ export function standInSmartstore() {
   const accounts = seededAccounts()
   const sessions = new Sessions()
   const sources = new Sources()
+  const protection = new Protection()
   const center = new Site<Visitor>(CENTER_HOST, {
-    session: ({ cookies }) => sessions.visitor(cookies),
-    who: ({ session, cookies }) => ({
+    session: sessions.visitor,
+    admit: protection.admit,
+    who: ({ session }) => ({
       account: (session?.center?.account ?? session?.account)?.naverId,
       channel: session?.center?.channel?.accountId,
-      session: cookies.NSI,
+      session: session?.center?.id,
     }),
   })
   const pages = centerLogin(center, sessions, sources)
@@ -55,6 +58,7 @@ export function standInSmartstore() {
   }
   orderLists(center, orders)
   orderActions(center, orders)
+  otherQueries(center)
   dashboardRoutes(center, orders, new Map(shops.map(({ accountId, products }) => [accountId, products])))
   inquiryRoutes(center, questions)
   salesRoutes(center, orders)
@@ -131,6 +135,7 @@ export function standInSmartstore() {
     loginEndsDuring,
     sources,
     pages,
+    protection,
     orders,
     questions,
     executions: (productOrderNo: string) => executions(center, productOrderNo),

@@ -6,6 +6,7 @@ import type { WebPage, WebWindow } from '../../platform/shell'
 import { type FakeServer, startFakeServer } from '../server'
 import { doriNaver, hanaNaver, stores } from '../seed'
 import { CENTER, LOGIN_PAGE } from './hosts'
+import { INIT } from './test-caller'
 
 const { sites, center, account } = standInSmartstore()
 const hana = account(hanaNaver.naverId)
@@ -32,13 +33,15 @@ const type = (page: WebPage, field: string, text: string) =>
     field.dispatchEvent(new Event('input', { bubbles: true }))
   })()`)
 
+const headers = { accept: 'application/json, text/html', 'content-type': 'application/json' }
 const ask = (page: WebPage, path: string, method = 'GET') =>
-  page.run<any>(`fetch('${path}', { method: '${method}', headers: { 'content-type': 'application/json' },
+  page.run<any>(`fetch('${path}', { method: '${method}', headers: ${JSON.stringify(headers)},
     body: '${method}' === 'GET' ? undefined : '{}' }).then(async (answer) =>
       ({ status: answer.status, path: new URL(answer.url).pathname, text: await answer.text() }))`)
 
 const shown = (page: WebPage) => page.run<string>('document.querySelector("h1").textContent')
-const arrived = (page: WebPage) => until(() => page.url() === `${CENTER}/#/home/dashboard`)
+const arrived = (page: WebPage) =>
+  until(async () => page.url() === `${CENTER}/#/home/dashboard` && (await shown(page).catch(() => '')) !== '')
 
 test('a commerce ID logs in, and each browser session works in a store of its own choice', async () => {
   const login = async (partition: string) => {
@@ -72,7 +75,7 @@ test('a commerce ID logs in, and each browser session works in a store of its ow
   expect(await shown(page)).toBe(stores[1].title)
 
   center.events.get('login-ends')?.run({ naverId: hana.naverId })
-  expect(await ask(page, '/api/login/init')).toMatchObject({ status: 401 })
+  expect(await ask(page, INIT)).toMatchObject({ status: 401 })
 })
 
 test('a Naver ID logs in through its popup, with the second factor where the account asks for it', async () => {

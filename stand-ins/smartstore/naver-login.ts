@@ -21,7 +21,7 @@ const loginPage = (message = '', captcha = false) =>
 
 export function naverLogin(accounts: readonly Account[], sessions: Sessions) {
   const site = new Site<Visitor>(NAVER_ID_HOST, {
-    session: ({ cookies }) => sessions.visitor(cookies),
+    session: sessions.visitor,
     who: ({ session }) => ({ account: session?.naver?.naverId }),
   })
   const toCallback = (account: Account) =>

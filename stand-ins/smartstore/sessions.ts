@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { cookie } from '../server'
+import { type Incoming, cookie } from '../server'
 import type { Account, Channel } from './accounts'
 import { NAVER_PARENT, SMARTSTORE_PARENT } from './hosts'
 
 /** A session at the center itself. What its calls return depends on the selected channel. */
 export interface CenterSession {
+  id: string
   account: Account
   /** Undefined for an account without a store. */
   channel: Channel | undefined
@@ -21,7 +22,11 @@ export interface Visitor {
 
 const ACCOUNT_COOKIE = 'COMMERCE_SES'
 const NAVER_COOKIE = 'NID_SES'
+/** Other pages of Naver set a cookie of this name too, for all of its hosts, so that calls come with several. */
 const CENTER_COOKIE = 'NSI'
+
+const centerCookies = ({ headers }: Pick<Incoming, 'headers'>) =>
+  [...(headers.cookie ?? '').matchAll(/(?:^|; )NSI=([^;]*)/g)].map(([, value = '']) => value)
 
 function remember<Value>(map: Map<string, Value>, value: Value) {
   const id = randomUUID()
@@ -40,19 +45,26 @@ export class Sessions {
   readonly #accounts = new Map<string, Account>()
   readonly #naver = new Map<string, Account>()
   readonly #centerSessions = new Map<string, CenterSession>()
+  readonly #endedSessions = new Set<string>()
   readonly #codes = new Map<string, Account>()
 
-  visitor(cookies: Record<string, string>): Visitor {
+  readonly visitor = (call: Pick<Incoming, 'headers' | 'cookies'>): Visitor => {
+    const [center] = centerCookies(call).flatMap((id) => this.#centerSessions.get(id) ?? [])
     return {
-      account: this.#accounts.get(cookies[ACCOUNT_COOKIE] ?? ''),
-      naver: this.#naver.get(cookies[NAVER_COOKIE] ?? ''),
-      center: this.#centerSessions.get(cookies[CENTER_COOKIE] ?? ''),
+      account: this.#accounts.get(call.cookies[ACCOUNT_COOKIE] ?? ''),
+      naver: this.#naver.get(call.cookies[NAVER_COOKIE] ?? ''),
+      center,
     }
   }
 
   /** With the cookie of an ended session the center asks for a new login, even if the account is still logged in. */
-  hasEndedCenterSession(cookies: Record<string, string>) {
-    return cookies[CENTER_COOKIE] !== undefined && !this.#centerSessions.has(cookies[CENTER_COOKIE])
+  hasEndedCenterSession(call: Pick<Incoming, 'headers'>) {
+    return centerCookies(call).some((id) => this.#endedSessions.has(id))
+  }
+
+  /** Takes the cookie of an ended session away. */
+  endedCookie() {
+    return cookie(CENTER_COOKIE, '', { domain: SMARTSTORE_PARENT, maxAgeSeconds: 0 })
   }
 
   logInAccount(account: Account) {
@@ -66,16 +78,15 @@ export class Sessions {
     const id = remember(this.#naver, account)
     return [
       cookie('NID_AUT', randomUUID(), { domain: NAVER_PARENT }),
+      cookie(CENTER_COOKIE, randomUUID(), { domain: NAVER_PARENT }),
       cookie(NAVER_COOKIE, id, { domain: NAVER_PARENT }),
     ]
   }
 
   beginCenterSession(account: Account) {
-    const center: CenterSession = { account, channel: account.channels[0] }
-    return {
-      center,
-      cookie: cookie(CENTER_COOKIE, remember(this.#centerSessions, center), { domain: SMARTSTORE_PARENT }),
-    }
+    const center: CenterSession = { id: randomUUID(), account, channel: account.channels[0] }
+    this.#centerSessions.set(center.id, center)
+    return { center, cookie: cookie(CENTER_COOKIE, center.id, { domain: SMARTSTORE_PARENT }) }
   }
 
   /** A code with which the next page finds the account, once. */
@@ -89,8 +100,11 @@ export class Sessions {
 
   /** The account stays logged in; only its sessions at the center end. */
   endCenterSessions(account: Account) {
-    for (const [id, center] of this.#centerSessions)
-      if (center.account === account) this.#centerSessions.delete(id)
+    for (const [id, center] of this.#centerSessions) {
+      if (center.account !== account) continue
+      this.#centerSessions.delete(id)
+      this.#endedSessions.add(id)
+    }
   }
 
   logOut(account: Account) {

@@ -36,10 +36,14 @@ export const collectionFigures: FigureGroup = {
       // The first collection also starts the browser, so it is not measured.
       await collect()
       governor.configure({ pace: { smartstore: LIMIT } })
+      // The center's page sends many requests of its own, which share the queue and must give way.
+      setup.pages.ownRequests = 25
       await governor.pace('smartstore')
       const took = await timed(collect)
       // Every request waits its turn, the first one too. Only the scripts that the page loads are not paced.
-      const paced = setup.center.calls().filter(({ path }) => !path.endsWith('.js'))
+      const paced = setup.center
+        .calls()
+        .filter(({ path }) => !path.endsWith('.js') && !path.startsWith('/o/v3/page-data/'))
       const needed = paced.length * GAP_MS
       return [
         { name: 'collection-of-one-store', value: took / 1000, unit: 's' },

@@ -40,7 +40,7 @@ const slotOf = ({ storeId }: { storeId: string }) => {
 /** Names the store by what only the center's work page tells. */
 const merchant = (page: CenterPage) =>
   page.centerCall(
-    `fetch('/o/v3/n/sale/delivery').then((answer) => answer.text()).then((text) => /merchantNo\\D*(\\d+)/.exec(text)[1])`,
+    `fetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } }).then((answer) => answer.text()).then((text) => /merchantNo\\D*(\\d+)/.exec(text)[1])`,
   )
 const merchantOf = (store: (typeof stores)[number]) =>
   setup.account(store.naver.naverId).channels.find(({ accountId }) => accountId === store.naverAccountId)

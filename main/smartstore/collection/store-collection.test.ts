@@ -79,6 +79,7 @@ const logged = (operation: string) =>
 test('the stores of one account are read in one page, and each gets its own orders', async () => {
   expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
   setup.orders.addMonth(camping.accountId ?? '', 4000)
+  setup.orders.of(living.accountId ?? '')[0]!.arrivalGuaranteed = true
   numbersDue = true
   const results = await collect([living, camping])
   for (const [index, { accountId }] of [living, camping].entries()) {
@@ -95,6 +96,14 @@ test('the stores of one account are read in one page, and each gets its own orde
       amount: paid.goods.price * paid.quantity,
       sellerProductCode: paid.goods.code,
     })
+    // A delivery for every order, whatever its state, as far as the center's ten pages reach.
+    const sent = own.slice(0, 1000).filter(({ invoiceNo }) => invoiceNo !== undefined)
+    const numbered = new Map(orders.map((order) => [order.productOrderNo, order]))
+    expect(sent.map(({ productOrderNo }) => numbered.get(productOrderNo)?.invoiceNo)).toEqual(
+      sent.map(({ invoiceNo }) => invoiceNo),
+    )
+    const claimed = own.find(({ claim }) => claim === 'CANCEL_REQUEST')!
+    expect(numbered.get(claimed.productOrderNo)?.amount).toBe(claimed.goods.price * claimed.quantity)
     expect(sheets?.find(({ orderNo }) => orderNo === paid.purchase.orderNo)).toMatchObject({
       receiverDisplayDetailAddress: paid.purchase.buyer.door,
     })
@@ -106,6 +115,26 @@ test('the stores of one account are read in one page, and each gets its own orde
     ['SUCCESS', undefined],
     ['SUCCESS', undefined],
   ])
+})
+
+test("keeps the center's pace, and goes before what the center's page asks for itself", async () => {
+  const { governor, protection } = setup
+  const usual = protection.limit
+  const gap = 200
+  governor.configure({ pace: { smartstore: { gapMs: [gap, gap], perMinute: 60_000 / gap } } })
+  protection.limit = { calls: 2, withinMs: gap / 2 }
+  setup.accounts.invalidateLoginChecks()
+  selfCheck = (page) => page.run('askForItself(25)')
+  const results = await collect([living, camping])
+  governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
+  protection.limit = usual
+  expect(outcomes(results)).toEqual([
+    ['ok', undefined, true],
+    ['ok', undefined, true],
+  ])
+  const paths = setup.center.calls().map(({ path }) => path)
+  const read = paths.slice(0, paths.lastIndexOf('/o/v3/graphql'))
+  expect(read.filter((path) => path.startsWith('/o/v3/page-data/')).length).toBeLessThan(25)
 })
 
 test.each<{

@@ -2,8 +2,8 @@ import { centerCourierCodes } from '../../../shared/orders/center-couriers'
 import { type Site, json, text } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
-import { accepts, badRequest, fromCenterPage, sends } from '../demands'
-import { type Query, askedFields, refusedQuery, selected } from '../graphql'
+import { accepts, badRequest, sends } from '../demands'
+import { type Query, answerQuery } from '../graphql'
 import type { Visitor } from '../sessions'
 import { type Order, canBeCancelled, canBeDispatched, canBePlaced, dispatch } from './order'
 import type { OrderBook } from './order-book'
@@ -17,13 +17,9 @@ function distinct(value: unknown): string[] | undefined {
 
 const takesEffect = ({ trouble }: Order) => trouble !== 'without-effect'
 
-interface PlaceVariables {
-  data?: { productOrderNoList?: unknown }
-  [operator: `X_OPERATOR_${string}`]: unknown
+interface PlaceArguments {
+  data?: { productOrderNoList: string[] }
 }
-
-const placeFields = new Set(['arrivalGuaranteed', 'failureCode', 'index', 'productOrderNo', 'success'])
-const operator = ['TYPE', 'ID', 'DISPLAY_ID', 'DISPLAY_NAME', 'IP_ADDRESS'] as const
 
 function placeFailure(order: Order | undefined) {
   if (!order || !canBePlaced(order)) return 'PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS'
@@ -34,29 +30,23 @@ function placeFailure(order: Order | undefined) {
 /** 발주확인: one call checks, another one confirms. */
 function confirmation(center: Site<Visitor>, book: OrderBook) {
   for (const operation of ['validatePlaceOrderSeller', 'placeOrderSeller'] as const) {
-    center.on<Query<PlaceVariables>>(`POST /o/v3/graphql ${operation}`, (call) => {
-      fromCenterPage(call)
-      sends(call)
+    center.on<Query>(`POST /o/v3/graphql ${operation}`, (call) => {
       const { accountId } = channelOf(call)
-      const { variables } = call.body
-      const fields = askedFields(call.body, 'PlaceOrderResponseContent', placeFields)
-      const missing = operator.find((name) => typeof variables[`X_OPERATOR_${name}`] !== 'string')
-      if (missing) {
-        throw refusedQuery(`Variable "$X_OPERATOR_${missing}" of required type "String!" was not provided.`)
-      }
-      const numbers = distinct(variables.data?.productOrderNoList)
-      if (!numbers) throw refusedQuery('Variable "$data" got invalid value.')
-      const contents = numbers.map((productOrderNo, index) => {
-        const order = book.find(accountId, productOrderNo)
-        const failureCode = placeFailure(order)
-        const success = failureCode === undefined
-        if (order && success && operation === 'placeOrderSeller' && takesEffect(order)) {
-          order.placedAt = call.time
-        }
-        const arrivalGuaranteed = order?.arrivalGuaranteed ?? false
-        return selected({ productOrderNo, success, failureCode, arrivalGuaranteed, index }, fields)
+      return answerQuery(call, ({ data }: PlaceArguments) => {
+        const numbers = distinct(data?.productOrderNoList)
+        if (!numbers) throw new Error('주문을 선택해 주세요.')
+        const contents = numbers.map((productOrderNo, index) => {
+          const order = book.find(accountId, productOrderNo)
+          const failureCode = placeFailure(order)
+          const success = failureCode === undefined
+          if (order && success && operation === 'placeOrderSeller' && takesEffect(order)) {
+            order.placedAt = call.time
+          }
+          const arrivalGuaranteed = order?.arrivalGuaranteed ?? false
+          return { productOrderNo, success, failureCode, arrivalGuaranteed, index }
+        })
+        return { contents }
       })
-      return json({ data: { result: { contents } } })
     })
   }
 }
@@ -122,7 +112,6 @@ function dispatchMistake(order: Order | undefined, form: DispatchForm, now: numb
 /** 발송처리: one call checks what can be sent, another one sends it. */
 function dispatching(center: Site<Visitor>, book: OrderBook) {
   center.on('POST /o/v3/oa/delivery/dispatch2', (call) => {
-    fromCenterPage(call)
     accepts(call)
     sends(call)
     const { accountId } = channelOf(call)
@@ -141,7 +130,6 @@ function dispatching(center: Site<Visitor>, book: OrderBook) {
   })
 
   center.on('POST /o/sale/delivery/dispatch2', (call) => {
-    fromCenterPage(call)
     accepts(call)
     sends(call, 'application/x-www-form-urlencoded')
     const { accountId } = channelOf(call)
@@ -157,7 +145,6 @@ function dispatching(center: Site<Visitor>, book: OrderBook) {
 /** 취소 승인: a call for each order checks it; the same call with `validationSuccess` approves all of them. */
 function cancelApproval(center: Site<Visitor>, book: OrderBook) {
   center.on('POST /o/v3/oa/delivery/refund', (call) => {
-    fromCenterPage(call)
     accepts(call)
     sends(call)
     const { accountId } = channelOf(call)

@@ -1,77 +1,95 @@
 import { type Call, type Site, json } from '../../server'
 import { channelOf } from '../center-login'
-import { type Query, askedFields, refusedQuery, selected } from '../graphql'
+import { type Query, answerQuery } from '../graphql'
 import type { Visitor } from '../sessions'
-import type { Order } from './order'
+import { type Order, type OrderKind, isClaimed } from './order'
 import type { OrderBook } from './order-book'
-import { deliveryFields, deliveryRow, orderFields, orderRow } from './rows'
+import { deliveryRow, deliveryStatus, orderRow } from './rows'
 
-interface ListVariables {
-  merchantNo?: unknown
-  serviceType?: unknown
-  dateRange_from?: unknown
-  dateRange_to?: unknown
-  paging_page?: unknown
-  paging_size?: unknown
-  sellerOrderSearchTypes?: unknown
+interface ListArguments {
+  merchantNo: string
+  serviceType: string
+  rangeType?: 'PAY_COMPLETED' | 'ORDERED'
+  dateRange_from?: string
+  dateRange_to?: string
+  paging_page?: number
+  paging_size?: number
+  sort_type?: 'RECENTLY_ORDER_YMDT'
+  sort_direction?: 'ASC' | 'DESC'
 }
 
-function text(variables: ListVariables, name: keyof ListVariables) {
-  const value = variables[name]
-  if (typeof value !== 'string') {
-    throw refusedQuery(`Variable "$${name}" got invalid value ${JSON.stringify(value)}; expected String.`)
-  }
-  return value
+interface OrderArguments extends ListArguments {
+  sellerOrderSearchTypes: (OrderKind | 'ARRIVAL_GUARANTEE')[]
+}
+
+interface DeliveryArguments extends ListArguments {
+  orderStatus?: string
+  detailedOrderStatus?: 'ALL' | 'NO_CLAIM'
 }
 
 /** One page of the orders that were paid in the requested time; for unpaid ones the time of the order counts. */
-function pageOf(orders: readonly Order[], variables: ListVariables) {
-  const from = Number(text(variables, 'dateRange_from'))
-  const to = Number(text(variables, 'dateRange_to'))
-  const page = Number(variables.paging_page ?? 1)
-  const size = Number(variables.paging_size ?? 50)
+function pageOf(orders: readonly Order[], asked: ListArguments, mostRows: number) {
+  const { rangeType, dateRange_from: from, dateRange_to: to } = asked
+  const { paging_page: page = 1, paging_size: size = 10 } = asked
+  if (!rangeType || !/^\d{13}$/.test(from ?? '') || !/^\d{13}$/.test(to ?? '')) {
+    throw new Error('조회 기간을 확인해 주세요.')
+  }
+  if (page < 1 || size < 1 || size > mostRows)
+    throw new Error(`한 번에 ${mostRows}건까지 조회할 수 있습니다.`)
   const found = orders.filter(({ paidAt, purchase }) => {
-    const time = paidAt ?? purchase.orderedAt
-    return time >= from && time <= to
+    const time = (rangeType === 'PAY_COMPLETED' ? paidAt : undefined) ?? purchase.orderedAt
+    return time >= Number(from) && time <= Number(to)
   })
   return {
     orders: found.slice((page - 1) * size, page * size),
-    pagination: {
-      size,
-      totalElements: found.length,
-      page,
-      totalPages: Math.ceil(found.length / size),
-    },
+    pagination: { size, totalElements: found.length, page, totalPages: Math.ceil(found.length / size) },
   }
 }
 
+/** 주문통합검색 and 발송관리, each with its own filters and its own order of rows when none is asked for. */
 export function orderLists(center: Site<Visitor>, book: OrderBook) {
-  const ownOrders = (call: Call<Visitor, Query<ListVariables>>) => {
+  const ordersFor = (call: Call<Visitor, Query>) => {
     const { accountId, merchantNo } = channelOf(call)
-    if (text(call.body.variables, 'merchantNo') !== merchantNo || call.body.variables.serviceType !== 'MP') {
-      throw refusedQuery('판매자 권한이 없습니다.')
+    return (asked: ListArguments) => {
+      if (asked.merchantNo !== merchantNo || asked.serviceType !== 'MP')
+        throw new Error('판매자 권한이 없습니다.')
+      return book.of(accountId)
     }
-    return book.of(accountId)
   }
 
-  center.on<Query<ListVariables>>('POST /o/v3/graphql orderStatus_ForOrderStatus', (call) => {
-    const fields = askedFields(call.body, 'OrderStatusSeller', orderFields)
-    const own = ownOrders(call)
-    if (!Array.isArray(call.body.variables.sellerOrderSearchTypes)) {
-      throw refusedQuery('Variable "$sellerOrderSearchTypes" of required type was not provided.')
-    }
-    const { orders, pagination } = pageOf(own, call.body.variables)
-    const elements = orders.map((order) => selected(orderRow(order), fields))
-    return json({ data: { orderStatusList: { elements, pagination } } })
+  center.on<Query>('POST /o/v3/graphql orderStatus_ForOrderStatus', (call) => {
+    const own = ordersFor(call)
+    return answerQuery(call, (asked: OrderArguments) => {
+      const kinds = asked.sellerOrderSearchTypes
+      const wanted = own(asked).filter(({ kind, arrivalGuaranteed }) =>
+        kinds.includes(arrivalGuaranteed ? 'ARRIVAL_GUARANTEE' : kind),
+      )
+      const sorted = asked.sort_direction === 'ASC' ? wanted.toReversed() : wanted
+      const { orders, pagination } = pageOf(sorted, asked, 300)
+      return { elements: orders.map(orderRow), pagination }
+    })
   })
 
-  center.on<Query<ListVariables>>(
+  center.on<Query>(
     'POST /o/v3/graphql smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery',
     (call) => {
-      const fields = askedFields(call.body, 'SaleDeliverySeller', deliveryFields)
-      const { orders, pagination } = pageOf(ownOrders(call), call.body.variables)
-      const elements = orders.map((order) => selected(deliveryRow(order), fields))
-      return json({ data: { deliveryList: { elements, pagination } } })
+      const own = ordersFor(call)
+      return answerQuery(call, (asked: DeliveryArguments) => {
+        const { orderStatus = 'DISPATCH_WAITING', detailedOrderStatus = 'NO_CLAIM' } = asked
+        const wanted = own(asked).filter(
+          (order) =>
+            (orderStatus === 'ALL' || deliveryStatus(order) === orderStatus) &&
+            (detailedOrderStatus === 'ALL' || !isClaimed(order)),
+        )
+        const newestFirst = asked.sort_type !== undefined && asked.sort_direction === 'DESC'
+        const { orders, pagination } = pageOf(newestFirst ? wanted : wanted.toReversed(), asked, 100)
+        return { elements: orders.map(deliveryRow), pagination }
+      })
     },
   )
+}
+
+/** For queries that are none of the others. Call it after them. */
+export function otherQueries(center: Site<Visitor>) {
+  center.on('POST /o/v3/graphql', () => json({ code: 'BAD_REQUEST', message: 'operationName' }, 400))
 }

@@ -3,7 +3,7 @@ import type { Goods } from '../../goods'
 import { koreanDay } from '../../korean-time'
 import { someBuyer, someMemo } from './buyers'
 import { fillMonth } from './month'
-import { type Order, type Purchase, pay } from './order'
+import { type Order, type Purchase, orderKinds, pay } from './order'
 
 const numberOn = (time: number, serial: number) =>
   `${koreanDay(time).replaceAll('-', '')}${10_000_000 + ((serial * 7919) % 90_000_000)}`
@@ -75,6 +75,7 @@ export class OrderBook {
       goods,
       option: goods.option ? `${goods.option.name}: ${this.#dice.pick(goods.option.values)}` : null,
       quantity: this.#dice.pick([1, 1, 1, 1, 2, 3]),
+      kind: orderKinds[this.#serial % 20] ?? 'NORMAL_ORDER',
       status: 'PAYMENT_WAITING',
     }
     orders.set(order.productOrderNo, order)

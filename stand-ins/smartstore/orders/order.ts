@@ -35,6 +35,17 @@ export interface Buyer {
   door: string
 }
 
+/** The ways of buying that the order list tells apart, besides `ARRIVAL_GUARANTEE`. */
+export const orderKinds = [
+  'NORMAL_ORDER',
+  'GIFTING',
+  'TODAY_DISPATCH',
+  'PRE_ORDER',
+  'SUBSCRIPTION',
+  'RENTAL',
+] as const
+export type OrderKind = (typeof orderKinds)[number]
+
 /**
  * How the center treats the seller's actions on an order, to see what the application makes of it:
  *
@@ -64,6 +75,7 @@ export interface Order {
   goods: Goods
   option: string | null
   quantity: number
+  kind: OrderKind
   status: OrderStatus
   claim?: ClaimStatus
   claimedAt?: number

@@ -2,72 +2,46 @@ import { beforeEach, expect, test } from 'vitest'
 import { standInSmartstore } from '..'
 import { koreanDay } from '../../korean-time'
 import { hanaNaver } from '../../seed'
-import { CENTER } from '../hosts'
+import { INIT, likeAPage, testCaller } from '../test-caller'
 
 const { center, account, logIn, orders, loginEndsDuring, executions } = standInSmartstore()
 const [living, camping] = account(hanaNaver.naverId).channels
-let cookies: Record<string, string> = {}
-
-const likeAPage = {
-  referer: `${CENTER}/o/v3/n/sale/delivery`,
-  accept: 'application/json, text/plain, */*',
-  'content-type': 'application/json',
-}
 const form = { ...likeAPage, 'content-type': 'application/x-www-form-urlencoded' }
+let ask: ReturnType<typeof testCaller>
 
-async function ask(method: string, path: string, body: unknown = {}, headers = likeAPage) {
-  const url = new URL(path, 'https://center.example')
-  const { answer } = await center.handle({
-    time: Date.now(),
-    host: url.host,
-    method,
-    path: url.pathname,
-    query: Object.fromEntries(url.searchParams),
-    headers,
-    cookies,
-    body,
-    bytes: Buffer.alloc(0),
-  })
-  const [, work] = /^(?:.*)NSI=([^;]+)/.exec(String(answer.headers['set-cookie'])) ?? []
-  if (work) cookies = { ...cookies, NSI: work }
-  return String(answer.headers['content-type']).includes('json')
-    ? JSON.parse(String(answer.body))
-    : answer.body
-}
+const DAY_MS = 86_400_000
+const ORDERS = 'orderStatus_ForOrderStatus'
+const DELIVERIES = 'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery'
 
-function list(operationName: string, type: string, fields: string, merchantNo = living?.merchantNo) {
-  return ask('POST', '/o/v3/graphql', {
+/** Arguments of a list, written as in a query. */
+const everyDelivery =
+  'orderStatus: ALL, detailedOrderStatus: ALL, sort_type: RECENTLY_ORDER_YMDT, sort_direction: DESC'
+const shop = `merchantNo: "${living?.merchantNo}", serviceType: "MP"`
+const month = `rangeType: PAY_COMPLETED, dateRange_from: "${Date.now() - 30 * DAY_MS}", dateRange_to: "${Date.now() + DAY_MS}"`
+
+const list = (operationName: string, given: string, fields = 'productOrderNo') =>
+  ask('POST', '/o/v3/graphql', {
     operationName,
-    query: `query ${operationName} { elements { ...row } } fragment row on ${type} { ${fields} }`,
-    variables: {
-      merchantNo,
-      serviceType: 'MP',
-      dateRange_from: String(Date.now() - 30 * 86_400_000),
-      dateRange_to: String(Date.now()),
-      paging_page: 1,
-      paging_size: 100,
-      sellerOrderSearchTypes: ['NORMAL_ORDER'],
-    },
+    query: `query ${operationName} { list: ${operationName}(${given}) { elements { ${fields} } } }`,
+    variables: {},
   })
-}
-const deliveries = async () => {
-  const { data } = await list(
-    'smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery',
-    'SaleDeliverySeller',
-    'productOrderNo orderStatus placingOrderDateTime deliveryCompanyName deliveryInvoiceNo',
-  )
-  return data.deliveryList
+const rows = async (operationName: string, given: string, fields?: string): Promise<any[]> => {
+  const { data } = await list(operationName, `${shop}, ${month}, ${given}`, fields)
+  return data.list.elements
 }
 
+const operator = ['TYPE', 'ID', 'DISPLAY_ID', 'DISPLAY_NAME', 'IP_ADDRESS'].map(
+  (name) => `X_OPERATOR_${name}`,
+)
 const mutation = (operationName: string, numbers: string[], more = {}) => ({
   operationName,
-  query: `mutation ${operationName} { x } fragment row on PlaceOrderResponseContent { success failureCode }`,
+  query: `mutation ${operationName}(${operator.map((name) => `$${name}: String!`).join(', ')}, $data: PlaceOrderRequestInput) {
+    result: ${operationName}(${[...operator, 'data'].map((name) => `${name}: $${name}`).join(', ')}) {
+      contents { success failureCode }
+    }
+  }`,
   variables: {
-    X_OPERATOR_TYPE: '',
-    X_OPERATOR_ID: '',
-    X_OPERATOR_DISPLAY_ID: '',
-    X_OPERATOR_DISPLAY_NAME: '',
-    X_OPERATOR_IP_ADDRESS: '',
+    ...Object.fromEntries(operator.map((name) => [name, ''])),
     data: { productOrderNoList: numbers },
     ...more,
   },
@@ -111,19 +85,16 @@ const newOrder = () => orders.addPaid(living?.accountId ?? '')
 const event = (name: string, productOrderNo: string) => center.events.get(name)?.run({ productOrderNo })
 
 beforeEach(async () => {
-  const { name, value } = logIn(hanaNaver.naverId)
-  cookies = { [name]: value }
-  await ask('GET', '/api/login/init')
+  ask = testCaller(center, logIn(hanaNaver.naverId))
+  await ask('GET', INIT)
 })
 
 test('an order is paid, confirmed, sent and delivered', async () => {
   const counters = () => ask('GET', '/api/v1/sellers/dashboards/pay/order-delivery')
   const before = await counters()
   const { productOrderNo } = newOrder()
-  const row = async () => {
-    const { elements } = await deliveries()
-    return elements.find((element: { productOrderNo: string }) => element.productOrderNo === productOrderNo)
-  }
+  const fields = 'productOrderNo orderStatus placingOrderDateTime deliveryCompanyName deliveryInvoiceNo'
+  const row = async () => (await rows(DELIVERIES, everyDelivery, fields))[0]
   expect(await row()).toMatchObject({ orderStatus: 'DISPATCH_WAITING', placingOrderDateTime: null })
   expect(Number((await counters()).newOrderCases)).toBe(Number(before.newOrderCases) + 1)
 
@@ -230,10 +201,32 @@ test.each([
   expect(await ask('POST', '/o/v3/graphql', body)).toMatchObject({ errors: [expect.anything()] })
 })
 
+test('the lists hold what they are asked for, in the order in which they are asked', async () => {
+  const own = orders.of(living?.accountId ?? '')
+  const numbers = (found: readonly { productOrderNo: string }[]) =>
+    found.map(({ productOrderNo }) => productOrderNo)
+  const gifts = own.filter(({ kind }) => kind === 'GIFTING')
+  const kind = 'sellerOrderSearchTypes: [GIFTING], paging_size: 300'
+  expect(numbers(await rows(ORDERS, kind))).toEqual(numbers(gifts))
+
+  const all = `${everyDelivery}, paging_size: 100`
+  expect(numbers(await rows(DELIVERIES, `${all}, paging_page: 2`))).toEqual(numbers(own.slice(100, 200)))
+  const waiting = own.filter(
+    ({ status, claim }) => status === 'PAYED' && (!claim || claim.endsWith('REJECT')),
+  )
+  // Oldest first, unless asked otherwise.
+  expect(numbers(await rows(DELIVERIES, 'paging_size: 100'))).toEqual(numbers(waiting.toReversed()))
+})
+
 test.each([
-  ['the number of another store', 'productOrderNo', camping?.merchantNo],
-  ['a field that the center does not know', 'productOrderNo colour', living?.merchantNo],
-])('a list is refused for %s', async (_, fields, merchantNo) => {
-  const answer = await list('orderStatus_ForOrderStatus', 'OrderStatusSeller', fields, merchantNo)
-  expect(answer).toMatchObject({ errors: [{ message: expect.any(String) }], data: null })
+  ['the number of another store', `merchantNo: "${camping?.merchantNo}", serviceType: "MP", ${month}`],
+  ['a field that the center does not know', `${shop}, ${month}`, 'productOrderNo colour'],
+  ['no time', shop],
+  ['a page that is too large', `${shop}, ${month}, paging_size: 101`],
+  ['a status that the center does not know', `${shop}, ${month}, orderStatus: NEW`],
+])('a list is refused for %s', async (_reason, given, fields?: string) => {
+  expect(await list(DELIVERIES, given, fields)).toMatchObject({
+    errors: [{ message: expect.any(String) }],
+    data: null,
+  })
 })

@@ -1,40 +1,12 @@
 import { centerCouriers } from '../../../shared/orders/center-couriers'
 import type { Order } from './order'
 
-const words = (text: string) => new Set(text.trim().split(/\s+/))
-
-/** All fields of an element of the order list. */
-export const orderFields = words(`
-  orderDateTime orderMemberName orderNo productNo productUrl productOrderNo productOptionContents
-  standardGroupProductOptions receiverName productOrderStatus orderMemberId claimStatus orderQuantity
-  productName subscriptionPeriodCount subscriptionRound fulfillmentCompanyName deliveryAttributeText
-  claimNo quantityClaimYn
-`)
-
-/** All fields of an element of the delivery list. */
-export const deliveryFields = words(`
-  returnCareTarget branchId merchantChannelNo deliveryFeeClass deliveryInvoiceNo orderQuantity productName
-  payDateTime deliveryDateTime deliveryFeeRatingClass productOrderMemo orderMemberId
-  remoteAreaCostChargeAmt payLocationType totalDiscountAmt orderNo payMeansClass productClass
-  oneYearOrderAmt saleChannelType oneYearOrderCount deliveryCompanyName sellerProductManagementCode grade
-  orderMemberTelNo deliveryFeeAmt claimNo deliveryMethod deliveryMethodPay biztalkAccountId giftName
-  receiverTelNo2 productPayAmt receiverTelNo1 sixMonthOrderAmt orderStatus productUnitPrice
-  waybillPrintDateTime threeMonthOrderCount orderMemberName productOrderNo deliveryCompanyCode
-  productOptionContents standardGroupProductOptions dispatchDueDateTime knowledgeShoppingCommissionAmt
-  productOptionAmt productNo individualCustomUniqueCode orderDateTime placingOrderDateTime inflowPath
-  receiverName settlementExpectAmt deliveryNo threeMonthOrderAmt sellerDiscountAmt deliveryFeeDiscountAmt
-  dispatchDateTime sixMonthOrderCount receiverZipCode payCommissionAmt takingGoodsPlaceAddress
-  syncDateTime productOrderStatus sellerInternalCode2 sellerOptionManagementCode sellerInternalCode1
-  deliveryBundleGroupSeq productUrl subscriptionRound subscriptionPeriodCount fulfillmentCompanyName
-  receiverIntegratedAddress receiverDisplayBaseAddress receiverDisplayDetailAddress deliveryAttributeText
-  hopeDelivery initTotalDiscountAmt initProductPayAmt quantityClaimYn quantityClaimNo
-  subscriptionHopeDelivery deliveryTagType entryMethodType entryMethodContent pickupLocationType
-  pickupLocationContent deliveryCompanyNameAtOrder membershipsArrivalGuaranteeClaimSupportTarget
-`)
-
 const courierNames = new Map(centerCouriers.map(({ code, name }) => [code, name]))
 
 const digits = (time: number | undefined) => (time === undefined ? null : String(time))
+
+/** The status on the delivery pages, where paid orders wait for their parcel. */
+export const deliveryStatus = ({ status }: Order) => (status === 'PAYED' ? 'DISPATCH_WAITING' : status)
 
 export const paidAmount = ({ goods, quantity }: Order) => goods.price * quantity
 
@@ -66,7 +38,7 @@ export function deliveryRow(order: Order): Record<string, unknown> {
   const salesCommission = -Math.round(paid * 0.02)
   return {
     ...common(order),
-    orderStatus: order.status === 'PAYED' ? 'DISPATCH_WAITING' : order.status,
+    orderStatus: deliveryStatus(order),
     orderDateTime: digits(orderedAt),
     payDateTime: digits(order.paidAt),
     placingOrderDateTime: digits(order.placedAt),
