@@ -31,6 +31,8 @@ export interface Shell {
   readonly loginItem: LoginItem
   readonly dialogs: Dialogs
   displays(): Promise<Display[]>
+  /** Encodes a PNG or JPEG as a JPEG within these limits. A picture is never enlarged. */
+  encodeJpeg(picture: Uint8Array, limits: JpegLimits): Promise<JpegResult>
   /** Opens an address in the person's own browser. The caller has checked it. */
   openExternal(url: string): Promise<void>
   /** Shows a folder in the file manager. */
@@ -40,6 +42,14 @@ export interface Shell {
   online(): boolean
   readonly power: PowerService
 }
+
+export interface JpegLimits {
+  maxWidth: number
+  maxBytes: number
+}
+
+export type JpegResult =
+  { jpeg: Uint8Array; failure?: undefined } | { jpeg?: undefined; failure: 'unreadable' | 'too-large' }
 
 export interface ShellApp {
   readonly info: RuntimeInfo

@@ -14,6 +14,7 @@ import type {
 import { creationBody, settingsPatch, settingsView } from '../../shared/stores/store-wire'
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
+import type { ErrorReportItem, ErrorReportRecord } from '../../shared/notices/error-report'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import { MINUTE, SECOND } from '../../shared/base/time'
 import {
@@ -224,21 +225,17 @@ export class KovelaApi {
 
   listErrorReports(cursor?: string) {
     const next = cursor ? `&cursor=${encodeURIComponent(cursor)}` : ''
-    return this.#ask<Page<{ reportId: string }>>('GET', `/error-reports?limit=20${next}`)
+    return this.#ask<Page<ErrorReportItem>>('GET', `/error-reports?limit=20${next}`)
   }
 
   getErrorReport(reportId: string) {
-    return this.#ask<{ reportId: string }>('GET', `/error-reports/${encodeURIComponent(reportId)}`)
+    return this.#ask<ErrorReportRecord>('GET', `/error-reports/${encodeURIComponent(reportId)}`)
   }
 
   postErrorReportMessage(reportId: string, body: string) {
-    return this.#ask<{ reportId: string }>(
-      'POST',
-      `/error-reports/${encodeURIComponent(reportId)}/messages`,
-      {
-        body: { body },
-      },
-    )
+    return this.#ask<ErrorReportRecord>('POST', `/error-reports/${encodeURIComponent(reportId)}/messages`, {
+      body: { body },
+    })
   }
 
   postStockReport(observation: object) {

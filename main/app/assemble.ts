@@ -71,12 +71,14 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   })
   const settings = openSettings(context, account, life)
   const updates = openUpdates(context, life, mainWindow)
+  const diagnosticsRoom = openDiagnostics(context, account, life)
   const notices = openNotices(context, account, life, {
     ...collected,
     inquiries,
     stores: stores.list,
     follow: settings.follow,
     updates: updates.updates,
+    reporter: diagnosticsRoom.reporter,
     mainWindow,
   })
   const handlers = handlersOf(
@@ -91,10 +93,10 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     logins,
     settings,
     updates,
+    diagnosticsRoom,
     notices,
     // Rooms that no other room needs are opened here.
     openActions({ orders, stores: stores.list, naver: smartstore.orderCenter }),
-    openDiagnostics(context),
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )

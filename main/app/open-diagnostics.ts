@@ -1,9 +1,29 @@
+import { DAY } from '../../shared/base/time'
 import { DiagnosticsPublisher } from '../diagnostics/diagnostics-publisher'
+import { DiagnosticReporter } from '../diagnostics/reporter'
 import type { AppContext } from './app-context'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 
-/** Shows the page what the log has found. */
-export function openDiagnostics({ shell, clock, diagnostics, emit, notices, ends }: AppContext) {
+export type DiagnosticsRoom = ReturnType<typeof openDiagnostics>
+
+/** Shows the page what the log has found, and tells the maker. */
+export function openDiagnostics(
+  { shell, clock, diagnostics, emit, notices, ends }: AppContext,
+  { api, settings }: Account,
+  life: Life,
+) {
+  const reporter = new DiagnosticReporter({
+    clock,
+    diagnostics,
+    send: (report) => api.postDiagnosticReport(report),
+    enabled: () => settings.getSettings().autoContractReports,
+  })
+  ends.add(() => reporter.stop())
+  void reporter.retry()
+  life.recurring({ name: 'diagnostic reports', every: DAY, where: 'always', run: reporter.retry })
+
   const publisher = new DiagnosticsPublisher({
     clock,
     diagnostics,
@@ -12,6 +32,7 @@ export function openDiagnostics({ shell, clock, diagnostics, emit, notices, ends
   })
   ends.add(() => publisher.stop())
   return {
+    reporter,
     handlers: {
       diagnostics: {
         get: () => diagnostics.snapshot(),

@@ -1,9 +1,9 @@
 import { appNoticePolicy } from '../../shared/notices/notice-policy'
 import { Emitter } from '../base/events'
-import { NotImplementedError } from '../base/errors'
 import { AppCommands } from '../notices/app-commands'
 import { newsIn, OrderMemory, popupsOf } from '../notices/collection-notices'
-import { errorReportHandlers } from '../notices/error-report-handlers'
+import { collectEnvironment } from '../notices/error-report-payload'
+import { ErrorReports } from '../notices/error-reports'
 import { InquiryNotifications } from '../notices/inquiry-notifications'
 import { Kakao } from '../notices/kakao'
 import { aggregateKakaoOrders } from '../notices/kakao-events'
@@ -14,6 +14,7 @@ import type { StoreList } from '../stores/store-list'
 import { TaskList } from '../tasks/task-list'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
+import type { DiagnosticsRoom } from './open-diagnostics'
 import type { Inquiries } from './open-inquiries'
 import type { Life } from './open-life'
 import type { Settings } from './open-settings'
@@ -29,6 +30,7 @@ interface NoticesOptions {
   stores: StoreList
   follow: Settings['follow']
   updates: Updates['updates']
+  reporter: DiagnosticsRoom['reporter']
   mainWindow: MainWindow
 }
 
@@ -37,7 +39,7 @@ export function openNotices(
   context: AppContext,
   { api, settings }: Account,
   life: Life,
-  { orders, inquiries, stores, follow, updates, mainWindow }: NoticesOptions,
+  { orders, inquiries, stores, follow, updates, reporter, mainWindow }: NoticesOptions,
 ) {
   const { shell, clock, file, governor, emit, notices, kakaoEvents, ends } = context
   const manualTasks = new Emitter<number>()
@@ -141,11 +143,27 @@ export function openNotices(
     }),
   )
 
+  const errorReports = new ErrorReports({
+    api,
+    shell,
+    mainWindow: mainWindow.current,
+    diagnostics: reporter.preview,
+    environment: async () =>
+      collectEnvironment({
+        app: shell.app.info,
+        userDataPath: context.dataFolder,
+        displays: await shell.displays(),
+        update: updates.snapshot(),
+        settings: settings.getSettings(),
+        stores: stores.knownStores().map(({ storeId, marketplaceType = 'naver' }) => ({
+          marketplace: marketplaceType,
+          state: orders.getOrdersSnapshot().stores.find((row) => row.storeId === storeId)?.state,
+        })),
+      }),
+  })
   const commands = new AppCommands({
     clock,
-    async report() {
-      throw new NotImplementedError()
-    },
+    report: errorReports.sendRequested,
     updates,
     reply: (commandId, result) =>
       api.postAppCommandResult(commandId, { installId: life.installId, ...result }),
@@ -160,7 +178,7 @@ export function openNotices(
     /** Tells how many tasks a person has to do. */
     onManualTasks: manualTasks.on,
     handlers: {
-      errorReports: errorReportHandlers(api),
+      errorReports: errorReports.handlers,
       kakao: { status: kakao.snapshot },
       notifications: {
         get() {

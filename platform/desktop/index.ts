@@ -10,6 +10,7 @@ import { createLoginItem } from './login-item'
 import { online } from './network'
 import { Notices } from './notices'
 import { openExternal, openFolder } from './open-outside'
+import { encodeJpeg } from './pictures'
 import { Power } from './power'
 import { blankPage, ServicePage } from './service-page'
 import { SystemPrograms } from './system-programs'
@@ -79,6 +80,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
       appWindow: () => browser.appWindow(),
     }),
     displays: () => displays(page),
+    encodeJpeg: (picture, limits) => encodeJpeg(page, picture, limits),
     openExternal: (url) => openExternal(programs, url),
     openFolder: (path) => openFolder(programs, path),
     idleSeconds: () => idleSeconds(programs),

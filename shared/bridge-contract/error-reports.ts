@@ -1,15 +1,23 @@
-import { anything, call, planned, text } from './define'
+import type {
+  ErrorReportBegun,
+  ErrorReportPage,
+  ErrorReportPreview,
+  ErrorReportReceipt,
+  ErrorReportRecord,
+  ReportImagePreview,
+} from '../notices/error-report'
+import { anything, call, text } from './define'
 
 export const errorReports = {
-  begin: planned(call<(screen: unknown) => unknown>([anything])),
-  pickReference: planned(call<() => unknown>([])),
-  clearReference: planned(call<() => void>([])),
-  preview: planned(call<(input: unknown) => unknown>([anything])),
-  send: planned(call<() => unknown>([])),
-  save: planned(call<() => void>([])),
-  copy: planned(call<() => void>([])),
-  discard: planned(call<() => void>([])),
-  list: call<(cursor?: unknown) => unknown>([anything]),
-  get: call<(reportId: unknown) => unknown>([anything]),
-  reply: planned(call<(reportId: string, body: string) => unknown>([text, text])),
+  begin: call<(screen: unknown) => ErrorReportBegun>([anything]),
+  pickReference: call<() => ReportImagePreview | undefined>([]),
+  clearReference: call<() => void>([]),
+  preview: call<(input: unknown) => ErrorReportPreview>([anything]),
+  send: call<() => ErrorReportReceipt>([]),
+  save: call<() => void>([]),
+  copy: call<() => void>([]),
+  discard: call<() => void>([]),
+  list: call<(cursor?: unknown) => ErrorReportPage>([anything]),
+  get: call<(reportId: unknown) => ErrorReportRecord>([anything]),
+  reply: call<(reportId: string, body: string) => ErrorReportRecord>([text, text]),
 }
