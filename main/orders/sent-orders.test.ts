@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
+import { fakeClock } from '../base/fake-clock'
 import { SentOrders } from './sent-orders'
 
 let folder: string
@@ -16,7 +17,11 @@ beforeEach(() => {
 afterEach(() => rmSync(folder, { recursive: true }))
 
 const start = () =>
-  new SentOrders({ file: join(folder, 'sent-orders.json'), clock: { now: () => now }, changed() {} })
+  new SentOrders({
+    file: join(folder, 'sent-orders.json'),
+    clock: { ...fakeClock(), now: () => now },
+    changed() {},
+  })
 
 function marked(sent: SentOrders, change: Partial<OrderLine>) {
   const line = someLine(change)

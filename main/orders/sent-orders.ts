@@ -10,11 +10,11 @@ import {
   type UnclearAction,
 } from '../../shared/orders/unclear-action'
 import type { Clock } from '../base/clock'
-import { readState, writeState } from '../base/state-file'
+import { addMissing, type KeptState, keepState } from '../base/state-file'
 import type { SentActions } from '../market/order-actions'
 
 interface SentOrdersDeps {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'after'>
   /** `sent-orders.json` in the data folder. */
   file: string
   /** The marks of some lines may be others now. */
@@ -26,17 +26,24 @@ interface SentOrdersDeps {
  * came or the application has ended meanwhile, the line is marked for the seller. If the file is lost, so are the marks.
  */
 export class SentOrders implements SentActions {
-  readonly #sent: Map<string, UnclearAction>
+  readonly #sent = new Map<string, UnclearAction>()
+  readonly #kept: KeptState
   /** Those that are being worked on. */
   readonly #open = new Set<string>()
 
   constructor(private readonly deps: SentOrdersDeps) {
-    const reading = readState(deps.file, sentIn)
     // The marketplaces don't show us older orders.
     const oldest = deps.clock.now() - LOOKBACK_DAYS * DAY
-    this.#sent = new Map(
-      reading.state === 'read' ? [...reading.content].filter(([, { at }]) => at > oldest) : [],
-    )
+    this.#kept = keepState({
+      ...deps,
+      parse: sentIn,
+      take: (saved, late) => {
+        addMissing(this.#sent, new Map([...saved].filter(([, { at }]) => at > oldest)))
+        if (late) deps.changed()
+      },
+      content: () => Object.fromEntries(this.#sent),
+      write: { flush: true },
+    })
   }
 
   sending(storeId: string, action: MarketOrderAction, productOrderNos: readonly string[]) {
@@ -45,13 +52,13 @@ export class SentOrders implements SentActions {
       this.#sent.set(key, { action, at })
       this.#open.add(key)
     }
-    this.#write({ flush: true })
+    this.#kept.trySave()
   }
 
   settled(storeId: string, productOrderNos: readonly string[]) {
     const keys = keysOf(storeId, productOrderNos).filter((key) => this.#sent.delete(key))
     for (const key of keys) this.#open.delete(key)
-    if (keys.length > 0) this.#write()
+    if (keys.length > 0) this.#kept.trySave()
   }
 
   unclear(storeId: string, productOrderNos: readonly string[]) {
@@ -64,14 +71,6 @@ export class SentOrders implements SentActions {
     const key = lineKey(line)
     const sent = this.#open.has(key) ? undefined : this.#sent.get(key)
     line.unclearAction = sent !== undefined && stillWaitsFor(sent.action, line) ? sent : undefined
-  }
-
-  #write(options = {}) {
-    try {
-      writeState(this.deps.file, Object.fromEntries(this.#sent), options)
-    } catch {
-      // Only a crash would miss it: the marks themselves are in memory, and the marketplace knows its orders.
-    }
   }
 }
 
