@@ -172,6 +172,21 @@ test('a logout found at the start stays the same one until a collection has read
   expect(messages).toHaveLength(1)
 })
 
+test('a failed login is not tried again because the store could not be read in between', async () => {
+  const { clock, collected, ready, opened, logins, noticed, end } = begin()
+  ready.add('c')
+  for (const state of ['logged-out', 'error', 'skipped', 'logged-out'] as const) {
+    collected.c = state
+    // oxlint-disable-next-line no-await-in-loop -- one collection after another
+    await logins.check('collector')
+    // oxlint-disable-next-line no-await-in-loop
+    await end('logged-out')
+    // oxlint-disable-next-line no-await-in-loop
+    await clock.advance(2 * HOUR)
+  }
+  expect([opened, noticed()]).toEqual([['c hidden'], ['login-required:naver:2:0']])
+})
+
 test('sends one message when an account has been logged out for half an hour, and opens no window for it', async () => {
   const { clock, collected, opened, messages, logins, noticed } = begin()
   collected.a = 'logged-out'

@@ -250,16 +250,21 @@ export class LoginContinue {
 
   /** Updates the episodes from the last collection. Returns the accounts that are logged out. */
   #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number): LoginTarget[] {
-    const loggedOut = new Set(
-      orders?.stores.filter(({ state }) => state === 'logged-out').map(({ storeId }) => storeId),
-    )
-    const known = new Set(orders?.stores.map(({ storeId }) => storeId))
-    const lost = targets.filter(({ storeIds }) => storeIds.some((storeId) => loggedOut.has(storeId)))
-    for (const target of targets) {
-      if (lost.includes(target)) this.#episode(target.key, now)
-      // Until a collection has read one of its stores, a logout that was found at the start still holds.
-      else if (target.storeIds.some((storeId) => known.has(storeId))) this.#episodes.delete(target.key)
-    }
+    const states = new Map(orders?.stores.map(({ storeId, state }) => [storeId, state]))
+    const lost = targets.filter(({ key, storeIds }) => {
+      const found = new Set(storeIds.map((storeId) => states.get(storeId)))
+      if (found.has('logged-out')) {
+        this.#episode(key, now)
+        return true
+      }
+      // Stores that were skipped or not read yet tell nothing. Neither does an error when a login has failed: the same
+      // wrong password would be tried again.
+      const hasFailed = this.#episodes.get(key)?.autoLoginFailed === true
+      if (found.has('ok') || found.has('wrong-account') || (found.has('error') && !hasFailed)) {
+        this.#episodes.delete(key)
+      }
+      return false
+    })
     this.#pending = lost
     return lost
   }
