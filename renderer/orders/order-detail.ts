@@ -14,6 +14,7 @@ import { money, orderDate } from '../ui/formats'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { ocLabels, ocMethods, ocStatusSuffix } from '../ui/ownerclan-labels'
 import { tag } from '../ui/repaint'
+import { unclearText } from './unclear-text'
 
 /** The supplier's web site, where a product's page opens in the seller's own browser. */
 const OWNERCLAN_SITE = 'https://ownerclan.com'
@@ -85,6 +86,9 @@ function lineSection(line: OrderLine, { marketOf }: DetailParts, say: Say) {
     muted(line.option || '옵션 없음'),
     amounts(line),
   )
+  if (line.unclearAction !== undefined) {
+    section.append(element('p', unclearText([line], line.unclearAction.action), 'alert warning'))
+  }
   if (line.supplierManual) section.append(...manualMark(line, line.supplierManual, say))
   section.append(...ownerclanBlocks(line.ownerclan, say))
   const people = element('div', undefined, 'block')

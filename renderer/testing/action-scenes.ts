@@ -123,7 +123,7 @@ export const actionScenes: Scene[] = [
     async go(screen) {
       await tickAll(screen)
       await screen.press('일괄 발주확인')
-      await screen.press('제외 7건')
+      await screen.page.click('dialog summary')
     },
   },
   {
@@ -143,7 +143,7 @@ export const actionScenes: Scene[] = [
       })
       await tickAll(screen)
       await screen.press('일괄 발주확인')
-      await screen.press('8건 발주확인 진행')
+      await screen.page.click('dialog .main')
       await screen.sees('처리 중…')
     },
   },

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { actionSteps } from './action-steps'
+import { bulkSteps } from './bulk-steps'
 import { computerSteps } from './computer-steps'
 import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
@@ -24,6 +25,7 @@ const steps: readonly Step[] = [
   ...storeSteps,
   ...orderSteps,
   ...actionSteps,
+  ...bulkSteps,
   ...noticeSteps,
   ...supplierSteps,
   ...computerSteps,

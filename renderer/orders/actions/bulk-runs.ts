@@ -5,7 +5,8 @@ import { ask } from '../../ui/bridge'
 import { excelSheet } from '../../ui/order-sheet'
 import { inSlices } from '../../ui/slices'
 import type { BulkTarget } from './bulk-targets'
-import { type LineOutcome, lineOutcomes, NOT_IN_ANSWER, NOT_SEEN, type OutcomeState } from './line-outcomes'
+import { confirmLines } from './confirm-lines'
+import { type LineOutcome, lineOutcomes, NOT_SEEN, type OutcomeState } from './line-outcomes'
 import { refreshStore } from './order-popup'
 
 const STOPPED = '중단하여 처리하지 않음'
@@ -77,15 +78,11 @@ const withDone = (outcomes: readonly LineOutcome[], reason: string) =>
 export const confirmAll: BulkRun = (targets, view) =>
   byStore(targets, view, {
     async send(storeId, lines) {
-      const answer = await kovela.actions.confirmMarketOrders(storeId, numbersOf(lines))
+      const answer = await confirmLines(storeId, numbersOf(lines))
       if (!answer.ok) return allFailed(lines, answer.error)
-      const { confirmed, failed, skipped } = answer.data
-      if (confirmed.length > 0) void ask(kovela.orders.refreshStoreOrders(storeId))
-      const missing = { state: 'failed', reason: NOT_IN_ANSWER } as const
-      return withDone(
-        lineOutcomes(numbersOf(lines), { done: confirmed, failed, skipped }, missing),
-        '발주확인 완료',
-      )
+      if (answer.data.some(({ state }) => state === 'done'))
+        void ask(kovela.orders.refreshStoreOrders(storeId))
+      return withDone(answer.data, '발주확인 완료')
     },
   })
 

@@ -33,6 +33,11 @@ test.each<[string, Partial<OrderLine>, Partial<Record<BulkKind, string>>]>([
   ],
   ['a registered one', { ...bought('6884'), invoiceNo: '6884' }, { invoice: '이미 송장 등록됨' }],
   [
+    'one that may have been confirmed',
+    { unclearAction: { action: 'confirm', at: 1 } },
+    { confirm: '이전 처리 결과 확인 필요', copy: '' },
+  ],
+  [
     'one that the buyer cancels',
     { ...bought('6884'), claimStatus: 'CANCEL_REQUEST' },
     { confirm: '클레임', invoice: '클레임', oc: '클레임', copy: '' },

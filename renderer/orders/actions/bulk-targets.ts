@@ -27,7 +27,7 @@ export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[]): BulkP
   for (const group of groups) {
     const lines: OrderLine[] = []
     for (const line of group.lines) {
-      const reason = reasonAgainst(kind, line)
+      const reason = reasonAgainst(kind, line) ?? unclearReason(kind, line)
       if (reason === undefined) lines.push(line)
       else plan.excluded.push({ line, reason })
     }
@@ -36,12 +36,19 @@ export function bulkTargets(kind: BulkKind, groups: readonly WorkGroup[]): BulkP
   return plan
 }
 
-function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefined {
+/** Why the line needs no such work, or cannot get it. */
+export function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefined {
   const flags = lineFlags(line)
   if (kind === 'copy') return flags.actionable ? undefined : '진행 중 주문 아님'
   if (flags.claim !== undefined) return '클레임'
   if (line.productOrderStatus !== 'PAYED') return '처리 가능한 결제완료 주문 아님'
   return stepReasons[kind](flags)
+}
+
+/** What may have arrived already is sent again for a single order only, by a seller who has looked. */
+function unclearReason(kind: BulkKind, { unclearAction }: OrderLine) {
+  const action = kind === 'invoice' ? 'dispatch' : kind
+  return unclearAction?.action === action ? '이전 처리 결과 확인 필요' : undefined
 }
 
 const stepReasons: Record<Exclude<BulkKind, 'copy'>, (flags: LineFlags) => string | undefined> = {

@@ -6,7 +6,7 @@ import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
 import { field } from '../../ui/fields'
 import { lineOutcomes } from './line-outcomes'
-import { popup, refreshStore } from './order-popup'
+import { cautionIfUnclear, popup, refreshStore } from './order-popup'
 
 const CHECK_CENTER = '취소 승인 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
@@ -81,7 +81,7 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
     item.append(name, element('p', `${category} · 사유: ${claimReason || '조회 정보 없음'}`, 'muted'))
     list.append(item)
   }
-  view.body.append(list)
+  view.body.append(list, ...cautionIfUnclear(lines, 'cancel'))
   if (group.actions.warnings.includes('oc-cancel-needed')) {
     view.body.append(element('p', 'OC 발주 취소 필요 · OC 발주도 취소해야 합니다.', 'alert danger'))
   }

@@ -1,15 +1,16 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
-import { bulkTargets } from './bulk-targets'
-import { lineOutcomes, NOT_IN_ANSWER, outcomeBlocks, resultArea } from './line-outcomes'
-import { popup } from './order-popup'
+import { reasonAgainst } from './bulk-targets'
+import { confirmLines } from './confirm-lines'
+import { outcomeBlocks, resultArea } from './line-outcomes'
+import { cautionIfUnclear, popup } from './order-popup'
 
 const NO_ANSWER = '발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
 /** Confirms an order on its marketplace. */
 export function confirmDialog(group: WorkGroup): void {
-  const lines = bulkTargets('confirm', [group]).targets[0]?.lines ?? []
+  const lines = group.lines.filter((line) => reasonAgainst('confirm', line) === undefined)
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const view = popup(group, 'confirm-market')
   const list = element('ul', undefined, 'order-products')
@@ -26,7 +27,12 @@ export function confirmDialog(group: WorkGroup): void {
     lines.length > 0
       ? `${lines.length}건 발주확인 후 발송기한 내 발송 필요`
       : '발주확인할 상품주문이 없습니다. 이미 발주확인됐거나 클레임/처리 완료 상태입니다.'
-  view.body.append(element('p', caution, 'alert warning'), ...(lines.length > 0 ? [list] : []), results)
+  view.body.append(
+    ...cautionIfUnclear(lines, 'confirm'),
+    element('p', caution, 'alert warning'),
+    ...(lines.length > 0 ? [list] : []),
+    results,
+  )
 
   const label = `${lines.length}건 발주확인`
   const submit = view.submit(label, async () => {
@@ -41,7 +47,7 @@ export function confirmDialog(group: WorkGroup): void {
   async function confirm(): Promise<IpcResult> {
     let answer
     try {
-      answer = await kovela.actions.confirmMarketOrders(group.representative.storeId, numbers)
+      answer = await confirmLines(group.representative.storeId, numbers)
     } catch {
       results.replaceChildren(element('p', NO_ANSWER, 'alert danger'))
       return { ok: false, error: { code: 'CENTER_CONFIRM', message: NO_ANSWER } }
@@ -50,12 +56,7 @@ export function confirmDialog(group: WorkGroup): void {
       results.replaceChildren(element('p', answer.error.message, 'alert danger'))
       return answer
     }
-    const { confirmed, failed, skipped } = answer.data
-    const outcomes = lineOutcomes(
-      numbers,
-      { done: confirmed, failed, skipped },
-      { state: 'failed', reason: NOT_IN_ANSWER },
-    )
+    const outcomes = answer.data
     results.replaceChildren(...outcomeBlocks(outcomes, '발주확인 ✓'))
     const done = outcomes.filter(({ state }) => state === 'done').length
     if (done === outcomes.length) return answer

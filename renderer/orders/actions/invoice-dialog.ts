@@ -6,7 +6,7 @@ import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
 import { checkbox, field } from '../../ui/fields'
 import { lineOutcomes, NOT_SEEN, outcomeBlocks, resultArea } from './line-outcomes'
-import { popup } from './order-popup'
+import { cautionIfUnclear, popup } from './order-popup'
 
 const NO_ANSWER = '송장 등록 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
@@ -29,6 +29,7 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
   form.append(...rows.map((row) => row.element), ...(unconfirmed ? [confirmToo.label] : []))
   const results = resultArea()
   view.body.append(
+    ...cautionIfUnclear(lines, 'dispatch'),
     ...(rows.length > 0 ? [form] : [element('p', '송장을 등록할 상품주문이 없습니다.', 'muted')]),
     results,
   )

@@ -43,10 +43,12 @@ export function lineOutcomes(
   return asked.map((productOrderNo) => outcomes.get(productOrderNo) ?? { productOrderNo, ...missing })
 }
 
-/** Where a dialog tells the outcome of its work. */
+/** Where a dialog tells the outcome of its work. It comes into view when something is said in it. */
 export function resultArea(): HTMLElement {
   const area = element('div', undefined, 'results')
   area.role = 'status'
+  const show = () => area.scrollIntoView({ block: 'nearest' })
+  new MutationObserver(show).observe(area, { childList: true })
   return area
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { because, done, refused } from '../../testing/order-actions'
-import { pressStep } from '../../testing/action-scenes'
+import { pressStep, tickOrders } from '../../testing/action-scenes'
 import type { SomeHandlers } from '../../testing/fake-backend'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
@@ -47,6 +47,34 @@ test('a confirmation sends the lines that need it, and is over only when all are
   await screen.press('2건 발주확인')
   await screen.sees('발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.')
   expect(await isDisabled(screen, '2건 발주확인')).toBe(true)
+})
+
+test('what the center may have confirmed without an answer is no failure', async () => {
+  const screen = await stage.open()
+  const { backend } = screen
+  screen.answer({
+    actions: {
+      async confirmMarketOrders(_, [first]) {
+        const orders = backend.orders.orders.map((line) =>
+          line.productOrderNo === first
+            ? { ...line, unclearAction: { action: 'confirm' as const, at: Date.now() } }
+            : line,
+        )
+        backend.orders = { ...backend.orders, orders }
+        await screen.tell('orders', 'onUpdated', backend.orders)
+        return refused('CENTER_CONFIRM', '시간이 초과되었습니다.')
+      },
+    },
+  })
+  await pressStep(screen, '허생', '발주확인')
+  await screen.press('1건 발주확인')
+  await screen.sees('확인 필요 · 시간이 초과되었습니다.')
+  await screen.press('취소')
+  // Only a single order can be sent again, and with a word of caution.
+  await tickOrders(screen, ['허생'])
+  await screen.sees('일괄 발주확인 0')
+  await pressStep(screen, '허생', '발주확인')
+  await screen.sees('발주확인을 보냈지만 결과를 확인하지 못했습니다.')
 })
 
 test('a tracking number is sent once, as it was typed and with its courier', async () => {

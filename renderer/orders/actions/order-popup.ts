@@ -1,9 +1,12 @@
 import { actionLabels, type OrderActionId } from '../../../shared/orders/next-actions'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import type { MarketOrderAction } from '../../../shared/orders/unclear-action'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal, type WorkDialog } from '../../ui/dialogs/work-dialog'
 import { ask } from '../../ui/bridge'
-import { button } from '../../ui/elements'
+import { button, element } from '../../ui/elements'
 import { appendSheet } from '../../ui/order-sheet'
+import { unclearText } from '../unclear-text'
 
 const WIDE: readonly OrderActionId[] = ['copy-sheet', 'oc-order', 'mark-ordered']
 
@@ -28,6 +31,12 @@ export function popup(
     ),
   )
   return view
+}
+
+/** Warns before something is sent that may have arrived already. */
+export function cautionIfUnclear(lines: readonly OrderLine[], action: MarketOrderAction): HTMLElement[] {
+  const text = unclearText(lines, action)
+  return text === '' ? [] : [element('p', text, 'alert warning')]
 }
 
 /** Shows the receiver, to buy the order elsewhere by hand. */

@@ -6,11 +6,10 @@ import { money } from '../../ui/formats'
 export function previewBlocks(preview: OwnerclanOrderPreview): HTMLElement[] {
   const { itemAmounts, shippingAmount, cost, settlement, margin, marginRate } = preview
   const bill = element('dl', undefined, 'bill digits')
-  const row = (label: string, amount?: number, after = '', isSum = false) => {
-    const line = element('div', undefined, isSum ? 'sum' : undefined)
-    const value = element('dd', money(amount))
-    if (after) value.append(element('span', ` (${after})`, 'muted'))
-    line.append(element('dt', label), value)
+  const row = (label: string, amount?: number, tone = '', after = '') => {
+    const line = element('div', undefined, tone)
+    line.append(element('dt', label), element('dd', money(amount)))
+    if (after) line.append(element('dd', `(${after})`, 'rate'))
     bill.append(line)
   }
   row(
@@ -18,9 +17,9 @@ export function previewBlocks(preview: OwnerclanOrderPreview): HTMLElement[] {
     itemAmounts.reduce((sum, { amount }) => sum + amount, 0),
   )
   row('배송비', shippingAmount)
-  row('합계', cost, '', true)
+  row('합계', cost, 'strong total')
   row('정산예정', settlement)
-  row('마진', margin, marginRate === undefined ? '' : `${marginRate.toFixed(1)}%`, true)
+  row('마진', margin, 'strong', marginRate === undefined ? '' : `${marginRate.toFixed(1)}%`)
   const options = element('div', undefined, 'muted')
   options.append(...preview.resolvedOptions.map(({ text }) => element('p', `OC 옵션: ${text}`)))
   const both = element('div', undefined, 'bill-and-options')
