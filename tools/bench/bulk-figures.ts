@@ -24,6 +24,7 @@ export const bulkFigures: FigureGroup = {
         placingOrderAt: undefined,
         claimStatus: undefined,
         invoiceNo: undefined,
+        unclearAction: undefined,
       })
       Object.assign(line, classifyOrderLine(line))
     }
