@@ -3,10 +3,11 @@ import { marketplaces } from '../../shared/market/marketplace'
 import type { Home, HomePart } from '../frame/home-parts'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
+import { type Fold, foldKinds } from '../ui/fold-kinds'
 import { follow } from '../ui/follow'
 import { clockTime } from '../ui/formats'
 import { keyedList } from '../ui/keyed-list'
-import { afterPress } from '../ui/repaint'
+import { afterPress, tag } from '../ui/repaint'
 import { toast } from '../ui/dialogs/toast'
 
 interface AlertRow {
@@ -20,6 +21,8 @@ interface AlertRow {
 /** One line for each account that stops automatic work. It disappears when the problem is solved. */
 export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
   let snapshot: LoginAlertsSnapshot = { cards: [] }
+  /** The kinds of trouble whose accounts are listed although there are many. */
+  const opened = new Set<string>()
   const strip = element('div', undefined, 'login-alerts scroll')
   strip.role = 'alert'
   strip.hidden = true
@@ -83,6 +86,21 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
         }
   }
 
+  function foldRow({ fold, entries, isOpen }: Fold<AlertRow>): AlertRow {
+    const effects = new Set(entries.map(({ rest }) => rest.split(' — ')[1]))
+    const run = () => {
+      if (!opened.delete(fold)) opened.add(fold)
+      redraw()
+    }
+    return {
+      key: `fold ${fold}`,
+      tone: entries[0]?.tone ?? 'red',
+      head: fold,
+      rest: [` · 계정 ${entries.length}개`, ...(effects.size === 1 ? effects : [])].join(' — '),
+      action: { label: isOpen ? '접기' : '펼치기', run },
+    }
+  }
+
   function redraw() {
     if (!isCurrent()) return
     const { cards, progress } = snapshot
@@ -97,7 +115,8 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
           },
         ]
       : []
-    const rows = [...running, ...cards.map(rowOf)]
+    const alerts = foldKinds(cards.map(rowOf), ({ head }) => head, opened)
+    const rows = [...running, ...alerts.map((row) => ('fold' in row ? foldRow(row) : row))]
     strip.hidden = rows.length === 0
     show(rows)
   }
@@ -115,7 +134,7 @@ export function loginAlerts({ isCurrent, go, strip: place }: Home): HomePart {
   return { end }
 }
 
-function drawRow({ tone, head, rest, action }: AlertRow) {
+function drawRow({ key, tone, head, rest, action }: AlertRow) {
   const row = element('div', undefined, 'login-alert in-row')
   row.dataset.tone = tone
   row.title = head + rest
@@ -127,7 +146,7 @@ function drawRow({ tone, head, rest, action }: AlertRow) {
     const made = button(action.label, action.run)
     // Other rows have buttons with the same text.
     made.ariaLabel = `${head}${rest.split(' — ')[0]} ${action.label}`
-    row.append(made)
+    row.append(tag(made, key))
   }
   return row
 }

@@ -145,6 +145,10 @@ test('an enlarged page keeps every control within reach', async () => {
   await screen.page.keyboard.press('Enter')
   await screen.sees('충전식 전동드릴')
   expect(await screen.outOfReach()).toBe('')
+  const version = `document.querySelector('.version-button').getBoundingClientRect()`
+  await screen.page.setViewport({ width: 590, height: 380 })
+  await screen.holds(`${version}.right <= innerWidth && ${version}.width > 40`)
+  await screen.page.setViewport({ width: 787, height: 507 })
   const width = `document.querySelector('.order-table').clientWidth`
   const before = await screen.page.evaluate(width)
   for (const key of ['j', 'Enter'] as const) await screen.page.keyboard.press(key)
@@ -157,7 +161,7 @@ test('an enlarged page keeps every control within reach', async () => {
 })
 
 test('the smallest window shows an order’s details and the steps of all orders side by side', async () => {
-  const screen = await stage.open({ stored: { 'kovela.navCollapsed': 'true' } })
+  const screen = await stage.open()
   await screen.page.setViewport({ width: 960, height: 600 })
   await screen.sees('충전식 전동드릴')
   for (const key of ['j', 'Enter'] as const) await screen.page.keyboard.press(key)
@@ -166,6 +170,14 @@ test('the smallest window shows an order’s details and the steps of all orders
     const [{ right }, { left, width }] = [table, detail].map((part) => part.getBoundingClientRect())
     return width > 0 && right <= left && table.scrollWidth === table.clientWidth
   })()`)
+
+  // For that the menu has folded by itself, which isn't remembered.
+  const menu = `document.querySelector('.side-menu').clientWidth`
+  await screen.holds(`${menu} < 100 && localStorage['kovela.navCollapsed'] === undefined`)
+  await screen.page.keyboard.press('[')
+  await screen.holds(`${menu} > 100`)
+  await screen.page.setViewport({ width: 1440, height: 900 })
+  await screen.holds(`${menu} > 100 && localStorage['kovela.navCollapsed'] === undefined`)
 })
 
 test('light and dark follow the system until the seller chooses', async () => {

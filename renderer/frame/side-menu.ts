@@ -15,12 +15,18 @@ import {
 } from './nav-config'
 
 const FOLDED_KEY = 'kovela.navCollapsed'
+/** In a narrower window the menu folds by itself: beside it, an order's steps and details would not fit. */
+const NARROW = '(width < 1110px)'
 
 /** `onFolded` is called at the start and whenever the menu is folded or unfolded. */
 export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boolean) => void) {
   // Older versions remembered here whether the list of stores was open.
   localStorage.removeItem('kovela.storeSubmenuOpen')
   let folded = localStorage.getItem(FOLDED_KEY) === 'true'
+  const narrow = matchMedia(NARROW)
+  /** Set while the seller has unfolded the menu of a narrow window. This isn't remembered. */
+  let openInNarrow = false
+  const isFolded = () => (narrow.matches ? !openInNarrow : folded)
   /** Undefined while the list of stores opens and closes by itself: it is open when a store needs something. */
   let storesOpen: boolean | undefined
   const menu = element('nav', undefined, 'side-menu')
@@ -39,15 +45,24 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
   markTabs(tabs)
 
   function toggleNavigation() {
-    folded = !folded
-    localStorage.setItem(FOLDED_KEY, String(folded))
+    if (narrow.matches) openInNarrow = !openInNarrow
+    else {
+      folded = !folded
+      localStorage.setItem(FOLDED_KEY, String(folded))
+    }
+    showFolded()
+  }
+
+  function takeWidth() {
+    openInNarrow = false
     showFolded()
   }
 
   function showFolded() {
-    toggle.ariaExpanded = String(!folded)
-    toggle.title = folded ? '메뉴 펼치기 ([)' : '메뉴 접기 ([)'
-    onFolded(folded)
+    const isNowFolded = isFolded()
+    toggle.ariaExpanded = String(!isNowFolded)
+    toggle.title = isNowFolded ? '메뉴 펼치기 ([)' : '메뉴 접기 ([)'
+    onFolded(isNowFolded)
   }
 
   function renderNavigation() {
@@ -135,9 +150,11 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     return tag(entry, `store:${storeId}`)
   }
 
+  narrow.addEventListener('change', takeWidth)
   showFolded()
   return {
     element: menu,
+    end: () => narrow.removeEventListener('change', takeWidth),
     toggle,
     tabs,
     toggleNavigation,

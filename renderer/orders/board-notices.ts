@@ -4,6 +4,8 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../../shared/orders/snapshot'
 import { button, element, mark } from '../ui/elements'
+import { type Fold, foldKinds } from '../ui/fold-kinds'
+import { icon } from '../ui/icons'
 import { keyedList } from '../ui/keyed-list'
 import { tag } from '../ui/repaint'
 import { retryNotice } from './collect-progress-panel'
@@ -25,6 +27,8 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   banner.hidden = true
   const heading = element('h2')
   const orders = element('div', undefined, 'pre-add-orders in-row')
+  const more = button('주문 보기', () => showOrders(more.ariaExpanded !== 'true'))
+  more.className = 'quiet'
   const text =
     '스토어를 앱에 추가하기 전에 결제된 주문이라 자동 발주되지 않습니다. 직접 발주하면 이 안내는 사라집니다.'
   let listed: string[] = []
@@ -32,10 +36,14 @@ export function preAddBanner(open: (line: OrderLine) => void) {
     localStorage.setItem(DISMISSED_KEY, JSON.stringify(listed))
     banner.hidden = true
   })
-  close.className = 'quiet'
+  close.className = 'quiet dismiss'
   close.ariaLabel = '안내 닫기'
   close.title = '닫기 (새 주문이 생기면 다시 보입니다)'
-  banner.append(heading, close, element('p', text), orders)
+  banner.append(heading, element('p', text), more, close, orders)
+  function showOrders(next: boolean) {
+    orders.hidden = !next
+    more.ariaExpanded = String(next)
+  }
   const show = keyedList<OrderLine>(orders, {
     key: lineKey,
     signature: ({ productName, storeTitle }) => JSON.stringify([productName, storeTitle]),
@@ -58,6 +66,10 @@ export function preAddBanner(open: (line: OrderLine) => void) {
         ),
       )
       const lines = filterPreConvertedOrders(snapshot?.orders ?? [], converted)
+      // More than a few would take the place of the orders below.
+      const isLong = lines.length > 3
+      if (more.hidden === isLong || banner.hidden) showOrders(!isLong)
+      more.hidden = !isLong
       listed = lines.map(({ productOrderNo }) => productOrderNo)
       banner.hidden = lines.length === 0 || preAddNoticeDismissed(listed, dismissedOrders())
       heading.textContent = `앱 추가 전 결제·미발주 ${lines.length}건 — 직접 확인`
@@ -91,29 +103,57 @@ export function storeErrorText(
   return `${title}: ${[retry, center, named].filter(Boolean).join(' · ')}`
 }
 
+interface StoreError {
+  storeId: string
+  text: string
+  kind: string
+}
+
+const kindOf = ({ state, ownerclan }: StoreCollection) =>
+  state === 'ok'
+    ? ownerclan?.state === 'error'
+      ? '오너클랜 조회 실패'
+      : '오너클랜 계정 없음'
+    : stateTexts[state]
+
 /** One line for each store whose last collection is incomplete. A click opens the stores page. */
 export function storeErrors(openStores: () => void) {
   const list = element('div', undefined, 'store-errors scroll')
-  const show = keyedList<{ storeId: string; text: string }>(list, {
-    key: ({ storeId }) => storeId,
-    signature: ({ text }) => text,
-    draw({ storeId, text }) {
-      const line = tag(button('', openStores), storeId)
-      line.className = 'quiet store-error'
-      line.append(mark('alert'), element('span', text, 'cut'))
-      line.title = text
-      return line
+  const opened = new Set<string>()
+  let errors: readonly StoreError[] = []
+  const show = keyedList<StoreError | Fold<StoreError>>(list, {
+    key: (line) => ('fold' in line ? `fold ${line.fold}` : line.storeId),
+    signature: (line) => ('fold' in line ? JSON.stringify([line.entries.length, line.isOpen]) : line.text),
+    draw(line) {
+      if (!('fold' in line)) return tag(drawLine(line.text, openStores), line.storeId)
+      const { fold, entries, isOpen } = line
+      const made = drawLine(`${fold} · 스토어 ${entries.length}곳`, () => {
+        if (!opened.delete(fold)) opened.add(fold)
+        draw()
+      })
+      made.ariaExpanded = String(isOpen)
+      made.append(icon('chevron-down'))
+      return tag(made, `fold ${fold}`)
     },
   })
+  const draw = () => show(foldKinds(errors, ({ kind }) => kind, opened))
   return {
     element: list,
     update(snapshot: OrdersSnapshot | undefined) {
-      const lines = (snapshot?.stores ?? []).flatMap((store) => {
+      errors = (snapshot?.stores ?? []).flatMap((store) => {
         const text = storeErrorText(store, snapshot?.running === true)
-        return text === undefined ? [] : [{ storeId: store.storeId, text }]
+        return text === undefined ? [] : [{ storeId: store.storeId, text, kind: kindOf(store) }]
       })
-      list.hidden = lines.length === 0
-      show(lines)
+      list.hidden = errors.length === 0
+      draw()
     },
   }
+}
+
+function drawLine(text: string, action: () => void) {
+  const line = button('', action)
+  line.className = 'quiet store-error'
+  line.append(mark('alert'), element('span', text, 'cut'))
+  line.title = text
+  return line
 }

@@ -19,6 +19,8 @@ interface TableParts {
   choose: (group: WorkGroup) => void
   isTicked: (key: string) => boolean
   tick: (groups: readonly WorkGroup[], isTicked: boolean) => void
+  /** Shows in place of the rows when there are none. */
+  empty: HTMLElement
 }
 
 /** An order, or one product of an expanded order. */
@@ -47,7 +49,7 @@ const columns: readonly Column[] = [
   ['info', '주문정보'],
 ]
 
-export function orderTable({ sorting, sort, focused, choose, isTicked, tick }: TableParts) {
+export function orderTable({ sorting, sort, focused, choose, isTicked, tick, empty }: TableParts) {
   const area = element('div', undefined, 'order-table scroll')
   const table = element('table')
   table.role = 'table'
@@ -81,7 +83,6 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick }: T
   }
   head.append(headRow)
   table.append(head, body)
-  const empty = element('p', undefined, 'no-orders muted')
   area.append(table, empty)
 
   let markedBefore = ''
@@ -161,12 +162,11 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick }: T
   return {
     element: area,
     /** `keep` keeps the visible rows where they are. */
-    update(next: readonly WorkGroup[], keep: boolean, emptyText: string) {
+    update(next: readonly WorkGroup[], keep: boolean) {
       showSorting()
       show(next, keep)
       showTickAll()
       empty.hidden = next.length > 0
-      empty.textContent = emptyText
     },
     /** Updates the marks of the focused row and of the ticked ones. */
     refresh() {

@@ -27,6 +27,7 @@ import { boardToolbar } from './board-toolbar'
 import { collectProgressPanel } from './collect-progress-panel'
 import { freshOrders } from './fresh-orders'
 import { renderDetail } from './order-detail'
+import { noOrders } from './no-orders'
 import { orderTable, type Sorting } from './order-table'
 
 const HIDE_KEY = 'orders.hidePurchaseDecided'
@@ -97,6 +98,7 @@ export function ordersPage(home: Home): HomePage {
     },
     toOrders: () => focusRow(visible[0]),
   })
+  const nothing = noOrders(() => searchAll(query))
   const errors = storeErrors(() => home.go('stores'))
   const table = orderTable({
     sorting: () => sorting,
@@ -112,6 +114,7 @@ export function ordersPage(home: Home): HomePage {
       table.refresh()
       showTicked()
     },
+    empty: nothing.element,
   })
   const bulk = bulkBar(bulkDialog)
   panel.classList.add('workboard')
@@ -158,7 +161,18 @@ export function ordersPage(home: Home): HomePage {
       closeDetail()
     }
     showTicked()
-    table.update(visible, keep, emptyText())
+    if (visible.length === 0) {
+      const isSearch = query.trim() !== ''
+      nothing.explain({
+        snapshot,
+        isWork: selection.kind === 'work' && !groups.some(({ flags }) => flags.actionable),
+        isSearch,
+        elsewhere: isSearch
+          ? filterOrderGroups(groups, { kind: 'status', id: 'all' }, '', query, false, now).length
+          : 0,
+      })
+    }
+    table.update(visible, keep)
     if (detailOpen) drawDetail(focusedGroup())
   }
 
@@ -192,13 +206,6 @@ export function ordersPage(home: Home): HomePage {
       giveBackFocus = undefined
     }
     collectButton.classList.toggle('spinning', snapshot?.running === true)
-  }
-
-  function emptyText() {
-    if (selection.kind === 'status') return '해당 주문이 없습니다.'
-    const collectedAt = data.orders?.collectedAt
-    const time = collectedAt === undefined ? '—' : new Date(collectedAt).toLocaleString('ko-KR')
-    return `지금 처리할 주문이 없습니다 ✓\n마지막 수집 ${time}`
   }
 
   function sort(field: SortField) {
@@ -306,9 +313,10 @@ export function ordersPage(home: Home): HomePage {
   const takeNews = () => redraw(true)
   onNewDay(isCurrent, () => afterPress(takeNews))
 
-  function searchOrder(id: string, orderNo: string) {
+  /** Searches the orders of all states, and of all stores if none is given. */
+  function searchAll(text: string, id = '') {
     storeId = id
-    query = toolbar.searchField.value = orderNo
+    query = toolbar.searchField.value = text
     hidePurchased = false
     selection = { kind: 'status', id: 'all' }
     redraw()
@@ -323,7 +331,7 @@ export function ordersPage(home: Home): HomePage {
       active = true
       detail.hidden = !detailOpen
       if (filter !== undefined) choose({ kind: 'status', id: filter })
-      else if (id !== undefined && orderNo !== undefined) searchOrder(id, orderNo)
+      else if (id !== undefined && orderNo !== undefined) searchAll(orderNo, id)
     },
     leave() {
       active = false

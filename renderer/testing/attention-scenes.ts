@@ -1,5 +1,4 @@
-import type { LoginAlertCard } from '../../shared/market/login-alerts'
-import { leaveOpen, someInbox } from './attention'
+import { alertsOf, leaveOpen, someInbox } from './attention'
 import { someOrders } from './orders'
 import type { Scene } from './scenes'
 import { someBackend } from './fake-backend'
@@ -101,14 +100,3 @@ export const attentionScenes: Scene[] = [
     go: (screen) => screen.sees('본인인증 필요'),
   },
 ]
-
-const alertsOf = ({ stores }: ReturnType<typeof someBackend>): LoginAlertCard[] =>
-  stores
-    .filter((_, index) => index % 3 === 0)
-    .map(({ storeId, title, marketplaceType }) => ({
-      kind: 'logged-out',
-      key: storeId,
-      market: marketplaceType,
-      storeId,
-      stores: [title],
-    }))

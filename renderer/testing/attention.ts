@@ -1,4 +1,5 @@
 import { type StoreSetupInput, storeSetupSteps } from '../../shared/stores/store-setup'
+import type { LoginAlertCard } from '../../shared/market/login-alerts'
 import type { InboxNotice, InboxSnapshot } from '../../shared/notices/notice-record'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask } from '../../shared/tasks/task-record'
@@ -108,3 +109,15 @@ export const someInbox = (): InboxSnapshot => ({
   ],
   count: 3,
 })
+
+/** Every third store is logged out. */
+export const alertsOf = ({ stores }: FakeBackend): LoginAlertCard[] =>
+  stores
+    .filter((_, index) => index % 3 === 0)
+    .map(({ storeId, title, marketplaceType }) => ({
+      kind: 'logged-out',
+      key: storeId,
+      market: marketplaceType,
+      storeId,
+      stores: [title],
+    }))

@@ -1,5 +1,6 @@
 import type { CollectStoreRow } from '../../shared/orders/collect-progress-record'
 import type { Scene } from './scenes'
+import { alertsOf } from './attention'
 import { someOrders } from './orders'
 import { type FakeBackend, someBackend } from './fake-backend'
 
@@ -75,6 +76,7 @@ export const orderScenes: Scene[] = [
         state: index < 12 ? 'done' : 'queued',
         count: index,
       }))
+      backend.loginAlerts = { cards: alertsOf(backend), progress: { current: 2, total: 14 } }
       return { backend }
     },
     go: (screen) => screen.sees('다음 스토어 준비 중…'),
@@ -83,7 +85,7 @@ export const orderScenes: Scene[] = [
     name: 'work-board-empty',
     options: () => {
       const backend = someBackend({ stores: 1 })
-      backend.orders = { ...backend.orders, orders: [], collectedAt: undefined }
+      backend.orders = { ...backend.orders, orders: [] }
       return { backend }
     },
     go: (screen) => screen.sees('지금 처리할 주문이 없습니다 ✓'),

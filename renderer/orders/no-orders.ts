@@ -1,0 +1,44 @@
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { button, element } from '../ui/elements'
+
+interface Emptiness {
+  snapshot: OrdersSnapshot | undefined
+  /** Whether the list shows everything that is to be done. */
+  isWork: boolean
+  isSearch: boolean
+  /** The orders that the same search finds among all. */
+  elsewhere: number
+}
+
+/** Stands in an empty list of orders and says why it is empty. */
+export function noOrders(searchEverywhere: () => void) {
+  const made = element('div', undefined, 'no-orders muted')
+  const text = element('p')
+  const everywhere = button('', searchEverywhere)
+  made.append(text, everywhere)
+  return {
+    element: made,
+    explain(why: Emptiness) {
+      text.textContent = textFor(why)
+      everywhere.hidden = why.elsewhere === 0
+      everywhere.textContent = `전체 주문에서 ${why.elsewhere}건 보기`
+    },
+  }
+}
+
+/** The tick says that nothing is left to do, so it needs a complete reading of all stores. */
+function textFor({ snapshot, isWork, isSearch }: Emptiness): string {
+  if (snapshot === undefined) return '주문을 불러오는 중…'
+  const { stores, running, collectedAt } = snapshot
+  if (collectedAt === undefined) {
+    return running ? '주문을 수집하고 있습니다…' : '아직 수집한 주문이 없습니다.'
+  }
+  if (isSearch) return '검색과 맞는 주문이 없습니다.'
+  if (!isWork) return '해당 주문이 없습니다.'
+  const last = `마지막 수집 ${new Date(collectedAt).toLocaleString('ko-KR')}`
+  const unread = stores.filter(({ state }) => state !== 'ok').length
+  if (unread === 0) return `지금 처리할 주문이 없습니다 ✓\n${last}`
+  return unread === stores.length
+    ? `주문을 읽지 못했습니다.\n${last}`
+    : `읽은 스토어에는 처리할 주문이 없습니다.\n스토어 ${unread}곳은 읽지 못했습니다 · ${last}`
+}
