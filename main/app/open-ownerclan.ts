@@ -58,6 +58,7 @@ export function openOwnerclan(
     run: () => stock.built()?.retry(),
   })
 
+  const purchases = new PurchaseOverlay()
   const board = {
     getStore: async (storeId: string) => (await api.listStores()).find((store) => store.storeId === storeId),
     getSheet: (storeId: string, orderNo: string) => orders().getOrderSheet(storeId, orderNo),
@@ -85,11 +86,11 @@ export function openOwnerclan(
         // Throws when the marks cannot be read: a line that was ordered elsewhere must not be bought again.
         hasManual: (...lines) => links.get().hasManual(...lines),
         reportStock: (observation) => stock.get().report(observation),
+        matched: purchases.matched,
       }),
   )
   life.busyWhile(() => ordering.built()?.isBusy() ?? true)
 
-  const purchases = new PurchaseOverlay()
   const overlay = (line: OrderLine) => {
     const { storeId, orderNo, productOrderNo } = line
     const marks = links.built()

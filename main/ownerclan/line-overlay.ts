@@ -18,10 +18,13 @@ export class PurchaseOverlay {
   /** What matching has found, by line. A line that is dropped takes it along. */
   readonly #matched = new WeakMap<OrderLine, { info: OwnerclanInfo | undefined }>()
 
+  readonly matched = (line: OrderLine): OwnerclanInfo | undefined =>
+    (this.#matched.get(line) ?? { info: line.ownerclan }).info
+
   lay(line: OrderLine, { rows, linked }: KnownPurchases) {
-    const matched = this.#matched.get(line) ?? { info: line.ownerclan }
-    this.#matched.set(line, matched)
-    const info = withLinks(withRows(matched.info, rows), rows, linked)
+    const matched = this.matched(line)
+    this.#matched.set(line, { info: matched })
+    const info = withLinks(withRows(matched, rows), rows, linked)
     if (info === undefined) delete line.ownerclan
     else line.ownerclan = info
   }

@@ -12,6 +12,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
 import { OwnerclanClient } from './client'
+import { PurchaseOverlay } from './line-overlay'
 import { OwnerclanOrdering } from './ordering'
 import type { StockObservation } from './stock-reporter'
 
@@ -89,8 +90,15 @@ function shop(change: Partial<OrderLine> = {}) {
   }
   const reports: StockObservation[] = []
   const manual = new Set<string>()
-  const start = () =>
-    new OwnerclanOrdering({
+  const overlay = new PurchaseOverlay()
+  let ordering: OwnerclanOrdering
+  const publish = () => {
+    for (const line of lines) {
+      overlay.lay(line, { rows: ordering.purchases(line.storeId, line.orderNo, [line.productOrderNo]) })
+    }
+  }
+  const start = () => {
+    ordering = new OwnerclanOrdering({
       clock,
       client: new OwnerclanClient({ clock, http }),
       journalFile: join(folder, 'journal.json'),
@@ -106,9 +114,13 @@ function shop(change: Partial<OrderLine> = {}) {
       getLines: () => lines,
       hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
       refresh: () => {},
-      publish: () => {},
+      publish,
+      matched: overlay.matched,
       reportStock: async (report) => (reports.push(report), 'reported'),
     })
+    publish()
+    return ordering
+  }
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const order = ['s', 'order-1', numbers] as const
   return { start, order, lines, sheet, reports, manual, ordering: start() }
@@ -150,12 +162,13 @@ test.each([
     false,
   ],
 ] as const)('when %s, nothing is bought twice', async (_, failure, wasBought) => {
-  const { start, ordering, order } = shop()
+  const { start, ordering, order, lines } = shop()
   api.fail(CREATE, { ...failure, times: 1 })
   if ('ending' in failure && failure.ending === 'silence') patience = 500
   await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
   patience = 2 * MINUTE
   expect(ordering.purchases(...order)).toMatchObject([{ state: 'uncertain' }])
+  expect(lines.map(({ ownerclan }) => ownerclan?.state)).toEqual(['unknown', 'unknown'])
   const later = start()
   const automatic = { eligible: () => true, beforePlace: () => {} }
   const expected = wasBought ? 'OC_ALREADY_PLACED' : 'OC_UNCERTAIN'
@@ -248,9 +261,13 @@ test('a similar purchase needs a person, one that names the order is enough', as
 })
 
 test('an order whose purchases were all cancelled may be bought again, but not on an incomplete list', async () => {
-  const { ordering, order } = shop()
-  await ordering.place(...order)
+  const { ordering, order, lines } = shop()
+  const { purchaseIds } = await ordering.place(...order)
   for (const purchase of warehouse.purchases) warehouse.advance(purchase, 'cancelled')
+  // The next collection finds that out.
+  const links = purchaseIds.map((purchaseId) => ({ purchaseId, ocStatus: 'cancelled' }))
+  const ownerclan = { state: 'cancelled', linkCount: 1, links } as const
+  lines.splice(0, 2, ...lines.map((line) => ({ ...line, ownerclan })))
   api.fail('POST /v1/graphql allOrders', {
     change: ({ data }) => {
       delete data.allOrders.pageInfo

@@ -1,5 +1,7 @@
 import { DAY } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
+import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import { recipientCandidates } from '../../shared/ownerclan/match'
 import {
   OwnerclanOrderError,
@@ -56,6 +58,8 @@ export interface OrderingDeps extends OrderContextDeps {
   /** Shows on the board what is bought now. */
   publish: () => void
   reportStock: (observation: StockObservation) => Promise<StockReportStatus>
+  /** What matching has found for a line, without what this record lays over it. */
+  matched: (line: OrderLine) => OwnerclanInfo | undefined
 }
 
 /** What the supplier knows of an order at this moment. */
@@ -96,7 +100,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     const { warnings } = preview
     if (guard.rows.length > 0) warnings.push({ code: 'OC_UNCERTAIN', message: OC_UNCERTAIN_MESSAGE })
     if (guard.suspect) warnings.push({ code: 'OC_DUPLICATE_SUSPECT', message: DUPLICATE_MESSAGE })
-    if (guard.truncated || isUnsettled(context)) {
+    if (guard.truncated || this.#isUnsettled(context)) {
       const message = '오너클랜 발주 매칭이 확정되지 않았습니다. 주문 목록을 직접 확인하세요.'
       warnings.push({ code: 'OC_REVIEW', message })
     }
@@ -207,7 +211,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
       const message = '오너클랜 주문 조회가 불완전합니다. 전체 주문 조회 후 다시 시도하세요.'
       throw new OwnerclanOrderError('OC_REVIEW', message)
     }
-    if ((suspect || isUnsettled(context)) && !confirmDuplicate) {
+    if ((suspect || this.#isUnsettled(context)) && !confirmDuplicate) {
       throw new OwnerclanOrderError(
         'OC_DUPLICATE_SUSPECT',
         suspect
@@ -265,6 +269,15 @@ export class OwnerclanOrdering implements SupplierOrdering {
       throw uncertain(error)
     }
     return purchaseIds
+  }
+
+  /** Matching has not decided whether a line was bought. An uncertain purchase is a doubt of its own. */
+  #isUnsettled({ lines }: OrderContext): boolean {
+    return lines.some((line) => {
+      const isUncertain = line.ownerclan?.message === OC_UNCERTAIN_MESSAGE
+      const info = isUncertain ? this.deps.matched(line) : line.ownerclan
+      return ['review', 'suspect', 'unknown', 'error'].includes(info?.state ?? '')
+    })
   }
 
   #unclear(row: PurchaseRow, reason: string) {
@@ -388,10 +401,6 @@ export class OwnerclanOrdering implements SupplierOrdering {
     return { hint }
   }
 }
-
-/** Matching has not decided whether a line was bought. */
-const isUnsettled = ({ lines }: OrderContext) =>
-  lines.some(({ ownerclan }) => ['review', 'suspect', 'unknown', 'error'].includes(ownerclan?.state ?? ''))
 
 function duplicatesOf(
   { sheet, products, productOrderNos, lines }: OrderContext,

@@ -40,7 +40,8 @@ export const actionSteps: readonly Step[] = [
       const order = await newOrder(demo)
       const result = await act<ConfirmResult>(demo, 'confirmMarketOrders', [order.productOrderNo])
       if (result.confirmed.length !== 1 || !order.placedAt) throw new Error(JSON.stringify(result))
-      return expectSeen(demo, order.productOrderNo, '발송대기')
+      const isSupplied = demo.standIns.ownerclan.warehouse.itemFor(order.goods) !== undefined
+      return expectSeen(demo, order.productOrderNo, isSupplied ? '발주대기' : '발송대기')
     },
   },
   {

@@ -1,8 +1,8 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
-import { ask } from './ask'
 import { collect, snapshotOf } from './order-steps'
+import { press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const [living] = stores
@@ -60,14 +60,24 @@ export const supplierSteps: readonly Step[] = [
   {
     name: 'supplier-ordered',
     async run(demo) {
+      const { application, standIns } = demo
       const line = await newOrder(demo)
-      const { cost } = await ask<{ cost: number }>(demo.application, call('previewOwnerclanOrder', line))
-      await ask(demo.application, call('placeOwnerclanOrder', line))
-      const bought = demo.standIns.ownerclan.warehouse.boughtFor(line.orderNo).length
-      const state = (await lineNow(demo, line))?.ownerclan?.state
-      if (bought !== 1 || state !== 'ordered')
-        throw new Error(`${bought} purchases, and it shows as ${state}`)
-      return `for ${cost}원`
+      await application.page(`(() => {
+        const field = document.querySelector('[type=search]')
+        field.value = ${JSON.stringify(line.orderNo)}
+        field.dispatchEvent(new Event('input'))
+      })()`)
+      await sees(application, line.receiverName ?? '')
+      await press(application, 'OC 발주')
+      await sees(application, '상품 원가')
+      await demo.picture('supplier-order')
+      await application.page(`[...document.querySelectorAll('dialog[open] button')]
+        .findLast((button) => button.textContent === 'OC 발주').click()`)
+      const state = async () => (await lineNow(demo, line))?.ownerclan?.state
+      await until(async () => (await state()) === 'ordered', 'the board shows the purchase')
+      const [purchase, ...others] = standIns.ownerclan.warehouse.boughtFor(line.orderNo)
+      if (purchase === undefined || others.length > 0) throw new Error('It was not bought once')
+      return purchase.key
     },
   },
   {
