@@ -3,24 +3,17 @@ import { someBackend } from '../../renderer/testing/fake-backend'
 import { openStage } from '../../renderer/testing/stage'
 import { classifyOrderLine } from '../../shared/orders/order-category'
 import { orderGroups } from '../../shared/orders/workboard'
+import { drawnKeys, watchKeys } from './drawn-keys'
 import type { FigureGroup } from './figure'
 import { median, medianOf, timed } from './measure'
 
 const ORDERS = 5000
 const KEYS = 50
 
-/** Measures the time from each key press to the frame that shows it, and counts tasks over 50 ms. */
-const watch = `
-  globalThis.drawn = []
+/** Counts tasks over 50 ms. */
+const watchTasks = `
   globalThis.longTasks = 0
-  new PerformanceObserver((list) => (longTasks += list.getEntries().length)).observe({ type: 'longtask' })
-  addEventListener('beforeinput', ({ timeStamp }) => {
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel()
-      port1.onmessage = () => drawn.push(performance.now() - timeStamp)
-      port2.postMessage('')
-    })
-  }, true)`
+  new PerformanceObserver((list) => (longTasks += list.getEntries().length)).observe({ type: 'longtask' })`
 
 export const boardFigures: FigureGroup = {
   async orderRules() {
@@ -43,7 +36,7 @@ export const boardFigures: FigureGroup = {
     const stage = await openStage()
     const backend = someBackend()
     backend.orders = someOrders(backend.stores, ORDERS)
-    const screen = await stage.open({ backend, before: watch })
+    const screen = await stage.open({ backend, before: watchKeys('beforeinput') + watchTasks })
     const { page } = screen
     await screen.press('전체')
     await screen.press('구매확정 숨기기')
@@ -56,7 +49,7 @@ export const boardFigures: FigureGroup = {
       await screen.holds(`drawn.length === ${key + 1}`)
       if (key % 8 === 7) await page.evaluate(`document.querySelector('[type=search]').select()`)
     }
-    const keys = Array.from(Object.values(Object(await page.evaluate('drawn'))), Number)
+    const keys = await drawnKeys(screen)
 
     await page.evaluate(`(() => {
       const field = document.querySelector('[type=search]')

@@ -9,6 +9,7 @@ import type { FigureGroup } from './figure'
 import { platformFigures } from './platform-figures'
 import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
+import { inquiryFigures } from './inquiry-figures'
 import { pageFigures } from './page-figures'
 import { settingsFigures } from './settings-figures'
 import { supplierFigures } from './supplier-figures'
@@ -29,6 +30,7 @@ const groups: FigureGroup = {
   ...pageFigures,
   ...boardFigures,
   ...bulkFigures,
+  ...inquiryFigures,
   ...attentionFigures,
   ...supplierFigures,
   ...actionFigures,

@@ -6,6 +6,7 @@ import { accountSteps } from './account-steps'
 import { actionSteps } from './action-steps'
 import { bulkSteps } from './bulk-steps'
 import { computerSteps } from './computer-steps'
+import { inquirySteps } from './inquiry-steps'
 import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
 import { orderSteps } from './order-steps'
@@ -28,6 +29,7 @@ const steps: readonly Step[] = [
   ...bulkSteps,
   ...noticeSteps,
   ...supplierSteps,
+  ...inquirySteps,
   ...computerSteps,
   ...updateSteps,
 ]

@@ -1,0 +1,93 @@
+import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
+import { stores } from '../../stand-ins/seed'
+import { PATIENCE_MS, until } from '../until'
+import { ask } from './ask'
+import { press, sees } from './page-actions'
+import type { Demo, Step } from './steps'
+
+/** Both belong to the account that an earlier step has logged in. */
+const [living, camping] = stores
+const ANSWER = "안녕하세요, 고객님.\n'내일' 출발합니다."
+
+const snapshotOf = ({ application }: Demo) => ask<InquiriesSnapshot>(application, 'inquiries.get()')
+
+/** Asks for a collection as the page does. It ends only after the order collection that may be under way. */
+async function collect(demo: Demo) {
+  const before = (await snapshotOf(demo)).collectedAt
+  await press(demo.application, '↻지금 수집')
+  const ended = async () => {
+    const { running, collectedAt } = await snapshotOf(demo)
+    return !running && collectedAt !== before
+  }
+  await until(ended, 'the inquiries are collected', 2 * PATIENCE_MS)
+  return snapshotOf(demo)
+}
+
+const openThere = ({ standIns }: Demo, accountId: string) =>
+  (['product', 'customer'] as const).flatMap((kind) =>
+    standIns.smartstore.questions.of(accountId, kind, false),
+  )
+
+export const inquirySteps: readonly Step[] = [
+  {
+    name: 'inquiries-collected',
+    async run(demo) {
+      await press(demo.application, '문의관리')
+      const { inquiries, stores: rows } = await collect(demo)
+      for (const { storeId, naverAccountId } of [living, camping]) {
+        const found = inquiries.filter((inquiry) => inquiry.storeId === storeId).length
+        const there = openThere(demo, naverAccountId).length
+        const { state, message } = rows.find((row) => row.storeId === storeId) ?? {}
+        if (found !== there) throw new Error(`${found} of ${there} inquiries: ${state} ${message ?? ''}`)
+      }
+      await demo.picture('inquiries')
+      return inquiries.length
+    },
+  },
+  {
+    name: 'inquiry-answered',
+    async run(demo) {
+      const { application, standIns, picture } = demo
+      const [first] = (await snapshotOf(demo)).inquiries
+      if (first === undefined) throw new Error('There is no inquiry')
+      const { source, key, storeId } = first
+      const { naverAccountId = '' } = stores.find((store) => store.storeId === storeId) ?? {}
+      const question = standIns.smartstore.questions.find(naverAccountId, source, key.split(':')[1])
+      await application.page(`(() => {
+        const field = document.querySelector('[aria-label="문의 답변"]')
+        field.focus()
+        document.execCommand('insertText', false, ${JSON.stringify(ANSWER)})
+      })()`)
+      await picture('inquiry-answer')
+      await press(application, '답변 등록')
+      await sees(application, '답변이 등록되었습니다.')
+      const stored = question?.answers.map(({ content }) => content)
+      if (stored?.join('|') !== ANSWER) throw new Error(`The center holds ${JSON.stringify(stored)}`)
+      const isGone = async () => !(await snapshotOf(demo)).inquiries.some((one) => one.key === key)
+      await until(isGone, 'the answered inquiry leaves the list')
+      return source
+    },
+  },
+  {
+    name: 'new-inquiry-appears',
+    async run(demo) {
+      const title = demo.standIns.smartstore.center.events
+        .get('buyer-asks')
+        ?.run({ accountId: camping.naverAccountId, kind: 'customer' })
+      const known = new Set((await snapshotOf(demo)).inquiries.map(({ key }) => key))
+      const { inquiries } = await collect(demo)
+      const added = inquiries.filter(({ key }) => !known.has(key))
+      if (added.length !== 1 || added[0]?.title !== title) {
+        throw new Error(`New are ${JSON.stringify(added.map((one) => one.title))}`)
+      }
+      await demo.application.page(`(() => {
+        const sorting = document.querySelector('[aria-label="문의 정렬"]')
+        sorting.value = 'newest'
+        sorting.dispatchEvent(new Event('change'))
+      })()`)
+      await sees(demo.application, String(title))
+      await demo.picture('inquiry-new')
+      return String(title)
+    },
+  },
+]
