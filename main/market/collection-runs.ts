@@ -52,6 +52,10 @@ export class CollectionRuns {
     return this.#life?.signal
   }
 
+  get running(): boolean {
+    return this.#run !== undefined
+  }
+
   start() {
     if (this.#life) return
     this.#life = new AbortController()
@@ -147,7 +151,7 @@ export class CollectionRuns {
     this.#cancelTimer = this.deps.clock.after(Math.max(0, delayMs), () => this.#ring())
   }
 
-  #show({ running = this.#run !== undefined, nextRunAt, retryAt }: Partial<RunState> = {}) {
+  #show({ running = this.running, nextRunAt, retryAt }: Partial<RunState> = {}) {
     this.deps.show({ running, manualOnly: !this.#schedule.automatic, nextRunAt, retryAt })
   }
 }

@@ -9,7 +9,8 @@ import { messageOf } from '../base/errors'
 import { Emitter, type Unsubscribe } from '../base/events'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-import { CollectionSchedule, storeCollectionFailed } from '../market/collection-schedule'
+import { CollectionRuns } from '../market/collection-runs'
+import { storeCollectionFailed } from '../market/collection-schedule'
 import { delayIn } from '../market/jitter'
 import type { MarketGovernor } from '../market/market-governor'
 import { STARTUP_DELAY } from '../market/market-limits'
@@ -17,7 +18,6 @@ import type { MarketOrders } from '../market/market-orders'
 import { OrderBoard } from './order-board'
 import type { OrderSupplier } from './supplier'
 
-const INTERVAL_MS = HOUR
 const REFRESH_WAIT_MS = MINUTE
 
 interface OrderCollectorDeps {
@@ -44,39 +44,42 @@ export type CollectedListener = (previous: OrdersSnapshot | undefined, snapshot:
 export class OrderCollector {
   readonly #board: OrderBoard
   readonly #progress = new CollectProgressTracker()
-  readonly #schedule = new CollectionSchedule(INTERVAL_MS)
+  readonly #runs: CollectionRuns
   readonly #collected = new Emitter<{ previous: OrdersSnapshot | undefined; snapshot: OrdersSnapshot }>()
   /** Callbacks of callers that wait for a store's next result. */
   readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
   readonly #removedStores = new Set<string>()
-  /** Aborted by `stop`. A run that is still under way then changes nothing any more. */
-  #life: AbortController | undefined
-  #running = false
-  #askedForAll = false
-  readonly #askedStores = new Set<string>()
-  #cancelTimer: Unsubscribe = () => {}
   #previous: OrdersSnapshot | undefined
 
   constructor(private readonly deps: OrderCollectorDeps) {
+    const { clock, governor, random } = deps
     this.#board = new OrderBoard(deps)
+    this.#runs = new CollectionRuns({
+      clock,
+      governor,
+      priority: 'order',
+      intervalMs: HOUR,
+      startDelay: () => delayIn(STARTUP_DELAY.orders, random),
+      collect: (asked, signal) => this.#collect(asked, signal),
+      failedStores: () =>
+        this.#board.current.stores.filter(storeCollectionFailed).map(({ storeId }) => storeId),
+      show: ({ retryAt, ...state }) => {
+        const begins = state.running && !this.#progress.running
+        this.#board.publish({
+          ...state,
+          stores: this.#rowsWithRetry(retryAt),
+          ...(begins && { progress: undefined }),
+        })
+      },
+    })
   }
 
   start() {
-    if (this.#life) return
-    this.#life = new AbortController()
-    this.#board.change({ manualOnly: !this.#schedule.automatic })
-    if (this.#schedule.automatic) this.#armForAll(this.#startDelay())
-    else this.#board.publish()
+    this.#runs.start()
   }
 
   stop() {
-    this.#life?.abort()
-    this.#life = undefined
-    this.#running = false
-    this.#askedForAll = false
-    this.#askedStores.clear()
-    this.#cancelTimer()
-    this.#schedule.reset()
+    this.#runs.stop()
     this.#progress.reset()
     this.#previous = undefined
     this.#board.reset()
@@ -85,32 +88,17 @@ export class OrderCollector {
 
   /** Sets whether this computer collects by itself. A run that is under way continues. */
   setAuto(auto: boolean) {
-    if (!this.#schedule.setAutomatic(auto)) return
-    this.#board.change({ manualOnly: !auto })
-    if (!this.#life) return
-    if (!auto) {
-      this.#cancelTimer()
-      this.#board.publish({ nextRunAt: undefined, stores: this.#rowsWithRetry(undefined) })
-    } else this.#armForAll(this.#startDelay())
+    this.#runs.setAuto(auto)
   }
 
-  readonly isRunning = (): boolean => this.#running
+  readonly isRunning = (): boolean => this.#runs.running
 
-  readonly refreshOrders = () => {
-    if (!this.#life) return
-    this.#askedForAll = true
-    this.#run()
-  }
+  readonly refreshOrders = () => void this.#runs.refresh()
 
-  /** Collects after a delay: right after waking the network isn't ready, and other computers wake at the same time. */
-  readonly refreshOrdersAfterWake = (delayMs: number) => {
-    if (this.#life && this.#schedule.automatic && !this.#running) this.#armForAll(delayMs)
-  }
+  readonly refreshOrdersAfterWake = (delayMs: number) => this.#runs.refreshAfterWake(delayMs)
 
   readonly refreshStoreOrders = (storeIds: readonly string[]) => {
-    if (!this.#life) return
-    for (const storeId of storeIds) this.#askedStores.add(storeId)
-    this.#run()
+    if (storeIds.length > 0) void this.#runs.refresh(...storeIds)
   }
 
   /**
@@ -121,7 +109,7 @@ export class OrderCollector {
     storeId: string,
     timeoutMs = REFRESH_WAIT_MS,
   ): Promise<boolean> => {
-    if (!this.#life || this.#removedStores.has(storeId)) return false
+    if (this.#runs.signal === undefined || this.#removedStores.has(storeId)) return false
     // A run that is under way may have read the store before the change, so its result must not count.
     this.#board.outdate(storeId)
     const read = new Promise<boolean>((resolve) => {
@@ -142,10 +130,7 @@ export class OrderCollector {
 
   readonly clearStoreOrders = (storeId: string, removeStore = false) => {
     for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
-    if (removeStore) {
-      this.#removedStores.add(storeId)
-      this.#askedStores.delete(storeId)
-    }
+    if (removeStore) this.#removedStores.add(storeId)
     this.#board.clearStore(storeId, removeStore)
     this.#tellWaiting({ storeId, title: '', state: 'logged-out' })
   }
@@ -171,41 +156,20 @@ export class OrderCollector {
       }
     })
 
-  #run() {
-    if (!this.#life || this.#running) return
-    const { signal } = this.#life
-    const { governor } = this.deps
-    this.#running = true
-    // The run outlives this call, so it must not inherit the caller's lane or priority.
-    void governor.detached(() => governor.withPriority('order', () => this.#collect(signal), { user: false }))
-  }
-
-  async #collect(signal: AbortSignal) {
-    const full = this.#askedForAll
-    const asked = new Set(this.#askedStores)
-    this.#askedForAll = false
-    this.#askedStores.clear()
-    this.#cancelTimer()
+  async #collect(asked: ReadonlySet<string> | undefined, signal: AbortSignal): Promise<boolean> {
     this.#progress.reset()
-    this.#board.publish({ running: true, nextRunAt: undefined, progress: undefined })
-    let failed = false
     try {
-      await this.#collectStores(signal, full ? undefined : asked)
+      await this.#collectStores(signal, asked)
+      return true
     } catch (error) {
-      if (signal.aborted) return
-      failed = true
+      if (signal.aborted) return false
       const message = `주문 수집 실패: ${messageOf(error, '원인 미상')}`
       this.#log('COLLECT_FAILED', message, error)
+      this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
       this.#board.fail('스토어 목록을 가져오지 못했습니다.')
       this.#tellWaiting(undefined)
+      return false
     }
-    this.#running = false
-    if (this.#progress.running) this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
-    if (this.#askedForAll || this.#askedStores.size > 0) {
-      // Set this before the next run starts. Otherwise that run would find all stores due again.
-      if (full && !failed) this.#schedule.planFull(this.deps.clock.now() + INTERVAL_MS)
-      this.#run()
-    } else this.#plan(full, failed)
   }
 
   /** Rejects when the run is stopped, or when something fails that concerns more than one store. */
@@ -284,42 +248,6 @@ export class OrderCollector {
     const snapshot = this.#board.current
     this.#collected.emit({ previous: this.#previous, snapshot })
     this.#previous = snapshot
-  }
-
-  /** Plans the next automatic run. */
-  #plan(full: boolean, listFailed: boolean) {
-    const now = this.deps.clock.now()
-    const failedStores = this.#board.current.stores.filter(storeCollectionFailed).length
-    const { at, retryAt } = this.#schedule.finish(now, { full, listFailed, failedStores })
-    if (at !== undefined) this.#arm(at - now)
-    this.#board.publish({ running: false, nextRunAt: at, stores: this.#rowsWithRetry(retryAt) })
-  }
-
-  #ring() {
-    if (this.#schedule.fullDue(this.deps.clock.now())) {
-      this.refreshOrders()
-      return
-    }
-    const failed = this.#board.current.stores.filter(storeCollectionFailed)
-    if (failed.length > 0) this.refreshStoreOrders(failed.map(({ storeId }) => storeId))
-    else this.#plan(false, false)
-  }
-
-  /** Plans a collection of all stores. During a run, the end of that run sets the timer. */
-  #armForAll(delayMs: number) {
-    const at = this.deps.clock.now() + delayMs
-    this.#schedule.planFull(at)
-    if (!this.#running) this.#arm(delayMs)
-    this.#board.publish({ nextRunAt: this.#running ? undefined : at })
-  }
-
-  #arm(delayMs: number) {
-    this.#cancelTimer()
-    this.#cancelTimer = this.deps.clock.after(Math.max(0, delayMs), () => this.#ring())
-  }
-
-  #startDelay(): number {
-    return delayIn(STARTUP_DELAY.orders, this.deps.random)
   }
 
   #rowsWithRetry(retryAt: number | undefined): StoreCollection[] {

@@ -23,9 +23,9 @@ async function collect(demo: Demo) {
   return snapshotOf(demo)
 }
 
-const openThere = ({ standIns }: Demo, accountId: string) =>
+const questionsOf = ({ standIns }: Demo, accountId: string, answered: boolean) =>
   (['product', 'customer'] as const).flatMap((kind) =>
-    standIns.smartstore.questions.of(accountId, kind, false),
+    standIns.smartstore.questions.of(accountId, kind, answered),
   )
 
 export const inquirySteps: readonly Step[] = [
@@ -36,7 +36,7 @@ export const inquirySteps: readonly Step[] = [
       const { inquiries, stores: rows } = await collect(demo)
       for (const { storeId, naverAccountId } of [living, camping]) {
         const found = inquiries.filter((inquiry) => inquiry.storeId === storeId).length
-        const there = openThere(demo, naverAccountId).length
+        const there = questionsOf(demo, naverAccountId, false).length
         const { state, message } = rows.find((row) => row.storeId === storeId) ?? {}
         if (found !== there) throw new Error(`${found} of ${there} inquiries: ${state} ${message ?? ''}`)
       }
@@ -47,12 +47,8 @@ export const inquirySteps: readonly Step[] = [
   {
     name: 'inquiry-answered',
     async run(demo) {
-      const { application, standIns, picture } = demo
-      const [first] = (await snapshotOf(demo)).inquiries
-      if (first === undefined) throw new Error('There is no inquiry')
-      const { source, key, storeId } = first
-      const { naverAccountId = '' } = stores.find((store) => store.storeId === storeId) ?? {}
-      const question = standIns.smartstore.questions.find(naverAccountId, source, key.split(':')[1])
+      const { application, picture } = demo
+      const open = (await snapshotOf(demo)).inquiries.length
       await application.page(`(() => {
         const field = document.querySelector('[aria-label="문의 답변"]')
         field.focus()
@@ -61,11 +57,13 @@ export const inquirySteps: readonly Step[] = [
       await picture('inquiry-answer')
       await press(application, '답변 등록')
       await sees(application, '답변이 등록되었습니다.')
-      const stored = question?.answers.map(({ content }) => content)
-      if (stored?.join('|') !== ANSWER) throw new Error(`The center holds ${JSON.stringify(stored)}`)
-      const isGone = async () => !(await snapshotOf(demo)).inquiries.some((one) => one.key === key)
+      const stored = [living, camping]
+        .flatMap(({ naverAccountId }) => questionsOf(demo, naverAccountId, true))
+        .flatMap(({ answers }) => answers.filter(({ content }) => content === ANSWER))
+      if (stored.length !== 1) throw new Error(`The center holds it ${stored.length} times`)
+      const isGone = async () => (await snapshotOf(demo)).inquiries.length === open - 1
       await until(isGone, 'the answered inquiry leaves the list')
-      return source
+      return 'once'
     },
   },
   {

@@ -119,6 +119,7 @@ test.each(['product', 'customer'] as const)('an answer to a %s question is store
 })
 
 test.each<[name: string, kind: 'product' | 'customer', failure: Parameters<typeof setup.center.fail>[1]]>([
+  ['the connection breaks after it was stored', 'product', { carriedOut: true, ending: 'dropped' }],
   ['a page comes back instead of an answer', 'product', { carriedOut: true, status: 502, body: '<html>' }],
   ['the center fails after storing it', 'customer', { carriedOut: true, status: 500, body: {} }],
   ['the center refuses it', 'customer', { body: { bSuccess: false, htReturnValue: {} } }],
