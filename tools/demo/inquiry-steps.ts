@@ -82,6 +82,7 @@ export const inquirySteps: readonly Step[] = [
         const sorting = document.querySelector('[aria-label="문의 정렬"]')
         sorting.value = 'newest'
         sorting.dispatchEvent(new Event('change'))
+        document.querySelector('.inquiry-row button').click()
       })()`)
       await sees(demo.application, String(title))
       await demo.picture('inquiry-new')
