@@ -2,7 +2,7 @@ import { type Call, Refusal, type Site, json } from '../server'
 import type { Account } from './accounts'
 import { centerSessionOf } from './center-login'
 import { places, placesNamed } from './places'
-import { accepts, holds, sends } from './demands'
+import { holds, sends } from './demands'
 import type { Visitor } from './sessions'
 
 interface Phone {
@@ -89,7 +89,6 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   }
 
   center.on('GET /api/addressbook?_action=getList', (call) => {
-    accepts(call)
     holds(call.query, {
       searchOrderType: 'REG_DATE',
       page: undefined,
@@ -107,7 +106,6 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/addressbook?_action=saveInit', (call) => {
-    accepts(call)
     bookOf(call, call.query.accountNo)
     return json({
       id: null,
@@ -121,7 +119,6 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on<Address>('POST /api/addressbook', (call) => {
-    accepts(call)
     sends(call)
     const book = bookOf(call, call.body.accountNo)
     const invalidInputs = mistakes(call.body, book)
@@ -134,7 +131,6 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressWithZipCode', (call) => {
-    accepts(call)
     holds(call.query, { query: undefined, pageNo: undefined, rowsPerPage: undefined, regionCode: undefined })
     centerSessionOf(call)
     const found = placesNamed(call.query.query ?? '')
@@ -148,7 +144,6 @@ export function addressBook(center: Site<Visitor>, accounts: readonly Account[])
   })
 
   center.on('GET /api/search/address/addressInfo', (call) => {
-    accepts(call)
     holds(call.query, { query: undefined })
     centerSessionOf(call)
     const asked = call.query.query

@@ -1,6 +1,6 @@
 import { type Call, Refusal, type Site, html, json, redirect, text, withCookies } from '../server'
 import type { Channel } from './accounts'
-import { PAGE_DATA, accepts, holds, sends } from './demands'
+import { PAGE_DATA, accepts, badRequest, holds, sends } from './demands'
 import { CENTER, LOGIN_PAGE } from './hosts'
 import { escaped, page } from './page'
 import type { CenterSession, Sessions, Visitor } from './sessions'
@@ -112,7 +112,6 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
   )
 
   center.on('GET /api/login/init', (call) => {
-    accepts(call)
     holds(call.query, INIT)
     const { session } = call
     const welcome = (begun: CenterSession) =>
@@ -124,19 +123,17 @@ export function centerLogin(center: Site<Visitor>, sessions: Sessions, sources: 
   })
 
   center.on('GET /api/v1/sellers/auths/front-access-control', (call) => {
-    accepts(call)
     holds(call.query, ACCESS)
     return json({ accessible: true, loginId: centerSessionOf(call).account.naverId })
   })
 
   center.on('GET /api/login/channels', (call) => {
-    accepts(call)
     return json(centerSessionOf(call).account.channels.map(listed))
   })
 
   center.on('POST /api/login/change-channel', (call) => {
-    accepts(call)
     sends(call)
+    if (call.bytes.length === 0) throw badRequest('요청 내용이 없습니다.')
     const session = centerSessionOf(call)
     const { roleNo, channelNo, url } = call.query
     const channel = session.account.channels.find(

@@ -5,22 +5,21 @@ import type { Visitor } from './sessions'
 export const badRequest = (message: string) => new Refusal(json({ code: 'BAD_REQUEST', message }, 400))
 
 /** A page of the center sends this by itself; requests from outside its pages must name one. */
-export function fromCenterPage({ headers }: Pick<Incoming, 'headers'>) {
+function fromCenterPage({ headers }: Pick<Incoming, 'headers'>) {
   const { referer = '' } = headers
   if (referer !== CENTER && !referer.startsWith(`${CENTER}/`))
     throw badRequest('잘못된 접근입니다. (referer)')
 }
 
 /** The caller must ask for this type by name: a page that forgets the header accepts anything. */
-export function accepts({ headers }: Pick<Incoming, 'headers'>, type = 'application/json') {
+export function accepts({ headers }: Pick<Incoming, 'headers'>, type: string) {
   if (!headers.accept?.includes(type)) throw badRequest(`응답 형식을 확인해 주세요. (accept: ${type})`)
 }
 
-export function sends({ headers, bytes }: Pick<Incoming, 'headers' | 'bytes'>, type = 'application/json') {
+export function sends({ headers }: Pick<Incoming, 'headers'>, type = 'application/json') {
   if (!headers['content-type']?.startsWith(type)) {
     throw new Refusal(json({ code: 'UNSUPPORTED_MEDIA_TYPE', message: `content-type: ${type}` }, 415))
   }
-  if (bytes.length === 0) throw badRequest('요청 내용이 없습니다.')
 }
 
 /** Each of these fields must be there: with this value, or with any for `undefined`. */
@@ -48,6 +47,7 @@ export class Protection {
     const isDocument = method === 'GET' && !path.startsWith('/api/')
     if (isDocument) return
     fromCenterPage(call)
+    accepts(call, 'application/json')
     const who = session?.center?.account ?? session?.account
     const { calls, withinMs } = this.limit
     const times = (this.#times.get(who) ?? []).filter((earlier) => earlier > time - withinMs)

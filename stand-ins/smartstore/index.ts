@@ -22,7 +22,8 @@ import { Sources } from './sources'
  * The SmartStore seller center with its two ways to log in. A failure can be limited to an account by its Naver ID, or
  * to the store that is selected in a session:
  *
- *     const { center, account, sources, orders, loginEndsDuring, executions } = standInSmartstore()
+ *     const { center, account, sources, orders, pages, protection, loginEndsDuring, executions } =
+ *       standInSmartstore()
  *     center.fail('GET /api/login/channels', { status: 500, who: { account: 'hana_market' } })
  *     center.fail('POST /o/v3/graphql placeOrderSeller', { status: 429, who: { channel: 'ncp_hana_02' } })
  *     center.fail('POST /o/sale/delivery/dispatch2', { carriedOut: true, ending: 'silence' })
@@ -30,6 +31,8 @@ import { Sources } from './sources'
  *     sources.change('common', (text) => text.replace('V2ApiRoute', '')) // the center has changed
  *     orders.addMonth('ncp_hana_01', 5000)                               // a large shop
  *     orders.find('ncp_hana_01', productOrderNo)!.trouble = 'refused'     // see `Trouble`
+ *     protection.limit = { calls: 2, withinMs: 500 }                      // whoever is faster gets a 429
+ *     pages.ownRequests = 25                                              // of the delivery page itself
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
  *     expect(executions(productOrderNo).dispatched).toBe(1)
  */

@@ -2,7 +2,7 @@ import { DAY } from '../../shared/base/time'
 import { type Site, json } from '../server'
 import { koreanDay } from '../korean-time'
 import { channelOf } from './center-login'
-import { accepts, holds, sends } from './demands'
+import { holds, sends } from './demands'
 import type { Order } from './orders/order'
 import type { OrderBook } from './orders/order-book'
 import { paidAmount } from './orders/rows'
@@ -15,7 +15,6 @@ const sum = (orders: readonly Order[]) => orders.reduce((total, order) => total 
 /** 판매분석: the sales up to yesterday. */
 export function salesRoutes(center: Site<Visitor>, book: OrderBook) {
   center.on('GET /api/v1/seller-insight/store-analytics/filter', (call) => {
-    accepts(call)
     holds(call.query, { reportType: 'SALES' })
     channelOf(call)
     return json({ aggregationYmd: koreanDay(call.time - DAY) })

@@ -1,7 +1,8 @@
 import { DAY } from '../../../shared/base/time'
-import { type Call, Refusal, type Site, json, text } from '../../server'
+import { type Call, type Site, json, text } from '../../server'
 import { dottedTime, koreanDay, koreanTimestamp } from '../../korean-time'
 import { channelOf } from '../center-login'
+import { badRequest, holds, sends } from '../demands'
 import { orderRow } from '../orders/rows'
 import type { Visitor } from '../sessions'
 import type { Question, Questions } from './question'
@@ -9,8 +10,6 @@ import { scriptLiteral } from './script-literal'
 
 const CUSTOMER_PAGE = 10
 const LONGEST_ANSWER = 1000
-
-const refused = (message: string) => new Refusal(json({ code: 'BAD_REQUEST', message }, 400))
 
 interface Demands {
   /** What the body must be. */
@@ -21,14 +20,9 @@ interface Demands {
 
 /** Returns the fields of the query or the body, and refuses a call that the center's own pages would never send. */
 function wellAsked(call: Call<Visitor>, { type, fields = [] }: Demands) {
-  const { accept = '', 'content-type': contentType = '' } = call.headers
-  if (!accept.includes('application/json')) throw refused('Accept must name application/json')
-  if (type !== undefined && !contentType.startsWith(`application/${type}`)) {
-    throw refused(`Content-Type must be application/${type}`)
-  }
+  if (type !== undefined) sends(call, `application/${type}`)
   const given: Record<string, unknown> = type === undefined ? call.query : call.body
-  const missing = fields.find((name) => !(name in given))
-  if (missing !== undefined) throw refused(`${missing} is missing`)
+  holds(given, Object.fromEntries(fields.map((name) => [name, undefined])))
   return given
 }
 
@@ -75,9 +69,9 @@ function productQuestions(center: Site<Visitor>, questions: Questions) {
     wellAsked(call, { fields: listFields })
     const { sellerAnswer, startDate = '', endDate = '' } = call.query
     const [page, size] = [Number(call.query.page), Number(call.query.size)]
-    if (![startDate, endDate].every((date) => /T[\d:.]+\+09:00$/.test(date))) throw refused('no date')
-    if (!Number.isInteger(page) || page < 0 || !(size > 0 && size <= 100)) throw refused('no such page')
-    if (sellerAnswer !== 'true' && sellerAnswer !== 'false') throw refused('sellerAnswer is no boolean')
+    if (![startDate, endDate].every((date) => /T[\d:.]+\+09:00$/.test(date))) throw badRequest('no date')
+    if (!Number.isInteger(page) || page < 0 || !(size > 0 && size <= 100)) throw badRequest('no such page')
+    if (sellerAnswer !== 'true' && sellerAnswer !== 'false') throw badRequest('sellerAnswer is no boolean')
     const found = questions
       .of(channelOf(call).accountId, 'product', sellerAnswer === 'true')
       .filter(({ askedAt }) => askedAt >= Date.parse(startDate) && askedAt <= Date.parse(endDate))
@@ -90,7 +84,6 @@ function productQuestions(center: Site<Visitor>, questions: Questions) {
   })
 
   center.on('GET /api/v3/contents/comments/:id/replies', (call) => {
-    wellAsked(call, {})
     const question = questions.find(channelOf(call).accountId, 'product', call.params.id)
     return json(question?.answers.map(({ id, content }) => ({ id, commentContent: content })) ?? [])
   })
@@ -108,7 +101,7 @@ function productQuestions(center: Site<Visitor>, questions: Questions) {
       String(parentCommentId) !== String(question.id) ||
       copied.some((name) => call.body[name] !== row[name])
     ) {
-      throw refused('답변을 등록할 수 없는 문의입니다.')
+      throw badRequest('답변을 등록할 수 없는 문의입니다.')
     }
     const { id, content } = questions.reply(question, commentContent)
     return json({ id, commentContent: content, parentCommentSeq })
@@ -150,13 +143,13 @@ function customerQuestions(center: Site<Visitor>, questions: Questions) {
     wellAsked(call, { type: form, fields: searchFields })
     const { fromDate = '', toDate = '', searchStartYmdt, searchEndYmdt, treatmentStatus = '' } = call.body
     const days = (Date.parse(toDate) - Date.parse(fromDate)) / DAY + 1
-    if (!(days > 0 && days <= 183)) throw refused('조회 기간은 최대 6개월입니다.')
+    if (!(days > 0 && days <= 183)) throw badRequest('조회 기간은 최대 6개월입니다.')
     if (searchStartYmdt !== `${fromDate} 00:00:00` || searchEndYmdt !== `${toDate} 23:59:59`) {
-      throw refused('조회 기간을 확인해 주세요.')
+      throw badRequest('조회 기간을 확인해 주세요.')
     }
     const page = Number(call.body['paging.current'])
     if (!Number.isInteger(page) || page < 1 || !['N', 'Y'].includes(treatmentStatus)) {
-      throw refused('조회 조건을 확인해 주세요.')
+      throw badRequest('조회 조건을 확인해 주세요.')
     }
     const found = questions
       .of(channelOf(call).accountId, 'customer', treatmentStatus === 'Y')

@@ -2,7 +2,7 @@ import { centerCourierCodes } from '../../../shared/orders/center-couriers'
 import { type Site, json, text } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
-import { accepts, badRequest, sends } from '../demands'
+import { badRequest, sends } from '../demands'
 import { type Query, answerQuery } from '../graphql'
 import type { Visitor } from '../sessions'
 import { type Order, canBeCancelled, canBeDispatched, canBePlaced, dispatch } from './order'
@@ -112,7 +112,6 @@ function dispatchMistake(order: Order | undefined, form: DispatchForm, now: numb
 /** 발송처리: one call checks what can be sent, another one sends it. */
 function dispatching(center: Site<Visitor>, book: OrderBook) {
   center.on('POST /o/v3/oa/delivery/dispatch2', (call) => {
-    accepts(call)
     sends(call)
     const { accountId } = channelOf(call)
     const results = dispatchForms(call.body, { onlyValidation: true }).map((form) => {
@@ -130,7 +129,6 @@ function dispatching(center: Site<Visitor>, book: OrderBook) {
   })
 
   center.on('POST /o/sale/delivery/dispatch2', (call) => {
-    accepts(call)
     sends(call, 'application/x-www-form-urlencoded')
     const { accountId } = channelOf(call)
     for (const form of dispatchForms(call.body, { onlyValidation: 'true', validationSuccess: 'true' })) {
@@ -145,7 +143,6 @@ function dispatching(center: Site<Visitor>, book: OrderBook) {
 /** 취소 승인: a call for each order checks it; the same call with `validationSuccess` approves all of them. */
 function cancelApproval(center: Site<Visitor>, book: OrderBook) {
   center.on('POST /o/v3/oa/delivery/refund', (call) => {
-    accepts(call)
     sends(call)
     const { accountId } = channelOf(call)
     const { productOrderIds, onlyValidation, validationSuccess } = call.body

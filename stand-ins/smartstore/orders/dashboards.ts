@@ -2,7 +2,6 @@ import { DAY } from '../../../shared/base/time'
 import { type Site, json } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
-import { accepts } from '../demands'
 import type { Visitor } from '../sessions'
 import { type Order, canBeDispatched, canBePlaced, isClaimed } from './order'
 import type { OrderBook } from './order-book'
@@ -56,7 +55,6 @@ export function dashboardRoutes(
 ) {
   for (const [name, counters] of Object.entries(dashboards)) {
     center.on(`GET /api/v1/sellers/dashboards/pay/${name}`, (call) => {
-      accepts(call)
       const orders = book.of(channelOf(call).accountId)
       const counted = Object.entries(counters).map(([counter, holds], index) => {
         const count = orders.filter((order) => holds(order, call.time)).length
@@ -67,7 +65,6 @@ export function dashboardRoutes(
   }
 
   center.on('GET /api/v1/sellers/dashboards/channel/products', (call) => {
-    accepts(call)
     const { SALE = 0, OUTOFSTOCK = 0, REJECTION = 0 } = products.get(channelOf(call).accountId) ?? {}
     return json({
       onSaleProductCount: SALE.toLocaleString('en-US'),
@@ -76,7 +73,6 @@ export function dashboardRoutes(
     })
   })
   center.on('GET /api/product/origin-search?_action=getProductStatusTypeCountMap', (call) => {
-    accepts(call)
     return json(products.get(channelOf(call).accountId) ?? {})
   })
 }
