@@ -22,8 +22,10 @@ const { api, warehouse } = supplier
 const hana = warehouse.account(hanaOwnerclan.userName)
 /** How long a purchase waits for its answer. */
 let patience = 2 * MINUTE
+let late = 0
 const clock = {
   ...systemClock,
+  now: () => Date.now() + late,
   sleep: async () => {},
   after: (ms: number, work: () => void) => systemClock.after(ms === 2 * MINUTE ? patience : ms, work),
 }
@@ -45,6 +47,7 @@ afterEach(() => {
   api.forgetCalls()
   warehouse.item('W0A1B2C').sender = 'W0A'
   patience = 2 * MINUTE
+  late = 0
   rmSync(folder, { recursive: true })
 })
 afterAll(async () => {
@@ -257,6 +260,18 @@ test('a similar purchase needs a person, one that names the order is enough', as
   // It holds another item in place of the first line's.
   expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'suspect' })
   expect(ordering.purchases(...order)).toMatchObject([{ productOrderNos: ['line-1'], state: 'placed' }])
+  expect(sent()).toBe(0)
+})
+
+test('what another computer buys while the supplier is slow is not bought again', async () => {
+  const { ordering, order, sheet } = shop()
+  api.fail('POST /v1/graphql SimulateCreateOrder', {
+    change() {
+      boughtElsewhere(sheet, sheet.orderNo)
+      late = MINUTE
+    },
+  })
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   expect(sent()).toBe(0)
 })
 

@@ -1,4 +1,4 @@
-import { DAY } from '../../shared/base/time'
+import { DAY, SECOND } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
@@ -35,6 +35,9 @@ export const OC_UNCERTAIN_MESSAGE =
   '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
 const DUPLICATE_MESSAGE =
   '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다. 오너클랜에서 중복 발주 여부를 직접 확인하세요.'
+
+/** While the supplier is slow, another computer may buy the same order. */
+const CHECK_LIFE_MS = 5 * SECOND
 
 /** Refusals after which the supplier has certainly bought nothing. */
 const REFUSALS: Partial<Record<OwnerclanErrorCategory, OwnerclanErrorCode>> = {
@@ -120,8 +123,11 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
     this.#running.add(key)
     try {
-      const context = await this.#checked(storeId, orderNo, productOrderNos, options, automatic)
+      const check = () => this.#checked(storeId, orderNo, productOrderNos, options, automatic)
+      const context = await check()
+      const checkedAt = this.deps.clock.now()
       const { built, preview } = await this.#simulate(context)
+      if (this.deps.clock.now() - checkedAt > CHECK_LIFE_MS) await check()
       if (automatic?.eligible() === false) {
         throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
       }
