@@ -1,9 +1,9 @@
 import type { CancelApprovalResult, ConfirmResult, InvoiceResult } from '../../shared/orders/action-results'
 import { marketOrderActions } from '../../shared/orders/unclear-action'
 import { stores } from '../../stand-ins/seed'
+import { until } from '../until'
 import { ask } from './ask'
 import { collect, snapshotOf } from './order-steps'
-import { sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const [{ storeId, naverAccountId }] = stores
@@ -79,7 +79,9 @@ export const actionSteps: readonly Step[] = [
         throw new Error(`Sent ${dispatched} times: ${JSON.stringify(result)}`)
       }
       const text = `${marketOrderActions.dispatch} 결과 확인 필요`
-      await sees(demo.application, text)
+      // Rows that are out of sight have no visible text.
+      const shown = `document.querySelector('.order-table').textContent.includes(${JSON.stringify(text)})`
+      await until(() => demo.application.page(shown), `the board says ${text}`)
       await demo.picture('uncertain')
       return text
     },

@@ -1,0 +1,107 @@
+import { isIntegerBetween, isRecord } from '../../shared/base/checks'
+import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { Store } from '../../shared/stores/store-record'
+import { isAppManaged } from '../../shared/stores/stores'
+import { codeOf, messageOf } from '../base/errors'
+
+const MOST_PRODUCTS = 1000
+
+export interface DeleteRequest {
+  count: number
+  order: 'oldest' | 'sold-out'
+}
+
+/** A number of products to choose, or the supplier's codes of chosen ones. */
+export type RegistrationRequest = { count: number } | { ids: string[] }
+
+interface ProductActionsDeps {
+  /** All stores of the seller, as the backend lists them now. */
+  listStores: () => Promise<readonly Store[]>
+  deletion: {
+    /** Also true between two batches, when other work may run. */
+    isRunning: (storeId: string) => boolean
+    preview: (storeId: string, request: DeleteRequest) => unknown
+    start: (storeId: string, request: DeleteRequest) => unknown
+    startReviewed: (storeId: string, productNos: string[]) => unknown
+  }
+  registration: {
+    preview: (storeId: string, request: { count: number }) => unknown
+    start: (storeId: string, request: RegistrationRequest) => unknown
+    startReviewed: (storeId: string, codes: string[]) => unknown
+  }
+}
+
+const kinds = {
+  deletion: { code: 'PRODUCT_DELETE', name: '삭제' },
+  registration: { code: 'PRODUCT_REGISTER', name: '등록' },
+} as const
+
+type Check<Request> = (request: unknown) => request is Request
+
+const isCounted = (request: unknown): request is { count: number } =>
+  isRecord(request) && isIntegerBetween(request.count, 1, MOST_PRODUCTS)
+const isDeletion: Check<DeleteRequest> = (request): request is DeleteRequest =>
+  isCounted(request) && 'order' in request && (request.order === 'oldest' || request.order === 'sold-out')
+const listOfTexts =
+  (pattern: RegExp): Check<string[]> =>
+  (request): request is string[] =>
+    Array.isArray(request) &&
+    isIntegerBetween(request.length, 1, MOST_PRODUCTS) &&
+    request.every((one) => typeof one === 'string' && pattern.test(one))
+const isProductNos = listOfTexts(/^\d{1,15}$/)
+const isCodes = listOfTexts(/^W[0-9A-Z]{6}$/)
+
+const refusal = (code: string, message: string) => ({ ok: false, error: { code, message } }) as const
+
+/**
+ * What the page asks for on a store's products. Each request is checked before anybody else hears of it: products are
+ * deleted for good, and a store that the web edition runs would get everything twice.
+ */
+export function productActions({ listStores, deletion, registration }: ProductActionsDeps) {
+  const action =
+    <Request>(
+      kind: keyof typeof kinds,
+      isValid: Check<Request>,
+      work: (storeId: string, request: Request) => unknown,
+    ) =>
+    async (storeId: string, request: unknown): Promise<IpcResult> => {
+      const { code, name } = kinds[kind]
+      if (kind === 'registration' && deletion.isRunning(storeId)) {
+        const message = '상품 삭제가 진행 중이라 등록할 수 없습니다. 삭제가 끝난 뒤 다시 시도하세요.'
+        return refusal('PRODUCT_DELETE_RUNNING', message)
+      }
+      if (!isValid(request)) {
+        return refusal('INVALID_REQUEST', `${name} 요청이 올바르지 않습니다(1~${MOST_PRODUCTS}개).`)
+      }
+      const foreign = await notOurs(storeId)
+      if (foreign !== undefined) return refusal('STORE_MANAGED_BY_WEB', foreign)
+      try {
+        return { ok: true, data: await work(storeId, request) }
+      } catch (error) {
+        const changed = codeOf(error) === 'CONTRACT_CHANGED'
+        return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
+      }
+    }
+
+  async function notOurs(storeId: string): Promise<string | undefined> {
+    try {
+      const store = (await listStores()).find((known) => known.storeId === storeId)
+      if (isAppManaged(store)) return undefined
+      return '앱에 추가되지 않은 스토어입니다. 앱에서 상품 작업을 하려면 먼저 스토어를 추가하세요.'
+    } catch {
+      return '스토어 정보를 확인하지 못했습니다. 네트워크를 확인한 뒤 다시 시도하세요.'
+    }
+  }
+
+  return {
+    previewProductDeletion: action('deletion', isDeletion, deletion.preview),
+    deleteProducts: action('deletion', isDeletion, deletion.start),
+    deleteReviewedProducts: action('deletion', isProductNos, deletion.startReviewed),
+    addRandomProducts: action('registration', isCounted, registration.start),
+    previewRandomProducts: action('registration', isCounted, registration.preview),
+    registerReviewedProducts: action('registration', isCodes, registration.startReviewed),
+    registerByOwnerclanCodes: action('registration', isCodes, (storeId, ids) =>
+      registration.start(storeId, { ids }),
+    ),
+  }
+}
