@@ -91,8 +91,7 @@ function automationNotes({ lines }: WorkGroup) {
 /** An action was sent, and nobody knows whether it arrived. */
 function unclearNotes({ lines }: WorkGroup, action: MarketOrderAction) {
   if (!lines.some(({ unclearAction }) => unclearAction?.action === action)) return []
-  const name = marketOrderActions[action]
-  return [note(`${name} 결과 확인 필요`, 'warning', '센터에서 처리 상태를 확인하세요.')]
+  return [note('결과 확인 필요', 'warning', `${marketOrderActions[action]} 결과를 센터에서 확인하세요.`)]
 }
 
 function partlyConfirmed({ lines, flags }: WorkGroup) {

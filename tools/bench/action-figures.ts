@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { OrderActions } from '../../main/market/order-actions'
 import { SmartstoreOrderCenter } from '../../main/smartstore/actions/smartstore-order-center'
@@ -74,12 +75,14 @@ export const actionFigures: FigureGroup = {
       const standIns = await startStandIns()
       const { smartstore } = standIns
       const storeKey = randomBytes(32)
+      const output = openSync(join(folder, 'application.log'), 'a')
       const start = async () => {
         const application = new Application({
           dataFolder: join(folder, 'data'),
           standIns: standIns.server.address,
           storeKey,
           arguments: ['--as-installed'],
+          output,
         })
         await application.waitFor('page-shown')
         return application
@@ -150,6 +153,7 @@ export const actionFigures: FigureGroup = {
           { name: 'orders-shown-as-uncertain', value: uncertain.size, unit: 'orders' },
         ]
       } finally {
+        closeSync(output)
         await standIns.stop()
       }
     }),

@@ -1,5 +1,4 @@
 import type { CancelApprovalResult, ConfirmResult, InvoiceResult } from '../../shared/orders/action-results'
-import { marketOrderActions } from '../../shared/orders/unclear-action'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
 import { ask } from './ask'
@@ -26,6 +25,11 @@ async function newOrder(demo: Demo) {
 const invoice = (productOrderNo: string) => [
   { productOrderNo, trackingNumber: '6012-3456-7890', deliveryCompanyCode: 'CJGLS' },
 ]
+
+const searchFor = (text: string) =>
+  `(() => { const field = document.querySelector('[aria-label="주문 검색"]')
+    field.value = ${JSON.stringify(text)}
+    field.dispatchEvent(new Event('input', { bubbles: true })) })()`
 
 async function expectSeen(demo: Demo, productOrderNo: string, category: string) {
   const line = (await snapshotOf(demo)).orders.find((one) => one.productOrderNo === productOrderNo)
@@ -69,7 +73,7 @@ export const actionSteps: readonly Step[] = [
     name: 'uncertain-shown',
     async run(demo) {
       const { smartstore } = demo.standIns
-      const { productOrderNo } = await newOrder(demo)
+      const { productOrderNo, purchase } = await newOrder(demo)
       const works = smartstore.center.fail(EXECUTE, { ending: 'dropped' })
       const items = invoice(productOrderNo)
       const result = await act<InvoiceResult>(demo, 'registerInvoices', items, { confirmFirst: true })
@@ -78,11 +82,13 @@ export const actionSteps: readonly Step[] = [
       if (result.uncertain.length !== 1 || dispatched !== 1) {
         throw new Error(`Sent ${dispatched} times: ${JSON.stringify(result)}`)
       }
-      const text = `${marketOrderActions.dispatch} 결과 확인 필요`
-      // Rows that are out of sight have no visible text.
+      const text = '결과 확인 필요'
+      // Only the rows in sight are drawn.
+      await demo.application.page(searchFor(purchase.orderNo))
       const shown = `document.querySelector('.order-table').textContent.includes(${JSON.stringify(text)})`
       await until(() => demo.application.page(shown), `the board says ${text}`)
       await demo.picture('uncertain')
+      await demo.application.page(searchFor(''))
       return text
     },
   },
