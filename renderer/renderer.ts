@@ -7,12 +7,15 @@ import { inquiriesPage } from './inquiries/inquiries'
 import { mountInquirySettings } from './inquiries/inquiry-settings'
 import { ordersPage } from './orders/workboard'
 import { storesPage } from './stores/stores'
+import { reportButton } from './support/report-dialog'
+import { reportsPage } from './support/sent-reports'
+import { statusPage } from './support/status-page'
 import { element } from './ui/elements'
 
 const root = element('main', undefined, 'page')
 document.body.append(root)
 startPage(root, {
-  pages: [ordersPage, inquiriesPage, storesPage, appSettingsPage, accountPage],
+  pages: [ordersPage, inquiriesPage, storesPage, appSettingsPage, accountPage, statusPage, reportsPage],
   drawers: { inquiries: mountInquirySettings },
-  parts: [loginAlerts, notificationCentre],
+  parts: [loginAlerts, reportButton, notificationCentre],
 })

@@ -5,6 +5,7 @@ import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
 import { inquiryScenes } from './testing/inquiry-scenes'
 import { orderScenes } from './testing/order-scenes'
+import { supportScenes } from './testing/support-scenes'
 import { storeScenes } from './testing/store-scenes'
 import { stage } from './testing/test-stage'
 
@@ -18,6 +19,7 @@ const scenes = [
   ...inquiryScenes,
   ...storeScenes,
   ...attentionScenes,
+  ...supportScenes,
 ]
 
 const folder = process.env.KOVELA_PICTURES

@@ -16,6 +16,7 @@ import { answeredInquiries, someInquiries } from './inquiries'
 import { obligingActions } from './order-actions'
 import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
+import { type Support, someSupport, supportHandlers } from './support'
 
 /** The data of a small Korean shop, from which the page's requests are answered. A test changes what it needs. */
 export interface FakeBackend {
@@ -32,6 +33,7 @@ export interface FakeBackend {
   loginAlerts: LoginAlertsSnapshot
   lease: AutomationLeaseSnapshot
   update: UpdateState
+  support: Support
 }
 
 const titles = [
@@ -96,6 +98,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
       vacant: false,
     },
     update: { currentVersion: '1.8.0', status: 'latest', message: '최신 버전입니다' },
+    support: someSupport(),
   }
 }
 
@@ -180,9 +183,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
     automation: { status: () => backend.lease, claim: () => backend.lease },
     updates: { get: () => backend.update, check: () => backend.update, restart: () => {} },
     kakao: { status: () => ({ available: true }) },
-    diagnostics: {
-      get: () => ({ entries: [], health: [], contractChecks: [], centerAssets: {}, pauseReasons: {} }),
-    },
+    ...supportHandlers(backend.support),
   }
 }
 

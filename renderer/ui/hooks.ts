@@ -3,9 +3,13 @@ export const SETUP_CHANGED = 'kovela:setup-changed'
 
 export const notifySetupChanged = () => dispatchEvent(new Event(SETUP_CHANGED))
 
+/** Sent when the maker has accepted an error report: the list of sent reports is read again. */
+export const REPORT_SENT = 'kovela:report-sent'
+
 declare global {
   interface WindowEventMap {
     [SETUP_CHANGED]: Event
+    [REPORT_SENT]: Event
   }
 }
 

@@ -1,7 +1,8 @@
 import type { NotifyLevel } from '../../shared/account/settings-record'
 import { phoneStorePatches, phoneView } from '../../shared/stores/order-settings'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { button, element } from './elements'
+import { choice } from './choice'
+import { element } from './elements'
 import { tag } from './repaint'
 
 /*
@@ -28,20 +29,9 @@ export function notificationLevelControl(
   current: NotifyLevel,
   choose: (level: NotifyLevel) => void,
 ): HTMLElement {
-  const group = element('div', undefined, 'levels')
-  group.role = 'group'
-  group.ariaLabel = label
-  for (const [level, text] of levels) {
-    const made = tag(
-      button(text, () => {
-        if (level !== current) choose(level)
-      }),
-      `${key}:${level}`,
-    )
-    made.ariaPressed = String(level === current)
-    group.append(made)
-  }
-  return group
+  const control = choice(label, key, levels, choose)
+  control.show(current)
+  return control.element
 }
 
 /** Saves the number in all these stores, one after another. Those that fail are named in the error. */

@@ -30,6 +30,8 @@ export interface WorkDialog {
   body: HTMLFieldSetElement
   /** The left of the footer: links and secondary buttons. */
   auxiliary: HTMLElement
+  /** "취소": leaves the dialog. */
+  leave: HTMLButtonElement
   /** Adds a main button. Enter presses the first one. */
   submit: (label: string, action: () => unknown, danger?: boolean) => HTMLButtonElement
   /** Does nothing while an action runs. */
@@ -66,7 +68,8 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   const footer = element('fieldset', undefined, 'dialog-footer')
   const auxiliary = element('div', undefined, 'auxiliary')
   const buttons = element('div', undefined, 'main-buttons')
-  buttons.append(button('취소', close))
+  const leaveButton = button('취소', close)
+  buttons.append(leaveButton)
   footer.append(auxiliary, buttons)
   dialog.append(heading, scroll, footer)
 
@@ -126,6 +129,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
     heading,
     body,
     auxiliary,
+    leave: leaveButton,
     submit(label, action, danger = false) {
       const made = button(label, action)
       made.className = danger ? 'main danger' : 'main filled'
