@@ -44,7 +44,11 @@ export const storeSteps: readonly Step[] = [
         one.querySelector('h4').textContent === '${storeToAdd.title}')`
       const stepsOf = `[...(${card}?.querySelectorAll('li strong') ?? [])].map((one) => one.textContent)`
       let steps: string[] = []
+      // The list doesn't open by itself while a store is being added.
+      const openList = `void (document.querySelector('.notification-centre').hidden &&
+        document.querySelector('.todo-button:not([hidden])')?.click())`
       const isListed = async () => {
+        await application.page(openList)
         steps = await application.page<string[]>(stepsOf)
         return steps[0] === '오너클랜 계정 연결'
       }

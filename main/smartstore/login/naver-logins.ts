@@ -100,8 +100,8 @@ export class NaverLogins {
   }
 
   /**
-   * Opens the window in the store's own slot, the one that it had last, or a free one. Don't wait between checking a slot and opening its
-   * window, or two stores could get the same slot.
+   * Opens the window in the store's own slot, the one that it had last, or a free one. Don't wait between checking a
+   * slot and opening its window, or two stores could get the same slot.
    */
   async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
     const { accounts } = this.deps
