@@ -254,13 +254,13 @@ export class Screen {
   }
 }
 
-/** Runs in the page. */
+/** Runs in the page. What is still hidden, as the home is at first, takes no click. */
 const findControl = `globalThis.findControl = (name) => {
   const tidy = (text) => (text ?? '').replace(/\\s+/g, ' ').trim()
   const nameOf = (one) => tidy(one.ariaLabel || one.labels?.[0]?.innerText || one.innerText || one.title)
   const place = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document
   const controls = [...place.querySelectorAll('button, a[href], summary, input, select, textarea, [tabindex]')]
-    .filter((one) => one.checkVisibility())
+    .filter((one) => one.checkVisibility({ visibilityProperty: true }))
   return controls.findLast((one) => nameOf(one) === name) ?? controls.find((one) => nameOf(one).startsWith(name + ' '))
 }`
 
