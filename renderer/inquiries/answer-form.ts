@@ -116,6 +116,6 @@ export function answerForm(parts: AnswerFormParts) {
       show()
     },
     /** The seller is in the middle of an answer. */
-    isWriting: () => document.activeElement === field && field.value.trim() !== '',
+    isWriting: () => document.activeElement === field && !field.disabled && field.value.trim() !== '',
   }
 }

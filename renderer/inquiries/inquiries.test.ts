@@ -144,11 +144,12 @@ test('an answer in doubt is blocked, and later sent only after a confirmation', 
   await screen.sees('다시 수집해도 미답변입니다.')
   await screen.press('답변 등록')
   expect(screen.calls('inquiries.answerInquiry')).toHaveLength(1)
+  // Another inquiry is selected by now. It must not get this answer.
+  await lose(screen, inquiry!.key)
   await screen.press('확인 후 등록')
   await expect
     .poll(() => screen.calls('inquiries.answerInquiry').at(-1))
     .toEqual([inquiry!.key, '보내 드리겠습니다.', true])
-  expect(await screen.page.evaluate(`${field}.value`)).toBe('보내 드리겠습니다.')
 })
 
 test('a template takes the values of the order, and never makes an answer too long', async () => {

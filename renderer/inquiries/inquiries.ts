@@ -121,7 +121,7 @@ export function inquiriesPage(home: Home): HomePage {
           if (isCurrent()) data.takeSettings(saved)
         }),
       typed: (text) => drafts.set(inquiry.key, text),
-      send: (text) => void send(text),
+      send: (text) => void (selected && send(selected, text)),
       leave: () => table.focus(inquiry.key),
     })
 
@@ -143,8 +143,8 @@ export function inquiriesPage(home: Home): HomePage {
     if (next === tab) return
     tab = next
     selected = undefined
-    redraw()
     if (tab === 'answered') void loadAnswered()
+    else redraw()
   }
 
   async function loadAnswered() {
@@ -164,11 +164,10 @@ export function inquiriesPage(home: Home): HomePage {
     if (isCurrent()) toast(answer, '문의 수집 완료')
   }
 
-  async function send(text: string, confirmed = false) {
-    const inquiry = selected
-    if (inquiry === undefined || sending !== undefined) return
+  async function send(inquiry: Inquiry, text: string, confirmed = false) {
+    if (sending !== undefined) return
     if (inquiry.uncertain && !confirmed) {
-      confirmRetry(() => void send(text, true))
+      confirmRetry(() => void send(inquiry, text, true))
       return
     }
     const { key } = inquiry
