@@ -49,6 +49,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
   async function preview() {
     submit.disabled = true
     progress.say('주문별 미리보기 확인 중…')
+    await table.drawn
     try {
       for (const target of targets) {
         // oxlint-disable-next-line no-await-in-loop -- the supplier answers one request at a time
@@ -83,6 +84,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
       outcomes.set(target, (outcomes.get(target) ?? new Set()).add(state))
       progress.count(outcomes.size, targets.length)
     }
+    await table.drawn
     progress.start(kind === 'invoice' ? '등록 중…' : '처리 중…')
     await runs[kind](targets, {
       begin: (begun) => inSlices(begun, (target) => table.say(target, '처리 중…')),

@@ -1,4 +1,5 @@
 import { element } from '../../ui/elements'
+import { inSlices } from '../../ui/slices'
 import type { BulkKind, BulkTarget } from './bulk-targets'
 import type { OutcomeState } from './line-outcomes'
 
@@ -17,6 +18,9 @@ const firstTexts: Record<BulkKind, (target: BulkTarget) => string> = {
   copy: () => '복사 대기',
 }
 
+/** The browser lays out the rows of a group only when the group comes into view. */
+const GROUP = 25
+
 const columns = ['스토어', '주문번호', '상품', '수량', '수취인', '상태']
 
 /** The orders of a run, each with what has become of it. */
@@ -25,14 +29,25 @@ export function bulkTable(kind: BulkKind, label: string, targets: readonly BulkT
   table.role = 'table'
   table.ariaLabel = `${label} 대상`
   const head = element('thead')
-  const body = element('tbody')
-  head.role = body.role = 'rowgroup'
+  head.role = 'rowgroup'
+  let body: HTMLElement | undefined
   head.append(tableRow(columns.map((name) => cell('th', name))))
-  const rows = new Map(targets.map((target) => [target, targetRow(target, firstTexts[kind](target))]))
-  body.append(...Array.from(rows.values(), ({ row }) => row))
-  table.append(head, body)
+  table.append(head)
+  const rows = new Map<BulkTarget, ReturnType<typeof targetRow>>()
+  const drawn = inSlices(targets, (target) => {
+    const made = targetRow(target, firstTexts[kind](target))
+    if (body === undefined || body.childElementCount === GROUP) {
+      body = element('tbody')
+      body.role = 'rowgroup'
+      table.append(body)
+    }
+    rows.set(target, made)
+    body.append(made.row)
+  })
   return {
     element: table,
+    /** Wait for it before you say something: a long list is drawn in pieces. */
+    drawn,
     /** Replaces what is said of the order until now. */
     say(target: BulkTarget, text: string, caution = false) {
       const found = rows.get(target)
