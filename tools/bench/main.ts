@@ -11,6 +11,7 @@ import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { inquiryFigures } from './inquiry-figures'
 import { pageFigures } from './page-figures'
+import { purchaseFigures } from './purchase-figures'
 import { settingsFigures } from './settings-figures'
 import { supplierFigures } from './supplier-figures'
 
@@ -33,6 +34,7 @@ const groups: FigureGroup = {
   ...inquiryFigures,
   ...attentionFigures,
   ...supplierFigures,
+  ...purchaseFigures,
   ...actionFigures,
 }
 
