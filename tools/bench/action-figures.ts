@@ -131,7 +131,8 @@ export const actionFigures: FigureGroup = {
         let application = await start()
         await ask(application, `auth.signIn('${seller.email}', '${seller.password}', true)`)
         await logInAtCenter(application, living, hanaNaver)
-        const whole = await timed(async () => work(application, await look(application), 1))
+        const first = await look(application)
+        const whole = await timed(() => work(application, first, 2))
         for (let kill = 0; kill < KILLS; kill++) {
           // oxlint-disable no-await-in-loop -- one life after another
           const open = await look(application)
