@@ -127,8 +127,8 @@ export const actionFigures: FigureGroup = {
           }),
         )
 
+      let application = await start()
       try {
-        let application = await start()
         await ask(application, `auth.signIn('${seller.email}', '${seller.password}', true)`)
         await logInAtCenter(application, living, hanaNaver)
         const first = await look(application)
@@ -145,7 +145,6 @@ export const actionFigures: FigureGroup = {
         }
         await work(application, await look(application), ORDERS)
         const left = await look(application)
-        await application.quit()
         const twice = orders.filter(({ order }) => smartstore.executions(order.productOrderNo).dispatched > 1)
         return [
           { name: 'orders-sent-twice', value: twice.length, unit: 'orders', goal: '0' },
@@ -154,6 +153,7 @@ export const actionFigures: FigureGroup = {
           { name: 'orders-shown-as-uncertain', value: uncertain.size, unit: 'orders' },
         ]
       } finally {
+        await application.quit()
         closeSync(output)
         await standIns.stop()
       }
