@@ -151,11 +151,11 @@ function stepsOf({ placingOrderAt, ownerclan, invoiceNo }: OrderLine) {
 }
 
 function question({ writer, question: text, answer }: Inquiry, answered: boolean) {
-  const asked = group('고객 문의', 'message', element('p', text, 'text'))
+  const asked = group('고객 문의', 'letter', element('p', text, 'text'))
   if (writer) asked.querySelector('h3')?.after(element('p', `작성자 ${writer}`, 'muted small-text'))
   if (!answered) return [asked]
   return [
     asked,
-    group('등록된 답변', 'message', element('p', answer || '답변 내용이 제공되지 않았습니다.', 'text')),
+    group('등록된 답변', 'letter', element('p', answer || '답변 내용이 제공되지 않았습니다.', 'text')),
   ]
 }
