@@ -14,6 +14,7 @@ import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { emptyAnswers } from './not-built/answers'
 import { openActions } from './open-actions'
+import { openAutomations } from './open-automations'
 import { openAccount } from './open-account'
 import { openDesktop } from './open-desktop'
 import { openDiagnostics } from './open-diagnostics'
@@ -81,6 +82,14 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     reporter: diagnosticsRoom.reporter,
     mainWindow,
   })
+  const actions = openActions({ orders, stores: stores.list, naver: smartstore.orderCenter })
+  openAutomations(context, account, life, {
+    orders,
+    stores: stores.list,
+    ownerclan,
+    actions: actions.actions,
+    logins,
+  })
   const handlers = handlersOf(
     emptyAnswers(),
     account,
@@ -95,8 +104,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     updates,
     diagnosticsRoom,
     notices,
-    // Rooms that no other room needs are opened here.
-    openActions({ orders, stores: stores.list, naver: smartstore.orderCenter }),
+    actions,
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )

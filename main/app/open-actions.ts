@@ -5,6 +5,8 @@ import type { StoreList } from '../stores/store-list'
 import type { Orders } from './open-orders'
 import type { RoomHandlers } from './room-handlers'
 
+export type Actions = ReturnType<typeof openActions>
+
 interface ActionsOptions {
   orders: Orders
   stores: StoreList

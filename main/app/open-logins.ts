@@ -55,6 +55,8 @@ export function openLogins(
   life.recurring({ name: 'login check', every: MINUTE, where: 'signed-in', run: logins.checkEveryMinute })
   return {
     checkLogins: () => loginContinue.check('startup'),
+    setOwnerclanBalance: (stores: readonly { storeId: string; since: number }[]) =>
+      loginContinue.setOwnerclanBalance(stores),
     handlers: {
       ...marketHandlers({ list, marketplaces, smartstore, credentialSlots, logins }),
       login: { stop: () => loginContinue.stop() },

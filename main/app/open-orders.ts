@@ -1,3 +1,4 @@
+import type { OrderLine } from '../../shared/orders/order-line'
 import { delayIn } from '../market/jitter'
 import { WAKE_DELAY } from '../market/market-limits'
 import type { MarketOrders } from '../market/market-orders'
@@ -25,13 +26,16 @@ export function openOrders(
     file: file('sent-orders.json'),
     changed: () => collector.publishOwnerclanOrderState(),
   })
+  const marks = [sent.mark]
   const collector: OrderCollector = new OrderCollector({
     clock,
     governor,
     listStores: () => stores().collectorStores(),
     markets: { naver, toss: unread, st11: unread },
     supplier,
-    mark: sent.mark,
+    mark: (line) => {
+      for (const mark of marks) mark(line)
+    },
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
   })
   ends.add(collector.onCollected(() => void life.collected()))
@@ -47,6 +51,8 @@ export function openOrders(
   return {
     collector,
     sent,
+    /** Whatever else is known of a line. It must replace nested objects, not change them. */
+    addMark: (mark: (line: OrderLine) => void) => void marks.push(mark),
     handlers: {
       // The page hears of the orders as they come in; it does not wait for the end of a collection.
       orders: {

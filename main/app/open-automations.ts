@@ -1,0 +1,146 @@
+import type { Store } from '../../shared/stores/store-record'
+import { autoCancelEnabled, autoInvoiceEnabled } from '../../shared/stores/store-switches'
+import { isOurs } from '../../shared/stores/stores'
+import { type MarketArea, marketplaces } from '../../shared/market/marketplace'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { AutoCancel } from '../automation/auto-cancel'
+import { AutoInvoice } from '../automation/auto-invoice'
+import { AutoOrder } from '../automation/auto-order'
+import { messageOf } from '../base/errors'
+import { diag } from '../diagnostics/diag'
+import { aggregateKakaoOrders } from '../notices/kakao-events'
+import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
+import type { StoreList } from '../stores/store-list'
+import type { AppContext } from './app-context'
+import type { Account } from './open-account'
+import type { Actions } from './open-actions'
+import type { Life } from './open-life'
+import type { Logins } from './open-logins'
+import type { Orders } from './open-orders'
+import type { Ownerclan } from './open-ownerclan'
+
+interface AutomationsOptions {
+  orders: Orders
+  stores: StoreList
+  ownerclan: Ownerclan
+  actions: Actions['actions']
+  logins: Logins
+}
+
+/** What works off the orders by itself after each collection: cancellations, purchases, tracking numbers. */
+export function openAutomations(
+  { clock, file, notices, kakaoEvents, ends }: AppContext,
+  { settings }: Account,
+  life: Life,
+  { orders, stores, ownerclan, actions, logins }: AutomationsOptions,
+) {
+  const { ordering, client, linked } = ownerclan.services
+  const { collector } = orders
+  const isOn = () => life.signedIn() && life.automationOwner()
+  const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
+  const purchases = ({ storeId, orderNo, productOrderNo }: OrderLine) =>
+    ordering().purchases(storeId, orderNo, [productOrderNo])
+  const tokenOf = ({ ownerclanUserName = '', ownerclanPassword = '' }: Store) =>
+    client.getToken(ownerclanUserName, ownerclanPassword)
+  const shared = {
+    clock,
+    stores: async () => (await stores.listStoresWithAccounts()).filter(isOurs),
+    snapshot: collector.getOrdersSnapshot,
+    lines: () => collector.getOrdersSnapshot().orders,
+    notice: notices.emit.bind(notices),
+    kakao: kakaoEvents.emit.bind(kakaoEvents),
+    kakaoDedupeKey,
+    publish: collector.publishOwnerclanOrderState,
+  }
+
+  const autoCancel = started(
+    'auto-cancel',
+    () =>
+      new AutoCancel({
+        ...shared,
+        file: file('auto-cancel.json'),
+        enabled: (storeId) =>
+          isOn() && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
+        purchases,
+        orderingBusy: () => ordering().isBusy(),
+        oc: {
+          status: async (store, id) => client.getOrderState(await tokenOf(store), id),
+          cancel: async (store, id) => client.cancelOrder(await tokenOf(store), id),
+          request: async (store, id) => client.requestOrderCancellation(await tokenOf(store), id),
+        },
+        blocked: (storeId) => diag.blocked(market(storeId), 'auto-cancel'),
+        approve: actions.approveCancel,
+      }),
+  )
+  const autoOrder = started(
+    'auto-order',
+    () =>
+      new AutoOrder({
+        ...shared,
+        file: file('auto-order.json'),
+        balanceFile: file('auto-order-balance.json'),
+        settings: settings.getSettings,
+        ordering,
+        enabled: isOn,
+        linked,
+        blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
+        confirm: actions.confirmMarketOrders,
+        bought: (lines, rates) => kakaoEvents.emit(aggregateKakaoOrders('auto_order_success', lines, rates)),
+        balanceChanged: logins.setOwnerclanBalance,
+      }),
+  )
+  const autoInvoice = started(
+    'auto-invoice',
+    () =>
+      new AutoInvoice({
+        ...shared,
+        file: file('auto-invoice.json'),
+        enabled: (storeId) =>
+          isOn() && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
+        isOurPurchase: (line) => purchases(line).some(({ state }) => state === 'placed'),
+        market,
+        blocked: (area) => diag.blocked(area, 'auto-invoice'),
+        registerInvoices: actions.registerInvoices,
+      }),
+  )
+
+  if (autoOrder) {
+    ends.add(
+      ownerclan.onOrderByHand(({ storeId, orderNo, productOrderNos }) =>
+        autoOrder.manual(storeId, orderNo, productOrderNos),
+      ),
+    )
+  }
+  const automations = [
+    { service: autoCancel, operation: 'auto-cancel', name: '자동 취소' },
+    { service: autoOrder, operation: 'auto-order', name: '자동 발주' },
+    { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장' },
+  ]
+  for (const { service, operation, name } of automations) {
+    if (service === undefined) continue
+    const code = `${codeOf(operation)}_FAILED`
+    life.afterCollection({
+      run: service.run,
+      failure: { operation, code, message: `${name} 실행 실패` },
+    })
+    orders.addMark(service.mark)
+    ends.add(service.stop)
+  }
+}
+
+const codeOf = (operation: string) => operation.toUpperCase().replace('-', '_')
+
+/**
+ * An automation whose record cannot be read must not run: it would do things a second time. Everything else goes on
+ * without it.
+ */
+function started<Service>(operation: string, build: () => Service): Service | undefined {
+  try {
+    return build()
+  } catch (error) {
+    const code = `${codeOf(operation)}_INIT_FAILED`
+    const message = `${code}: ${messageOf(error).slice(0, 160)}`
+    diag.log({ level: 'error', area: 'ownerclan', operation, code, message })
+    return undefined
+  }
+}

@@ -1,0 +1,75 @@
+import type { AutoCancelState } from '../../shared/automation/marks'
+import { DAY } from '../../shared/base/time'
+import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
+import { orderKey } from '../../shared/orders/order-view'
+import type { Clock } from '../base/clock'
+import { Journal } from './journal'
+
+export const CHECK_RESULT = '자동 취소 결과 확인 필요'
+const LONGEST_REASON = 200
+const RETENTION = 60 * DAY
+
+/** Told to the seller's phone once for each order. */
+export type OcCancelEvent = 'cancel_oc_cancelled' | 'cancel_oc_requested'
+
+/** What was done about a cancelled order. The lists of attempts prove what was sent; they never allow to send again. */
+export interface AutoCancelEntry {
+  storeId: string
+  orderNo: string
+  productOrderNos: readonly string[]
+  /** The purchases of these lines. */
+  purchaseIds: readonly string[]
+  state: AutoCancelState
+  at: number
+  reason?: string
+  /** Purchases that were to be cancelled, and those for which we asked. */
+  ocCancelAttempted: readonly string[]
+  ocRequestAttempted: readonly string[]
+  /** Lines whose cancellation was approved at the marketplace. */
+  approveAttempted: readonly string[]
+  /** What the seller has been told. */
+  notified: readonly (AutoCancelState | OcCancelEvent)[]
+}
+
+/** The states of which nothing more comes by itself. */
+const over: Readonly<Record<AutoCancelState, boolean>> = {
+  pending: false,
+  approving: false,
+  uncertain: false,
+  done: true,
+  shipped: true,
+  manual: true,
+  failed: true,
+  withdrawn: true,
+}
+export const isTerminal = ({ state }: Pick<AutoCancelEntry, 'state'>): boolean => over[state]
+
+const isState = (value: unknown): value is AutoCancelState => text(value) && Object.hasOwn(over, value)
+const isTold = (value: unknown): value is AutoCancelState | OcCancelEvent =>
+  isState(value) || value === 'cancel_oc_cancelled' || value === 'cancel_oc_requested'
+
+export const autoCancelJournal = (file: string, clock: Pick<Clock, 'now'>) =>
+  new Journal<AutoCancelEntry>({
+    file,
+    clock,
+    keyOf: ({ storeId, orderNo }) => orderKey(storeId, orderNo),
+    fields: {
+      storeId: text,
+      orderNo: text,
+      productOrderNos: listOf(text),
+      purchaseIds: listOf(text),
+      state: isState,
+      at: number,
+      reason: optional((value): value is string => text(value) && value.length <= LONGEST_REASON),
+      ocCancelAttempted: listOf(text),
+      ocRequestAttempted: listOf(text),
+      approveAttempted: listOf(text),
+      notified: listOf(isTold),
+    },
+    // The application ended while the approval was on its way.
+    repair: (row) => (row.state === 'approving' ? { ...row, state: 'uncertain', reason: CHECK_RESULT } : row),
+    isOver: (row, now) => isTerminal(row) && now - row.at > RETENTION,
+    unreadable: '자동 취소 기록을 읽지 못했습니다. 취소 처리를 중단합니다.',
+  })
+
+export const cutReason = (reason: string | undefined): string | undefined => reason?.slice(0, LONGEST_REASON)

@@ -1,0 +1,129 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { PurchaseRow } from '../ownerclan/services'
+import { AutoCancel } from './auto-cancel'
+import { someWork, statesIn } from './testing'
+
+const CANCELLED: Partial<OrderLine> = {
+  productOrderStatus: 'PAYED',
+  claimStatus: 'CANCEL_REQUEST',
+  section: 'claim',
+}
+const boughtAs = (purchaseId: string): Partial<OrderLine> => ({
+  ownerclan: { state: 'ordered', method: 'sellerNote', linkCount: 1, purchaseId },
+})
+
+/** Automatic cancelling with a supplier that knows these purchases. */
+function shop(statuses: Record<string, string>, work = someWork()) {
+  const sent: string[] = []
+  const supplier = { answers: true, approves: true, rows: [] as PurchaseRow[] }
+  const change = (kind: string, to: string) => async (_: unknown, id: string) => {
+    sent.push(`${kind} ${id}`)
+    if (!supplier.answers) throw new Error('network fetch failed')
+    return (statuses[id] = to)
+  }
+  const start = () =>
+    new AutoCancel({
+      ...work.deps,
+      file: join(work.folder, 'auto-cancel.json'),
+      enabled: () => true,
+      purchases: ({ orderNo }) => supplier.rows.filter((row) => row.orderNo === orderNo),
+      orderingBusy: () => false,
+      oc: {
+        status: async (_, id) => {
+          const status = statuses[id]
+          return status === undefined ? null : { status, trackingNumbers: [] }
+        },
+        cancel: change('cancel', 'cancelled'),
+        request: change('request', 'cancelRequested'),
+      },
+      async approve(_, productOrderNos) {
+        sent.push(`approve ${productOrderNos.join()}`)
+        if (!supplier.approves) throw new Error('no answer')
+        return {
+          ok: true,
+          data: { approved: [...productOrderNos], failed: [], uncertain: [], skipped: [] },
+        }
+      },
+    })
+  const states = () => Object.values(statesIn(join(work.folder, 'auto-cancel.json')))
+  return { work, start, sent, supplier, states, autoCancel: start() }
+}
+
+test('the purchase is cancelled first, then the order, each once', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  await autoCancel.run()
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1', 'approve 1-1'], ['done']])
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 취소 1건'])
+})
+
+test('a purchase that is being packed is asked for, and the order waits for the supplier', async () => {
+  const statuses = { OC1: 'paid', OC2: 'preparing' }
+  const { work, autoCancel, sent, states } = shop(statuses)
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC2'), productOrderNo: '1-2' })
+  await autoCancel.run()
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1', 'request OC2'], ['pending']])
+  statuses.OC2 = 'cancelled'
+  await autoCancel.run()
+  expect([sent.at(-1), states()]).toEqual(['approve 1-1,1-2', ['done']])
+})
+
+test.each<[string, Partial<OrderLine>, string, string]>([
+  ['has left', boughtAs('OC1'), 'shipped', 'shipped'],
+  ['has a purchase that the supplier calls "placed"', boughtAs('OC1'), 'placed', 'manual'],
+  ['was ordered elsewhere', { supplierManual: { memo: '', at: 1 } }, '', 'manual'],
+  ['may belong to a purchase', { ownerclan: { state: 'review', linkCount: 0 } }, '', 'manual'],
+])('an order that %s is left to the seller', async (_, change, status, state) => {
+  const { work, autoCancel, sent, states } = shop({ OC1: status })
+  work.order('1', { ...CANCELLED, ...change })
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([[], [state]])
+  expect(work.notices).toHaveLength(1)
+})
+
+test('one line without a known purchase keeps the whole order from being cancelled', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('1', { ...CANCELLED, productOrderNo: '1-2', ownerclan: { state: 'review', linkCount: 1 } })
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([[], ['manual']])
+})
+
+test('a purchase that holds goods of another buyer is not cancelled', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('2', boughtAs('OC1'))
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([[], ['manual']])
+})
+
+test('what got no answer is never sent again', async () => {
+  const { work, autoCancel, start, supplier, sent, states } = shop({ OC1: 'paid', OC2: 'cancelled' })
+  supplier.answers = supplier.approves = false
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  const line = work.order('2', { ...CANCELLED, ...boughtAs('OC2') })
+  await autoCancel.run()
+  await start().run()
+  expect([sent, states()]).toEqual([
+    ['cancel OC1', 'approve 2-1'],
+    ['failed', 'uncertain'],
+  ])
+  line.claimStatus = 'CANCEL_DONE'
+  await start().run()
+  expect(states()).toEqual(['failed', 'done'])
+})
+
+test('the seller hears of a buyer who wants the goods after all', async () => {
+  const { work, autoCancel, states } = shop({ OC1: 'preparing' })
+  const line = work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  await autoCancel.run()
+  Object.assign(line, { claimStatus: 'CANCEL_REJECT', section: 'action' })
+  await autoCancel.run()
+  expect(states()).toEqual(['withdrawn'])
+  expect(work.notices.at(-1)?.title).toBe('취소 철회 · 재발주 확인')
+})

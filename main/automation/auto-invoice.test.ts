@@ -1,0 +1,95 @@
+import { join } from 'node:path'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import type { InvoiceItem, InvoiceResult } from '../../shared/orders/action-results'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
+import { AutoInvoice } from './auto-invoice'
+import { someWork } from './testing'
+
+const SENT: OwnerclanLink = { purchaseId: 'OC1', trackingNumber: '123456', shippingCompany: 'CJ대한통운' }
+
+const boughtWith = (...links: OwnerclanLink[]): Partial<OrderLine> => ({
+  ownerclan: { state: 'ordered', method: 'sellerNote', linkCount: links.length, links },
+})
+
+function shop(work = someWork()) {
+  const sent: (readonly InvoiceItem[])[] = []
+  const center = {
+    answer: (items: readonly InvoiceItem[]): Partial<InvoiceResult> => ({
+      registered: items.map(({ productOrderNo }) => productOrderNo),
+    }),
+  }
+  const file = join(work.folder, 'auto-invoice.json')
+  const start = () =>
+    new AutoInvoice({
+      ...work.deps,
+      file,
+      enabled: () => true,
+      isOurPurchase: () => false,
+      market: () => 'smartstore',
+      async registerInvoices(_, items) {
+        sent.push(items)
+        const none = { registered: [], failed: [], uncertain: [], skipped: [] }
+        return { ok: true, data: { ...none, ...center.answer(items) } }
+      },
+    })
+  return { work, start, sent, center, file, autoInvoice: start() }
+}
+
+test('the tracking numbers of a store are registered in one call, and once', async () => {
+  const { work, autoInvoice, start, sent } = shop()
+  const line = work.order('1', boughtWith(SENT, { ...SENT, purchaseId: 'OC2' }))
+  work.order('2', boughtWith(SENT, { purchaseId: 'OC3', ocStatus: 'cancelled' }))
+  await autoInvoice.run()
+  await start().run()
+  expect(sent).toEqual([
+    ['1-1', '2-1'].map((productOrderNo) => ({
+      productOrderNo,
+      trackingNumber: '123456',
+      deliveryCompanyCode: 'CJGLS',
+    })),
+  ])
+  autoInvoice.mark(line)
+  expect(line.autoInvoice).toMatchObject({ state: 'registered', reason: '송장 ✓' })
+  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 2건'])
+})
+
+test.each<[string, Partial<OrderLine>]>([
+  [
+    'its purchase is only guessed',
+    { ownerclan: { ...SENT, state: 'ordered', method: 'heuristic', linkCount: 1 } },
+  ],
+  ['a part has not left yet', boughtWith(SENT, { purchaseId: 'OC2' })],
+  ['it comes in two parcels', boughtWith(SENT, { ...SENT, trackingNumber: '654321' })],
+  ['the buyer wants to cancel', { ...boughtWith(SENT), claimStatus: 'CANCEL_REQUEST' }],
+  ['it has a tracking number', { ...boughtWith(SENT), invoiceNo: '1' }],
+  ['we do not know the courier', boughtWith({ ...SENT, shippingCompany: '동네 퀵' })],
+])('nothing is registered for a line when %s', async (_, change) => {
+  const { work, autoInvoice, sent } = shop()
+  work.order('1', change)
+  await autoInvoice.run()
+  expect(sent).toEqual([])
+})
+
+test('what the center did not confirm is told to the seller, and not sent again', async () => {
+  const { work, autoInvoice, center, sent } = shop()
+  center.answer = () => ({ failed: [{ productOrderNo: '1-1', reason: '이미 취소된 주문' }] })
+  work.order('1', boughtWith(SENT))
+  work.order('2', boughtWith(SENT))
+  await autoInvoice.run()
+  await autoInvoice.run()
+  expect(sent).toHaveLength(1)
+  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 실패', '송장 자동 등록 확인 필요'])
+})
+
+test('after a crash a number that was on its way is uncertain', async () => {
+  const { work, autoInvoice, start, sent, file } = shop()
+  work.order('1', boughtWith(SENT))
+  await autoInvoice.run()
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"registered"', '"attempting"'))
+  work.notices.length = 0
+  await start().run()
+  expect(sent).toHaveLength(1)
+  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
+})

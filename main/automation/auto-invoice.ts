@@ -1,0 +1,280 @@
+import { autoInvoiceEligibility, autoInvoiceKey } from '../../shared/automation/auto-invoice'
+import type { AutoInvoiceMark } from '../../shared/automation/marks'
+import { DAY } from '../../shared/base/time'
+import { type IpcResult, number, text } from '../../shared/bridge-contract/define'
+import type { MarketArea } from '../../shared/market/marketplace'
+import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { InvoiceItem, InvoiceOptions, InvoiceResult } from '../../shared/orders/action-results'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { lineKey } from '../../shared/orders/order-view'
+import type { Clock } from '../base/clock'
+import { Journal } from './journal'
+
+const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
+const RETENTION = 30 * DAY
+
+interface AutoInvoiceEntry {
+  storeId: string
+  orderNo: string
+  productOrderNo: string
+  trackingNumber: string
+  courierCode: string
+  state: AutoInvoiceMark['state']
+  reason: string
+  at: number
+}
+
+const states: Readonly<Record<AutoInvoiceMark['state'], true>> = {
+  attempting: true,
+  registered: true,
+  failed: true,
+  uncertain: true,
+}
+
+interface AutoInvoiceDeps {
+  clock: Pick<Clock, 'now'>
+  /** `auto-invoice.json` in the data folder. */
+  file: string
+  /** This computer does the automatic work; with a store, the seller wants it there too. */
+  enabled: (storeId?: string) => boolean
+  lines: () => readonly OrderLine[]
+  /** We have bought this line from the supplier. */
+  isOurPurchase: (line: OrderLine) => boolean
+  market: (storeId: string) => MarketArea
+  /** The marketplace has changed, so that nothing may be registered there by itself. */
+  blocked: (market: MarketArea) => boolean
+  registerInvoices: (
+    storeId: string,
+    items: readonly InvoiceItem[],
+    options: InvoiceOptions,
+  ) => Promise<IpcResult<InvoiceResult>>
+  notice: (notices: LocalNotice[]) => void
+  kakao: (events: KakaoEvent[]) => void
+  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: readonly string[]) => string
+  /** Shows the marks of all lines. */
+  publish: () => void
+}
+
+const keyOf = ({ storeId, productOrderNo, trackingNumber }: AutoInvoiceEntry) =>
+  autoInvoiceKey(storeId, productOrderNo, trackingNumber)
+
+/**
+ * Registers the supplier's tracking numbers at the marketplace. Each number is on the disk before it is sent, and never
+ * sent again.
+ */
+export class AutoInvoice {
+  readonly #journal: Journal<AutoInvoiceEntry>
+  /** The newest row of each line. */
+  #newest = new Map<string, AutoInvoiceEntry>()
+  #notices: LocalNotice[] = []
+  #running = false
+  #stopped = false
+  /** The markets of which the seller was told that they have changed. */
+  readonly #paused = new Set<MarketArea>()
+  readonly #unmapped = new Set<string>()
+
+  /** Throws when the journal cannot be read. */
+  constructor(private readonly deps: AutoInvoiceDeps) {
+    this.#journal = new Journal<AutoInvoiceEntry>({
+      file: deps.file,
+      clock: deps.clock,
+      keyOf,
+      fields: {
+        storeId: text,
+        orderNo: text,
+        productOrderNo: text,
+        trackingNumber: text,
+        courierCode: text,
+        state: (value): value is AutoInvoiceEntry['state'] => text(value) && Object.hasOwn(states, value),
+        reason: text,
+        at: number,
+      },
+      // The application ended while it was being registered.
+      repair: (row) => (row.state === 'attempting' ? { ...row, state: 'uncertain', reason: UNCERTAIN } : row),
+      isOver: ({ at }, now) => now - at > RETENTION,
+      unreadable: '자동 송장 기록을 읽지 못했습니다. 센터에서 확인하세요',
+    })
+    this.#remember()
+    for (const row of this.#journal.recovered) this.#tell(row)
+  }
+
+  readonly stop = () => void (this.#stopped = true)
+
+  readonly mark = (line: OrderLine) => {
+    const row = this.#newest.get(lineKey(line))
+    line.autoInvoice = row && { state: row.state, reason: row.reason, at: row.at }
+  }
+
+  /** Call it after each collection of orders. Does nothing while it runs already. */
+  readonly run = async () => {
+    if (this.#running || this.#stopped) return
+    this.#running = true
+    try {
+      this.deps.publish()
+      if (this.deps.enabled()) await this.#work()
+    } finally {
+      this.#running = false
+      const notices = this.#notices.splice(0)
+      if (notices.length > 0) this.deps.notice(notices)
+    }
+  }
+
+  async #work() {
+    const { deps } = this
+    const storeIds = new Set(deps.lines().map(({ storeId }) => storeId))
+    for (const market of new Set([...storeIds].map(deps.market))) this.#watch(market)
+    const attempted = new Set(this.#journal.list().map(keyOf))
+    const selected = new Map<string, Set<string>>()
+    for (const line of deps.lines()) {
+      const { storeId, productOrderNo } = line
+      if (this.#paused.has(deps.market(storeId))) continue
+      const judged = this.#judge(line, attempted)
+      if (judged.eligible) {
+        selected.set(storeId, (selected.get(storeId) ?? new Set()).add(productOrderNo))
+      } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
+    }
+    for (const [storeId, productOrderNos] of selected) {
+      if (this.#stopped || !deps.enabled()) return
+      if (deps.blocked(deps.market(storeId))) continue
+      // oxlint-disable-next-line no-await-in-loop -- one store after the other
+      await this.#register(storeId, productOrderNos, attempted)
+    }
+  }
+
+  async #register(storeId: string, productOrderNos: ReadonlySet<string>, attempted: Set<string>) {
+    const { clock, lines, publish, registerInvoices } = this.deps
+    const items: InvoiceItem[] = []
+    const rows: AutoInvoiceEntry[] = []
+    let confirmFirst = false
+    // The work on another store may have taken long.
+    for (const line of lines()) {
+      if (line.storeId !== storeId || !productOrderNos.has(line.productOrderNo)) continue
+      const judged = this.#judge(line, attempted)
+      if (!judged.eligible) continue
+      const { item } = judged
+      const row: AutoInvoiceEntry = {
+        storeId,
+        orderNo: line.orderNo,
+        productOrderNo: line.productOrderNo,
+        trackingNumber: item.trackingNumber,
+        courierCode: item.deliveryCompanyCode,
+        state: 'attempting',
+        reason: '자동 등록 진행 중',
+        at: clock.now(),
+      }
+      attempted.add(keyOf(row))
+      items.push(item)
+      rows.push(row)
+      confirmFirst ||= judged.confirmFirst
+    }
+    if (items.length === 0) return
+    this.#write(rows)
+    publish()
+    const answer = await registerInvoices(storeId, items, { confirmFirst }).catch(() => undefined)
+    const at = clock.now()
+    const ended = rows.map((row) => ({ ...row, ...outcomeOf(row.productOrderNo, answer), at }))
+    this.#write(ended)
+    publish()
+    for (const row of ended) if (row.state !== 'registered') this.#tell(row)
+    const count = ended.filter(({ state }) => state === 'registered').length
+    if (count > 0) {
+      this.#inform({
+        notificationId: `auto-invoice:registered:${storeId}:${at}`,
+        orderSeverity: 'normal',
+        storeId,
+        title: `송장 자동 등록 ${count}건`,
+        body: '오너클랜 송장을 스마트스토어에 등록했습니다',
+      })
+    }
+  }
+
+  #judge(line: OrderLine, attempted: ReadonlySet<string>) {
+    const { enabled, isOurPurchase } = this.deps
+    return autoInvoiceEligibility(line, enabled(line.storeId), attempted, isOurPurchase(line))
+  }
+
+  /** Leaves a market alone that has changed, and tells the seller once. */
+  #watch(market: MarketArea) {
+    if (!this.deps.blocked(market)) this.#paused.delete(market)
+    else if (!this.#paused.has(market)) {
+      this.#paused.add(market)
+      this.#inform({
+        notificationId: `auto-invoice:contract-paused:${market}`,
+        orderSeverity: 'important',
+        title: '자동 송장 등록 중지',
+        body: '센터 화면 변경 감지로 자동 등록을 멈추었습니다',
+      })
+    }
+  }
+
+  #askForCourier({ storeId, orderNo, productOrderNo }: OrderLine, trackingNumber: string) {
+    const key = autoInvoiceKey(storeId, productOrderNo, trackingNumber)
+    if (this.#unmapped.has(key)) return
+    this.#unmapped.add(key)
+    this.#inform({
+      notificationId: `auto-invoice:unmapped:${key}`,
+      orderSeverity: 'important',
+      storeId,
+      title: '택배사 직접 선택 필요',
+      body: `주문 …${orderNo.slice(-6)} · 송장 등록에서 택배사를 직접 선택하세요`,
+    })
+  }
+
+  #tell(row: AutoInvoiceEntry) {
+    const { storeId, orderNo, productOrderNo, state, reason, at } = row
+    const { lines, kakao, kakaoDedupeKey } = this.deps
+    const line = lines().find((one) => one.storeId === storeId && one.productOrderNo === productOrderNo)
+    kakao([
+      {
+        storeId,
+        event: 'auto_order_failure',
+        orderNo,
+        productName: line?.productName.slice(0, 200),
+        reason: `[송장] ${state === 'failed' ? reason : '등록 결과 확인 필요'}`.slice(0, 200),
+        dedupeKey: kakaoDedupeKey(storeId, 'auto_order_failure', [orderNo, 'invoice', state]),
+      },
+    ])
+    this.#inform({
+      notificationId: `auto-invoice:${state}:${keyOf(row)}`,
+      createdAt: at,
+      orderSeverity: 'important',
+      storeId,
+      title: state === 'failed' ? '송장 자동 등록 실패' : '송장 자동 등록 확인 필요',
+      body: `주문 …${orderNo.slice(-6)} · ${reason}`,
+    })
+  }
+
+  #inform(notice: Omit<LocalNotice, 'handler' | 'type' | 'createdAt'> & { createdAt?: number }) {
+    this.#notices.push({
+      createdAt: this.deps.clock.now(),
+      ...notice,
+      handler: 'human',
+      type: 'auto-invoice',
+    })
+  }
+
+  #write(rows: readonly AutoInvoiceEntry[]) {
+    this.#journal.write(...rows)
+    this.#remember()
+  }
+
+  #remember() {
+    this.#newest = new Map()
+    for (const row of this.#journal.list()) {
+      const known = this.#newest.get(lineKey(row))
+      if (known === undefined || known.at <= row.at) this.#newest.set(lineKey(row), row)
+    }
+  }
+}
+
+function outcomeOf(
+  productOrderNo: string,
+  answer: IpcResult<InvoiceResult> | undefined,
+): Pick<AutoInvoiceEntry, 'state' | 'reason'> {
+  if (!answer?.ok) return { state: 'uncertain', reason: UNCERTAIN }
+  const { registered, failed, skipped } = answer.data
+  if (registered.includes(productOrderNo)) return { state: 'registered', reason: '송장 ✓' }
+  const refusal = [...failed, ...skipped].find((one) => one.productOrderNo === productOrderNo)
+  return refusal ? { state: 'failed', reason: refusal.reason } : { state: 'uncertain', reason: UNCERTAIN }
+}

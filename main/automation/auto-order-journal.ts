@@ -1,0 +1,85 @@
+import type { AutoOrderState } from '../../shared/automation/marks'
+import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
+import { isIntegerBetween } from '../../shared/base/checks'
+import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
+import { orderKey } from '../../shared/orders/order-view'
+import type { Clock } from '../base/clock'
+import { Journal } from './journal'
+
+/** What automatic ordering has done about one order. */
+export interface AutoOrderEntry {
+  storeId: string
+  orderNo: string
+  productOrderNos: readonly string[]
+  state: AutoOrderState
+  /** When the state was decided. */
+  at: number
+  attempts: number
+  /** How often the marketplace did not take the confirmation since the purchase. */
+  confirmFailures: number
+  purchaseIds: readonly string[]
+  /** The states that the seller has been told. */
+  notified: readonly AutoOrderState[]
+  /** In percent, not rounded. */
+  profitRate?: number
+  /** What the seller demanded when the order was held back. */
+  minMarginRate?: number
+  /** The Korean day on which the seller was told of the short balance. */
+  balanceNoticeDay?: string
+  /** How often an uncertain purchase was not found, since when, and when to look again. */
+  absentChecks?: number
+  uncertainSince?: number
+  recheckAt?: number
+}
+
+const states: Readonly<Record<AutoOrderState, true>> = {
+  placing: true,
+  placed: true,
+  uncertain: true,
+  duplicate_suspect: true,
+  option_mismatch: true,
+  stock: true,
+  credential: true,
+  margin_low: true,
+  retry: true,
+  failed: true,
+  insufficient_balance: true,
+  confirm_failed: true,
+  manual: true,
+  expired: true,
+}
+const state = (value: unknown): value is AutoOrderState => text(value) && Object.hasOwn(states, value)
+const count = (value: unknown): value is number => isIntegerBetween(value, 0, Number.MAX_SAFE_INTEGER)
+
+/** Rows are kept for ever: an order that a collection leaves out may still have been bought. */
+export const autoOrderJournal = (file: string, clock: Pick<Clock, 'now'>) =>
+  new Journal<AutoOrderEntry>({
+    file,
+    clock,
+    keyOf: ({ storeId, orderNo }) => orderKey(storeId, orderNo),
+    fields: {
+      storeId: text,
+      orderNo: text,
+      productOrderNos: listOf(text),
+      state,
+      at: number,
+      attempts: count,
+      confirmFailures: count,
+      purchaseIds: listOf(text),
+      notified: listOf(state),
+      profitRate: optional(number),
+      minMarginRate: optional(number),
+      balanceNoticeDay: optional(text),
+      absentChecks: optional(count),
+      uncertainSince: optional(number),
+      recheckAt: optional(number),
+    },
+    repair(row) {
+      // The application ended while the order was being bought. Nobody knows whether it was.
+      if (row.state === 'placing') return { ...row, state: 'uncertain' }
+      return row.state === 'retry' && row.attempts >= AUTO_ORDER_MAX_ATTEMPTS
+        ? { ...row, state: 'failed' }
+        : row
+    },
+    unreadable: '자동 발주 기록을 읽지 못했습니다. 발주를 중단합니다.',
+  })

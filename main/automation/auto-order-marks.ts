@@ -1,0 +1,90 @@
+import { balanceBlocked, balanceCandidate, balanceHit } from '../../shared/automation/auto-order'
+import { autoOrderChip } from '../../shared/automation/chips'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { orderKey } from '../../shared/orders/order-view'
+import type { Clock } from '../base/clock'
+import type { AutoOrderEntry } from './auto-order-journal'
+import { BalanceMarks } from './balance-marks'
+import type { Journal } from './journal'
+
+interface ShortStore {
+  storeId: string
+  since: number
+}
+
+export interface MarksDeps {
+  clock: Pick<Clock, 'now' | 'after'>
+  /** `auto-order-balance.json` in the data folder. */
+  balanceFile: string
+  /** Somebody is signed in, and this computer does the automatic work. */
+  enabled: () => boolean
+  lines: () => readonly OrderLine[]
+  /** Shows the marks of all lines. */
+  publish: () => void
+  balanceChanged: (stores: ShortStore[]) => void
+}
+
+/** What the seller sees of automatic ordering on the board. */
+export class AutoOrderMarks {
+  readonly balance: BalanceMarks
+  #told = '[]'
+
+  constructor(
+    private readonly deps: MarksDeps,
+    private readonly journal: Journal<AutoOrderEntry>,
+  ) {
+    this.balance = new BalanceMarks({ file: deps.balanceFile, clock: deps.clock })
+  }
+
+  /** Shows on a line what has become of its order. */
+  lay(line: OrderLine) {
+    const { storeId, orderNo, productOrderNo } = line
+    const row = this.journal.get(orderKey(storeId, orderNo))
+    const since = balanceBlocked(line) ? this.#shortSince(storeId) : undefined
+    if (row?.productOrderNos.includes(productOrderNo)) {
+      const { state, at, profitRate } = row
+      const balanceShort = since !== undefined && balanceHit(row)
+      const isShown = balanceShort || autoOrderChip(row) !== undefined
+      line.autoOrder = isShown
+        ? {
+            state,
+            at,
+            ...(profitRate !== undefined && { profitRate }),
+            ...(balanceShort && { balanceShort }),
+          }
+        : undefined
+    } else {
+      line.autoOrder =
+        since !== undefined && balanceCandidate(line)
+          ? { state: 'insufficient_balance', at: since, balanceShort: true }
+          : undefined
+    }
+  }
+
+  /** The stores that wait for money at the supplier. */
+  shortStores(): ShortStore[] {
+    return this.balance.storeIds().flatMap((storeId) => {
+      const since = this.#shortSince(storeId)
+      const waits = this.deps.lines().some((line) => {
+        if (line.storeId !== storeId || !balanceBlocked(line)) return false
+        const row = this.journal.get(orderKey(storeId, line.orderNo))
+        return row?.productOrderNos.includes(line.productOrderNo) ? balanceHit(row) : balanceCandidate(line)
+      })
+      return since !== undefined && waits ? [{ storeId, since }] : []
+    })
+  }
+
+  show() {
+    this.deps.publish()
+    const stores = this.shortStores()
+    const text = JSON.stringify(stores)
+    if (text === this.#told) return
+    this.#told = text
+    this.deps.balanceChanged(stores)
+  }
+
+  /** Another computer that does the automatic work may have bought since. */
+  #shortSince(storeId: string): number | undefined {
+    return this.deps.enabled() ? this.balance.sinceOf(storeId) : undefined
+  }
+}

@@ -1,0 +1,52 @@
+import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
+import type { AutoOrderState } from '../../shared/automation/marks'
+import { OwnerclanOrderError, classifyOrderError } from '../../shared/ownerclan/order-error'
+import { diag } from '../diagnostics/diag'
+import { storeHash } from './journal'
+
+/** What a failure means for the order. Only `retry` and a short balance lead to another attempt. */
+export function outcomeOf(
+  error: unknown,
+  attempts: number,
+  isOnItsWay: boolean,
+): { state: AutoOrderState; log: string } {
+  const code = error instanceof OwnerclanOrderError ? error.code : ''
+  const failed = (state: AutoOrderState) => ({ state, log: 'AUTO_ORDER_FAILED' })
+  if (code === 'AUTO_MARGIN_LOW') return { state: 'margin_low', log: 'AUTO_ORDER_HELD' }
+  if (['OC_ALREADY_PLACED', 'OC_DUPLICATE_SUSPECT', 'OC_REVIEW'].includes(code)) {
+    return { state: 'duplicate_suspect', log: 'AUTO_ORDER_DUPLICATE' }
+  }
+  if (code === 'OC_UNCERTAIN' || isOnItsWay) return { state: 'uncertain', log: 'AUTO_ORDER_UNCERTAIN' }
+  const category = code.startsWith('OC_') ? code.slice(3).toLowerCase() : classifyOrderError(error).category
+  switch (category) {
+    case 'insufficient_balance':
+      return { state: category, log: 'AUTO_ORDER_BALANCE' }
+    case 'stock':
+    case 'option_mismatch':
+    case 'credential':
+      return failed(category)
+    case 'input':
+      return failed('option_mismatch')
+    case 'network':
+    case 'gateway':
+    case 'timeout':
+      return failed(attempts < AUTO_ORDER_MAX_ATTEMPTS ? 'retry' : 'failed')
+    default:
+      return failed('failed')
+  }
+}
+
+const GOOD = new Set(['AUTO_ORDER_PLACED', 'AUTO_ORDER_RESOLVED'])
+
+/** Names neither the store nor the order. */
+export function logAutoOrder(storeId: string, count: number, code: string) {
+  diag.log({
+    level: GOOD.has(code) ? 'info' : 'warn',
+    area: 'ownerclan',
+    operation: 'auto-order',
+    code,
+    message: code,
+    shape: `${storeHash(storeId)};count:${count}`,
+    ...(!GOOD.has(code) && { cls: 'business' as const }),
+  })
+}

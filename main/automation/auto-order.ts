@@ -1,0 +1,497 @@
+import type { AppSettings } from '../../shared/account/settings-record'
+import {
+  AUTO_ORDER_MAX_ATTEMPTS,
+  autoOrderEligibility,
+  autoOrderProfitRate,
+  awaitsPurchase,
+  isAutoOrderStore,
+  isOpenLine,
+  isPaidSince,
+  isWithinWindow,
+  marketFee,
+} from '../../shared/automation/auto-order'
+import type { AutoOrderState } from '../../shared/automation/marks'
+import { HOUR, MINUTE } from '../../shared/base/time'
+import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { ConfirmResult } from '../../shared/orders/action-results'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { orderKey } from '../../shared/orders/order-view'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
+import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
+import type { Store } from '../../shared/stores/store-record'
+import { entryOf } from '../../shared/stores/per-store'
+import { marketOf } from '../../shared/stores/stores'
+import type { Clock } from '../base/clock'
+import type { SupplierOrdering } from '../ownerclan/services'
+import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
+import { AutoOrderNews, type NewsDeps } from './auto-order-news'
+import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
+import { logAutoOrder, outcomeOf } from './auto-order-outcome'
+import type { Journal } from './journal'
+
+const MOST_ACTIONS = 20
+const GAP_MS = 200
+const RECHECK = 5 * MINUTE
+const SETTLED_RECHECK = 30 * MINUTE
+/** An uncertain purchase that was not found this often, over this long, does not exist. */
+const ABSENT = { checks: 3, time: 15 * MINUTE }
+
+interface AutoOrderDeps extends NewsDeps, MarksDeps {
+  clock: Clock
+  /** `auto-order.json` in the data folder. */
+  file: string
+  settings: () => AppSettings
+  /** Fresh from the backend. */
+  stores: () => Promise<readonly Store[]>
+  snapshot: () => OrdersSnapshot
+  /** Throws when nothing may be bought. */
+  ordering: () => SupplierOrdering
+  /** The seller has ordered or linked the line. */
+  linked: (line: OrderLine) => boolean
+  /** The store's marketplace has changed, so that orders cannot be confirmed there. */
+  blocked: (storeId: string) => boolean
+  confirm: (storeId: string, productOrderNos: readonly string[]) => Promise<IpcResult<ConfirmResult>>
+  /** Tells of purchases; the rates of what they earn are by order. */
+  bought: (lines: readonly OrderLine[], rates: ReadonlyMap<string, number>) => void
+}
+
+/** What one run has done. */
+interface Run {
+  ordering: SupplierOrdering
+  /** Those that automatic ordering may touch, by their ids. */
+  stores: ReadonlyMap<string, Store>
+  actions: number
+  /** Orders whose uncertain purchase was looked for. They are not bought in the same run. */
+  handled: Set<string>
+}
+
+/**
+ * Buys new orders from the supplier, within the limits that the seller has set. Each step is on the disk before it is
+ * taken. What may have been bought is never bought again; a person is asked.
+ */
+export class AutoOrder {
+  readonly #journal: Journal<AutoOrderEntry>
+  readonly #news: AutoOrderNews
+  readonly #marks: AutoOrderMarks
+  #running = false
+  #stopped = false
+  /** When the log was told of orders without a time of payment, by store. */
+  readonly #unpaidLogged = new Map<string, number>()
+  /** What the run has bought. */
+  #bought: { lines: OrderLine[]; rates: Map<string, number>; orders: Map<string, number> } = nothingBought()
+
+  /** Throws when the journal cannot be read: nothing may be bought then. */
+  constructor(private readonly deps: AutoOrderDeps) {
+    this.#journal = autoOrderJournal(deps.file, deps.clock)
+    this.#news = new AutoOrderNews(deps, this.#journal)
+    this.#marks = new AutoOrderMarks(deps, this.#journal)
+  }
+
+  readonly stop = () => void (this.#stopped = true)
+
+  /** The seller buys the order now. It stays with the seller, even if that purchase fails. */
+  readonly manual = (storeId: string, orderNo: string, productOrderNos: readonly string[]) => {
+    const row = this.#journal.get(orderKey(storeId, orderNo))
+    if (row?.state === 'placed' || row?.state === 'confirm_failed') return
+    this.#journal.write({
+      storeId,
+      orderNo,
+      productOrderNos: [...new Set([...(row?.productOrderNos ?? []), ...productOrderNos])],
+      state: 'manual',
+      at: this.#now,
+      attempts: row?.attempts ?? 0,
+      confirmFailures: 0,
+      purchaseIds: row?.purchaseIds ?? [],
+      notified: row?.notified ?? [],
+    })
+    this.#marks.show()
+  }
+
+  readonly mark = (line: OrderLine) => this.#marks.lay(line)
+
+  /** The stores that wait for money at the supplier. */
+  readonly balanceShortStores = () => this.#marks.shortStores()
+
+  /** Call it after each collection of orders. Does nothing while it runs already. */
+  readonly run = async () => {
+    if (this.#running || this.#stopped) return
+    this.#running = true
+    this.#bought = nothingBought()
+    try {
+      this.#marks.show()
+      const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
+      for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
+      if (this.#mayGoOn() && this.#isAnyOn()) await this.#work()
+    } finally {
+      this.#running = false
+      this.#finish()
+    }
+  }
+
+  async #work() {
+    const { stores, ordering } = this.deps
+    const listed = (await stores()).filter(isAutoOrderStore)
+    if (!this.#isAnyOn()) return
+    const run: Run = {
+      stores: new Map(listed.map((store) => [store.storeId, store])),
+      ordering: ordering(),
+      actions: 0,
+      handled: new Set(),
+    }
+    this.#logUnpaid()
+    await this.#confirmBought(run)
+    await this.#findUncertain(run)
+    await this.#buyNew(run)
+  }
+
+  #finish() {
+    const { lines, rates, orders } = this.#bought
+    for (const [storeId, count] of orders) this.#news.placed(storeId, count)
+    if (lines.length > 0) this.deps.bought(lines, rates)
+    this.#marks.show()
+    this.#news.flush()
+  }
+
+  /** Confirms at the marketplace what was bought before. */
+  async #confirmBought(run: Run) {
+    for (const row of this.#journal.list()) {
+      if (!run.stores.has(row.storeId) || (row.state !== 'placed' && row.state !== 'confirm_failed')) continue
+      const lines = this.#linesOf(row)
+      const isConfirmed =
+        lines.length === row.productOrderNos.length &&
+        lines.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
+      if (row.state === 'confirm_failed' && isConfirmed) this.#change(row, { state: 'placed' })
+      else if (lines.some(isOpenLine)) {
+        // oxlint-disable-next-line no-await-in-loop -- one after the other
+        if (!(await this.#turn(run))) return
+        // oxlint-disable-next-line no-await-in-loop
+        await this.#confirm(row)
+      }
+    }
+  }
+
+  /** Looks for purchases of which nobody knows whether they exist. */
+  async #findUncertain(run: Run) {
+    for (const row of this.#journal.list()) {
+      const { state, storeId, orderNo, attempts, recheckAt = 0 } = row
+      const isOurs = run.stores.has(storeId) && this.#settingOf(storeId)?.enabled
+      if (state !== 'uncertain' || !isOurs || attempts >= AUTO_ORDER_MAX_ATTEMPTS) continue
+      const lines = this.#linesOf(row)
+      const active = lines.filter((line) => isOpenLine(line) && isWithinWindow(line, this.#now))
+      const settled = active.length === 0 && this.#isSettled(lines)
+      // Nobody looks for it any more, so the seller has to.
+      if (active.length === 0 && lines.some(isOpenLine)) this.#news.tell(row, { final: true })
+      if ((active.length === 0 && !settled) || recheckAt > this.#now) continue
+      // oxlint-disable-next-line no-await-in-loop -- one after the other
+      if (!(await this.#turn(run))) return
+      run.handled.add(orderKey(storeId, orderNo))
+      // oxlint-disable-next-line no-await-in-loop
+      await this.#find(run, row, settled ? undefined : active)
+    }
+  }
+
+  /** `active` is missing when the order was confirmed or sent meanwhile, mostly by the seller. */
+  async #find({ ordering }: Run, row: AutoOrderEntry, active: readonly OrderLine[] | undefined) {
+    const { storeId, orderNo, productOrderNos } = row
+    const answer = await ordering.verifyUncertain(storeId, orderNo, productOrderNos)
+    // The seller may have taken the order over while the supplier was asked.
+    if (this.#journal.get(orderKey(storeId, orderNo))?.state !== 'uncertain') return
+    const now = this.#now
+    const over = { absentChecks: undefined, uncertainSince: undefined, recheckAt: undefined }
+    if (answer.state === 'placed') {
+      const { purchaseIds } = answer
+      const placed = this.#change(row, { state: 'placed', purchaseIds, at: now, ...over })
+      this.#marks.balance.clear(storeId)
+      this.#log(placed, 'AUTO_ORDER_RESOLVED')
+      if (active !== undefined) {
+        this.#count(placed, active)
+        await this.#confirm(placed)
+      }
+    } else if (active === undefined) this.#change(row, { recheckAt: now + SETTLED_RECHECK })
+    else if (answer.state === 'suspect') {
+      const held = this.#change(row, { state: 'duplicate_suspect', at: now, ...over })
+      this.#news.tell(held)
+      this.#log(held, 'AUTO_ORDER_DUPLICATE')
+    } else if (answer.state === 'unknown') this.#change(row, { recheckAt: now + RECHECK })
+    else {
+      const { uncertainSince = row.at, absentChecks = 0 } = row
+      if (absentChecks + 1 >= ABSENT.checks && now - uncertainSince >= ABSENT.time) {
+        ordering.clearUncertain(storeId, orderNo, productOrderNos)
+        this.#log(this.#change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
+      } else {
+        this.#change(row, { uncertainSince, absentChecks: absentChecks + 1, recheckAt: now + RECHECK })
+      }
+    }
+  }
+
+  async #buyNew(run: Run) {
+    this.#holdOld(run)
+    const orders = new Map<string, { storeId: string; orderNo: string; productOrderNos: string[] }>()
+    for (const line of this.#lines) {
+      const { storeId, orderNo, productOrderNo } = line
+      const key = orderKey(storeId, orderNo)
+      if (run.handled.has(key) || !this.#isEligible(run, line, this.#journal.get(key))) continue
+      const order = orders.get(key) ?? { storeId, orderNo, productOrderNos: [] }
+      order.productOrderNos.push(productOrderNo)
+      orders.set(key, order)
+    }
+    for (const order of orders.values()) {
+      // oxlint-disable-next-line no-await-in-loop -- one after the other
+      if (!(await this.#turn(run))) return
+      // oxlint-disable-next-line no-await-in-loop
+      if ((await this.#buy(run, order)) === 'no-money') return
+      this.#marks.show()
+    }
+  }
+
+  /** Orders that were paid too long ago are left to the seller. */
+  #holdOld(run: Run) {
+    for (const line of this.#lines) {
+      const { storeId, orderNo, productOrderNo } = line
+      const key = orderKey(storeId, orderNo)
+      const row = this.#journal.get(key)
+      const isOpen =
+        row === undefined ||
+        row.state === 'retry' ||
+        row.state === 'insufficient_balance' ||
+        (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
+      if (
+        !isOpen ||
+        run.handled.has(key) ||
+        !run.stores.has(storeId) ||
+        !isPaidSince(line, this.#settingOf(storeId)) ||
+        isWithinWindow(line, this.#now) ||
+        !awaitsPurchase(line, this.#isLinked(run, line))
+      ) {
+        continue
+      }
+      const held: AutoOrderEntry = {
+        storeId,
+        orderNo,
+        productOrderNos: [...new Set([...(row?.productOrderNos ?? []), productOrderNo])],
+        state: 'expired',
+        at: this.#now,
+        attempts: row?.attempts ?? 0,
+        confirmFailures: 0,
+        purchaseIds: [],
+        notified: row?.notified ?? [],
+      }
+      this.#journal.write(held)
+      this.#news.tell(held)
+      this.#log(held, 'AUTO_ORDER_HELD')
+    }
+  }
+
+  async #buy(run: Run, order: Pick<AutoOrderEntry, 'storeId' | 'orderNo' | 'productOrderNos'>) {
+    const { storeId, orderNo } = order
+    const key = orderKey(storeId, orderNo)
+    const earlier = this.#journal.get(key)
+    // Confirming an order collects its store again, which replaces the lines.
+    const eligible = () => this.#linesOf(order).filter((line) => this.#isEligible(run, line, earlier))
+    const productOrderNos = eligible().map(({ productOrderNo }) => productOrderNo)
+    if (productOrderNos.length === 0) return undefined
+    const isStillEligible = () => {
+      const now = new Set(eligible().map(({ productOrderNo }) => productOrderNo))
+      return productOrderNos.every((number) => now.has(number))
+    }
+    const attempt: AutoOrderEntry = {
+      storeId,
+      orderNo,
+      productOrderNos,
+      state: 'retry',
+      at: this.#now,
+      attempts: (earlier?.attempts ?? 0) + 1,
+      confirmFailures: 0,
+      purchaseIds: [],
+      notified: earlier?.notified ?? [],
+      balanceNoticeDay: earlier?.balanceNoticeDay,
+    }
+    this.#journal.write(attempt)
+    try {
+      const { purchaseIds } = await run.ordering.place(
+        storeId,
+        orderNo,
+        productOrderNos,
+        {},
+        {
+          eligible: () => this.#mayGoOn() && this.#journal.get(key)?.state === 'retry' && isStillEligible(),
+          beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
+        },
+      )
+      const placed = this.#change(attempt, { state: 'placed', purchaseIds, at: this.#now })
+      this.#marks.balance.clear(storeId)
+      this.#log(placed, 'AUTO_ORDER_PLACED')
+      this.#count(placed, this.#linesOf(placed))
+      await this.#confirm(placed)
+      return undefined
+    } catch (error) {
+      return this.#failed(run, attempt, earlier, error)
+    }
+  }
+
+  /** The last step before the purchase. Throws when the order does not earn enough. */
+  #checkMargin({ stores }: Run, attempt: AutoOrderEntry, { itemAmounts }: OwnerclanOrderPreview) {
+    const { storeId } = attempt
+    const lines = this.#linesOf(attempt)
+    const cost = itemAmounts.reduce((sum, { amount }) => sum + amount, 0)
+    const revenue = lines.reduce((sum, { amount = Number.NaN }) => sum + amount, 0)
+    const market = marketOf(stores.get(storeId))
+    const fee = market === 'naver' ? undefined : (marketFee(market, lines) ?? Number.NaN)
+    const profitRate = autoOrderProfitRate(revenue, cost, fee)
+    if (profitRate === undefined) throw new OwnerclanOrderError('AUTO_MARGIN_UNKNOWN', '마진 확인 필요')
+    const minMarginRate = this.#settingOf(storeId)?.minMarginRate ?? 100
+    if (profitRate < minMarginRate) {
+      this.#change(attempt, { profitRate, minMarginRate })
+      throw new OwnerclanOrderError('AUTO_MARGIN_LOW', '마진 기준 미달')
+    }
+    this.#change(attempt, { state: 'placing', profitRate })
+    this.#marks.show()
+  }
+
+  #failed(run: Run, attempt: AutoOrderEntry, earlier: AutoOrderEntry | undefined, error: unknown) {
+    const { storeId, orderNo, productOrderNos, attempts } = attempt
+    const row = this.#journal.get(orderKey(storeId, orderNo)) ?? attempt
+    // The purchase has succeeded; only what came after it has failed.
+    if (row.state === 'placed' || row.state === 'confirm_failed') throw error
+    const code = error instanceof OwnerclanOrderError ? error.code : undefined
+    if (code === 'AUTO_ORDER_STOPPED' || code === 'OC_BUSY' || code === 'OC_MANUAL_ORDERED') {
+      if (row.state !== 'manual') this.#change(row, { state: 'retry', attempts: attempts - 1 })
+      return undefined
+    }
+    const isOnItsWay =
+      row.state === 'placing' && run.ordering.purchases(storeId, orderNo, productOrderNos).length > 0
+    const { state, log } = outcomeOf(error, attempts, isOnItsWay)
+    const isShort = state === 'insufficient_balance'
+    const ended = this.#change(row, {
+      state,
+      at: this.#now,
+      ...(isShort && {
+        attempts: earlier?.attempts ?? 0,
+        notified: [...new Set([...row.notified, state])],
+      }),
+    })
+    if (isShort) this.#marks.balance.mark(storeId)
+    this.#news.tell(ended)
+    this.#log(ended, log)
+    return isShort ? 'no-money' : undefined
+  }
+
+  async #confirm(row: AutoOrderEntry) {
+    const { storeId, productOrderNos } = row
+    const open = this.#linesOf(row)
+      .filter(
+        (line) => isOpenLine(line) && !['DELIVERING', 'DELIVERED'].includes(line.deliveryOrderStatus ?? ''),
+      )
+      .map(({ productOrderNo }) => productOrderNo)
+    if (open.length === 0 || !this.#mayGoOn() || this.deps.blocked(storeId)) return
+    const answer = await this.deps.confirm(storeId, open).catch(() => undefined)
+    const confirmed = answer?.ok ? answer.data.confirmed : []
+    if (open.every((number) => confirmed.includes(number))) return
+    const failed = this.#change(row, {
+      state: 'confirm_failed',
+      confirmFailures: row.confirmFailures + 1,
+      at: this.#now,
+      productOrderNos,
+    })
+    this.#news.tell(failed)
+    this.#log(failed, 'AUTO_ORDER_CONFIRM_FAILED')
+  }
+
+  /** Waits for the next action. Returns false when there may be none. */
+  async #turn(run: Run): Promise<boolean> {
+    if (run.actions >= MOST_ACTIONS || !this.#mayGoOn()) return false
+    if (run.actions++ > 0) await this.deps.clock.sleep(GAP_MS)
+    return this.#mayGoOn()
+  }
+
+  #isEligible(run: Run, line: OrderLine, journal: AutoOrderEntry | undefined): boolean {
+    const { storeId } = line
+    return autoOrderEligibility(line, {
+      local: this.#settingOf(storeId),
+      store: run.stores.get(storeId),
+      sync: this.deps.snapshot().stores.find((row) => row.storeId === storeId)?.ownerclan,
+      journal,
+      now: this.#now,
+      linked: this.#isLinked(run, line),
+    })
+  }
+
+  #isLinked({ ordering }: Run, line: OrderLine): boolean {
+    const { storeId, orderNo, productOrderNo } = line
+    return this.deps.linked(line) || ordering.purchases(storeId, orderNo, [productOrderNo]).length > 0
+  }
+
+  #isSettled(lines: readonly OrderLine[]): boolean {
+    const isDone = (line: OrderLine) =>
+      !line.claimStatus &&
+      line.section !== 'claim' &&
+      (Boolean(line.placingOrderAt) ||
+        ['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'].includes(line.productOrderStatus))
+    return lines.length > 0 && lines.every(isDone) && lines.some((line) => isWithinWindow(line, this.#now))
+  }
+
+  /** Writes the change on top of what the journal holds now. */
+  #change(row: AutoOrderEntry, change: Partial<AutoOrderEntry>): AutoOrderEntry {
+    const next = { ...(this.#journal.get(orderKey(row.storeId, row.orderNo)) ?? row), ...change }
+    this.#journal.write(next)
+    return next
+  }
+
+  #count({ storeId, orderNo, profitRate }: AutoOrderEntry, lines: readonly OrderLine[]) {
+    const { lines: all, rates, orders } = this.#bought
+    all.push(...lines)
+    if (profitRate !== undefined) rates.set(orderKey(storeId, orderNo), profitRate)
+    orders.set(storeId, (orders.get(storeId) ?? 0) + 1)
+  }
+
+  /** Without a time of payment an order is never bought by itself. */
+  #logUnpaid() {
+    const counts = new Map<string, number>()
+    for (const { storeId, productOrderStatus, paidAt } of this.#lines) {
+      if (productOrderStatus !== 'PAYED' || Number.isFinite(paidAt)) continue
+      if (this.#settingOf(storeId)?.enabled) counts.set(storeId, (counts.get(storeId) ?? 0) + 1)
+    }
+    for (const [storeId, count] of counts) {
+      if (this.#now - (this.#unpaidLogged.get(storeId) ?? 0) < HOUR) continue
+      this.#unpaidLogged.set(storeId, this.#now)
+      logAutoOrder(storeId, count, 'AUTO_ORDER_NO_PAID_AT')
+    }
+  }
+
+  #log({ storeId, productOrderNos }: AutoOrderEntry, code: string) {
+    logAutoOrder(storeId, productOrderNos.length, code)
+  }
+
+  #linesOf({ storeId, productOrderNos }: Pick<AutoOrderEntry, 'storeId' | 'productOrderNos'>) {
+    return this.#lines.filter(
+      (line) => line.storeId === storeId && productOrderNos.includes(line.productOrderNo),
+    )
+  }
+
+  #settingOf(storeId: string) {
+    return entryOf(this.deps.settings().autoOrderStores, storeId)
+  }
+
+  #isAnyOn(): boolean {
+    return Object.values(this.deps.settings().autoOrderStores).some(({ enabled }) => enabled)
+  }
+
+  #mayGoOn(): boolean {
+    return !this.#stopped && this.deps.enabled()
+  }
+
+  get #lines(): readonly OrderLine[] {
+    return this.deps.snapshot().orders
+  }
+
+  get #now(): number {
+    return this.deps.clock.now()
+  }
+}
+
+const nothingBought = () => ({
+  lines: [] as OrderLine[],
+  rates: new Map<string, number>(),
+  orders: new Map<string, number>(),
+})

@@ -1,0 +1,88 @@
+import { createHash } from 'node:crypto'
+import { isRecord } from '../../shared/base/checks'
+import type { ArgumentCheck } from '../../shared/bridge-contract/define'
+import type { Clock } from '../base/clock'
+import { readState, writeState } from '../base/state-file'
+
+interface JournalOptions<Row> {
+  file: string
+  clock: Pick<Clock, 'now'>
+  keyOf: (row: Row) => string
+  /** All fields of a row. No others are kept. */
+  fields: { [Field in keyof Row]-?: ArgumentCheck<Row[Field]> }
+  /** What a row of the last run means now. Returns the row itself when that has not changed. */
+  repair: (row: Row) => Row
+  /** Whether the row is no longer needed. */
+  isOver?: (row: Row, now: number) => boolean
+  /** The message of the error when the file cannot be read. */
+  unreadable: string
+}
+
+/**
+ * What an automation has begun, and how it ended. A row is on the disk before anything is sent, which keeps us from
+ * doing it twice. So a file that cannot be read is left as it is, and the automation does not start.
+ */
+export class Journal<Row extends object> {
+  #rows: ReadonlyMap<string, Readonly<Row>>
+  /** The rows that the last run left open. */
+  readonly recovered: readonly Readonly<Row>[]
+
+  constructor(private readonly options: JournalOptions<Row>) {
+    const { file, clock, keyOf, fields, repair, isOver, unreadable } = options
+    const reading = readState(file, (json) => {
+      if (!Array.isArray(json)) throw new Error('not a list')
+      const now = clock.now()
+      const rows = json.map((row) => rowIn<Row>(row, fields)).filter((row) => !isOver?.(row, now))
+      if (new Set(rows.map(keyOf)).size < rows.length) throw new Error('two rows for the same')
+      return rows
+    })
+    if (reading.state !== 'read' && reading.state !== 'absent') {
+      throw new Error(unreadable, { cause: reading.error })
+    }
+    const read = reading.state === 'read' ? reading.content : []
+    const rows = read.map(repair)
+    this.recovered = rows.filter((row, index) => row !== read[index])
+    this.#rows = new Map(rows.map((row) => [keyOf(row), row]))
+    this.#save(this.#rows)
+  }
+
+  /** The row that was written last stands at the end. */
+  list(): Readonly<Row>[] {
+    return [...this.#rows.values()]
+  }
+
+  get(key: string): Readonly<Row> | undefined {
+    return this.#rows.get(key)
+  }
+
+  /** Returns when the rows are on the disk. When it throws, nothing has changed. */
+  write(...rows: Readonly<Row>[]) {
+    const { clock, keyOf, isOver } = this.options
+    const now = clock.now()
+    const next = new Map([...this.#rows].filter(([, row]) => !isOver?.(row, now)))
+    for (const row of rows) {
+      next.delete(keyOf(row))
+      next.set(keyOf(row), row)
+    }
+    this.#save(next)
+  }
+
+  #save(rows: ReadonlyMap<string, Readonly<Row>>) {
+    writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
+    this.#rows = rows
+  }
+}
+
+function rowIn<Row>(value: unknown, fields: JournalOptions<Row & object>['fields']): Row {
+  if (!isRecord(value)) throw new Error('not a record')
+  const checks = Object.entries<ArgumentCheck<unknown>>(fields)
+  const wrong = checks.find(([field, check]) => !check(value[field]))
+  if (wrong !== undefined) throw new Error(`${wrong[0]} is not valid`)
+  const known = checks.filter(([field]) => value[field] !== undefined)
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- every field was checked above
+  return Object.fromEntries(known.map(([field]) => [field, value[field]])) as Row
+}
+
+/** Names a store in the log without its id. */
+export const storeHash = (storeId: string): string =>
+  `storeHash:${createHash('sha256').update(storeId).digest('hex').slice(0, 12)}`

@@ -1,0 +1,91 @@
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { migrateAppSettings } from '../../shared/account/app-settings'
+import type { AppSettings } from '../../shared/account/settings-record'
+import { isRecord } from '../../shared/base/checks'
+import { MINUTE } from '../../shared/base/time'
+import type { KakaoEvent } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { someLine } from '../../shared/orders/some-line'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { Store } from '../../shared/stores/store-record'
+import { systemClock } from '../base/clock'
+
+/** The orders of one store, for tests of what works them off. */
+export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
+  let now = Date.UTC(2027, 0, 4, 3)
+  const clock = { ...systemClock, now: () => now, sleep: async () => {} }
+  const store: Store = {
+    storeId: 's',
+    title: '달토끼상점',
+    managedBy: 'app',
+    marketplaceType: 'naver',
+    ownerclanUserName: 'moon',
+    ownerclanPassword: 'rabbit',
+  }
+  const synced = () => ({ state: 'ok', fetchedAt: now - MINUTE }) as const
+  const snapshot: OrdersSnapshot = {
+    running: false,
+    lookbackDays: 30,
+    manualOnly: false,
+    stores: [{ storeId: 's', title: store.title, state: 'ok', ownerclan: synced() }],
+    orders: [],
+  }
+  const settings: AppSettings = {
+    ...migrateAppSettings(),
+    autoOrderStores: { s: { enabled: true, minMarginRate: 10, enabledAt: 1 } },
+  }
+  const notices: LocalNotice[] = []
+  const messages: KakaoEvent[] = []
+  return {
+    folder,
+    clock,
+    snapshot,
+    settings,
+    notices,
+    messages,
+    /** An order of one line, as a collection has found it. */
+    order(orderNo: string, change: Partial<OrderLine> = {}): OrderLine {
+      const line = someLine({
+        orderNo,
+        productOrderNo: `${orderNo}-1`,
+        paidAt: now - 10 * MINUTE,
+        amount: 10_000,
+        sellerProductCode: 'W0A1B2C',
+        deliveryOrderStatus: '발송대기',
+        ownerclan: { state: 'not-ordered', linkCount: 0 },
+        ...change,
+      })
+      snapshot.orders.push(line)
+      return line
+    },
+    /** Time passes, and the orders are collected again. */
+    pass(ms: number) {
+      now += ms
+      for (const row of snapshot.stores) row.ownerclan = synced()
+    },
+    /** What all automations are given. */
+    deps: {
+      clock,
+      stores: async () => [store],
+      snapshot: () => snapshot,
+      lines: () => snapshot.orders,
+      notice: (batch: LocalNotice[]) => void notices.push(...batch),
+      kakao: (events: KakaoEvent[]) => void messages.push(...events),
+      kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),
+      publish: () => {},
+      blocked: () => false,
+    },
+  }
+}
+
+export type Work = ReturnType<typeof someWork>
+
+/** What a journal holds of each order, in the order of the rows. */
+export function statesIn(file: string): Record<string, unknown> {
+  const rows: unknown = JSON.parse(readFileSync(file, 'utf8'))
+  const known = Array.isArray(rows) ? rows.filter(isRecord) : []
+  return Object.fromEntries(known.map(({ orderNo, state }) => [String(orderNo), state]))
+}

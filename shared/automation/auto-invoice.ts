@@ -1,0 +1,62 @@
+import type { InvoiceItem } from '../orders/action-results'
+import { getShippingCompanyCode } from '../orders/delivery-company'
+import type { OrderLine } from '../orders/order-line'
+import { classifyProductCode } from '../ownerclan/product-code'
+
+/** One tracking number of one line is tried once. */
+export const autoInvoiceKey = (storeId: string, productOrderNo: string, trackingNumber: string): string =>
+  JSON.stringify([storeId, productOrderNo, trackingNumber])
+
+export type AutoInvoiceEligibility =
+  | { eligible: true; item: InvoiceItem; confirmFirst: boolean }
+  | { eligible: false; reason: string }
+  /** We don't know the courier, so the seller has to choose it. */
+  | { eligible: false; reason: string; unmapped: true; trackingNumber: string }
+
+const refused = (reason: string) => ({ eligible: false, reason }) as const
+
+/** Whether the supplier's tracking number of a line may be registered without the seller. */
+export function autoInvoiceEligibility(
+  line: OrderLine,
+  enabled: boolean,
+  /** The keys that were tried before. */
+  attempted: ReadonlySet<string>,
+  /** We have bought the line ourselves. */
+  appJournalPlaced = false,
+): AutoInvoiceEligibility {
+  const { storeId, productOrderNo, ownerclan, deliveryOrderStatus } = line
+  if (!enabled) return refused('자동 등록 꺼짐')
+  if (classifyProductCode(line.sellerProductCode) === 'unknown') return refused('OC 상품 아님')
+  if (line.supplierManual) return refused('직접 발주 표시')
+  const method = ownerclan?.method
+  const isNamed = method === 'sellerNote' || method === 'note' || (method === undefined && appJournalPlaced)
+  if (ownerclan?.state !== 'ordered' || !isNamed) return refused('OC 발주 매칭 확인 필요')
+  if (line.section === 'claim' || line.claimStatus) return refused('클레임 주문')
+  if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
+  if (line.invoiceNo?.trim() || deliveryOrderStatus === 'DELIVERING' || deliveryOrderStatus === 'DELIVERED') {
+    return refused('이미 송장 등록됨')
+  }
+  if (!deliveryOrderStatus?.trim()) return refused('센터 배송 상태 없음')
+
+  const links = ownerclan.links?.length ? ownerclan.links : [ownerclan]
+  const live = links.filter(({ ocStatus }) => ocStatus !== 'cancelled')
+  const numbers = live.map(({ trackingNumber }) => trackingNumber?.trim() ?? '')
+  const [trackingNumber, ...others] = new Set(numbers.filter(Boolean))
+  if (trackingNumber === undefined) return refused('OC 송장 대기')
+  if (numbers.includes('')) return refused('OC 송장 일부 대기')
+  if (others.length > 0) return refused('OC 송장 여러 개 · 직접 확인 필요')
+  if (attempted.has(autoInvoiceKey(storeId, productOrderNo, trackingNumber))) {
+    return refused('자동 등록 시도 기록 있음')
+  }
+  const [deliveryCompanyCode = 'UNKNOWN', ...otherCodes] = new Set(
+    live.map(({ shippingCompany = '' }) => getShippingCompanyCode(shippingCompany.replaceAll(/\s/g, ''))),
+  )
+  if (deliveryCompanyCode === 'UNKNOWN' || otherCodes.length > 0) {
+    return { ...refused('택배사 직접 선택 필요'), unmapped: true, trackingNumber }
+  }
+  return {
+    eligible: true,
+    item: { productOrderNo, trackingNumber, deliveryCompanyCode },
+    confirmFirst: !line.placingOrderAt,
+  }
+}

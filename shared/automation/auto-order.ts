@@ -1,0 +1,147 @@
+import type { AutoOrderSetting } from '../account/settings-record'
+import { DAY, MINUTE } from '../base/time'
+import type { OrderLine } from '../orders/order-line'
+import type { OwnerclanSyncState } from '../orders/snapshot'
+import type { OwnerclanInfo } from '../ownerclan/match-record'
+import { classifyProductCode } from '../ownerclan/product-code'
+import type { Store } from '../stores/store-record'
+import { supportsOrderProcessing } from '../stores/store-switches'
+import { isAppManaged, marketOf } from '../stores/stores'
+import type { AutoOrderState } from './marks'
+
+export const AUTO_ORDER_MAX_ATTEMPTS = 5
+/** An older order is left to the seller. */
+const LONGEST_WAIT = 13 * DAY
+/** What we know of the supplier's orders must not be older. */
+const OLDEST_SYNC = 75 * MINUTE
+
+/** What is left of the payment at SmartStore is not known before the order is settled. */
+const NAVER_FEE_RATE = 0.048
+
+export interface AutoOrderEligibilityContext {
+  /** What the seller has set for the store. */
+  local: AutoOrderSetting | undefined
+  store: Store | undefined
+  sync: OwnerclanSyncState | undefined
+  /** What has become of the order until now. */
+  journal: { state: AutoOrderState; attempts: number } | undefined
+  now: number
+  /** The line was ordered or linked in another way. */
+  linked: boolean
+}
+
+/** A paid line that waits for the seller: not confirmed, and nobody wants to cancel it. */
+export const isOpenLine = (line: OrderLine): boolean =>
+  line.productOrderStatus === 'PAYED' &&
+  !line.placingOrderAt &&
+  !line.claimStatus &&
+  line.section === 'action'
+
+const isUntouched = (line: OrderLine) => isOpenLine(line) && !line.invoiceNo && !line.supplierManual
+
+const hasPurchase = (info: OwnerclanInfo | undefined) =>
+  Boolean(info?.purchaseId || info?.links?.length || info?.linkCount)
+
+const isShipped = ({ deliveryOrderStatus }: OrderLine) =>
+  deliveryOrderStatus === 'DELIVERING' || deliveryOrderStatus === 'DELIVERED'
+
+/** A line that nobody has bought from the supplier yet. */
+export const awaitsPurchase = (line: OrderLine, linked: boolean): boolean =>
+  isUntouched(line) &&
+  classifyProductCode(line.sellerProductCode) !== 'unknown' &&
+  line.ownerclan?.state === 'not-ordered' &&
+  !hasPurchase(line.ownerclan) &&
+  !linked
+
+/** Whether automatic ordering looks after the store at all. */
+export const isAutoOrderStore = (store: Store | undefined): store is Store =>
+  store !== undefined && isAppManaged(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) })
+
+export const isWithinWindow = ({ paidAt }: OrderLine, now: number): boolean =>
+  paidAt !== undefined && Number.isFinite(paidAt) && now - paidAt <= LONGEST_WAIT
+
+/** The order was paid after the seller had switched automatic ordering on. */
+export const isPaidSince = ({ paidAt }: OrderLine, local: AutoOrderSetting | undefined): boolean =>
+  local?.enabled === true &&
+  Number.isFinite(local.enabledAt) &&
+  local.enabledAt > 0 &&
+  paidAt !== undefined &&
+  Number.isFinite(paidAt) &&
+  paidAt >= local.enabledAt
+
+/** Whether a line may be bought without the seller. Whatever is not known speaks against it. */
+export function autoOrderEligibility(line: OrderLine, context: AutoOrderEligibilityContext): boolean {
+  const { local, store, sync, journal, now, linked } = context
+  const age = now - (sync?.fetchedAt ?? Number.NaN)
+  return (
+    isAutoOrderStore(store) &&
+    Boolean(store.ownerclanUserName?.trim() && store.ownerclanPassword) &&
+    isPaidSince(line, local) &&
+    isWithinWindow(line, now) &&
+    awaitsPurchase(line, linked) &&
+    !isShipped(line) &&
+    !line.ownerclan?.method &&
+    !line.ownerclan?.candidates?.length &&
+    sync?.state === 'ok' &&
+    !sync.truncated &&
+    age >= 0 &&
+    age <= OLDEST_SYNC &&
+    (journal === undefined ||
+      journal.state === 'insufficient_balance' ||
+      (journal.state === 'retry' && journal.attempts < AUTO_ORDER_MAX_ATTEMPTS))
+  )
+}
+
+const isAmount = (value: number) => Number.isFinite(value) && value >= 0
+
+/** Returns what is left of the revenue, in percent. Undefined when that cannot be worked out. */
+export function autoOrderProfitRate(
+  revenue: number,
+  cost: number,
+  fee = Math.round(revenue * NAVER_FEE_RATE),
+): number | undefined {
+  if (!isAmount(revenue) || revenue === 0 || !isAmount(cost) || !isAmount(fee)) return undefined
+  return ((revenue - cost - fee) / revenue) * 100
+}
+
+/** Toss takes this much of each payment besides its fee for the sale, in percent. */
+export const TOSS_PAYMENT_FEE_RATE = 3
+const VAT = 1.1
+
+/** What the marketplace keeps of these lines. Undefined when it is not known for each of them. */
+export function marketFee(marketplaceType: 'toss' | 'st11', lines: readonly OrderLine[]): number | undefined {
+  let sum = 0
+  for (const { amount, appliedFeeRate: rate, settlementAmount, deliveryFee = 0 } of lines) {
+    if (amount === undefined) return undefined
+    if (marketplaceType === 'toss') {
+      if (rate === undefined || !(rate >= 0 && rate <= 100)) return undefined
+      sum += Math.round(((amount * (rate + TOSS_PAYMENT_FEE_RATE)) / 100) * VAT)
+    } else {
+      if (settlementAmount === undefined || !Number.isFinite(settlementAmount)) return undefined
+      sum += Math.max(0, amount - (settlementAmount - deliveryFee))
+    }
+  }
+  return sum
+}
+
+/** The line waits for a purchase that the supplier account has no money for. */
+export const balanceBlocked = (line: OrderLine): boolean =>
+  isUntouched(line) && line.ownerclan?.state !== 'ordered' && !hasPurchase(line.ownerclan)
+
+/** The order itself has met the short balance, and still is not bought. */
+export const balanceHit = ({
+  state,
+  notified,
+}: {
+  state: AutoOrderState
+  notified: readonly AutoOrderState[]
+}): boolean =>
+  state !== 'placed' &&
+  state !== 'manual' &&
+  (state === 'insufficient_balance' || notified.includes('insufficient_balance'))
+
+/** The line would have been tried, had the balance not been short before. */
+export const balanceCandidate = ({ sellerProductCode, ownerclan }: OrderLine): boolean =>
+  classifyProductCode(sellerProductCode) !== 'unknown' &&
+  ownerclan?.state === 'not-ordered' &&
+  !ownerclan.candidates?.length
