@@ -5,6 +5,7 @@ import { appSettingsPage } from './frame/app-settings'
 import { startPage } from './frame/entry/entry'
 import { inquiriesPage } from './inquiries/inquiries'
 import { mountInquirySettings } from './inquiries/inquiry-settings'
+import { mountOrderSettings } from './orders/order-settings'
 import { ordersPage } from './orders/workboard'
 import { storesPage } from './stores/stores'
 import { reportButton } from './support/report-dialog'
@@ -16,6 +17,6 @@ const root = element('main', undefined, 'page')
 document.body.append(root)
 startPage(root, {
   pages: [ordersPage, inquiriesPage, storesPage, appSettingsPage, accountPage, statusPage, reportsPage],
-  drawers: { inquiries: mountInquirySettings },
+  drawers: { orders: mountOrderSettings, inquiries: mountInquirySettings },
   parts: [loginAlerts, reportButton, notificationCentre],
 })

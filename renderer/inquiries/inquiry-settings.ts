@@ -1,9 +1,8 @@
 import type { AppSettings } from '../../shared/account/settings-record'
-import type { IpcResult } from '../../shared/bridge-contract'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
 import { isAppManaged } from '../../shared/stores/stores'
 import type { SettingsDrawer } from '../frame/home-parts'
-import { ask } from '../ui/bridge'
+import { ask, dataOf } from '../ui/bridge'
 import { settingsPanel } from '../ui/dialogs/settings-panel'
 import { element } from '../ui/elements'
 import {
@@ -91,11 +90,4 @@ export function mountInquirySettings(
       panel.destroy()
     },
   }
-}
-
-/** The drawer shows the message of the error. */
-async function dataOf<Data>(call: Promise<IpcResult<Data>>): Promise<Data> {
-  const answer = await ask(call)
-  if (!answer.ok) throw new Error(answer.error.message)
-  return answer.data
 }

@@ -90,4 +90,23 @@ export const orderScenes: Scene[] = [
     },
     go: (screen) => screen.sees('지금 처리할 주문이 없습니다 ✓'),
   },
+  {
+    name: 'order-settings',
+    async go(screen) {
+      await screen.press('주문 설정')
+      await screen.sees('받을 휴대폰 번호')
+    },
+  },
+  {
+    name: 'order-settings-by-store',
+    options: () => {
+      const backend = someBackend({ stores: 40 })
+      backend.settings.autoInvoiceStores = { 'store-2': false }
+      return { backend }
+    },
+    async go(screen) {
+      await screen.press('주문 설정')
+      await screen.sees('일부 스토어만 켜짐')
+    },
+  },
 ]

@@ -13,3 +13,10 @@ export async function ask<Data>(answer: Promise<IpcResult<Data>>): Promise<IpcRe
     return { ok: false, error: { code: 'INTERNAL', message: '요청을 처리하지 못했습니다.' } }
   }
 }
+
+/** For code that shows the message of any error: a failed result is thrown as one. */
+export async function dataOf<Data>(call: Promise<IpcResult<Data>>): Promise<Data> {
+  const answer = await ask(call)
+  if (!answer.ok) throw new Error(answer.error.message)
+  return answer.data
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { someBackend } from '../testing/fake-backend'
+import { stage } from '../testing/test-stage'
+
+const boxOf = (label: string) => `document.querySelector('dialog[open] [aria-label="${label}"]')`
+
+test('a setting holds for all stores, or for one', async () => {
+  const backend = someBackend()
+  backend.settings.autoInvoiceStores = { 'store-2': false }
+  const screen = await stage.open({ backend })
+  await screen.press('주문 설정')
+  await screen.sees('일부 스토어만 켜짐')
+  // The stores differ, so that all of them get it.
+  await screen.press('자동 송장 등록')
+  await screen.misses('일부 스토어만 켜짐')
+  expect(Object.values(backend.settings.autoInvoiceStores)).toEqual(Array(8).fill(true))
+  await screen.press('구름살림 자동 취소')
+  await screen.sees('일부 스토어만 켜짐')
+  expect(backend.settings.autoCancelStores).toEqual({ 'store-2': false })
+})
+
+test('a margin that is no whole percentage is refused, and the saved one comes back', async () => {
+  const screen = await stage.open()
+  await screen.press('주문 설정')
+  const field = '마진율(%) 전체 스토어'
+  await screen.holds(`${boxOf(field)}?.value === '10'`)
+  await screen.page.evaluate(`(() => { const field = ${boxOf(field)}
+    field.value = '101'
+    field.dispatchEvent(new Event('change')) })()`)
+  await screen.sees('마진율은 0~100 사이의 정수로 입력하세요.')
+  await screen.holds(`${boxOf(field)}.value === '10'`)
+  expect(screen.calls('app.setSettings')).toEqual([])
+})
