@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { actionSteps } from './action-steps'
+import { automationSteps, automationsOff } from './automation-steps'
 import { bulkSteps } from './bulk-steps'
 import { computerSteps } from './computer-steps'
 import { inquirySteps } from './inquiry-steps'
@@ -24,11 +25,13 @@ const steps: readonly Step[] = [
   ...accountSteps,
   ...smartstoreSteps,
   ...storeSteps,
+  automationsOff,
   ...orderSteps,
   ...actionSteps,
   ...bulkSteps,
   ...noticeSteps,
   ...supplierSteps,
+  ...automationSteps,
   ...inquirySteps,
   ...computerSteps,
   ...updateSteps,
