@@ -52,6 +52,9 @@ export const storeSteps: readonly Step[] = [
         steps = await application.page<string[]>(stepsOf)
         return steps[0] === '오너클랜 계정 연결'
       }
+      // The list does not open by itself over the screen that has added the store.
+      const todo = `document.querySelector('.todo-button')`
+      await application.page(`${todo}.ariaExpanded === 'true' || ${todo}.click()`)
       await until(isListed, 'the steps of the new store')
       await application.page(`(${card}.scrollIntoView(),
         new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))`)
