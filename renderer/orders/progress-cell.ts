@@ -133,7 +133,9 @@ function stepBadge(step: StepButton, { flags, lines }: WorkGroup, look: string) 
     isOrdered && flags.supplier === 'ownerclan' && !byHand
       ? lines.find(({ ownerclan }) => ownerclan?.ocStatus)?.ownerclan?.ocStatus
       : undefined
-  const badge = element('span', step.label + ocStatusSuffix(ocStatus), 'step cut')
+  // Beside a claim there is no room for more than the steps themselves.
+  const suffix = flags.claim === undefined ? ocStatusSuffix(ocStatus) : ''
+  const badge = element('span', step.label + suffix, 'step cut')
   badge.dataset.lane = step.step
   badge.dataset.look = step.blockedReason === undefined ? look : 'blocked'
   const memos = lines.flatMap(({ supplierManual }) => supplierManual?.memo || [])
