@@ -9,6 +9,7 @@ const all = { confirmFirst: true }
 /** What happened, in its order. */
 let events: string[]
 let lines: OrderLine[]
+const underWay = new Set<string>()
 /** What the store shows when it is read again; undefined when that fails. */
 let afterwards: OrderLine[] | undefined
 let desk: Partial<Record<keyof OrderDesk, (sending: BeforeSending) => Promise<SendingResult>>>
@@ -42,6 +43,7 @@ beforeEach(() => {
 })
 
 const tells = (event: string) => (_storeId: string, numbers: readonly string[]) => {
+  if (event !== 'publish') for (const number of numbers) underWay.delete(number)
   if (numbers.length > 0) events.push(`${event} ${numbers.join(' ')}`)
 }
 const actions = new OrderActions({
@@ -72,7 +74,11 @@ const actions = new OrderActions({
     },
   },
   sent: {
-    sending: (_storeId, action, numbers) => void events.push(`sending ${action} ${numbers.join(' ')}`),
+    sending(_storeId, action, numbers) {
+      events.push(`sending ${action} ${numbers.join(' ')}`)
+      for (const number of numbers) underWay.add(number)
+    },
+    isUnderWay: (_storeId, productOrderNo) => underWay.has(productOrderNo),
     settled: tells('settled'),
     unclear: tells('unclear'),
   },
@@ -159,4 +165,24 @@ test('a refused cancellation is not waited for, and one that the store shows is 
     ok: true,
     data: { approved: ['a'], failed, uncertain: [], skipped: [] },
   })
+})
+
+test('a second call sends nothing for a line whose first result is still being read back', async () => {
+  desk = { dispatch: sends(['confirmed']) }
+  afterwards = [shipped('confirmed')]
+  let second: unknown
+  const first = desk.dispatch
+  desk.dispatch = async (sending) => {
+    const result = await first?.(sending)
+    // The board still shows the line as open.
+    desk = {}
+    second = await actions.registerInvoices('s', invoices('confirmed'), all)
+    return result ?? { failed: [] }
+  }
+  expect(await actions.registerInvoices('s', invoices('confirmed'), all)).toMatchObject({
+    data: { registered: ['confirmed'] },
+  })
+  const skipped = [{ productOrderNo: 'confirmed', reason: expect.stringContaining('확인하고 있습니다') }]
+  expect(second).toMatchObject({ data: { registered: [], skipped } })
+  expect(events.filter((event) => event === 'dispatch')).toHaveLength(1)
 })

@@ -58,6 +58,8 @@ export interface OrderCenter {
 /** Remembers what was sent until its result is known, even if the application ends before that. */
 export interface SentActions {
   sending(storeId: string, action: MarketOrderAction, productOrderNos: readonly string[]): void
+  /** Something was sent for this line, and the store is still being asked what became of it. */
+  isUnderWay(storeId: string, productOrderNo: string): boolean
   settled(storeId: string, productOrderNos: readonly string[]): void
   /** From now on only a person can find out. */
   unclear(storeId: string, productOrderNos: readonly string[]): void
@@ -95,7 +97,10 @@ export class OrderActions implements MarketActions {
   ): Promise<IpcResult<ConfirmResult>> {
     return this.#answer('confirm', storeId, async () => {
       const result = await this.deps.center.turn(storeId, 'confirm', async (desk) => {
-        const { eligible, skipped } = eligibleConfirmation(this.#lines, storeId, productOrderNos)
+        const { eligible, skipped } = this.#idle(
+          storeId,
+          eligibleConfirmation(this.#lines, storeId, productOrderNos),
+        )
         return { ...(await this.#confirm(desk, storeId, eligible)), skipped }
       })
       if (result.confirmed.length > 0) this.deps.orders.refreshStoreOrders([storeId])
@@ -110,7 +115,7 @@ export class OrderActions implements MarketActions {
   ): Promise<IpcResult<InvoiceResult>> {
     return this.#answer('dispatch', storeId, async () => {
       const { rows, attempt, ...turn } = await this.deps.center.turn(storeId, 'dispatch', async (desk) => {
-        const { eligible, skipped } = eligibleDispatch(this.#lines, storeId, items)
+        const { eligible, skipped } = this.#idle(storeId, eligibleDispatch(this.#lines, storeId, items))
         const unconfirmed = confirmFirst ? this.#unconfirmed(storeId, eligible) : []
         const { rows, failed } = await this.#confirmFirst(desk, storeId, eligible, unconfirmed)
         const attempt = await this.#send('dispatch', storeId, numbersOf(rows), (sending) =>
@@ -136,7 +141,10 @@ export class OrderActions implements MarketActions {
   ): Promise<IpcResult<CancelApprovalResult>> {
     return this.#answer('cancel', storeId, async () => {
       const { attempt, skipped } = await this.deps.center.turn(storeId, 'cancel', async (desk) => {
-        const { eligible, skipped } = eligibleCancelApproval(this.#lines, storeId, productOrderNos)
+        const { eligible, skipped } = this.#idle(
+          storeId,
+          eligibleCancelApproval(this.#lines, storeId, productOrderNos),
+        )
         const attempt = await this.#send('cancel', storeId, eligible, (sending) =>
           desk.approveCancel(eligible, sending),
         )
@@ -151,6 +159,23 @@ export class OrderActions implements MarketActions {
 
   get #lines(): readonly OrderLine[] {
     return this.deps.orders.getOrdersSnapshot().orders
+  }
+
+  /**
+   * Leaves out the lines that another call has sent something for. Its turn is over, but the board still shows them as
+   * they were before.
+   */
+  #idle<Row extends string | DispatchRow>(
+    storeId: string,
+    { eligible, skipped }: { eligible: Row[]; skipped: LineReason[] },
+  ): { eligible: Row[]; skipped: LineReason[] } {
+    const numberOf = (row: Row) => (typeof row === 'string' ? row : row.productOrderNo)
+    const busy = eligible.filter((row) => this.deps.sent.isUnderWay(storeId, numberOf(row)))
+    const reason = '앞선 요청의 결과를 확인하고 있습니다. 잠시 후 다시 시도하세요.'
+    return {
+      eligible: eligible.filter((row) => !busy.includes(row)),
+      skipped: [...skipped, ...busy.map((row) => ({ productOrderNo: numberOf(row), reason }))],
+    }
   }
 
   #unconfirmed(storeId: string, rows: readonly DispatchRow[]): string[] {

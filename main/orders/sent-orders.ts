@@ -55,6 +55,10 @@ export class SentOrders implements SentActions {
     this.#kept.trySave()
   }
 
+  isUnderWay(storeId: string, productOrderNo: string): boolean {
+    return this.#open.has(lineKey({ storeId, productOrderNo }))
+  }
+
   settled(storeId: string, productOrderNos: readonly string[]) {
     const keys = keysOf(storeId, productOrderNos).filter((key) => this.#sent.delete(key))
     for (const key of keys) this.#open.delete(key)

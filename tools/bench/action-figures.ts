@@ -40,7 +40,7 @@ export const actionFigures: FigureGroup = {
         refreshStoreOrders() {},
         refreshStoreOrdersAndWait: async () => true,
       },
-      sent: { sending() {}, settled() {}, unclear() {} },
+      sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },
     })
     const confirm = async () => {
       const { productOrderNo } = setup.orders.addPaid(naverAccountId)
