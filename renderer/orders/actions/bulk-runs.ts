@@ -5,9 +5,9 @@ import { ask } from '../../ui/bridge'
 import { excelSheet } from '../../ui/order-sheet'
 import { inSlices } from '../../ui/slices'
 import type { BulkTarget } from './bulk-targets'
-import { confirmLines } from './confirm-lines'
-import { type LineOutcome, lineOutcomes, NOT_SEEN, type OutcomeState } from './line-outcomes'
+import type { LineOutcome, OutcomeState } from './line-outcomes'
 import { refreshStore } from './order-popup'
+import { confirmLines, registerLines } from './send-lines'
 
 const STOPPED = '중단하여 처리하지 않음'
 const LOST = '결과 확인 실패 · 센터에서 처리 상태를 확인하세요.'
@@ -99,14 +99,8 @@ export const registerAll: BulkRun = (targets, view) =>
         trackingNumber: line.ownerclan?.trackingNumber ?? '',
       }))
       const confirmFirst = lines.some(({ placingOrderAt }) => !placingOrderAt)
-      const answer = await kovela.actions.registerInvoices(storeId, items, { confirmFirst })
-      if (!answer.ok) return allFailed(lines, answer.error)
-      const { registered, failed, uncertain, skipped } = answer.data
-      const missing = { state: 'uncertain', reason: NOT_SEEN } as const
-      return withDone(
-        lineOutcomes(numbersOf(lines), { done: registered, failed, uncertain, skipped }, missing),
-        '송장 ✓',
-      )
+      const answer = await registerLines(storeId, items, { confirmFirst })
+      return answer.ok ? withDone(answer.data, '송장 ✓') : allFailed(lines, answer.error)
     },
   })
 

@@ -2,9 +2,9 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
 import { reasonAgainst } from './bulk-targets'
-import { confirmLines } from './confirm-lines'
 import { outcomeBlocks, resultArea } from './line-outcomes'
 import { cautionIfUnclear, popup } from './order-popup'
+import { confirmLines } from './send-lines'
 
 const NO_ANSWER = '발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 

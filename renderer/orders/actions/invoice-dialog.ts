@@ -5,8 +5,9 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
 import { checkbox, field } from '../../ui/fields'
-import { lineOutcomes, NOT_SEEN, outcomeBlocks, resultArea } from './line-outcomes'
+import { outcomeBlocks, resultArea } from './line-outcomes'
 import { cautionIfUnclear, popup } from './order-popup'
+import { registerLines } from './send-lines'
 
 const NO_ANSWER = '송장 등록 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
@@ -61,7 +62,7 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
     const { storeId } = group.representative
     let answer
     try {
-      answer = await kovela.actions.registerInvoices(storeId, items, { confirmFirst: confirmFirst() })
+      answer = await registerLines(storeId, items, { confirmFirst: confirmFirst() })
     } catch {
       results.replaceChildren(element('p', NO_ANSWER, 'alert warning'))
       return { ok: false, error: { code: 'CENTER_DISPATCH', message: NO_ANSWER } }
@@ -70,12 +71,7 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
       results.replaceChildren(element('p', answer.error.message, 'alert danger'))
       return answer
     }
-    const { registered, failed, uncertain, skipped } = answer.data
-    const outcomes = lineOutcomes(
-      items.map(({ productOrderNo }) => productOrderNo),
-      { done: registered, failed, uncertain, skipped },
-      { state: 'uncertain', reason: NOT_SEEN },
-    )
+    const outcomes = answer.data
     results.replaceChildren(...outcomeBlocks(outcomes, '송장 ✓'))
     const done = outcomes.filter(({ state }) => state === 'done').length
     if (done === outcomes.length) return answer
