@@ -36,7 +36,8 @@ export function openAutomations(
 ) {
   const { ordering, client, linked } = ownerclan.services
   const { collector } = orders
-  const isOn = () => life.signedIn() && life.automationOwner()
+  // While the settings cannot be read, nobody knows what the seller has switched off.
+  const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
   const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
   const purchases = ({ storeId, orderNo, productOrderNo }: OrderLine) =>
     ordering().purchases(storeId, orderNo, [productOrderNo])

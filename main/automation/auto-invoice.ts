@@ -126,10 +126,13 @@ export class AutoInvoice {
     for (const market of new Set([...storeIds].map(deps.market))) this.#watch(market)
     const attempted = new Set(this.#journal.list().map(keyOf))
     const selected = new Map<string, Set<string>>()
+    const served = new Set(
+      [...storeIds].filter((id) => deps.enabled(id) && !this.#paused.has(deps.market(id))),
+    )
     for (const line of deps.lines()) {
       const { storeId, productOrderNo } = line
-      if (this.#paused.has(deps.market(storeId))) continue
-      const judged = this.#judge(line, attempted)
+      if (!served.has(storeId)) continue
+      const judged = this.#judge(line, true, attempted)
       if (judged.eligible) {
         selected.set(storeId, (selected.get(storeId) ?? new Set()).add(productOrderNo))
       } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
@@ -147,10 +150,11 @@ export class AutoInvoice {
     const items: InvoiceItem[] = []
     const rows: AutoInvoiceEntry[] = []
     let confirmFirst = false
+    const isOn = this.deps.enabled(storeId)
     // The work on another store may have taken long.
     for (const line of lines()) {
       if (line.storeId !== storeId || !productOrderNos.has(line.productOrderNo)) continue
-      const judged = this.#judge(line, attempted)
+      const judged = this.#judge(line, isOn, attempted)
       if (!judged.eligible) continue
       const { item } = judged
       const row: AutoInvoiceEntry = {
@@ -189,9 +193,8 @@ export class AutoInvoice {
     }
   }
 
-  #judge(line: OrderLine, attempted: ReadonlySet<string>) {
-    const { enabled, isOurPurchase } = this.deps
-    return autoInvoiceEligibility(line, enabled(line.storeId), attempted, isOurPurchase(line))
+  #judge(line: OrderLine, isOn: boolean, attempted: ReadonlySet<string>) {
+    return autoInvoiceEligibility(line, isOn, attempted, this.deps.isOurPurchase(line))
   }
 
   /** Leaves a market alone that has changed, and tells the seller once. */

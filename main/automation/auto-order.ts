@@ -258,6 +258,7 @@ export class AutoOrder {
         (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
       if (
         !isOpen ||
+        !isOpenLine(line) ||
         run.handled.has(key) ||
         !run.stores.has(storeId) ||
         !isPaidSince(line, this.#settingOf(storeId)) ||
@@ -407,6 +408,8 @@ export class AutoOrder {
 
   #isEligible(run: Run, line: OrderLine, journal: AutoOrderEntry | undefined): boolean {
     const { storeId } = line
+    // Most lines end here, before anything is looked up for them.
+    if (!isOpenLine(line)) return false
     return autoOrderEligibility(line, {
       local: this.#settingOf(storeId),
       store: run.stores.get(storeId),
