@@ -59,6 +59,8 @@ export async function appendSheet(
     if (!container.isConnected) return
     place()
     status.textContent = copied.ok ? '복사됨' : copied.error.message
+    // The button may have been pressed while the edge of the list cut it.
+    status.scrollIntoView({ block: 'nearest', behavior: 'instant' })
   }
   const entries = sheetEntries(answer.data)
   const rows = element('dl', undefined, 'sheet-rows')

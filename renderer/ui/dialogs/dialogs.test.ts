@@ -107,7 +107,7 @@ test.each(['view', 'undefined'])(
     )
     await screen.press('주문번호 복사')
     await screen.sees('복사됨')
-    const status = await screen.page.$('dialog [role=status]')
+    const status = await screen.page.$('dialog[open] [role=status]')
     expect(await status?.isIntersectingViewport({ threshold: 1 })).toBe(true)
     expect(screen.calls('app.copyText')).toEqual([['20260101']])
   },
