@@ -36,6 +36,9 @@ interface Waiting {
   reject(error: Error): void
 }
 
+/** An order action reads its outcome back from the center, which may take a minute. */
+const SCRIPT_LIMIT_MS = 1.5 * PATIENCE_MS
+
 /** Longer than the wait within a command, whose own error says more. */
 const ANSWER_MS = 2 * PATIENCE_MS
 
@@ -109,7 +112,7 @@ export class Application {
   /** The value of a script expression in the application's own page. */
   async page<T>(script: string): Promise<T> {
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the caller knows what its script returns
-    return (await this.ask('page.run', { script })) as T
+    return (await this.ask('page.run', { script, timeoutMs: SCRIPT_LIMIT_MS })) as T
   }
 
   async picture(file: string) {
