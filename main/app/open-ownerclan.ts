@@ -89,7 +89,8 @@ export function openOwnerclan(
         matched: purchases.matched,
       }),
   )
-  life.busyWhile(() => ordering.built()?.isBusy() ?? true)
+  // Without its record nothing is bought, so nothing is cut off either.
+  life.busyWhile(() => ordering.built()?.isBusy() ?? false)
 
   const overlay = (line: OrderLine) => {
     const { storeId, orderNo, productOrderNo } = line
