@@ -16,6 +16,10 @@ function program(name: string, script: string, place = folder): string {
   return file
 }
 
+/** What the application has written to its console, without the note that every development run begins with. */
+const saidIn = (log: string) =>
+  readFileSync(log, 'utf8').replace(/^app\.update: .*\(UPDATE_DEV_SKIP\)\n/m, '')
+
 /** The command lines of all processes that have this word in their environment. */
 const running = (word: string) =>
   readdirSync('/proc').flatMap((process) => {
@@ -89,7 +93,7 @@ test.runIf(process.platform === 'linux')(
     const application = journey.launch({ standIns: undefined, environment, output: openSync(log, 'w') })
     expect(await application.ended).toBe(1)
     const sentence = 'Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.\n'
-    expect(readFileSync(log, 'utf8')).toBe(sentence)
+    expect(saidIn(log)).toBe(sentence)
     expect(readFileSync(read, 'utf8')).toContain(sentence)
   },
 )
@@ -99,7 +103,7 @@ test('quitting while the page still loads ends without an error', async () => {
   const application = journey.launch({ output: openSync(log, 'w') })
   await application.waitFor('services-ready')
   expect(await application.quit()).toBe(0)
-  expect(readFileSync(log, 'utf8')).toBe('')
+  expect(saidIn(log)).toBe('')
 })
 
 test.runIf(process.platform === 'linux').each([
