@@ -98,7 +98,14 @@ export function openAutomations(
         file: file('auto-invoice.json'),
         enabled: (storeId) =>
           isOn() && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
-        isOurPurchase: (line) => purchases(line).some(({ state }) => state === 'placed'),
+        isOurPurchase(line) {
+          try {
+            return purchases(line).some(({ state }) => state === 'placed')
+          } catch {
+            // The record cannot be read. Purchases that name their order are known without it.
+            return false
+          }
+        },
         market,
         blocked: (area) => diag.blocked(area, 'auto-invoice'),
         registerInvoices: actions.registerInvoices,
@@ -106,6 +113,7 @@ export function openAutomations(
   )
 
   if (autoOrder) {
+    life.add({ automatic: autoOrder.tellBalance, stop: autoOrder.tellBalance })
     ends.add(
       ownerclan.onOrderByHand(({ storeId, orderNo, productOrderNos }) =>
         autoOrder.manual(storeId, orderNo, productOrderNos),
@@ -119,7 +127,7 @@ export function openAutomations(
   ]
   for (const { service, operation, name } of automations) {
     if (service === undefined) continue
-    const code = `${codeOf(operation)}_FAILED`
+    const code = `${logName(operation)}_FAILED`
     life.afterCollection({
       run: service.run,
       failure: { operation, code, message: `${name} 실행 실패` },
@@ -129,7 +137,7 @@ export function openAutomations(
   }
 }
 
-const codeOf = (operation: string) => operation.toUpperCase().replace('-', '_')
+const logName = (operation: string) => operation.toUpperCase().replace('-', '_')
 
 /**
  * An automation whose record cannot be read must not run: it would do things a second time. Everything else goes on
@@ -139,7 +147,7 @@ function started<Service>(operation: string, build: () => Service): Service | un
   try {
     return build()
   } catch (error) {
-    const code = `${codeOf(operation)}_INIT_FAILED`
+    const code = `${logName(operation)}_INIT_FAILED`
     const message = `${code}: ${messageOf(error).slice(0, 160)}`
     diag.log({ level: 'error', area: 'ownerclan', operation, code, message })
     return undefined

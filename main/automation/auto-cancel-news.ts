@@ -1,30 +1,22 @@
 import { autoCancelChip } from '../../shared/automation/chips'
-import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
-import type { LocalNotice } from '../../shared/notices/notice-record'
-import type { OrderLine } from '../../shared/orders/order-line'
+import type { KakaoEventName } from '../../shared/notices/kakao-event'
 import { orderKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
 import type { AutoCancelEntry, OcCancelEvent } from './auto-cancel-journal'
 import type { Journal } from './journal'
-
-export interface CancelNewsDeps {
-  clock: Pick<Clock, 'now'>
-  lines: () => readonly OrderLine[]
-  notice: (notices: LocalNotice[]) => void
-  kakao: (events: KakaoEvent[]) => void
-  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: readonly string[]) => string
-}
+import { News, type NewsDeps } from './news'
 
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
-  #notices: LocalNotice[] = []
+  readonly #news: News
   /** The orders of each store that were finished in this run. */
   readonly #done = new Map<string, number>()
 
   constructor(
-    private readonly deps: CancelNewsDeps,
+    private readonly deps: NewsDeps,
     private readonly journal: Journal<AutoCancelEntry>,
-  ) {}
+  ) {
+    this.#news = new News(deps, 'auto-cancel')
+  }
 
   tell(row: AutoCancelEntry) {
     const { state, storeId, orderNo, notified } = row
@@ -37,7 +29,7 @@ export class AutoCancelNews {
     const text = row.reason ?? autoCancelChip(row)
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
-    this.#inform({
+    this.#news.inform({
       notificationId: `auto-cancel:${state}:${orderKey(storeId, orderNo)}`,
       orderSeverity: state === 'pending' ? 'normal' : 'important',
       storeId,
@@ -54,7 +46,7 @@ export class AutoCancelNews {
   }
 
   paused(storeId: string) {
-    this.#inform({
+    this.#news.inform({
       notificationId: `auto-cancel:contract-paused:${storeId}`,
       orderSeverity: 'important',
       storeId,
@@ -66,7 +58,7 @@ export class AutoCancelNews {
   /** Hands over what has gathered. */
   flush() {
     for (const [storeId, count] of this.#done) {
-      this.#inform({
+      this.#news.inform({
         notificationId: `auto-cancel:done:${storeId}:${this.deps.clock.now()}`,
         orderSeverity: 'normal',
         storeId,
@@ -75,34 +67,15 @@ export class AutoCancelNews {
       })
     }
     this.#done.clear()
-    const notices = this.#notices.splice(0)
-    if (notices.length > 0) this.deps.notice(notices)
-  }
-
-  #inform(notice: Omit<LocalNotice, 'handler' | 'type' | 'createdAt'>) {
-    this.#notices.push({
-      ...notice,
-      createdAt: this.deps.clock.now(),
-      handler: 'human',
-      type: 'auto-cancel',
-    })
+    this.#news.flush()
   }
 
   #message(row: AutoCancelEntry, event: KakaoEventName, kind: string, text?: string) {
     const { storeId, orderNo, productOrderNos } = row
-    const { lines, kakao, kakaoDedupeKey } = this.deps
-    const line = lines().find(
-      (one) => one.storeId === storeId && productOrderNos.includes(one.productOrderNo),
+    const productName = this.#news.productName(storeId, (line) =>
+      productOrderNos.includes(line.productOrderNo),
     )
-    kakao([
-      {
-        storeId,
-        event,
-        orderNo,
-        productName: line?.productName.slice(0, 200),
-        ...(text !== undefined && { reason: `[취소] ${text}`.slice(0, 200) }),
-        dedupeKey: kakaoDedupeKey(storeId, event, [orderNo, kind]),
-      },
-    ])
+    const reason = text === undefined ? undefined : `[취소] ${text}`
+    this.#news.message({ storeId, event, orderNo, productName, reason }, [orderNo, kind])
   }
 }

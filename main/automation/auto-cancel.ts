@@ -1,6 +1,6 @@
 import { classifyOcOrder, marketShipped, type OcCancelClass } from '../../shared/automation/auto-cancel'
 import type { AutoCancelState } from '../../shared/automation/marks'
-import { MINUTE } from '../../shared/base/time'
+import { hasSupplierAccount, isServed, isSyncFresh } from '../../shared/automation/supplied-store'
 import type { IpcResult } from '../../shared/bridge-contract/define'
 import type { CancelApprovalResult } from '../../shared/orders/action-results'
 import { isCancelClaim, marketCancelSettled, needsMarketApproval } from '../../shared/orders/cancellation'
@@ -11,8 +11,6 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
 import type { Store } from '../../shared/stores/store-record'
-import { supportsOrderProcessing } from '../../shared/stores/store-switches'
-import { isOurs, marketOf } from '../../shared/stores/stores'
 import { diag } from '../diagnostics/diag'
 import type { PurchaseRow } from '../ownerclan/services'
 import {
@@ -22,14 +20,13 @@ import {
   cutReason,
   isTerminal,
 } from './auto-cancel-journal'
-import { AutoCancelNews, type CancelNewsDeps } from './auto-cancel-news'
+import { AutoCancelNews } from './auto-cancel-news'
 import { type Journal, storeHash } from './journal'
+import type { NewsDeps } from './news'
 
 const MOST_ORDERS = 20
-/** What we know of the supplier's orders must not be older. */
-const OLDEST_SYNC = 75 * MINUTE
 
-interface AutoCancelDeps extends CancelNewsDeps {
+interface AutoCancelDeps extends NewsDeps {
   /** `auto-cancel.json` in the data folder. */
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
@@ -116,7 +113,7 @@ export class AutoCancel {
         for (const store of await this.deps.stores()) {
           if (!this.#mayGoOn()) break
           // oxlint-disable-next-line no-await-in-loop -- one store after the other
-          if (this.#isServed(store)) await this.#serve(store)
+          if (this.#mayServe(store)) await this.#serve(store)
         }
       }
     } finally {
@@ -404,19 +401,14 @@ export class AutoCancel {
     return undefined
   }
 
-  #isServed(store: Store): boolean {
+  #mayServe(store: Store): boolean {
     const row = this.deps.snapshot().stores.find(({ storeId }) => storeId === store.storeId)
-    const age = this.deps.clock.now() - (row?.ownerclan?.fetchedAt ?? Number.NaN)
     return (
       this.deps.enabled(store.storeId) &&
-      isOurs(store) &&
-      supportsOrderProcessing({ marketplaceType: marketOf(store) }) &&
-      Boolean(store.ownerclanUserName?.trim() && store.ownerclanPassword) &&
+      isServed(store) &&
+      hasSupplierAccount(store) &&
       row?.state === 'ok' &&
-      row.ownerclan?.state === 'ok' &&
-      !row.ownerclan.truncated &&
-      age >= 0 &&
-      age <= OLDEST_SYNC
+      isSyncFresh(row.ownerclan, this.deps.clock.now())
     )
   }
 

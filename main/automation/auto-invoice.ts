@@ -3,13 +3,11 @@ import type { AutoInvoiceMark } from '../../shared/automation/marks'
 import { DAY } from '../../shared/base/time'
 import { type IpcResult, number, text } from '../../shared/bridge-contract/define'
 import type { MarketArea } from '../../shared/market/marketplace'
-import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
-import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { InvoiceItem, InvoiceOptions, InvoiceResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
 import { Journal } from './journal'
+import { News, type NewsDeps } from './news'
 
 const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
 const RETENTION = 30 * DAY
@@ -32,13 +30,11 @@ const states: Readonly<Record<AutoInvoiceMark['state'], true>> = {
   uncertain: true,
 }
 
-interface AutoInvoiceDeps {
-  clock: Pick<Clock, 'now'>
+interface AutoInvoiceDeps extends NewsDeps {
   /** `auto-invoice.json` in the data folder. */
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
   enabled: (storeId?: string) => boolean
-  lines: () => readonly OrderLine[]
   /** We have bought this line from the supplier. */
   isOurPurchase: (line: OrderLine) => boolean
   market: (storeId: string) => MarketArea
@@ -49,9 +45,6 @@ interface AutoInvoiceDeps {
     items: readonly InvoiceItem[],
     options: InvoiceOptions,
   ) => Promise<IpcResult<InvoiceResult>>
-  notice: (notices: LocalNotice[]) => void
-  kakao: (events: KakaoEvent[]) => void
-  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: readonly string[]) => string
   /** Shows the marks of all lines. */
   publish: () => void
 }
@@ -67,7 +60,7 @@ export class AutoInvoice {
   readonly #journal: Journal<AutoInvoiceEntry>
   /** The newest row of each line. */
   #newest = new Map<string, AutoInvoiceEntry>()
-  #notices: LocalNotice[] = []
+  readonly #news: News
   #running = false
   #stopped = false
   /** The markets of which the seller was told that they have changed. */
@@ -76,6 +69,7 @@ export class AutoInvoice {
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoInvoiceDeps) {
+    this.#news = new News(deps, 'auto-invoice')
     this.#journal = new Journal<AutoInvoiceEntry>({
       file: deps.file,
       clock: deps.clock,
@@ -115,8 +109,7 @@ export class AutoInvoice {
       if (this.deps.enabled()) await this.#work()
     } finally {
       this.#running = false
-      const notices = this.#notices.splice(0)
-      if (notices.length > 0) this.deps.notice(notices)
+      this.#news.flush()
     }
   }
 
@@ -183,7 +176,7 @@ export class AutoInvoice {
     for (const row of ended) if (row.state !== 'registered') this.#tell(row)
     const count = ended.filter(({ state }) => state === 'registered').length
     if (count > 0) {
-      this.#inform({
+      this.#news.inform({
         notificationId: `auto-invoice:registered:${storeId}:${at}`,
         orderSeverity: 'normal',
         storeId,
@@ -202,7 +195,7 @@ export class AutoInvoice {
     if (!this.deps.blocked(market)) this.#paused.delete(market)
     else if (!this.#paused.has(market)) {
       this.#paused.add(market)
-      this.#inform({
+      this.#news.inform({
         notificationId: `auto-invoice:contract-paused:${market}`,
         orderSeverity: 'important',
         title: '자동 송장 등록 중지',
@@ -215,7 +208,7 @@ export class AutoInvoice {
     const key = autoInvoiceKey(storeId, productOrderNo, trackingNumber)
     if (this.#unmapped.has(key)) return
     this.#unmapped.add(key)
-    this.#inform({
+    this.#news.inform({
       notificationId: `auto-invoice:unmapped:${key}`,
       orderSeverity: 'important',
       storeId,
@@ -226,34 +219,20 @@ export class AutoInvoice {
 
   #tell(row: AutoInvoiceEntry) {
     const { storeId, orderNo, productOrderNo, state, reason, at } = row
-    const { lines, kakao, kakaoDedupeKey } = this.deps
-    const line = lines().find((one) => one.storeId === storeId && one.productOrderNo === productOrderNo)
-    kakao([
-      {
-        storeId,
-        event: 'auto_order_failure',
-        orderNo,
-        productName: line?.productName.slice(0, 200),
-        reason: `[송장] ${state === 'failed' ? reason : '등록 결과 확인 필요'}`.slice(0, 200),
-        dedupeKey: kakaoDedupeKey(storeId, 'auto_order_failure', [orderNo, 'invoice', state]),
-      },
+    const productName = this.#news.productName(storeId, (line) => line.productOrderNo === productOrderNo)
+    const text = `[송장] ${state === 'failed' ? reason : '등록 결과 확인 필요'}`
+    this.#news.message({ storeId, event: 'auto_order_failure', orderNo, productName, reason: text }, [
+      orderNo,
+      'invoice',
+      state,
     ])
-    this.#inform({
+    this.#news.inform({
       notificationId: `auto-invoice:${state}:${keyOf(row)}`,
       createdAt: at,
       orderSeverity: 'important',
       storeId,
       title: state === 'failed' ? '송장 자동 등록 실패' : '송장 자동 등록 확인 필요',
       body: `주문 …${orderNo.slice(-6)} · ${reason}`,
-    })
-  }
-
-  #inform(notice: Omit<LocalNotice, 'handler' | 'type' | 'createdAt'> & { createdAt?: number }) {
-    this.#notices.push({
-      createdAt: this.deps.clock.now(),
-      ...notice,
-      handler: 'human',
-      type: 'auto-invoice',
     })
   }
 

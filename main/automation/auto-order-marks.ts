@@ -62,7 +62,7 @@ export class AutoOrderMarks {
   }
 
   /** The stores that wait for money at the supplier. */
-  shortStores(): ShortStore[] {
+  #shortStores(): ShortStore[] {
     return this.balance.storeIds().flatMap((storeId) => {
       const since = this.#shortSince(storeId)
       const waits = this.deps.lines().some((line) => {
@@ -76,7 +76,11 @@ export class AutoOrderMarks {
 
   show() {
     this.deps.publish()
-    const stores = this.shortStores()
+    this.tellBalance()
+  }
+
+  tellBalance() {
+    const stores = this.#shortStores()
     const text = JSON.stringify(stores)
     if (text === this.#told) return
     this.#told = text

@@ -2,22 +2,10 @@ import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { DAY, koreanDay } from '../../shared/base/time'
-import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
-import type { LocalNotice } from '../../shared/notices/notice-record'
-import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
 import type { Journal } from './journal'
-
-export interface NewsDeps {
-  clock: Pick<Clock, 'now'>
-  notice: (notices: LocalNotice[]) => void
-  kakao: (events: KakaoEvent[]) => void
-  /** The same key for the same facts, so that nobody gets a message twice. */
-  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: readonly string[]) => string
-  lines: () => readonly OrderLine[]
-}
+import { News, type NewsDeps } from './news'
 
 /** What the seller reads on the phone about an order that was held back. */
 const reasons: Partial<Record<AutoOrderState, string>> = {
@@ -43,12 +31,16 @@ const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
 
 /** Tells the seller what automatic ordering has done, each thing once. */
 export class AutoOrderNews {
-  #notices: LocalNotice[] = []
+  readonly #news: News
 
   constructor(
     private readonly deps: NewsDeps,
     private readonly journal: Journal<AutoOrderEntry>,
-  ) {}
+  ) {
+    this.#news = new News(deps, 'auto-order')
+  }
+
+  readonly flush = () => this.#news.flush()
 
   /** `final`: an uncertain purchase will not be looked for again. */
   tell(row: AutoOrderEntry, { final = false } = {}) {
@@ -70,13 +62,10 @@ export class AutoOrderNews {
       notified: [...new Set([...notified, state])],
       ...(isBalance && { balanceNoticeDay: today }),
     })
-    this.#notices.push({
+    this.#news.inform({
       notificationId: isBalance
         ? `auto-order:balance:${today}`
         : `auto-order:${state}:${orderKey(storeId, orderNo)}`,
-      createdAt: now,
-      handler: 'human',
-      type: 'auto-order',
       orderSeverity: 'important',
       storeId,
       title:
@@ -89,11 +78,8 @@ export class AutoOrderNews {
 
   placed(storeId: string, count: number) {
     const now = this.deps.clock.now()
-    this.#notices.push({
+    this.#news.inform({
       notificationId: `auto-order:placed:${storeId}:${now}`,
-      createdAt: now,
-      handler: 'human',
-      type: 'auto-order',
       orderSeverity: 'normal',
       storeId,
       title: `자동 발주 ${count}건`,
@@ -101,32 +87,16 @@ export class AutoOrderNews {
     })
   }
 
-  /** Hands over what has gathered. */
-  flush() {
-    const notices = this.#notices.splice(0)
-    if (notices.length > 0) this.deps.notice(notices)
-  }
-
   #message(row: AutoOrderEntry, today: string, now: number) {
     const { state, storeId, orderNo, at } = row
-    const { kakao, kakaoDedupeKey, lines } = this.deps
     if (state === 'insufficient_balance') {
-      const dedupeKey = kakaoDedupeKey(storeId, state, [today])
-      kakao([{ storeId, event: state, dedupeKey }])
+      this.#news.message({ storeId, event: state }, [today])
       return
     }
     const reason = state === 'margin_low' ? marginOf(row) : reasons[state]
     if (reason === undefined || now - at > DAY) return
-    const line = lines().find((one) => one.storeId === storeId && one.orderNo === orderNo)
-    kakao([
-      {
-        storeId,
-        event: 'auto_order_failure',
-        orderNo,
-        productName: line?.productName.slice(0, 200),
-        reason,
-        dedupeKey: kakaoDedupeKey(storeId, 'auto_order_failure', [orderNo, state]),
-      },
-    ])
+    const productName = this.#news.productName(storeId, (line) => line.orderNo === orderNo)
+    const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason } as const
+    this.#news.message(event, [orderNo, state])
   }
 }

@@ -24,6 +24,8 @@ function shop(work = someWork()) {
     rows: [] as PurchaseRow[],
     found: { state: 'absent' } as VerifyResult,
     cleared: 0,
+    /** The stores that wait for money. */
+    short: [] as { storeId: string }[],
   }
   const file = join(work.folder, 'auto-order.json')
   const start = () =>
@@ -34,7 +36,7 @@ function shop(work = someWork()) {
       settings: () => work.settings,
       enabled: () => true,
       linked: () => false,
-      balanceChanged: () => {},
+      balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},
       confirm: async (_, productOrderNos) => {
         if (!supplier.confirms) return { ok: false, error: { code: 'X', message: '' } }
@@ -224,11 +226,11 @@ test('without money at the supplier the other orders wait too, and go on when th
   await autoOrder.run()
   for (const line of lines) autoOrder.mark(line)
   expect(lines.map(({ autoOrder: mark }) => mark?.balanceShort)).toEqual([true, true, true])
-  expect(autoOrder.balanceShortStores()).toHaveLength(1)
+  expect(supplier.short).toHaveLength(1)
   expect(work.notices).toHaveLength(1)
   supplier.buy = () => {}
   await autoOrder.run()
-  expect([bought, autoOrder.balanceShortStores()]).toEqual([['1', '2', '3'], []])
+  expect([bought, supplier.short]).toEqual([['1', '2', '3'], []])
 })
 
 test('what the seller buys by hand stays with the seller', async () => {

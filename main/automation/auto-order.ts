@@ -2,20 +2,20 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import {
   AUTO_ORDER_MAX_ATTEMPTS,
   autoOrderEligibility,
-  autoOrderProfitRate,
   awaitsPurchase,
-  isAutoOrderStore,
   isOpenLine,
   isPaidSince,
   isWithinWindow,
-  marketFee,
+  orderProfitRate,
 } from '../../shared/automation/auto-order'
 import type { AutoOrderState } from '../../shared/automation/marks'
+import { isServed } from '../../shared/automation/supplied-store'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import type { IpcResult } from '../../shared/bridge-contract/define'
 import type { ConfirmResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
+import { isShipped, isWithCourier } from '../../shared/orders/shipped'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
@@ -25,10 +25,11 @@ import { marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
 import type { SupplierOrdering } from '../ownerclan/services'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
-import { AutoOrderNews, type NewsDeps } from './auto-order-news'
+import { AutoOrderNews } from './auto-order-news'
 import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
 import { logAutoOrder, outcomeOf } from './auto-order-outcome'
 import type { Journal } from './journal'
+import type { NewsDeps } from './news'
 
 const MOST_ACTIONS = 20
 const GAP_MS = 200
@@ -110,8 +111,8 @@ export class AutoOrder {
 
   readonly mark = (line: OrderLine) => this.#marks.lay(line)
 
-  /** The stores that wait for money at the supplier. */
-  readonly balanceShortStores = () => this.#marks.shortStores()
+  /** Call it when this computer gets or loses the automatic work, and when the seller signs out. */
+  readonly tellBalance = () => this.#marks.tellBalance()
 
   /** Call it after each collection of orders. Does nothing while it runs already. */
   readonly run = async () => {
@@ -131,7 +132,7 @@ export class AutoOrder {
 
   async #work() {
     const { stores, ordering } = this.deps
-    const listed = (await stores()).filter(isAutoOrderStore)
+    const listed = (await stores()).filter(isServed)
     if (!this.#isAnyOn()) return
     const run: Run = {
       stores: new Map(listed.map((store) => [store.storeId, store])),
@@ -334,12 +335,8 @@ export class AutoOrder {
   /** The last step before the purchase. Throws when the order does not earn enough. */
   #checkMargin({ stores }: Run, attempt: AutoOrderEntry, { itemAmounts }: OwnerclanOrderPreview) {
     const { storeId } = attempt
-    const lines = this.#linesOf(attempt)
     const cost = itemAmounts.reduce((sum, { amount }) => sum + amount, 0)
-    const revenue = lines.reduce((sum, { amount = Number.NaN }) => sum + amount, 0)
-    const market = marketOf(stores.get(storeId))
-    const fee = market === 'naver' ? undefined : (marketFee(market, lines) ?? Number.NaN)
-    const profitRate = autoOrderProfitRate(revenue, cost, fee)
+    const profitRate = orderProfitRate(marketOf(stores.get(storeId)), this.#linesOf(attempt), cost)
     if (profitRate === undefined) throw new OwnerclanOrderError('AUTO_MARGIN_UNKNOWN', '마진 확인 필요')
     const minMarginRate = this.#settingOf(storeId)?.minMarginRate ?? 100
     if (profitRate < minMarginRate) {
@@ -379,11 +376,9 @@ export class AutoOrder {
   }
 
   async #confirm(row: AutoOrderEntry) {
-    const { storeId, productOrderNos } = row
+    const { storeId } = row
     const open = this.#linesOf(row)
-      .filter(
-        (line) => isOpenLine(line) && !['DELIVERING', 'DELIVERED'].includes(line.deliveryOrderStatus ?? ''),
-      )
+      .filter((line) => isOpenLine(line) && !isWithCourier(line))
       .map(({ productOrderNo }) => productOrderNo)
     if (open.length === 0 || !this.#mayGoOn() || this.deps.blocked(storeId)) return
     const answer = await this.deps.confirm(storeId, open).catch(() => undefined)
@@ -393,7 +388,6 @@ export class AutoOrder {
       state: 'confirm_failed',
       confirmFailures: row.confirmFailures + 1,
       at: this.#now,
-      productOrderNos,
     })
     this.#news.tell(failed)
     this.#log(failed, 'AUTO_ORDER_CONFIRM_FAILED')
@@ -427,10 +421,7 @@ export class AutoOrder {
 
   #isSettled(lines: readonly OrderLine[]): boolean {
     const isDone = (line: OrderLine) =>
-      !line.claimStatus &&
-      line.section !== 'claim' &&
-      (Boolean(line.placingOrderAt) ||
-        ['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'].includes(line.productOrderStatus))
+      !line.claimStatus && line.section !== 'claim' && (Boolean(line.placingOrderAt) || isShipped(line))
     return lines.length > 0 && lines.every(isDone) && lines.some((line) => isWithinWindow(line, this.#now))
   }
 

@@ -1,16 +1,10 @@
 import type { AppSettings } from '../../shared/account/settings-record'
-import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { isAppManaged } from '../../shared/stores/stores'
 import type { SettingsDrawer } from '../frame/home-parts'
-import { ask, dataOf } from '../ui/bridge'
+import { dataOf } from '../ui/bridge'
 import { settingsPanel } from '../ui/dialogs/settings-panel'
 import { element } from '../ui/elements'
-import {
-  notificationLevelControl,
-  notificationPhoneSettings,
-  saveNotificationPhones,
-  settingLine,
-} from '../ui/notification-settings'
+import { notificationLevelControl, notificationPhoneSettings, settingLine } from '../ui/notification-settings'
+import { notifiedStores } from '../ui/notified-stores'
 import { repaint } from '../ui/repaint'
 
 type Levels = Pick<AppSettings, 'inquiryAppNotify' | 'inquiryKakaoNotify'>
@@ -21,17 +15,13 @@ export function mountInquirySettings(
   settings: AppSettings,
   isCurrent: () => boolean,
 ): SettingsDrawer {
-  let stores: StoreSettingsView[] = []
-  let available = false
   const panel = settingsPanel(header, '문의 설정', load)
+  const stores = notifiedStores(() => {
+    if (panel.dialog.open) draw()
+  })
 
   async function load() {
-    const rows = await dataOf(kovela.stores.list())
-    stores = await Promise.all(
-      rows.filter(isAppManaged).map(({ storeId }) => dataOf(kovela.stores.getSettings(storeId))),
-    )
-    const status = await ask(kovela.kakao.status())
-    available = status.ok && status.data.available
+    await stores.load()
     draw()
   }
 
@@ -55,10 +45,10 @@ export function mountInquirySettings(
       ),
       element('p', '중요한 것 = 24시간 넘게 답변하지 않은 문의', 'muted small-text'),
       ...notificationPhoneSettings({
-        stores,
+        stores: stores.list,
         level: inquiryKakaoNotify,
-        available,
-        save: savePhone,
+        available: stores.available,
+        save: (text) => void panel.save(() => stores.savePhone(stores.list, text), draw),
         redraw: draw,
       }),
     )
@@ -70,23 +60,10 @@ export function mountInquirySettings(
     void panel.save(save, draw)
   }
 
-  function savePhone(text: string) {
-    const save = () =>
-      saveNotificationPhones(stores, text, async (storeId, patch) => {
-        const saved = await dataOf(kovela.stores.saveSettings(storeId, patch))
-        stores = stores.map((store) => (store.storeId === storeId ? saved : store))
-      })
-    void panel.save(save, draw)
-  }
-
-  const leave = kovela.kakao.onUpdated((status) => {
-    available = status.available
-    if (panel.dialog.open) draw()
-  })
   return {
     open: panel.open,
     destroy() {
-      leave()
+      stores.leave()
       panel.destroy()
     },
   }

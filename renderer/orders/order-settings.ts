@@ -7,19 +7,14 @@ import {
   invoiceStoresPatch,
 } from '../../shared/stores/order-settings'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { isAppManaged } from '../../shared/stores/stores'
 import type { SettingsDrawer } from '../frame/home-parts'
-import { ask, dataOf } from '../ui/bridge'
+import { dataOf } from '../ui/bridge'
 import { settingsPanel } from '../ui/dialogs/settings-panel'
 import { button, element } from '../ui/elements'
 import { switchBox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
-import {
-  notificationLevelControl,
-  notificationPhoneSettings,
-  saveNotificationPhones,
-  settingLine,
-} from '../ui/notification-settings'
+import { notificationLevelControl, notificationPhoneSettings, settingLine } from '../ui/notification-settings'
+import { notifiedStores } from '../ui/notified-stores'
 import { findTagged, repaint, tag } from '../ui/repaint'
 import { marginField, storesTable } from './order-settings-table'
 
@@ -29,18 +24,16 @@ export function mountOrderSettings(
   settings: AppSettings,
   isCurrent: () => boolean,
 ): SettingsDrawer {
-  let stores: StoreSettingsView[] = []
-  let available = false
   /** Undefined until the drawer was drawn: it opens when the stores differ. */
   let unfolded: boolean | undefined
   let wantedStore: string | undefined
   const panel = settingsPanel(header, '주문 설정', load, { wide: true })
+  const stores = notifiedStores(() => {
+    if (panel.dialog.open && stores.list.length > 0) draw()
+  })
 
   async function load() {
-    const rows = await dataOf(kovela.stores.list())
-    stores = await Promise.all(rows.map(({ storeId }) => dataOf(kovela.stores.getSettings(storeId))))
-    const status = await ask(kovela.kakao.status())
-    available = status.ok && status.data.available
+    await stores.load()
     draw()
   }
 
@@ -52,7 +45,7 @@ export function mountOrderSettings(
   }
 
   function content(): HTMLElement[] {
-    const view = deriveOrderSettings(stores, settings)
+    const view = deriveOrderSettings(stores.list, settings)
     const { supported, autoOrder, margin, autoInvoice, autoCancel, phone } = view
     const guide = guideLink('order-auto', '자동 처리 사용법')
     if (supported.length === 0) {
@@ -106,7 +99,7 @@ export function mountOrderSettings(
 
   const table = (withPhones: boolean) =>
     storesTable({
-      stores: stores.filter(isAppManaged),
+      stores: stores.list,
       settings,
       withPhones,
       redraw: draw,
@@ -139,10 +132,10 @@ export function mountOrderSettings(
         'muted small-text',
       ),
       ...notificationPhoneSettings({
-        stores: stores.filter(isAppManaged),
+        stores: stores.list,
         level: orderKakaoNotify,
-        available,
-        save: (text) => savePhone(stores.filter(isAppManaged), text),
+        available: stores.available,
+        save: (text) => savePhone(stores.list, text),
         redraw: draw,
       }),
     )
@@ -158,12 +151,7 @@ export function mountOrderSettings(
   }
 
   function savePhone(targets: readonly StoreSettingsView[], text: string) {
-    const work = () =>
-      saveNotificationPhones(targets, text, async (storeId, patch) => {
-        const saved = await dataOf(kovela.stores.saveSettings(storeId, patch))
-        stores = stores.map((store) => (store.storeId === storeId ? saved : store))
-      })
-    void panel.save(work, draw)
+    void panel.save(() => stores.savePhone(targets, text), draw)
   }
 
   function showStore(storeId: string) {
@@ -173,17 +161,13 @@ export function mountOrderSettings(
     found?.focus({ preventScroll: true })
   }
 
-  const leave = kovela.kakao.onUpdated((status) => {
-    available = status.available
-    if (panel.dialog.open && stores.length > 0) draw()
-  })
   return {
     open(storeId) {
       wantedStore = storeId
       panel.open()
     },
     destroy() {
-      leave()
+      stores.leave()
       panel.destroy()
     },
   }

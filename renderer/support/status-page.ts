@@ -1,4 +1,4 @@
-import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
+import type { DiagnosticsSnapshot, HealthRow, PauseReason } from '../../shared/diagnostics/log-record'
 import {
   DIAGNOSTIC_GROUPS,
   diagnosticGroup,
@@ -15,6 +15,7 @@ import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { settingsSection } from '../frame/settings-section'
 import { button, element, mark, type MarkState } from '../ui/elements'
 import { follow } from '../ui/follow'
+import { keyedList } from '../ui/keyed-list'
 import { repaint, tag } from '../ui/repaint'
 import { hasFailedCheck, operationOf, problemBanner, resume } from './problem-banner'
 import { openErrorReport } from './report-dialog'
@@ -48,9 +49,16 @@ export function statusPage(home: Home): HomePage {
     summary,
     button('오류 신고', () => openErrorReport(home)),
   )
+  const cards = element('div')
+  /** Kept across redraws: a card may say why its work could not be started again. */
+  const showPaused = keyedList<PausedCard>(cards, {
+    key: ({ row }) => operationOf(row),
+    signature: ({ reason }) => String(reason),
+    draw: ({ row, reason }) => pausedCard(home, row, reason),
+  })
   const state = element('div')
   const details = supportDetails()
-  page.append(back, head, state, details.element)
+  page.append(back, head, cards, state, details.element)
   panel.append(page)
 
   let isShown = false
@@ -77,16 +85,14 @@ export function statusPage(home: Home): HomePage {
     summary.textContent = count > 0 ? `확인이 필요한 항목 ${count}개` : '모두 정상입니다'
     summary.className = count > 0 ? 'warning' : 'muted'
 
-    const cards = paused.map((row) => pausedCard(home, row, pauseReasons[operationOf(row)]))
-    if (checkFailed && !paused.some(({ area }) => area === 'smartstore')) {
-      cards.push(element('p', CHECK_FAILED, 'alert warning'))
-    }
+    showPaused(paused.map((row) => ({ row, reason: pauseReasons[operationOf(row)] })))
+    const isUntold = checkFailed && !paused.some(({ area }) => area === 'smartstore')
     const groups = DIAGNOSTIC_GROUPS.map((title) => ({
       title,
       own: rows.filter(({ row }) => diagnosticGroup(row) === title),
     })).filter(({ own }) => own.length > 0)
     state.replaceChildren(
-      ...cards,
+      ...(isUntold ? [element('p', CHECK_FAILED, 'alert warning')] : []),
       settingsSection(
         '스토어별',
         ...(stores.rows.length > 0
@@ -164,7 +170,12 @@ function statusRow(
   return row
 }
 
-function pausedCard(home: Home, row: HealthRow, reason?: DiagnosticsSnapshot['pauseReasons'][string]) {
+interface PausedCard {
+  row: HealthRow
+  reason?: PauseReason
+}
+
+function pausedCard(home: Home, row: HealthRow, reason?: PauseReason) {
   const copy = diagnosticPauseCopy(row, reason)
   const card = element('section', undefined, 'paused-card')
   const buttons = element('div', undefined, 'button-row')

@@ -1,18 +1,10 @@
 import type { OrderLine } from '../orders/order-line'
+import { isShipped, isWithCourier } from '../orders/shipped'
 import type { OwnerclanPurchaseState } from '../ownerclan/purchase-record'
 
-const SHIPPED = new Set(['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'])
-
 /** The goods have left, so the buyer has to send them back. */
-export const marketShipped = ({
-  invoiceNo,
-  deliveryOrderStatus = '',
-  productOrderStatus,
-}: OrderLine): boolean =>
-  Boolean(invoiceNo) ||
-  deliveryOrderStatus === 'DELIVERING' ||
-  deliveryOrderStatus === 'DELIVERED' ||
-  SHIPPED.has(productOrderStatus)
+export const marketShipped = (line: OrderLine): boolean =>
+  Boolean(line.invoiceNo) || isWithCourier(line) || isShipped(line)
 
 /** What can be done about a purchase: cancelled at once, or only asked for while it is being packed. */
 export type OcCancelClass = 'unknown' | 'cancelled' | 'shipped' | 'requested' | 'cancellable' | 'requestable'

@@ -1,6 +1,7 @@
 import type { InvoiceItem } from '../orders/action-results'
 import { getShippingCompanyCode } from '../orders/delivery-company'
 import type { OrderLine } from '../orders/order-line'
+import { isWithCourier } from '../orders/shipped'
 import { classifyProductCode } from '../ownerclan/product-code'
 
 /** One tracking number of one line is tried once. */
@@ -33,9 +34,7 @@ export function autoInvoiceEligibility(
   if (ownerclan?.state !== 'ordered' || !isNamed) return refused('OC 발주 매칭 확인 필요')
   if (line.section === 'claim' || line.claimStatus) return refused('클레임 주문')
   if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
-  if (line.invoiceNo?.trim() || deliveryOrderStatus === 'DELIVERING' || deliveryOrderStatus === 'DELIVERED') {
-    return refused('이미 송장 등록됨')
-  }
+  if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
   if (!deliveryOrderStatus?.trim()) return refused('센터 배송 상태 없음')
 
   const links = ownerclan.links?.length ? ownerclan.links : [ownerclan]

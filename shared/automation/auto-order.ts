@@ -1,19 +1,18 @@
 import type { AutoOrderSetting } from '../account/settings-record'
-import { DAY, MINUTE } from '../base/time'
+import { DAY } from '../base/time'
+import type { MarketplaceType } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
+import { isWithCourier } from '../orders/shipped'
 import type { OwnerclanSyncState } from '../orders/snapshot'
 import type { OwnerclanInfo } from '../ownerclan/match-record'
 import { classifyProductCode } from '../ownerclan/product-code'
 import type { Store } from '../stores/store-record'
-import { supportsOrderProcessing } from '../stores/store-switches'
-import { isAppManaged, marketOf } from '../stores/stores'
 import type { AutoOrderState } from './marks'
+import { hasSupplierAccount, isServed, isSyncFresh } from './supplied-store'
 
 export const AUTO_ORDER_MAX_ATTEMPTS = 5
 /** An older order is left to the seller. */
 const LONGEST_WAIT = 13 * DAY
-/** What we know of the supplier's orders must not be older. */
-const OLDEST_SYNC = 75 * MINUTE
 
 /** What is left of the payment at SmartStore is not known before the order is settled. */
 const NAVER_FEE_RATE = 0.048
@@ -42,9 +41,6 @@ const isUntouched = (line: OrderLine) => isOpenLine(line) && !line.invoiceNo && 
 const hasPurchase = (info: OwnerclanInfo | undefined) =>
   Boolean(info?.purchaseId || info?.links?.length || info?.linkCount)
 
-const isShipped = ({ deliveryOrderStatus }: OrderLine) =>
-  deliveryOrderStatus === 'DELIVERING' || deliveryOrderStatus === 'DELIVERED'
-
 /** A line that nobody has bought from the supplier yet. */
 export const awaitsPurchase = (line: OrderLine, linked: boolean): boolean =>
   isUntouched(line) &&
@@ -52,10 +48,6 @@ export const awaitsPurchase = (line: OrderLine, linked: boolean): boolean =>
   line.ownerclan?.state === 'not-ordered' &&
   !hasPurchase(line.ownerclan) &&
   !linked
-
-/** Whether automatic ordering looks after the store at all. */
-export const isAutoOrderStore = (store: Store | undefined): store is Store =>
-  store !== undefined && isAppManaged(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) })
 
 export const isWithinWindow = ({ paidAt }: OrderLine, now: number): boolean =>
   paidAt !== undefined && Number.isFinite(paidAt) && now - paidAt <= LONGEST_WAIT
@@ -72,20 +64,17 @@ export const isPaidSince = ({ paidAt }: OrderLine, local: AutoOrderSetting | und
 /** Whether a line may be bought without the seller. Whatever is not known speaks against it. */
 export function autoOrderEligibility(line: OrderLine, context: AutoOrderEligibilityContext): boolean {
   const { local, store, sync, journal, now, linked } = context
-  const age = now - (sync?.fetchedAt ?? Number.NaN)
   return (
-    isAutoOrderStore(store) &&
-    Boolean(store.ownerclanUserName?.trim() && store.ownerclanPassword) &&
+    store !== undefined &&
+    isServed(store) &&
+    hasSupplierAccount(store) &&
     isPaidSince(line, local) &&
     isWithinWindow(line, now) &&
     awaitsPurchase(line, linked) &&
-    !isShipped(line) &&
+    !isWithCourier(line) &&
     !line.ownerclan?.method &&
     !line.ownerclan?.candidates?.length &&
-    sync?.state === 'ok' &&
-    !sync.truncated &&
-    age >= 0 &&
-    age <= OLDEST_SYNC &&
+    isSyncFresh(sync, now) &&
     (journal === undefined ||
       journal.state === 'insufficient_balance' ||
       (journal.state === 'retry' && journal.attempts < AUTO_ORDER_MAX_ATTEMPTS))
@@ -109,7 +98,7 @@ export const TOSS_PAYMENT_FEE_RATE = 3
 const VAT = 1.1
 
 /** What the marketplace keeps of these lines. Undefined when it is not known for each of them. */
-export function marketFee(marketplaceType: 'toss' | 'st11', lines: readonly OrderLine[]): number | undefined {
+function marketFee(marketplaceType: 'toss' | 'st11', lines: readonly OrderLine[]): number | undefined {
   let sum = 0
   for (const { amount, appliedFeeRate: rate, settlementAmount, deliveryFee = 0 } of lines) {
     if (amount === undefined) return undefined
@@ -122,6 +111,18 @@ export function marketFee(marketplaceType: 'toss' | 'st11', lines: readonly Orde
     }
   }
   return sum
+}
+
+/** What an order leaves when its items cost this much, in percent. Undefined when that cannot be worked out. */
+export function orderProfitRate(
+  marketplaceType: MarketplaceType,
+  lines: readonly OrderLine[],
+  cost: number,
+): number | undefined {
+  const revenue = lines.reduce((sum, { amount = Number.NaN }) => sum + amount, 0)
+  if (marketplaceType === 'naver') return autoOrderProfitRate(revenue, cost)
+  const fee = marketFee(marketplaceType, lines)
+  return fee === undefined ? undefined : autoOrderProfitRate(revenue, cost, fee)
 }
 
 /** The line waits for a purchase that the supplier account has no money for. */

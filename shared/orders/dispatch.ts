@@ -3,6 +3,7 @@ import type { ConfirmResult, InvoiceItem, InvoiceResult, LineReason } from './ac
 import { centerCourierCodes } from './center-couriers'
 import { eligibleLines, linesOf, notOrdinaryWork } from './eligible-lines'
 import type { OrderLine } from './order-line'
+import { isShipped } from './shipped'
 
 /** Why a result is uncertain, for everything that was sent and not seen afterwards. */
 export const DISPATCH_UNCERTAIN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
@@ -81,7 +82,6 @@ export function dispatchAfterConfirmation<Row extends Pick<DispatchRow, 'product
   }
 }
 
-const SHIPPED = new Set(['DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'])
 const NOT_SHIPPED = new Set<string | undefined>(['발송대기', 'DISPATCH_WAITING'])
 
 /** Tells from lines that were read afterwards which tracking numbers have arrived. */
@@ -96,7 +96,7 @@ export function verifyDispatch(
     const line = known.get(productOrderNo)
     const arrived =
       line !== undefined &&
-      SHIPPED.has(line.productOrderStatus) &&
+      isShipped(line) &&
       !NOT_SHIPPED.has(line.deliveryOrderStatus) &&
       line.invoiceNo === invoiceNo
     if (arrived) result.registered.push(productOrderNo)

@@ -1,5 +1,6 @@
 import { isRecord } from '../base/checks'
 import { DAY } from '../base/time'
+import { isWithCourier } from '../orders/shipped'
 import type { OrderLine } from '../orders/order-line'
 import type { OwnerclanInfo, OwnerclanLink } from './match-record'
 
@@ -54,7 +55,7 @@ export const ownerclanSettled = (
   entry !== undefined &&
   !line.claimStatus &&
   line.section !== 'claim' &&
-  (Boolean(line.invoiceNo?.trim()) || ['DELIVERING', 'DELIVERED'].includes(line.deliveryOrderStatus ?? ''))
+  (Boolean(line.invoiceNo?.trim()) || isWithCourier(line))
 
 /** The purchases of a finished line, which only its margin needs. */
 export const marginOnlyLinks = (

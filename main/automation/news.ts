@@ -1,0 +1,59 @@
+import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
+import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { Clock } from '../base/clock'
+
+export interface NewsDeps {
+  clock: Pick<Clock, 'now'>
+  lines: () => readonly OrderLine[]
+  notice: (notices: LocalNotice[]) => void
+  kakao: (events: KakaoEvent[]) => void
+  /** The same key for the same facts, so that nobody gets a message twice. */
+  kakaoDedupeKey: (storeId: string, event: KakaoEventName, identities: readonly string[]) => string
+}
+
+type Notice = Omit<LocalNotice, 'handler' | 'type' | 'createdAt'> & { createdAt?: number }
+
+/** What an automation tells the seller: on the phone at once, and in the list of notices at the end of its run. */
+export class News {
+  #notices: LocalNotice[] = []
+
+  constructor(
+    private readonly deps: NewsDeps,
+    /** Of its notices. */
+    private readonly type: string,
+  ) {}
+
+  inform(notice: Notice) {
+    this.#notices.push({
+      createdAt: this.deps.clock.now(),
+      ...notice,
+      handler: 'human',
+      type: this.type,
+    })
+  }
+
+  /** `identities` are the facts that make it this message and no other. */
+  message(event: Omit<KakaoEvent, 'dedupeKey'>, identities: readonly string[]) {
+    const { kakao, kakaoDedupeKey } = this.deps
+    kakao([
+      {
+        ...event,
+        productName: event.productName?.slice(0, 200),
+        reason: event.reason?.slice(0, 200),
+        dedupeKey: kakaoDedupeKey(event.storeId, event.event, identities),
+      },
+    ])
+  }
+
+  /** The name of the first product of the store that is meant. */
+  productName(storeId: string, isMeant: (line: OrderLine) => boolean): string | undefined {
+    return this.deps.lines().find((line) => line.storeId === storeId && isMeant(line))?.productName
+  }
+
+  /** Hands over the notices that have gathered. */
+  flush() {
+    const notices = this.#notices.splice(0)
+    if (notices.length > 0) this.deps.notice(notices)
+  }
+}
