@@ -4,7 +4,9 @@ import { koreanDay } from '../../korean-time'
 import { hanaNaver } from '../../seed'
 import { INIT, likeAPage, testCaller } from '../test-caller'
 
-const { center, account, logIn, orders, loginEndsDuring, executions } = standInSmartstore()
+const { center, account, logIn, orders, loginEndsDuring, executions, protection } = standInSmartstore()
+// Without a network between them, these tests ask faster than any program could.
+protection.limit = { calls: Number.POSITIVE_INFINITY, withinMs: 0 }
 const [living, camping] = account(hanaNaver.naverId).channels
 const form = { ...likeAPage, 'content-type': 'application/x-www-form-urlencoded' }
 let ask: ReturnType<typeof testCaller>
