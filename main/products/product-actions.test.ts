@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
+import type { DeletionPlan } from '../../shared/products/deletion-record'
 import type { Store } from '../../shared/stores/store-record'
 import { productActions } from './product-actions'
 
@@ -23,8 +24,23 @@ async function outcome(
       // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nothing else of a store is read
       return stores as Store[]
     },
-    deletion: { isRunning: () => deleting, preview: work, start: work, startReviewed: work },
-    registration: { preview: work, start: work, startReviewed: work },
+    deletion: {
+      isRunning: () => deleting,
+      preview: async (...request) => {
+        await work(...request)
+        return noDeletion
+      },
+      start: work,
+      startReviewed: work,
+    },
+    registration: {
+      preview: async (...request) => {
+        await work(...request)
+        return { candidates: [], excluded: [] }
+      },
+      start: work,
+      startReviewed: work,
+    },
   })
   const result = await actions[name](storeId, request)
   return result.ok ? asked : result.error.code
@@ -36,6 +52,18 @@ interface Options {
   failure: Error
 }
 
+const noDeletion: DeletionPlan = {
+  candidates: [],
+  protected: 0,
+  popular: 0,
+  unverifiable: 0,
+  popularProducts: 0,
+  scanned: 0,
+  total: 0,
+  partial: false,
+  soldProducts: 0,
+  historyFrom: 0,
+}
 const oldest = { count: 1000, order: 'oldest' }
 
 test.each<[keyof Actions, unknown, unknown, Partial<Options>?]>([

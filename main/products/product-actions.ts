@@ -1,18 +1,12 @@
 import { isIntegerBetween, isRecord } from '../../shared/base/checks'
 import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { DeleteRequest, DeletionPlan } from '../../shared/products/deletion-record'
+import type { RegisterPreview, RegistrationRequest } from '../../shared/products/registration-record'
 import type { Store } from '../../shared/stores/store-record'
 import { isAppManaged } from '../../shared/stores/stores'
 import { codeOf, messageOf } from '../base/errors'
 
 const MOST_PRODUCTS = 1000
-
-export interface DeleteRequest {
-  count: number
-  order: 'oldest' | 'sold-out'
-}
-
-/** A number of products to choose, or the supplier's codes of chosen ones. */
-export type RegistrationRequest = { count: number } | { ids: string[] }
 
 interface ProductActionsDeps {
   /** All stores of the seller, as the backend lists them now. */
@@ -20,14 +14,15 @@ interface ProductActionsDeps {
   deletion: {
     /** Also true between two batches, when other work may run. */
     isRunning: (storeId: string) => boolean
-    preview: (storeId: string, request: DeleteRequest) => unknown
-    start: (storeId: string, request: DeleteRequest) => unknown
-    startReviewed: (storeId: string, productNos: string[]) => unknown
+    preview: (storeId: string, request: DeleteRequest) => Promise<DeletionPlan>
+    /** These return when the work has begun, and throw when it may not. */
+    start: (storeId: string, request: DeleteRequest) => void | Promise<void>
+    startReviewed: (storeId: string, productNos: string[]) => void | Promise<void>
   }
   registration: {
-    preview: (storeId: string, request: { count: number }) => unknown
-    start: (storeId: string, request: RegistrationRequest) => unknown
-    startReviewed: (storeId: string, codes: string[]) => unknown
+    preview: (storeId: string, request: { count: number }) => Promise<RegisterPreview>
+    start: (storeId: string, request: RegistrationRequest) => void | Promise<void>
+    startReviewed: (storeId: string, codes: string[]) => void | Promise<void>
   }
 }
 
@@ -59,12 +54,12 @@ const refusal = (code: string, message: string) => ({ ok: false, error: { code, 
  */
 export function productActions({ listStores, deletion, registration }: ProductActionsDeps) {
   const action =
-    <Request>(
+    <Request, Result>(
       kind: keyof typeof kinds,
       isValid: Check<Request>,
-      work: (storeId: string, request: Request) => unknown,
+      work: (storeId: string, request: Request) => Result | Promise<Result>,
     ) =>
-    async (storeId: string, request: unknown): Promise<IpcResult> => {
+    async (storeId: string, request: unknown): Promise<IpcResult<Result>> => {
       const { code, name } = kinds[kind]
       if (kind === 'registration' && deletion.isRunning(storeId)) {
         const message = '상품 삭제가 진행 중이라 등록할 수 없습니다. 삭제가 끝난 뒤 다시 시도하세요.'

@@ -12,11 +12,13 @@ import type {
   OwnerclanPlaceResult,
 } from '../ownerclan/order-results'
 import { isRecord } from '../base/checks'
+import type { DeletionPlan } from '../products/deletion-record'
+import type { RegisterPreview } from '../products/registration-record'
 import { type ArgumentCheck, anything, call, flag, listOf, optional, planned, text } from './define'
 
 type Lines<Result = unknown> = (storeId: string, productOrderNos: string[]) => Result
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
-type Request = (storeId: string, request: unknown) => unknown
+type ProductRequest<Result = void> = (storeId: string, request: unknown) => Result
 
 const texts = listOf(text)
 
@@ -63,14 +65,13 @@ export const actions = {
   approveCancel: call<Lines<CancelApprovalResult>>([text, texts], own),
   handleReturn: call<Claim>([text, texts, text], own),
   handleExchange: call<Claim>([text, texts, text], own),
-  previewProductDeletion: planned(call<Request>([text, anything], own)),
-  deleteProducts: planned(call<Request>([text, anything], own)),
-  deleteReviewedProducts: planned(
-    call<(storeId: string, productIds: string[]) => unknown>([text, texts], own),
-  ),
-  addRandomProducts: planned(call<Request>([text, anything], own)),
-  previewRandomProducts: planned(call<Request>([text, anything], own)),
-  registerReviewedProducts: planned(call<(storeId: string, ids: string[]) => unknown>([text, texts], own)),
-  registerByOwnerclanCodes: planned(call<(storeId: string, codes: string[]) => unknown>([text, texts], own)),
+  previewProductDeletion: planned(call<ProductRequest<DeletionPlan>>([text, anything], own)),
+  // These return when the work has begun. What becomes of it is told as the progress of the store.
+  deleteProducts: planned(call<ProductRequest>([text, anything], own)),
+  deleteReviewedProducts: planned(call<ProductRequest>([text, anything], own)),
+  addRandomProducts: planned(call<ProductRequest>([text, anything], own)),
+  previewRandomProducts: planned(call<ProductRequest<RegisterPreview>>([text, anything], own)),
+  registerReviewedProducts: planned(call<ProductRequest>([text, anything], own)),
+  registerByOwnerclanCodes: planned(call<ProductRequest>([text, anything], own)),
   testOwnerclanLogin: call<(storeId: string, input: unknown) => unknown>([text, anything], own),
 }

@@ -1,15 +1,18 @@
 import { call, event, planned, text } from './define'
+import type { DeletionProgress } from '../products/deletion-record'
+import type { RegistrationProgress } from '../products/registration-record'
+import type { RotationState } from '../products/rotation-record'
 
 export const productRegistration = {
-  get: call<(storeId: string) => unknown>([text]),
-  onUpdated: event<unknown>('productRegistration:updated'),
+  get: call<(storeId: string) => RegistrationProgress | undefined>([text]),
+  onUpdated: event<RegistrationProgress>('productRegistration:updated'),
 }
 
 export const productRotate = {
-  get: planned(call<(storeId: string) => unknown>([text])),
+  get: planned(call<(storeId: string) => RotationState>([text])),
 }
 
 export const productDeletion = {
-  get: call<(storeId: string) => unknown>([text]),
-  onUpdated: event<unknown>('productDeletion:updated'),
+  get: call<(storeId: string) => DeletionProgress | undefined>([text]),
+  onUpdated: event<DeletionProgress>('productDeletion:updated'),
 }

@@ -1,0 +1,75 @@
+/** A number of products to choose from the pool, or the supplier's codes of chosen ones. */
+export type RegistrationRequest = { count: number } | { ids: string[] }
+
+export interface LeftOutProduct {
+  /** The supplier's code. */
+  productId: string
+  productName?: string
+  reason: string
+}
+
+export interface RegisteredProduct {
+  /** The supplier's code. */
+  productId: string
+  productName: string
+  originProductNo: string
+  channelProductNo?: string
+}
+
+export interface RegistrationResult {
+  registered: RegisteredProduct[]
+  /** Tried, but not registered. */
+  failed: LeftOutProduct[]
+  /** Not even tried. */
+  excluded: LeftOutProduct[]
+  /** How many were registered in place of products that the marketplace had stopped at once. */
+  replaced: number
+  /** How many still wait for their search texts. */
+  enrichPending: number
+  /** Why the run ended early, where that is no failure. */
+  stopped?: string
+  /** How many were sent but are not in the marketplace's list yet. */
+  unconfirmed?: number
+}
+
+/** The store's present or last registration. */
+export interface RegistrationProgress {
+  storeId: string
+  state: 'running' | 'done' | 'failed'
+  stage: 'preparing' | 'uploading' | 'replacing' | 'enriching'
+  automatic: boolean
+  requested: number
+  registered: number
+  failed: number
+  excluded: number
+  /** Only when codes were asked for. */
+  prepared?: number
+  prepareTotal?: number
+  enrichDone: number
+  enrichTotal: number
+  enrichRunning?: boolean
+  enrichLastError?: string
+  /** What an automatic run waits for. */
+  waiting?: string
+  startedAt: number
+  finishedAt?: number
+  error?: string
+  result?: RegistrationResult
+}
+
+export interface RegisterCandidate {
+  productId: string
+  productName: string
+  salePrice: number
+  category: string
+  optionKind: 'none' | 'single' | 'multi' | 'flat'
+}
+
+/** Products that could be registered, to look through first. */
+export interface RegisterPreview {
+  candidates: RegisterCandidate[]
+  excluded: LeftOutProduct[]
+  /** How many products the store may have, and how many more fit. Not every marketplace tells. */
+  limit?: number
+  room?: number
+}
