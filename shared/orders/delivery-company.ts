@@ -16,3 +16,10 @@ export function getShippingCompanyCode(name: string): string {
   const courier = centerCouriers.find((known) => known.name === name || known.code === name)
   return courier?.code ?? ownerclanNames.get(name) ?? 'UNKNOWN'
 }
+
+/** What the names of one courier have in common, however a marketplace writes them. */
+export const courierKey = (name: string): string =>
+  name
+    .normalize('NFKC')
+    .toLowerCase()
+    .replaceAll(/\(주\)|주식회사|[\s()[\]._/-]/g, '')

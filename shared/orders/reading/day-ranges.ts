@@ -1,0 +1,45 @@
+import { DAY, koreanDay } from '../../base/time'
+import { LOOKBACK_DAYS } from '../snapshot'
+
+/** Days in Korea, as in 2026-01-05. Both belong to it. */
+export interface DayRange {
+  startDate: string
+  endDate: string
+}
+
+/** The marketplaces search one month at most, and February is the shortest. */
+const LONGEST_DAYS = 28
+
+/** The days in which orders are searched, the oldest first. */
+export function orderRanges(now: number, lookbackDays = LOOKBACK_DAYS): DayRange[] {
+  const today = koreanDay(now)
+  const ranges: DayRange[] = []
+  for (let startDate = daysAfter(today, -lookbackDays); startDate <= today; ) {
+    const endDate = daysAfter(startDate, LONGEST_DAYS - 1)
+    ranges.push({ startDate, endDate: endDate < today ? endDate : today })
+    startDate = daysAfter(startDate, LONGEST_DAYS)
+  }
+  return ranges
+}
+
+/** The last year month by month, the newest first. */
+export function lastYearRanges(now: number): DayRange[] {
+  const today = koreanDay(now)
+  const [year = 0, month = 0, day = 0] = today.split('-').map(Number)
+  // A year before 29 February is 1 March.
+  const oldest = dayAt(Date.UTC(year - 1, month - 1, day))
+  const ranges: DayRange[] = []
+  for (let endDate = today; endDate >= oldest; ) {
+    const first = `${endDate.slice(0, 8)}01`
+    const startDate = first > oldest ? first : oldest
+    ranges.push({ startDate, endDate })
+    endDate = daysAfter(startDate, -1)
+  }
+  return ranges
+}
+
+/** When the day begins in Korea. */
+export const startOfDay = (day: string): number => Date.parse(`${day}T00:00:00+09:00`)
+
+const dayAt = (midnight: number) => new Date(midnight).toISOString().slice(0, 10)
+const daysAfter = (day: string, days: number) => dayAt(Date.parse(day) + days * DAY)

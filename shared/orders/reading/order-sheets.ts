@@ -1,0 +1,42 @@
+import type { OrderSheet } from '../order-line'
+
+const RECEIVER = [
+  'receiverName',
+  'receiverTelNo1',
+  'receiverZipCode',
+  'receiverDisplayBaseAddress',
+  'receiverDisplayDetailAddress',
+] as const
+
+/**
+ * Puts the products of each order onto one sheet. An order whose products go to different receivers gets none: nothing
+ * may be bought for it as if it were one parcel.
+ */
+export class OrderSheets {
+  readonly #sheets = new Map<string, OrderSheet>()
+  readonly #refused = new Set<string>()
+
+  /** Those that can be used. */
+  get all(): OrderSheet[] {
+    return [...this.#sheets.values()]
+  }
+
+  has(orderNo: string): boolean {
+    return this.#sheets.has(orderNo) || this.#refused.has(orderNo)
+  }
+
+  add(sheet: OrderSheet) {
+    const { orderNo, products } = sheet
+    if (this.#refused.has(orderNo)) return
+    const known = this.#sheets.get(orderNo)
+    if (known === undefined) this.#sheets.set(orderNo, { ...sheet, products: [...products] })
+    else if (RECEIVER.some((field) => known[field] !== sheet[field])) this.refuse(orderNo)
+    else known.products.push(...products)
+  }
+
+  /** The order gets no sheet, whatever is added. */
+  refuse(orderNo: string) {
+    this.#refused.add(orderNo)
+    this.#sheets.delete(orderNo)
+  }
+}
