@@ -2,8 +2,8 @@ import { DAY } from '../shared/base/time'
 import { Dice } from './dice'
 import type { Warehouse } from './ownerclan/warehouse'
 import { stores, webStore } from './seed'
-import type { Order } from './smartstore/orders/order'
-import type { OrderBook } from './smartstore/orders/order-book'
+import type { Order } from './orders/order'
+import type { OrderBook } from './orders/order-book'
 
 /** The sellers buy more than this from the supplier before they pay in again. */
 const BALANCE = 2_000_000

@@ -23,7 +23,9 @@ async function collect(storeId = 's', codes: readonly string[] = []) {
   const record = histories.begin(storeId)
   record.add(codes)
   let months = 0
-  await record.fillGap(async () => void months++)
+  await record.fillGap(async () => {
+    months++
+  })
   record.finish()
   return months
 }

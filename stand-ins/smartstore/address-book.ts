@@ -1,7 +1,7 @@
 import { type Call, Refusal, type Site, json } from '../server'
 import type { Account } from './accounts'
 import { centerSessionOf } from './center-login'
-import { places, placesNamed } from './places'
+import { places, placesNamed } from '../places'
 import { holds, sends } from './demands'
 import type { Visitor } from './sessions'
 

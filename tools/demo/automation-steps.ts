@@ -1,6 +1,6 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import { stores } from '../../stand-ins/seed'
-import type { Order } from '../../stand-ins/smartstore/orders/order'
+import type { Order } from '../../stand-ins/orders/order'
 import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
 import { collect } from './order-steps'

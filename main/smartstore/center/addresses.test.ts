@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { migrateAppSettings } from '../../../shared/account/app-settings'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
-import { places } from '../../../stand-ins/smartstore/places'
+import { places } from '../../../stand-ins/places'
 import { stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'

@@ -1,7 +1,7 @@
 import { HOUR } from '../../../shared/base/time'
 import { Dice } from '../../dice'
-import type { Order } from '../orders/order'
-import type { OrderBook } from '../orders/order-book'
+import type { Order } from '../../orders/order'
+import type { OrderBook } from '../../orders/order-book'
 
 /** A buyer's question: on a product's page, or about an order. */
 export interface Question {

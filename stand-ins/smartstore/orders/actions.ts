@@ -5,8 +5,8 @@ import { channelOf } from '../center-login'
 import { badRequest, sends } from '../demands'
 import { type Query, answerQuery } from '../graphql'
 import type { Visitor } from '../sessions'
-import { type Order, canBeCancelled, canBeDispatched, canBePlaced, dispatch } from './order'
-import type { OrderBook } from './order-book'
+import { type Order, canBeCancelled, canBeDispatched, canBePlaced, dispatch } from '../../orders/order'
+import type { OrderBook } from '../../orders/order-book'
 
 /** Numbers of one request. The center's own pages never send one twice, and neither may we. */
 function distinct(value: unknown): string[] | undefined {

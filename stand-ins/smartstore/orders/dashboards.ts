@@ -3,8 +3,8 @@ import { type Site, json } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
 import type { Visitor } from '../sessions'
-import { type Order, canBeDispatched, canBePlaced, isClaimed } from './order'
-import type { OrderBook } from './order-book'
+import { type Order, canBeDispatched, canBePlaced, isClaimed } from '../../orders/order'
+import type { OrderBook } from '../../orders/order-book'
 
 type Counters = Record<string, (order: Order, now: number) => boolean>
 

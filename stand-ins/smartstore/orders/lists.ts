@@ -2,8 +2,8 @@ import { type Call, type Site, json } from '../../server'
 import { channelOf } from '../center-login'
 import { type Query, answerQuery } from '../graphql'
 import type { Visitor } from '../sessions'
-import { type Order, type OrderKind, isClaimed } from './order'
-import type { OrderBook } from './order-book'
+import { type Order, type OrderKind, isClaimed } from '../../orders/order'
+import type { OrderBook } from '../../orders/order-book'
 import { deliveryRow, deliveryStatus, orderRow } from './rows'
 
 interface ListArguments {

@@ -1,5 +1,5 @@
 import { centerCouriers } from '../../../shared/orders/center-couriers'
-import type { Order } from './order'
+import type { Order } from '../../orders/order'
 
 const courierNames = new Map(centerCouriers.map(({ code, name }) => [code, name]))
 

@@ -1,4 +1,4 @@
-import type { Dice } from '../../dice'
+import type { Dice } from '../dice'
 import { places } from '../places'
 import type { Buyer } from './order'
 

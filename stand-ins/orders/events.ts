@@ -1,10 +1,9 @@
-import type { Site } from '../../server'
-import type { Visitor } from '../sessions'
+import type { Site } from '../server'
 import { type Order, advance, claim, reject, troubles } from './order'
 import type { OrderBook } from './order-book'
 
 /** Events for what buyers, couriers and the marketplace do. */
-export function orderEvents(center: Site<Visitor>, book: OrderBook) {
+export function orderEvents(center: Pick<Site, 'event'>, book: OrderBook) {
   const orders = () => book.accountIds.flatMap((accountId) => book.of(accountId))
 
   /** An event that changes the given order, or else the newest one that fits. */

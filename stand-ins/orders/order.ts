@@ -1,5 +1,5 @@
-import { DAY } from '../../../shared/base/time'
-import type { Goods } from '../../goods'
+import { DAY } from '../../shared/base/time'
+import type { Goods } from '../goods'
 import type { places } from '../places'
 
 export type OrderStatus =

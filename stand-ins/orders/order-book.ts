@@ -1,6 +1,6 @@
-import { Dice } from '../../dice'
-import type { Goods } from '../../goods'
-import { koreanDay } from '../../korean-time'
+import { Dice } from '../dice'
+import type { Goods } from '../goods'
+import { koreanDay } from '../korean-time'
 import { someBuyer, someMemo } from './buyers'
 import { fillMonth } from './month'
 import { type Order, type Purchase, orderKinds, pay } from './order'
@@ -8,16 +8,20 @@ import { type Order, type Purchase, orderKinds, pay } from './order'
 const numberOn = (time: number, serial: number) =>
   `${koreanDay(time).replaceAll('-', '')}${10_000_000 + ((serial * 7919) % 90_000_000)}`
 
-/** All orders of all stores. */
+/** All orders of a marketplace's stores. */
 export class OrderBook {
   readonly #dice = new Dice(20_270_101)
   readonly #goods: ReadonlyMap<string, readonly Goods[]>
   readonly #orders = new Map<string, Map<string, Order>>()
-  #serial = 0
+  #serial: number
 
-  /** `goods`: the products of each store, by its account id. */
-  constructor(goods: ReadonlyMap<string, readonly Goods[]>) {
+  /**
+   * `goods`: the products of each store, by its account id. `serial`: where the order numbers begin, because those of two
+   * marketplaces must differ.
+   */
+  constructor(goods: ReadonlyMap<string, readonly Goods[]>, serial = 0) {
     this.#goods = goods
+    this.#serial = serial
     for (const accountId of goods.keys()) this.#orders.set(accountId, new Map())
   }
 

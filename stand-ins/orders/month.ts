@@ -1,5 +1,5 @@
-import { DAY } from '../../../shared/base/time'
-import type { Dice } from '../../dice'
+import { DAY } from '../../shared/base/time'
+import type { Dice } from '../dice'
 import { type ClaimStatus, type Order, type OrderStatus, dispatch, pay } from './order'
 
 /** A state in which `share` percent of the orders are. These orders are `days` old. */
