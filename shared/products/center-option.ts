@@ -2,7 +2,8 @@
  * Options as they are registered in the seller centers, which refuse some characters. Orders come back with these texts.
  */
 
-const clean = (text = '') =>
+/** Removes what the centers refuse in names of options. */
+export const clean = (text = '') =>
   text
     .replaceAll(/[\\*?"<>]/g, ' ')
     .replaceAll(/\s+/g, ' ')

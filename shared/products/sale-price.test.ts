@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import {
+  makePrice,
+  optionExtraRange,
+  type PriceRates,
+  quotePrice,
+  resolveOptionBaseSalePrice,
+  round10,
+} from './sale-price'
+
+const own: PriceRates = [1.5, 1.4, 1.3]
+
+test.each<[number, PriceRates, number]>([
+  [13_240, undefined, 28_300],
+  [9999, own, 20_000],
+  [10_000, own, 18_700],
+  [99_999, own, 186_700],
+  [100_000, own, 173_400],
+  // Not 1,100: the product of the two lies just above it.
+  [750, [1.1, 1, 1], 1200],
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- early versions saved two
+  [10_000, [2, 2] as unknown as PriceRates, 21_400],
+])('what costs %i with the rates %j sells for %i', (cost, rates, price) => {
+  expect(makePrice(cost, rates)).toBe(price)
+})
+
+test('amounts are rounded to ten won, halves up', () => {
+  expect([7075, 2995, -25].map(round10)).toEqual([7080, 3000, -20])
+  expect(quotePrice(13_240, undefined)).toEqual({ salePrice: 28_300, customerPrice: 21_220 })
+})
+
+test.each([
+  [[12_000, 15_000], 12_000],
+  [[8000, 12_000], 10_000],
+  [[0, -5, Number.NaN], 10_000],
+  [[], 10_000],
+])('options for %j beside a product for 10,000 are counted from %i', (options, base) => {
+  expect(resolveOptionBaseSalePrice(10_000, options)).toBe(base)
+})
+
+test.each([
+  [1500, 0, 1500],
+  [5000, -2500, 5000],
+  [20_000, -10_000, 10_000],
+])('an option of a product for %i may cost %i to %i more', (price, low, high) => {
+  expect(optionExtraRange(price)).toEqual({ low, high })
+})

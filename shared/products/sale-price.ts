@@ -1,0 +1,44 @@
+import type { StoreSettingsView } from '../stores/store-record'
+
+/* From what a product costs at the supplier to its price in the shop. All amounts are won. */
+
+export type PriceRates = StoreSettingsView['priceRates']
+
+/** What the store charges for each won of cost where it has no rates of its own. */
+const STANDARD_RATE = 1.6
+/** Registered products get an immediate discount of this share of their sale price. */
+const DISCOUNT = 0.25
+
+/** Halves go up, also below zero. */
+export const round10 = (amount: number): number => Math.round(amount / 10) * 10
+
+/** The won discount that goes with a sale price. */
+export const immediateDiscount = (salePrice: number): number => round10(salePrice * DISCOUNT)
+
+/**
+ * The sale price of something that costs this much at the supplier. The steps stay in this order: products are priced
+ * anew all the time, and another rounding would change the price of half a shop.
+ */
+export function makePrice(cost: number, rates: PriceRates): number {
+  const [small, middle, large] = rates && rates.length >= 3 ? rates : Array<number>(3).fill(STANDARD_RATE)
+  const rate = (cost < 10_000 ? small : cost < 100_000 ? middle : large) ?? STANDARD_RATE
+  return Math.ceil((rate * cost) / (1 - DISCOUNT) / 100) * 100
+}
+
+export function quotePrice(cost: number, rates: PriceRates) {
+  const salePrice = makePrice(cost, rates)
+  return { salePrice, customerPrice: salePrice - immediateDiscount(salePrice) }
+}
+
+/** The price that options are counted from. When all of them cost more than the product, it is that of the cheapest. */
+export function resolveOptionBaseSalePrice(salePrice: number, optionSalePrices: readonly number[]): number {
+  const valid = optionSalePrices.filter((price) => Number.isFinite(price) && price > 0)
+  const lowest = valid.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)
+  return Number.isFinite(lowest) ? Math.max(salePrice, lowest) : salePrice
+}
+
+/** What SmartStore allows as the extra price of an option, both ends included. */
+export const optionExtraRange = (salePrice: number): { low: number; high: number } => ({
+  low: salePrice < 2000 ? 0 : -salePrice * 0.5,
+  high: salePrice < 10_000 ? salePrice : salePrice * 0.5,
+})
