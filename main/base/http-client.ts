@@ -19,11 +19,18 @@ export interface HttpRequest {
   maxBytes?: number
 }
 
-export interface HttpAnswer {
+interface AnswerHead {
   status: number
   /** Lower-case names. */
   headers: Record<string, string>
+}
+
+export interface HttpAnswer extends AnswerHead {
   text: string
+}
+
+export interface HttpFile extends AnswerHead {
+  bytes: Uint8Array
 }
 
 /** Hosts that are served by this machine. */
@@ -78,6 +85,12 @@ export class HttpClient {
 
   /** Rejects with a `NoAnswerError`, or with the signal's reason if that was aborted. */
   async send(url: string, call: HttpRequest): Promise<HttpAnswer> {
+    const { bytes, ...head } = await this.download(url, call)
+    return { ...head, text: new TextDecoder().decode(bytes) }
+  }
+
+  /** The same for a body that is no text. */
+  async download(url: string, call: HttpRequest): Promise<HttpFile> {
     const target = this.#target(new URL(url))
     const agent = call.newConnection ? false : this.#agent
     try {
@@ -135,7 +148,7 @@ async function exchange(
   call: HttpRequest,
   agent: Agent | false,
   signal: AbortSignal,
-): Promise<HttpAnswer> {
+): Promise<HttpFile> {
   const headers = { ...target.headers, ...call.headers }
   const sent = request({ ...target, method: call.method ?? 'GET', headers, agent, signal })
   // If the connection breaks after the headers, reading the body below fails.
@@ -143,23 +156,24 @@ async function exchange(
   sent.end(call.body)
   const [response]: IncomingMessage[] = await once(sent, 'response')
   if (!response) throw new Error('no response')
+  const { maxBytes = MAX_BYTES } = call
   const parts: Buffer[] = []
   let size = 0
+  const tooLarge = () => new CodedError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
+  if (Number(response.headers['content-length']) > maxBytes) {
+    response.destroy()
+    throw tooLarge()
+  }
   for await (const part of response) {
     parts.push(part)
     size += part.length
-    if (size > (call.maxBytes ?? MAX_BYTES)) {
-      throw new CodedError(
-        'ANSWER_TOO_LARGE',
-        `The answer is longer than ${call.maxBytes ?? MAX_BYTES} bytes`,
-      )
-    }
+    if (size > maxBytes) throw tooLarge()
   }
   return {
     status: response.statusCode ?? 0,
     headers: Object.fromEntries(
       Object.entries(response.headers).map(([name, value]) => [name, String(value)]),
     ),
-    text: new TextDecoder().decode(Buffer.concat(parts)),
+    bytes: Buffer.concat(parts),
   }
 }

@@ -1,0 +1,81 @@
+import type { CenterProductRow } from '../../../shared/products/center-product'
+import type { ProductStatus } from '../../../shared/products/product-status'
+import { NotImplementedError } from '../../base/errors'
+
+/** A product as the deletion needs it. A row without `channelNos` is never deleted: nobody can say whether it sold. */
+export interface DeleteProductRow extends Omit<CenterProductRow, 'stockQuantity'> {
+  /** Whose product it is: the `accountId` of the `DeletionCenter`, or it belongs to another store. */
+  accountId: string
+  /** 0 when it is unknown. */
+  registeredAt: number
+  price?: number
+  category?: string
+  sellerManagementCode?: string
+}
+
+export interface SoldOrder {
+  productNo: string
+  orderedAt: number
+}
+
+export interface ProductVisits {
+  channelProductNo: string
+  visits: number
+}
+
+/** What the marketplace says of the deletion that was started last. */
+export interface DeletionJob {
+  completed: boolean
+  errorMessage?: string
+  successIds: string[]
+  /** Why products were refused, by their `id` or by one of their `channelNos`. */
+  messages: ReadonlyMap<string, string>
+}
+
+/** What the deletion asks a marketplace. One port serves one step, in which the account works for the store. */
+export interface DeletePort {
+  /** All paid orders of a time. Missing where the rows themselves prove what never sold. */
+  orders?: (window: { from: number; to: number }) => Promise<SoldOrder[]>
+  /** The most visited products of some days (yyyy-MM-dd). Missing where none are kept for their visits. */
+  visits?: (window: { startDate: string; endDate: string }) => Promise<ProductVisits[]>
+  /**
+   * A page of the products in these statuses, the newest registration first. Pages count from 0, and `total` counts all
+   * products of the statuses. Only pages that are asked for should cost anything.
+   */
+  products: (
+    statuses: readonly ProductStatus[],
+    page: number,
+    size: number,
+  ) => Promise<{ rows: DeleteProductRow[]; total: number }>
+  /** As they are now. A product that is gone is missing, or has the status DELETE. */
+  findByChannelNos: (channelNos: readonly string[]) => Promise<DeleteProductRow[]>
+  /** Deletes at most 100 products for good. `STARTED` means that the marketplace has begun. Never called twice. */
+  startDelete: (ids: readonly string[]) => Promise<{ status?: string }>
+  progress: () => Promise<DeletionJob | undefined>
+}
+
+export interface DeletionCenter {
+  accountId: string
+  /** One step: the task has the store's account to itself. Other work may run between two steps. */
+  run: <Result>(task: (port: DeletePort) => Promise<Result>) => Promise<Result>
+}
+
+/** Deletes products on one marketplace. */
+export interface MarketDeletion {
+  /** How long the marketplace may take to carry out what it has accepted. */
+  progressTimeoutMs: number
+  /** `excludeInspecting`: products that the marketplace still inspects are kept. */
+  withCenter: <Result>(
+    storeId: string,
+    work: (center: DeletionCenter) => Promise<Result>,
+    options?: { excludeInspecting?: boolean },
+  ) => Promise<Result>
+}
+
+/** Keeps the place of a marketplace whose products are not built. */
+export const unbuiltDeletion: MarketDeletion = {
+  progressTimeoutMs: 0,
+  async withCenter() {
+    throw new NotImplementedError()
+  },
+}
