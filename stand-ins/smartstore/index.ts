@@ -13,6 +13,9 @@ import { dashboardRoutes } from './orders/dashboards'
 import { orderEvents } from '../orders/events'
 import { orderLists, otherQueries } from './orders/lists'
 import { OrderBook } from '../orders/order-book'
+import { productRoutes } from './products'
+import { BulkChanges } from './products/bulk'
+import { ProductBook } from './products/product-book'
 import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
 import { shops } from './shops'
@@ -22,8 +25,8 @@ import { Sources } from './sources'
  * The SmartStore seller center with its two ways to log in. A failure can be limited to an account by its Naver ID, or
  * to the store that is selected in a session:
  *
- *     const { center, account, sources, orders, pages, protection, loginEndsDuring, executions } =
- *       standInSmartstore()
+ *     const { center, account, sources, orders, products, bulkChanges, pages, protection, loginEndsDuring,
+ *       executions } = standInSmartstore()
  *     center.fail('GET /api/login/channels', { status: 500, who: { account: 'hana_market' } })
  *     center.fail('POST /o/v3/graphql placeOrderSeller', { status: 429, who: { channel: 'ncp_hana_02' } })
  *     center.fail('POST /o/sale/delivery/dispatch2', { carriedOut: true, ending: 'silence' })
@@ -31,6 +34,8 @@ import { Sources } from './sources'
  *     sources.change('common', (text) => text.replace('V2ApiRoute', '')) // the center has changed
  *     orders.addMonth('ncp_hana_01', 5000)                               // a large shop
  *     orders.find('ncp_hana_01', productOrderNo)!.trouble = 'refused'     // see `Trouble`
+ *     products.byCode('ncp_hana_01', 'QV_W1A2B3C')                        // see `CenterProduct`
+ *     bulkChanges.jobMs = Infinity                                        // a bulk change never ends
  *     protection.limit = { calls: 2, withinMs: 500 }                      // whoever is faster gets a 429
  *     pages.ownRequests = 25                                              // of the delivery page itself
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
@@ -62,7 +67,14 @@ export function standInSmartstore() {
   orderLists(center, orders)
   orderActions(center, orders)
   otherQueries(center)
-  dashboardRoutes(center, orders, new Map(shops.map(({ accountId, products }) => [accountId, products])))
+  const products = new ProductBook(accounts.flatMap(({ channels }) => channels))
+  for (const shop of shops) {
+    products.addGoods(shop.accountId, shop.goods)
+    products.fill(shop.accountId, shop.products)
+  }
+  const bulkChanges = new BulkChanges(products)
+  productRoutes(center, products, bulkChanges)
+  dashboardRoutes(center, orders, products)
   inquiryRoutes(center, questions)
   salesRoutes(center, orders)
   orderEvents(center, orders)
@@ -140,6 +152,8 @@ export function standInSmartstore() {
     pages,
     protection,
     orders,
+    products,
+    bulkChanges,
     questions,
     executions: (productOrderNo: string) => executions(center, productOrderNo),
   }

@@ -1,4 +1,5 @@
 import { type Goods, campingGoods, homeGoods, livingGoods } from '../goods'
+import type { ProductStatus } from './products/product'
 import { storeToAdd, stores, webStore } from '../seed'
 
 interface Shop {
@@ -7,7 +8,7 @@ interface Shop {
   /** Number of product orders in the last thirty days. */
   orders: number
   /** Number of products by status. */
-  products: Record<string, number>
+  products: Partial<Record<ProductStatus, number>>
 }
 
 const [living, camping, home] = stores

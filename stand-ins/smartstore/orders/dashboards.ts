@@ -2,6 +2,7 @@ import { DAY } from '../../../shared/base/time'
 import { type Site, json } from '../../server'
 import { koreanDay } from '../../korean-time'
 import { channelOf } from '../center-login'
+import type { ProductBook } from '../products/product-book'
 import type { Visitor } from '../sessions'
 import { type Order, canBeDispatched, canBePlaced, isClaimed } from '../../orders/order'
 import type { OrderBook } from '../../orders/order-book'
@@ -44,15 +45,8 @@ const dashboards: Record<'order-delivery' | 'claim' | 'sales-delay', Counters> =
   },
 }
 
-/** Number of a store's products by status. */
-export type ProductCounts = Record<string, number>
-
 /** The counters on the center's home page. As at the center, some are text. */
-export function dashboardRoutes(
-  center: Site<Visitor>,
-  book: OrderBook,
-  products: ReadonlyMap<string, ProductCounts>,
-) {
+export function dashboardRoutes(center: Site<Visitor>, book: OrderBook, products: ProductBook) {
   for (const [name, counters] of Object.entries(dashboards)) {
     center.on(`GET /api/v1/sellers/dashboards/pay/${name}`, (call) => {
       const orders = book.of(channelOf(call).accountId)
@@ -65,7 +59,7 @@ export function dashboardRoutes(
   }
 
   center.on('GET /api/v1/sellers/dashboards/channel/products', (call) => {
-    const { SALE = 0, OUTOFSTOCK = 0, REJECTION = 0 } = products.get(channelOf(call).accountId) ?? {}
+    const { SALE = 0, OUTOFSTOCK = 0, REJECTION = 0 } = products.counts(channelOf(call).accountId)
     return json({
       onSaleProductCount: SALE.toLocaleString('en-US'),
       onOutOfStockProductCount: OUTOFSTOCK,
@@ -73,6 +67,6 @@ export function dashboardRoutes(
     })
   })
   center.on('GET /api/product/origin-search?_action=getProductStatusTypeCountMap', (call) => {
-    return json(products.get(channelOf(call).accountId) ?? {})
+    return json(products.counts(channelOf(call).accountId))
   })
 }
