@@ -4,20 +4,14 @@ import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
 import type { OrderPageResult } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'
-import { messageOf } from '../../base/errors'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
-import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import {
-  LoginOpenError,
-  LoginStatusError,
-  OtherAccountError,
-  type PageLimits,
-} from '../../market/center-work'
+import { OtherAccountError, type PageLimits } from '../../market/center-work'
 import { KeptPage } from '../../market/kept-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
+import { failedReading, STOPPED } from '../../market/store-orders'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import type { SmartstoreCenter } from '../center/smartstore-center'
@@ -48,7 +42,6 @@ interface Visit {
   limits: PageLimits
 }
 
-const STOPPED: Outcome = { state: 'skipped', message: '수집이 중지되었습니다.' }
 /** The store was found on another account, whose turn it is not. */
 const MOVED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 
@@ -104,8 +97,6 @@ export class SmartstoreOrders implements MarketOrders {
     } catch (error) {
       if (limits.signal?.aborted) return STOPPED
       if (error instanceof OtherAccountError) return MOVED
-      if (error instanceof LoginOpenError) return { state: 'skipped', message: error.message }
-      if (error instanceof LoginStatusError) return { state: error.state, message: error.reason }
       if (error instanceof LoggedOutError) {
         // The center's session may have ended since the last check, while the Naver login is still valid. A new check
         // renews the session.
@@ -116,13 +107,10 @@ export class SmartstoreOrders implements MarketOrders {
         if (slot !== undefined) governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }
       }
-      const message = messageOf(error, '주문 수집 실패')
-      const refused = error instanceof ChannelError
-      const cls =
-        refused || error instanceof CenterRequestError
-          ? classifyPageMessage(message)
-          : classifyFollowUp(error)
-      return { state: refused && error.code === 'WRONG_ACCOUNT' ? 'wrong-account' : 'error', message, cls }
+      const failed = failedReading(error)
+      if (!(error instanceof ChannelError || error instanceof CenterRequestError)) return failed
+      const cls = classifyPageMessage(error.message)
+      return { ...failed, state: error.code === 'WRONG_ACCOUNT' ? 'wrong-account' : 'error', cls }
     }
   }
 

@@ -1,0 +1,175 @@
+import type { FailureClass } from '../../shared/base/failure-class'
+import type { MarketArea } from '../../shared/market/marketplace'
+import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
+import type {
+  CenterOrderCounts,
+  StoreCollection,
+  StoreCollectionState,
+  StoreCollectResult,
+} from '../../shared/orders/snapshot'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import type { Clock } from '../base/clock'
+import { codeOf, messageOf } from '../base/errors'
+import { classifyFollowUp } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import { type CenterWork, LoginOpenError, LoginStatusError } from './center-work'
+import { LoggedOutError } from './market-governor'
+import type { CollectionRun, MarketOrders, ProductNumbers, ProductNumbersCache } from './market-orders'
+import type { SoldHistories, SoldRecord } from './sold-history'
+
+export interface StoreReading {
+  orders: OrderLine[]
+  sheets: OrderSheet[]
+  counts: CenterOrderCounts
+}
+
+/** Why a store's orders could not be read. */
+export interface FailedReading {
+  state: Exclude<StoreCollectionState, 'ok'>
+  /** For the seller. */
+  message?: string
+  /** For the log, which hears nothing of failures without one. */
+  code?: string
+  cls?: FailureClass
+}
+
+/** What is special about the orders of one marketplace; `StoreOrders` does the rest. */
+export interface OrderSource<Page> extends Pick<MarketOrders, 'confirmed' | 'forget'> {
+  readonly market: Exclude<MarketArea, 'smartstore'>
+  /** `sold` must hear of every product on the pages that are read. */
+  read(
+    page: Page,
+    store: CollectorStore,
+    run: { signal: AbortSignal; sold: SoldRecord },
+  ): Promise<StoreReading>
+  readNumbers(page: Page): Promise<ProductNumbers>
+  /** For errors that the seller should read in other words than their own. */
+  failure?(error: unknown): FailedReading | undefined
+}
+
+interface StoreOrdersDeps<Page> {
+  clock: Pick<Clock, 'now'>
+  center: Pick<CenterWork<{ storeId: string }, Page>, 'work'>
+  source: OrderSource<Page>
+  sold: SoldHistories
+  productNumbers: ProductNumbersCache
+}
+
+/**
+ * Reads the orders of a marketplace where each store is an account of its own, and writes down which products have sold.
+ * A collection that fails proves nothing about those that have not.
+ */
+export class StoreOrders<Page> implements MarketOrders {
+  constructor(private readonly deps: StoreOrdersDeps<Page>) {}
+
+  groupOf({ storeId }: CollectorStore): string {
+    return storeId
+  }
+
+  async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
+    for (const store of stores) {
+      if (run.signal.aborted) return
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      run.finished(await this.#collect(store, run))
+    }
+  }
+
+  confirmed(storeId: string, productOrderNos: readonly string[]) {
+    this.deps.source.confirmed?.(storeId, productOrderNos)
+  }
+
+  forget(storeId: string) {
+    this.deps.source.forget?.(storeId)
+  }
+
+  async #collect(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult> {
+    const { center, source } = this.deps
+    const { signal } = run
+    const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY, signal } as const
+    try {
+      const { orders, sheets, counts, numbers } = await center.work(store.storeId, job, (page) => {
+        run.started(store)
+        return this.#read(page, store, signal)
+      })
+      diag.touch(source.market, 'order-collect')
+      return { store: this.#row(store, { state: 'ok', counts }, numbers), orders, sheets }
+    } catch (error) {
+      this.#withdraw(store)
+      const failed = signal.aborted ? STOPPED : (source.failure?.(error) ?? failedReading(error))
+      this.#log(store, failed)
+      const { state, message } = failed
+      return { store: this.#row(store, { state, message }), orders: [] }
+    }
+  }
+
+  async #read(page: Page, store: CollectorStore, signal: AbortSignal) {
+    const sold = this.deps.sold.begin(store.storeId)
+    const reading = await this.deps.source.read(page, store, { signal, sold })
+    signal.throwIfAborted()
+    sold.finish()
+    return { ...reading, numbers: await this.#numbers(page, store, signal) }
+  }
+
+  async #numbers(page: Page, { storeId }: CollectorStore, signal: AbortSignal) {
+    const { source, productNumbers } = this.deps
+    if (!productNumbers.due(storeId)) return undefined
+    try {
+      return await source.readNumbers(page)
+    } catch (error) {
+      signal.throwIfAborted()
+      diag.log({
+        level: 'warn',
+        area: source.market,
+        operation: 'product-counts',
+        code: 'SUMMARY_FAILED',
+        message: `상품 현황 요약을 읽지 못했습니다(예전 값 유지): ${messageOf(error)}`,
+        cls: classifyFollowUp(error),
+        storeId,
+      })
+      // The attempt counts, or every collection would ask again.
+      return {}
+    }
+  }
+
+  #row(
+    { storeId, title }: CollectorStore,
+    result: Pick<StoreCollection, 'state' | 'message' | 'counts'>,
+    numbers?: ProductNumbers,
+  ): StoreCollection {
+    const { clock, productNumbers } = this.deps
+    return { storeId, title, ...result, collectedAt: clock.now(), ...productNumbers.carry(storeId, numbers) }
+  }
+
+  #withdraw({ storeId }: CollectorStore) {
+    try {
+      this.deps.sold.withdraw(storeId)
+    } catch {
+      // The log hears of files by itself. The store's own failure matters more.
+    }
+  }
+
+  #log({ storeId }: CollectorStore, { code, cls }: FailedReading) {
+    if (code === undefined) return
+    // Never the error's own text, which may quote a receiver.
+    const message = '주문 수집 실패'
+    diag.log({
+      level: 'warn',
+      area: this.deps.source.market,
+      operation: 'order-collect',
+      code,
+      message,
+      cls,
+      storeId,
+    })
+  }
+}
+
+export const STOPPED: FailedReading = { state: 'skipped', message: '수집이 중지되었습니다.' }
+
+export function failedReading(error: unknown): FailedReading {
+  if (error instanceof LoginOpenError) return { state: 'skipped', message: error.message }
+  if (error instanceof LoginStatusError) return { state: error.state, message: error.reason }
+  if (error instanceof LoggedOutError) return { state: 'logged-out' }
+  const message = messageOf(error, '주문 수집 실패')
+  return { state: 'error', message, code: codeOf(error) ?? 'COLLECT_ERROR', cls: classifyFollowUp(error) }
+}
