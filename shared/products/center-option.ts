@@ -12,3 +12,10 @@ export const clean = (text = '') =>
 export const centerOptionValue = (text: string | undefined): string => clean(clean(text).replaceAll(',', ' '))
 
 export const centerOptionName = (text: string | undefined): string => clean(text).slice(0, 25) || '옵션'
+
+/** Stands between the values of an option where they make one text. */
+export const JOINT = ' / '
+
+/** The option as one value, for products with a single group of options. */
+export const joinedValue = (attributes: readonly { value: string }[]): string =>
+  attributes.map(({ value }) => centerOptionValue(value)).join(JOINT)

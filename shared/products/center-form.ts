@@ -1,0 +1,210 @@
+import { isRecord } from '../base/checks'
+import type { OptionZeroResult, SoldOutOption } from './center-product'
+import { centerOptionValue, joinedValue, JOINT } from './center-option'
+import { sellerCode, withoutPrefix } from './seller-code'
+
+/*
+ * The form with which the SmartStore center edits a product. It comes and goes whole: a save replaces everything, so a
+ * rule changes its own copy, leaves the fields that it does not know as they are, and returns what to save. Applied to
+ * what it has saved, a rule changes nothing. That is how every save is proven.
+ */
+
+export const FORMAT_ERROR = '센터 상품 정보 형식이 바뀌었습니다'
+
+export type Fields = Record<string, unknown>
+
+export interface CenterForm extends Fields {
+  product: Fields
+}
+
+/** What a save sends. */
+export interface SaveBody {
+  product: Fields
+  savedTemplate: object
+  singleChannelProductMap: unknown
+}
+
+/** An option as the center sells it: one combination of values. */
+export interface CombinationRow extends Fields {
+  stockQuantity: number
+}
+
+export interface Edited {
+  body: SaveBody
+  /** Whether there is anything to save. */
+  changed: boolean
+}
+
+export const formatError = () => new Error(FORMAT_ERROR)
+
+export const isNumber = (value: unknown): value is number => Number.isFinite(value)
+
+const isForm = (form: unknown): form is CenterForm => isRecord(form) && isRecord(form.product)
+
+/** Returns a copy to edit. Throws when it is no form. */
+export function stockForm(form: unknown): CenterForm {
+  const copy: unknown = JSON.parse(JSON.stringify(form ?? null))
+  if (!isForm(copy)) throw formatError()
+  return copy
+}
+
+/** A form comes with more than may be sent back. */
+export const bodyOf = ({ product, singleChannelProductMap }: CenterForm): SaveBody => ({
+  product,
+  savedTemplate: {},
+  singleChannelProductMap,
+})
+
+/** Saves the product as it was read. */
+export const saveBody = (form: unknown): SaveBody => bodyOf(stockForm(form))
+
+export function optionInfo({ detailAttribute }: Fields): Fields | undefined {
+  const info = isRecord(detailAttribute) ? detailAttribute.optionInfo : undefined
+  return isRecord(info) ? info : undefined
+}
+
+export const hasOptions = (product: Fields): boolean => optionInfo(product)?.optionUsable === true
+
+export function combinations(rows: unknown): CombinationRow[] {
+  const isRow = (row: unknown): row is CombinationRow => isRecord(row) && isNumber(row.stockQuantity)
+  if (!Array.isArray(rows) || !rows.every(isRow)) throw formatError()
+  return rows
+}
+
+/** The row's value in each group of options. */
+export const rowNames = (row: Fields): string[] =>
+  [row.optionName1, row.optionName2, row.optionName3, row.optionName4, row.optionName5].filter(
+    (name): name is string => typeof name === 'string' && name.trim() !== '',
+  )
+
+const keyOf = (values: readonly string[]): string => values.toSorted().join('\u0001')
+
+/** The same text for the same values, in any order, also after the center has cleaned them. */
+export const optionKey = (values: readonly string[]): string => keyOf(values.map(centerOptionValue))
+
+/** The same for options of the supplier, which may have several values in one attribute. */
+export const optionValueKey = (attributes: readonly { value: string }[]): string =>
+  keyOf(
+    attributes
+      .flatMap(({ value }) => centerOptionValue(value).split(JOINT))
+      .map((piece) => piece.trim())
+      .filter((piece) => piece !== ''),
+  )
+
+/** A name may be one value, or the values of several attributes. */
+function rowKeys(row: Fields): string[] {
+  const names = rowNames(row)
+  const [name = '', second] = names
+  return second === undefined ? [optionKey([name]), optionKey(name.split(JOINT))] : [optionKey(names)]
+}
+
+/**
+ * Returns a test for the options that the row sells. Values that contain the joint are only found as the one name that
+ * was made of them.
+ */
+export function optionsOf(row: Fields): (attributes: readonly { value: string }[]) => boolean {
+  const keys = rowKeys(row)
+  return (attributes) =>
+    keys.includes(optionKey(attributes.map(({ value }) => value))) ||
+    keys.includes(optionKey([joinedValue(attributes)]))
+}
+
+/** Whether the row carries the supplier's code of this option, with or without our prefix. */
+export function hasCode({ sellerManagerCode, sellerManagementCode }: Fields, code: string): boolean {
+  const own = typeof sellerManagerCode === 'string' ? sellerManagerCode : sellerManagementCode
+  return typeof own === 'string' && code !== '' && [code, sellerCode(code)].includes(own.trim())
+}
+
+/** Takes the options that the supplier no longer has off sale. */
+export function zeroSoldOutOptions(
+  form: unknown,
+  soldOut: readonly SoldOutOption[],
+): Edited & OptionZeroResult {
+  const copy = stockForm(form)
+  const edited = { body: bodyOf(copy), zeroed: [], unmatched: [...soldOut], changed: false }
+  const info = optionInfo(copy.product)
+  if (info?.optionUsable !== true || !Array.isArray(info.optionCombinations)) return edited
+
+  const rows = combinations(info.optionCombinations).map((row) => ({ row, sells: optionsOf(row) }))
+  const zeroed = new Set<string>()
+  let changed = false
+  const unmatched = soldOut.filter(({ key = '', attributes }) => {
+    const code = withoutPrefix(key)
+    const found = rows.filter(
+      ({ row, sells }) => hasCode(row, code) || (attributes.length > 0 && sells(attributes)),
+    )
+    for (const { row } of found) {
+      if (!isNumber(row.id)) throw formatError()
+      zeroed.add(String(row.id))
+      changed ||= row.stockQuantity !== 0
+      row.stockQuantity = 0
+    }
+    return found.length === 0
+  })
+  return { ...edited, zeroed: [...zeroed], unmatched, changed }
+}
+
+/** Takes the whole product off sale. */
+export function zeroAllStock(form: unknown): Edited {
+  const copy = stockForm(form)
+  const { product } = copy
+  const sold = hasOptions(product) ? combinations(optionInfo(product)?.optionCombinations) : [product]
+  if (!sold.every(({ stockQuantity }) => isNumber(stockQuantity))) throw formatError()
+  const left = sold.filter(({ stockQuantity }) => stockQuantity !== 0)
+  for (const row of left) row.stockQuantity = 0
+  return { body: bodyOf(copy), changed: left.length > 0 }
+}
+
+/**
+ * Returns the stock to set when it is all that the body changes. The center's change of many products at once can set
+ * it then, which leaves the rest of the product unchecked. It refuses products with options.
+ */
+export function stockOnlyQuantity(form: unknown, body: unknown): number | undefined {
+  if (!isForm(form) || !isForm(body) || hasOptions(form.product) || hasOptions(body.product)) return undefined
+  const { stockQuantity } = body.product
+  const rest = (product: Fields) => JSON.stringify({ ...product, stockQuantity: 0 })
+  const only =
+    isNumber(stockQuantity) &&
+    stockQuantity !== form.product.stockQuantity &&
+    rest(form.product) === rest(body.product)
+  return only ? stockQuantity : undefined
+}
+
+export interface StockMismatch {
+  /** `side-effect`: something else has changed. */
+  kind: 'unchanged' | 'side-effect'
+  detail: string
+}
+
+/** Returns what is wrong after only the stock was to be changed. */
+export function stockOnlyMismatch(before: unknown, after: unknown, sent: number): StockMismatch | undefined {
+  if (!isForm(before) || !isForm(after)) return { kind: 'unchanged', detail: '상품을 다시 읽지 못함' }
+  const [was, is] = [before.product, after.product]
+  const changed = [
+    ...['salePrice', 'name'].filter((name) => was[name] !== is[name]),
+    ...(hasOptions(was) === hasOptions(is) ? [] : ['optionUsable']),
+  ]
+  if (changed.length > 0) return { kind: 'side-effect', detail: `재고 말고 바뀐 값: ${changed.join(', ')}` }
+  if (is.stockQuantity !== sent) {
+    return { kind: 'unchanged', detail: `재고 ${String(is.stockQuantity)} (기대 ${sent})` }
+  }
+  return sent > 0 && is.statusType === 'OUTOFSTOCK'
+    ? { kind: 'unchanged', detail: '재고는 들어갔지만 품절 상태 그대로' }
+    : undefined
+}
+
+/** For the log: the fields of the option information with their types and lengths, and none of its values. */
+export function optionInfoShape(form: unknown): string {
+  const info = isForm(form) ? optionInfo(form.product) : undefined
+  if (info === undefined) return 'none'
+  return Object.entries(info)
+    .map(([name, value]) => `${name}:${shapeOf(value)}`)
+    .join(',')
+}
+
+function shapeOf(value: unknown): string {
+  if (value === null) return 'null'
+  if (!Array.isArray(value)) return typeof value
+  const [first]: unknown[] = value
+  return `[${value.length}]${isRecord(first) ? `{${Object.keys(first).join('|')}}` : ''}`
+}

@@ -1,0 +1,258 @@
+import { isRecord, recordOf } from '../base/checks'
+import type { Store } from '../stores/store-record'
+import {
+  bodyOf,
+  type CombinationRow,
+  combinations,
+  type Fields,
+  formatError,
+  hasOptions,
+  isNumber,
+  optionInfo,
+  optionsOf,
+  rowNames,
+  type SaveBody,
+  stockForm,
+} from './center-form'
+import { centerOptionName, centerOptionValue, clean, joinedValue } from './center-option'
+import { immediateDiscount, makePrice, optionExtraRange, resolveOptionBaseSalePrice } from './sale-price'
+import { type CenterSyncResult, type OcSyncSnapshot, optionList } from './supplier-state'
+
+/** The center sells a product without options from a stock that never runs out by itself. */
+const ENOUGH = 9999
+const LONGEST_VALUE = 25
+const OPTION_SORT_TYPE = 'CREATE'
+const OUT_OF_RANGE = '옵션가가 네이버 허용 범위를 벗어납니다'
+const NONE_WITHOUT_EXTRA = '재고 있는 0원 옵션이 없습니다'
+
+type Synced = CenterSyncResult<SaveBody>
+type OcOption = OcSyncSnapshot['options'][number]
+type PricedOption = OcOption & { salePrice: number; stock: number }
+type StoreRates = Pick<Store, 'priceRates'>
+
+/**
+ * Brings the form of a product in line with the supplier: prices, discount, options and their stock. The result may be
+ * `blocked`; then nothing of it may be saved.
+ */
+export function syncFromOc(form: unknown, oc: OcSyncSnapshot, store: StoreRates): Synced {
+  const copy = stockForm(form)
+  const { product } = copy
+  const { salePrice } = product
+  if (!isNumber(salePrice)) throw formatError()
+  const result: Synced = {
+    body: bodyOf(copy),
+    changed: false,
+    salePrice: { from: salePrice, to: salePrice },
+    priced: 0,
+    zeroed: 0,
+    restocked: 0,
+    added: 0,
+    unmatched: [],
+  }
+  const options = oc.options
+    .filter(({ optionAttributes }) => optionAttributes.length > 0)
+    .map((option): PricedOption => {
+      const stock = Math.max(0, Math.trunc(option.quantity))
+      return { ...option, salePrice: makePrice(option.price, store.priceRates), stock }
+    })
+  const own = makePrice(oc.price, store.priceRates)
+  const base = resolveOptionBaseSalePrice(
+    own,
+    options.map((option) => option.salePrice),
+  )
+  if (hasOptions(product) !== options.length > 0) {
+    convertStructure(product, { options, base, allowed: oc.convertStructure === true }, result)
+    return result
+  }
+  applySalePrice(product, base, result)
+  if (options.length > 0) syncOptions(product, options, base, result)
+  else restock(product, result)
+  return result
+}
+
+/**
+ * Registration gives a product a discount in won, and adds the delivery fee when the store has moved that into the
+ * price. What is left beside the usual discount is taken for that fee, and stays.
+ */
+function applySalePrice(product: Fields, to: number, result: Synced) {
+  const { from } = result.salePrice
+  const policy = recordOf(product.customerBenefit).immediateDiscountPolicy
+  if (
+    isRecord(policy) &&
+    isRecord(policy.discountMethod) &&
+    policy.discountMethod.discountUnitType === 'WON'
+  ) {
+    const { value: present } = policy.discountMethod
+    if (!isNumber(present)) throw formatError()
+    const value = immediateDiscount(to) + Math.max(0, present - immediateDiscount(from))
+    for (const name of ['discountMethod', 'mobileDiscountMethod']) {
+      const method = recordOf(policy[name])
+      if (method.value === value && method.discountUnitType === 'WON') continue
+      policy[name] = { ...method, value, discountUnitType: 'WON' }
+      result.changed = true
+    }
+  }
+  product.salePrice = to
+  result.salePrice.to = to
+  result.changed ||= from !== to
+}
+
+function restock(product: Fields, result: Synced) {
+  if (!isNumber(product.stockQuantity)) throw formatError()
+  if (product.stockQuantity !== 0) return
+  product.stockQuantity = ENOUGH
+  result.restocked = 1
+  result.changed = true
+}
+
+function syncOptions(product: Fields, options: readonly PricedOption[], base: number, result: Synced) {
+  const { options: groups, optionCombinations } = recordOf(optionInfo(product))
+  const groupNames = Array.isArray(groups) ? groups.map((group) => recordOf(group).groupName) : []
+  const isText = (name: unknown) => typeof name === 'string'
+  if (groupNames.length === 0 || !groupNames.every(isText)) throw formatError()
+  const rows = combinations(optionCombinations)
+
+  const sold = rows.map(optionsOf)
+  for (const [index, row] of rows.entries()) {
+    if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
+    const option = options.find(({ optionAttributes }) => sold[index]?.(optionAttributes))
+    if (option !== undefined && row.price !== option.salePrice - base) {
+      row.price = option.salePrice - base
+      result.priced++
+      result.changed = true
+    }
+    const stock = option?.stock ?? 0
+    if (row.stockQuantity === stock) continue
+    if (stock === 0) result.zeroed++
+    else if (row.stockQuantity === 0) result.restocked++
+    row.stockQuantity = stock
+    result.changed = true
+  }
+
+  for (const { optionAttributes, salePrice, stock } of options) {
+    // The supplier may have two options that are one to the center, which cleans their values.
+    if (sold.some((sells) => sells(optionAttributes))) continue
+    const values = valuesFor(groupNames, optionAttributes)
+    if (values === undefined || !fits(values, optionAttributes)) {
+      result.unmatched.push({ attributes: optionAttributes })
+      continue
+    }
+    const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
+    const row = { price: salePrice - base, stockQuantity: stock, usable: true, ...names }
+    rows.push(row)
+    sold.push(optionsOf(row))
+    result.added++
+    result.changed = true
+  }
+  const blocked = refusalOf(rows, base, rows.some(isInStock))
+  if (blocked !== undefined) result.blocked = blocked
+}
+
+const fits = (values: readonly string[], attributes: OcOption['optionAttributes']) =>
+  values.every((value) => value.length <= LONGEST_VALUE) &&
+  attributes.every(({ value }) => centerOptionValue(value) !== '')
+
+const isInStock = ({ stockQuantity }: CombinationRow) => stockQuantity > 0
+
+/** Returns the option's value for each group of the product; undefined when they do not go together. */
+function valuesFor(
+  groupNames: readonly unknown[],
+  attributes: OcOption['optionAttributes'],
+): string[] | undefined {
+  if (groupNames.length === attributes.length) {
+    const named = groupNames.map((group) => attributes.find(({ name }) => clean(name) === group))
+    const others = attributes.filter((attribute) => !named.includes(attribute))
+    return named.map((attribute) => centerOptionValue((attribute ?? others.shift())?.value))
+  }
+  return groupNames.length === 1 ? [joinedValue(attributes)] : undefined
+}
+
+/** Returns why the center would not take these options, or would not sell them. */
+function refusalOf(rows: readonly CombinationRow[], base: number, needsOpenOne: boolean): string | undefined {
+  const { low, high } = optionExtraRange(base)
+  if (!rows.every(({ price }) => isNumber(price) && price >= low && price <= high)) return OUT_OF_RANGE
+  const hasOpenOne = rows.some((row) => row.price === 0 && isInStock(row))
+  return needsOpenOne && !hasOpenOne ? NONE_WITHOUT_EXTRA : undefined
+}
+
+interface Wanted {
+  options: readonly PricedOption[]
+  base: number
+  allowed: boolean
+}
+
+/** Gives a product options, or takes them away. */
+function convertStructure(product: Fields, wanted: Wanted, result: Synced) {
+  const { options, base, allowed } = wanted
+  const info = recordOf(optionInfo(product))
+  const { optionCombinations: before } = info
+  const summary =
+    options.length > 0
+      ? `단품 → 옵션 ${options.length}개(${optionList(options)})`
+      : `옵션 ${Array.isArray(before) ? before.length : 0}개 → 단품`
+  const next = allowed ? structureFor(wanted, info) : { refusal: '' }
+  if ('refusal' in next) {
+    result.blocked = `옵션 구성이 바뀌었습니다(${summary})${next.refusal && ` — ${next.refusal}`}`
+    return
+  }
+  applySalePrice(product, base, result)
+  const optionInformation = { ...info, ...next.info }
+  product.detailAttribute = { ...recordOf(product.detailAttribute), optionInfo: optionInformation }
+  product.stockQuantity = next.stockQuantity
+  result.changed = true
+  result.converted = summary
+}
+
+function structureFor(
+  { options, base }: Wanted,
+  { optionStandards }: Fields,
+): { info: Fields; stockQuantity: number } | { refusal: string } {
+  if (options.length === 0) {
+    const info = { optionUsable: false, options: [], optionCombinations: [], optionStandards: [] }
+    return { info, stockQuantity: ENOUGH }
+  }
+  const values = options.map(({ optionAttributes }) => joinedValue(optionAttributes))
+  const all = options.flatMap(({ optionAttributes }) => optionAttributes)
+  if (!fits(values, all) || new Set(values).size < values.length) {
+    return { refusal: '센터에 넣을 수 없는 옵션명이 있습니다' }
+  }
+  const rows = options.map(({ salePrice, stock }, index) =>
+    centerCombination(values[index], salePrice - base, stock),
+  )
+  const refusal = refusalOf(rows, base, true)
+  if (refusal !== undefined) return { refusal }
+  const info = {
+    optionUsable: true,
+    useStockManagement: true,
+    options: [centerOptionGroup(groupNameOf(options))],
+    optionCombinations: rows,
+    optionStandards: Array.isArray(optionStandards) ? optionStandards : [],
+  }
+  return { info, stockQuantity: rows.reduce((sum, row) => sum + row.stockQuantity, 0) }
+}
+
+function groupNameOf(options: readonly PricedOption[]): string {
+  const isSingle = options.every(({ optionAttributes }) => optionAttributes.length === 1)
+  return isSingle ? centerOptionName(options[0]?.optionAttributes[0]?.name) : '옵션'
+}
+
+/** A group with its name alone makes the center fail. */
+const centerOptionGroup = (groupName: string) => ({
+  groupName,
+  usable: true,
+  optionType: 'COMBINATION',
+  sortType: OPTION_SORT_TYPE,
+})
+
+/** With the same fields as a row that is added on the center's own page. */
+const centerCombination = (optionName1: string | undefined, price: number, stockQuantity: number) => ({
+  sellerManagerCode: '',
+  usable: true,
+  optionType: 'COMBINATION',
+  sortType: OPTION_SORT_TYPE,
+  isEnableSku: false,
+  skuInfo: {},
+  optionName1,
+  price,
+  stockQuantity,
+})
