@@ -10,6 +10,15 @@ export interface NaverLogin {
   password: string
 }
 
+/** A login at 11번가, with the only shop that it has. */
+export interface St11Login {
+  loginId: string
+  password: string
+  sellerNo: string
+  memberId: string
+  nickname: string
+}
+
 export interface OwnerclanLogin {
   userName: string
   password: string
@@ -47,6 +56,22 @@ export const saeromNaver: NaverLogin = {
   naverId: 'saerom_shop',
   commerceId: 'saerom@saeromshop.example',
   password: 'saerom-naver-1!',
+}
+
+export const hanaSt11: St11Login = {
+  loginId: 'hanamarket11',
+  password: 'hana-st11-1!',
+  sellerNo: '60310045',
+  memberId: 'hanamarket11',
+  nickname: '하나생활',
+}
+/** Its shop is not in the application yet. */
+export const saeromSt11: St11Login = {
+  loginId: 'saerom11',
+  password: 'saerom-st11-1!',
+  sellerNo: '60310072',
+  memberId: 'saerom11',
+  nickname: '새롬상회',
 }
 
 export const hanaOwnerclan: OwnerclanLogin = { userName: 'hanamarket', password: 'hana-owner-1!' }
@@ -87,7 +112,7 @@ export const tossStore = {
 export const st11Store = {
   storeId: 'store-hana-st11',
   title: '하나생활 11번가점',
-  st11: { sellerNo: '60310045', memberId: 'hanamarket11', nickname: '하나생활' },
+  st11: { sellerNo: hanaSt11.sellerNo, memberId: hanaSt11.memberId, nickname: hanaSt11.nickname },
   ownerclan: hanaOwnerclan,
 }
 

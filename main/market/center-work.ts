@@ -17,17 +17,18 @@ export interface SellerCenter<Store, Page> {
   /** Looks the store up anew. Rejects with a message for the seller when it can't. */
   storeOf(storeId: string): Promise<Store>
   /** Loads the center into a new page. */
-  enter: (page: WebPage) => Promise<void>
+  enter: (page: WebPage, slot: AccountSlot) => Promise<void>
   /**
    * Makes the page work for this store, whatever it was used for before. Returns the object that the work gets: the
-   * page with the marketplace's own way to send requests.
+   * page with the marketplace's own way to send requests. `label` names the work in messages.
    */
-  workFor(page: WebPage, store: Store, slot: AccountSlot): Promise<Page>
+  workFor(page: WebPage, store: Store, slot: AccountSlot, label: string): Promise<Page>
 }
 
 interface CenterWorkDeps<Store, Page> {
   governor: MarketGovernor
   lock: CenterSlotLock
+  /** Its `checkStatus` may reject with the reason why the account could not be checked. */
   session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'>
   /** Opens a hidden page in the browser session of this account. */
   openPage: (slot: AccountSlot) => Promise<WebPage>
@@ -46,6 +47,8 @@ export interface CenterJob {
 }
 
 export interface PageLimits {
+  /** Names the work in messages. That of the job unless given. */
+  label?: string
   /**
    * The limit from opening the page to the end of the work. Without it only the limits of the single requests apply.
    */
@@ -114,7 +117,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
       throw new LoggedOutError(center.market)
     }
     return this.hold(slot, options, () =>
-      work((limits, task) => this.onPage(slot, store, limits, task), store),
+      work((limits, task) => this.onPage(slot, store, { label: options.label, ...limits }, task), store),
     )
   }
 
@@ -144,7 +147,13 @@ export class CenterWork<Store extends { storeId: string }, Page> {
   async onPage<Result>(
     held: AccountSlot | undefined,
     store: Store,
-    { limitMs = Number.POSITIVE_INFINITY, tooLong = '센터 응답 시간 초과', signal, kept }: PageLimits,
+    {
+      label = '센터 작업',
+      limitMs = Number.POSITIVE_INFINITY,
+      tooLong = '센터 응답 시간 초과',
+      signal,
+      kept,
+    }: PageLimits,
     task: PageTask<Store, Page, Result>,
   ): Promise<Result> {
     const { center, openPage } = this.deps
@@ -153,7 +162,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     let ready: WebPage | undefined
     const wholeWork = async () => {
       const page = await pages.open(slot, openPage, center.enter)
-      const own = await center.workFor(page, store, slot)
+      const own = await center.workFor(page, store, slot, label)
       ready = page
       return task(own, store)
     }

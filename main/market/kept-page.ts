@@ -14,7 +14,7 @@ export class KeptPage {
   async open(
     slot: AccountSlot,
     openPage: (slot: AccountSlot) => Promise<WebPage>,
-    enter: (page: WebPage) => Promise<void>,
+    enter: (page: WebPage, slot: AccountSlot) => Promise<void>,
   ): Promise<WebPage> {
     if (this.#open?.partition === slot.partition && !this.#open.page.isDestroyed()) return this.#open.page
     this.close()
@@ -22,7 +22,7 @@ export class KeptPage {
     const page = await openPage(slot)
     if (this.#ended || closings !== this.#closings) page.destroy()
     else this.#open = { page, partition: slot.partition }
-    await enter(page)
+    await enter(page, slot)
     return page
   }
 

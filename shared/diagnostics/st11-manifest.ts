@@ -1,23 +1,158 @@
 import { marketplaces } from '../market/marketplace'
-import { type CapabilityManifest, withoutEndpoints } from './capability'
+import type { Capability, CapabilityEndpoint, CapabilityManifest } from './capability'
+import type { Expectation } from './contract-shape'
 
-const observed = withoutEndpoints('observe')
+type Details = Pick<CapabilityEndpoint, 'query' | 'expect' | 'mainChecked'>
+
+const endpoint =
+  (method: string, host: 'login' | 'apis' | 'soffice') =>
+  (path: string, details: Details = {}): CapabilityEndpoint => ({ method, host, path, ...details })
+
+/** The first label of each host's name. */
+const login = { get: endpoint('GET', 'login') }
+const apis = {
+  get: endpoint('GET', 'apis'),
+  post: endpoint('POST', 'apis'),
+  put: endpoint('PUT', 'apis'),
+}
+/** The seller office's own screens and their older requests. */
+const office = { get: endpoint('GET', 'soffice'), post: endpoint('POST', 'soffice') }
+
+/** Requests of the office's older parts are told apart by their `method`. */
+const action = (method: string, expect?: Expectation): Details => ({ query: { method }, expect })
+
+const observed = (
+  name: string,
+  label: string,
+  code: readonly string[],
+  endpoints: readonly CapabilityEndpoint[],
+): Capability => ({ name, label, mode: 'observe', endpoints, code })
+
+const PAGE = 'main/st11/center/st11-page.ts'
 
 export const st11: CapabilityManifest = {
   market: 'st11',
   label: marketplaces.st11.name,
   capabilities: [
-    observed('account', '계정 확인'),
-    observed('addresses', '출고지·반품지·발송예정일'),
-    observed('products', '상품 조회'),
-    observed('product-write', '상품 등록·수정'),
-    observed('categories', '카테고리 조회'),
-    observed('product-delete', '상품 판매중지(삭제)'),
-    observed('orders', '주문 조회'),
-    observed('claims', '취소·반품·교환 조회'),
-    observed('order-status', '발주확인'),
-    observed('shipping', '송장 등록'),
-    observed('claim-actions', '취소·반품·교환 처리'),
+    observed(
+      'account',
+      '계정 확인',
+      ['main/st11/session-response.ts', 'main/st11/accounts/account-check.ts'],
+      [
+        login.get('/auth/webapi/seller/authorization', {
+          expect: { resultCode: 'string', login: 'boolean', seller: 'boolean' },
+        }),
+        apis.get('/product/bruce/selleroffice/v1/main/login-seller', {
+          expect: { memberId: 'string', sellerNo: 'number', 'sellerNickName?': 'string' },
+        }),
+      ],
+    ),
+    observed(
+      'addresses',
+      '출고지·반품지·발송예정일',
+      [PAGE],
+      [
+        apis.get('/product/bruce/selleroffice/v1/delivery/default-address', {
+          expect: { outAddressSequence: 'number', inAddressSequence: 'number' },
+        }),
+        office.get('/register/addrSearch.tmall', { mainChecked: true }),
+        apis.get('/product/bruce/selleroffice/v1/delivery/send-close', {
+          expect: { '[]': 'object', '[].prdInfoTmpltNo': 'number', '[].prdInfoTmpltNm': 'string' },
+        }),
+        apis.post('/product/bruce/selleroffice/v1/delivery/send-close'),
+        apis.get('/product/bruce/selleroffice/v1/seller/return-change-cost'),
+      ],
+    ),
+    observed(
+      'products',
+      '상품 조회',
+      [PAGE, 'main/st11/product-list-query.ts'],
+      [
+        office.get('/product/SellProductAjaxAction.tmall', { mainChecked: true }),
+        office.get('/product/SellProductAction.tmall', {
+          ...action('getSellProductList'),
+          mainChecked: true,
+        }),
+        apis.get('/product/hulk/v2/product/{id}/detail'),
+        apis.get('/product/bruce/selleroffice/v1/product-list/', {
+          expect: { '[]': 'object', '[].requestId': 'string', '[].status': 'string' },
+        }),
+        apis.post('/product/bruce/selleroffice/v1/product-list/request-download', { mainChecked: true }),
+        apis.get('/product/bruce/selleroffice/v1/product-list/{id}/download-url', { mainChecked: true }),
+      ],
+    ),
+    observed(
+      'product-write',
+      '상품 등록·수정',
+      [PAGE],
+      [
+        office.post('/product/UnitProductRegAjaxAction.tmall', action('uploadBulkProduct')),
+        apis.put('/product/hulk/v2/product/{id}/update'),
+        apis.post('/product/hulk/v2/productCleansing/prdNm'),
+        apis.get('/product/bruce/selleroffice/v1/seller'),
+        apis.get('/product/bruce/selleroffice/v1/notifications'),
+      ],
+    ),
+    observed(
+      'categories',
+      '카테고리 조회',
+      [PAGE],
+      [
+        apis.get('/product/bruce/selleroffice/v1/category/search/recommend-by-product-name'),
+        apis.get('/product/bruce/selleroffice/v1/category/{id}/detail'),
+        apis.get('/product/bruce/selleroffice/v1/category/authority/{id}'),
+        apis.get('/product/bruce/selleroffice/v1/category/{id}/constraints'),
+      ],
+    ),
+    observed(
+      'product-delete',
+      '상품 판매중지(삭제)',
+      [PAGE],
+      [office.post('/product/SellProductAction.tmall', { mainChecked: true })],
+    ),
+    observed(
+      'orders',
+      '주문 조회',
+      [PAGE],
+      [
+        office.get(
+          '/escrow/OrderingLogisticsAction.tmall',
+          action('getOrderLogisticsList', { orderingLogistics: 'array', totalCount: 'number' }),
+        ),
+        apis.get('/product/bruce/selleroffice/v1/main/escrow-delivery'),
+      ],
+    ),
+    observed(
+      'claims',
+      '취소·반품·교환 조회',
+      [PAGE],
+      [
+        office.post(
+          '/escrow/OrderCancelManageList2nd.tmall',
+          action('getSellAjaxList', { dataList: 'array', totalCount: 'number' }),
+        ),
+        apis.get('/my11st/seller/claim/counts'),
+        office.get('/escrow/OrderCancelManageList2nd.tmall', action('getCancelMainInfoCnt')),
+      ],
+    ),
+    observed(
+      'order-status',
+      '발주확인',
+      [PAGE],
+      [office.post('/escrow/OrderCancelManage.tmall', action('setOrderConfirmProcesss'))],
+    ),
+    observed(
+      'shipping',
+      '송장 등록',
+      [PAGE],
+      [office.post('/escrow/shipping/getInvoiceList.tmall', action('insertSendFinishProcess'))],
+    ),
+    observed(
+      'claim-actions',
+      '취소·반품·교환 처리',
+      [PAGE],
+      [office.post('/escrow/OrderCancelManageList2nd.tmall', action('orderCancelRequestManage'))],
+    ),
   ],
   automations: {
     'order-collect': ['account', 'orders', 'claims'],

@@ -10,6 +10,8 @@ export interface SiteOptions<Session> {
   who?(call: Incoming & { session: Session | undefined }): Record<string, string | undefined>
   /** Throws a `Refusal` for a call that the site does not want, whatever its route. */
   admit?(call: Call<Session, unknown>): void
+  /** Headers of every answer, failures included. */
+  headers?: Record<string, string>
   /** Distinguishes calls with the same path; by default by the `operationName` of a JSON body. */
   operation?(call: Incoming): string | undefined
 }
@@ -115,9 +117,10 @@ export class Site<Session = undefined> {
     const carriesOut = failure.carriedOut ?? !replacesAnswer(failure)
     const good = carriesOut ? await this.#carryOut(call, this.#options.session?.(incoming)) : undefined
     this.#waiting = this.#waiting.filter((arrived) => !arrived())
+    const answer = failedAnswer(good, failure, call)
     return {
       call,
-      answer: failedAnswer(good, failure, call),
+      answer: { ...answer, headers: { ...this.#options.headers, ...answer.headers } },
       delayMs: failure.delayMs ?? 0,
       ending: failure.ending,
     }

@@ -2,7 +2,7 @@ import { type Call, Refusal, type Site, html, json, redirect, text, withCookies 
 import type { Channel } from './accounts'
 import { PAGE_DATA, accepts, badRequest, holds, sends } from './demands'
 import { CENTER, LOGIN_PAGE } from './hosts'
-import { escaped, page } from './page'
+import { escaped, page } from '../page'
 import type { CenterSession, Sessions, Visitor } from './sessions'
 import type { SourceName, Sources } from './sources'
 

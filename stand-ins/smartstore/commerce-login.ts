@@ -1,7 +1,8 @@
 import { Site, html, json, redirect, typedValuesScript, withCookies } from '../server'
 import { type Account, CAPTCHA, admit } from './accounts'
 import { ACCOUNTS_HOST, CENTER, LOGIN_CALLBACK, NAVER_ID_HOST } from './hosts'
-import { isTwoStepNumber, page, twoStepPage } from './page'
+import { page } from '../page'
+import { isTwoStepNumber, twoStepPage } from './page'
 import type { Sessions, Visitor } from './sessions'
 
 const NAVER_POPUP = `https://${NAVER_ID_HOST}/oauth2.0/authorize?response_type=code&client_id=commerce&redirect_uri=${encodeURIComponent(`https://${ACCOUNTS_HOST}/oauth/callback`)}`

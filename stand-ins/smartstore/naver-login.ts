@@ -1,7 +1,8 @@
 import { type Call, Site, html, redirect, withCookies } from '../server'
 import { type Account, CAPTCHA, admit } from './accounts'
 import { ACCOUNTS_HOST, NAVER_ID_HOST } from './hosts'
-import { isTwoStepNumber, page, twoStepPage } from './page'
+import { page } from '../page'
+import { isTwoStepNumber, twoStepPage } from './page'
 import type { Sessions, Visitor } from './sessions'
 
 /** Like the real page it has more than one submit button, of which only one is visible. */

@@ -1,0 +1,92 @@
+import type { Shell } from '../../../platform/shell'
+import { SECOND } from '../../../shared/base/time'
+import type { AnswerGuard, GuardedRequest } from '../../market/answer-guard'
+import { isSuccess, type RawAnswer } from '../../market/center-answer'
+import { type MarketGovernor, MarketCooldownError } from '../../market/market-governor'
+import type { AccountSlot } from '../../market/market-session'
+import { APIS, LOGIN, OFFICE } from '../hosts'
+import { st11ProbeUrl } from '../product-list-query'
+import { type AccountAnswers, isSignedIn, isSt11TwoFactorPage, St11BlockError } from '../session-response'
+
+interface AccountCheckDeps {
+  governor: MarketGovernor
+  guard: AnswerGuard
+  shell: Pick<Shell, 'session'>
+}
+
+export interface AskOptions {
+  /** A person waits for the answer, so it is also asked for during a pause. */
+  login?: boolean
+  limitMs?: number
+}
+
+const AUTHORIZATION = `${LOGIN}/auth/webapi/seller/authorization`
+const LOGIN_SELLER = `${APIS}/product/bruce/selleroffice/v1/main/login-seller`
+
+const LIMIT_MS = 10 * SECOND
+
+/**
+ * Asks 11번가 about the login of an account, in its browser session and without a page. Every question rejects with a
+ * `St11BlockError` when 11번가 blocks us: that says nothing about the login.
+ */
+export class AccountCheck {
+  constructor(private readonly deps: AccountCheckDeps) {}
+
+  /** Whether the account is logged in, and as whom. */
+  async ask(slot: AccountSlot, options: AskOptions = {}): Promise<AccountAnswers> {
+    const authorization = await this.#json(slot, AUTHORIZATION, options)
+    const answers = { authStatus: authorization.status, authData: authorization.data }
+    if (!isSignedIn(answers)) return answers
+    const seller = await this.#json(slot, LOGIN_SELLER, options)
+    return { ...answers, sellerStatus: seller.status, sellerData: seller.data }
+  }
+
+  /** Whether the seller office still wants a second factor. Without a clear answer it does. */
+  async wantsTwoFactor(slot: AccountSlot, options: AskOptions = {}): Promise<boolean> {
+    try {
+      const { status, text } = await this.#fetch(slot, st11ProbeUrl(), options)
+      return !isSuccess(status) || isSt11TwoFactorPage(text)
+    } catch (error) {
+      if (error instanceof St11BlockError) throw error
+      return true
+    }
+  }
+
+  async #json(slot: AccountSlot, url: string, options: AskOptions): Promise<RawAnswer> {
+    const { status, text } = await this.#fetch(slot, url, options)
+    const answer = { status, length: text.length, ...read(text) }
+    this.deps.guard.check(requestFor(url), answer)
+    return answer
+  }
+
+  async #fetch(slot: AccountSlot, url: string, { login = false, limitMs = LIMIT_MS }: AskOptions) {
+    const { governor, shell } = this.deps
+    await governor.pace('st11', { ignoreCooldown: login }).catch((error: unknown) => {
+      throw error instanceof MarketCooldownError ? new St11BlockError(error.cooldown) : error
+    })
+    try {
+      const headers = { accept: 'application/json', referer: `${OFFICE}/` }
+      const answer = await shell.session(slot.partition).fetch(url, { headers, timeoutMs: limitMs })
+      const text = answer.text()
+      const block = governor.observe('st11', answer.status, text)
+      if (block) throw new St11BlockError(block)
+      return { status: answer.status, text }
+    } finally {
+      // The request left some time after its turn, because the session may have had to be opened first.
+      governor.markSent('st11')
+    }
+  }
+}
+
+function read(text: string): Pick<RawAnswer, 'data' | 'parsed'> {
+  try {
+    return { data: JSON.parse(text), parsed: true }
+  } catch {
+    return { data: text, parsed: false }
+  }
+}
+
+function requestFor(url: string): GuardedRequest {
+  const { hostname, pathname } = new URL(url)
+  return { method: 'GET', host: hostname.split('.')[0] ?? '', path: pathname }
+}

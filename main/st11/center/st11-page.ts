@@ -1,0 +1,142 @@
+import text from '../../../in-page/st11-request?text'
+import type { St11File } from '../../../in-page/st11-request'
+import type { WebPage } from '../../../platform/shell'
+import { MINUTE, SECOND } from '../../../shared/base/time'
+import { CodedError } from '../../base/errors'
+import { pageScript } from '../../base/page-script'
+import type { AnswerGuard } from '../../market/answer-guard'
+import { isSuccess } from '../../market/center-answer'
+import { deadline } from '../../market/center-deadline'
+import { governedScript } from '../../market/governed-page'
+import type { MarketGovernor } from '../../market/market-governor'
+import { isSt11Address } from '../hosts'
+import {
+  isSt11TwoFactorPage,
+  ST11_TWO_FACTOR_MESSAGE,
+  St11BlockError,
+  st11JsonResult,
+  St11RequestError,
+} from '../session-response'
+import type { St11Store } from '../accounts/st11-accounts'
+
+const script = pageScript<typeof import('../../../in-page/st11-request')>(text)
+
+/** At most one of `body`, `form` and `file`. */
+export interface St11CallInit {
+  /** POST with a body, a form or a file, otherwise GET. */
+  method?: string
+  headers?: Record<string, string>
+  /** Sent as JSON. */
+  body?: unknown
+  /** Missing values are left out; all others are sent, also empty ones. */
+  form?: Readonly<Record<string, string | number | boolean | null | undefined>>
+  file?: St11File
+  /** Returns the answer's text even if it is JSON. */
+  as?: 'text'
+  timeoutMs?: number
+}
+
+interface St11PageDeps {
+  governor: MarketGovernor
+  guard: AnswerGuard
+  page: WebPage
+  store: St11Store
+  /** Names the work in messages. */
+  label: string
+  /** The office asks for a second factor instead of answering. */
+  twoFactorMet: () => void
+}
+
+/** A hidden page of the seller office that works for one store. `CenterWork` makes it, and ends it. */
+export class St11Page {
+  constructor(private readonly deps: St11PageDeps) {}
+
+  get store(): St11Store {
+    return this.deps.store
+  }
+
+  /**
+   * Sends a request to one of the hosts of 11번가, and returns the JSON of its answer:
+   *
+   *     const { orderingLogistics } = recordOf(await page.call(listUrl))
+   *     const rows = parseLegacyJson(await page.call(productListUrl({ limit: 500 }), { as: 'text' }))
+   *     await page.call(`${OFFICE}/escrow/…`, { form: { data: JSON.stringify(rows) } })
+   *
+   * The result is a text where the answer is no JSON and the manifest says that we check it ourselves (`mainChecked`),
+   * and undefined for an empty answer where that is normal. Requests that change something are sent once, never again.
+   * Several calls may run at a time.
+   *
+   * Rejects with a `St11RequestError` when 11번가 refuses, and with a `St11BlockError` when it blocks us. Every error has
+   * its failure class in `cls`; after a time-out or a lost connection (`upstream`, `network`) a change may have been made.
+   */
+  call(url: string, init: St11CallInit & { as: 'text' }): Promise<string>
+  call(url: string, init?: St11CallInit): Promise<unknown>
+  async call(url: string, init: St11CallInit = {}): Promise<unknown> {
+    const { governor, guard, store, twoFactorMet } = this.deps
+    const request = requestOf(url, init)
+    const answer = await this.#send(url, request, init.timeoutMs)
+    const { status, data } = answer
+    const block = governor.observe('st11', status, typeof data === 'string' ? data : '')
+    if (block) throw new St11BlockError(block)
+    // Before the guard, which would take the page for a change of the center.
+    if (isSt11TwoFactorPage(data)) {
+      twoFactorMet()
+      throw new CodedError('ST11_TWO_FACTOR', ST11_TWO_FACTOR_MESSAGE, { cls: 'auth' })
+    }
+    const { hostname, pathname, search } = new URL(url)
+    const { method } = request
+    const [host = ''] = hostname.split('.')
+    const verdict = guard.check({ method, host, path: pathname + search }, answer, store.storeId)
+    if (verdict.kind === 'empty') return undefined
+    const name = `${method} ${pathname}`
+    if (init.as !== 'text') return st11JsonResult(answer, verdict, name)
+    if (isSuccess(status)) return data
+    const cls = verdict.kind === 'failure' ? verdict.cls : 'unknown'
+    throw new St11RequestError(`HTTP ${status}`, { status, request: name, cls })
+  }
+
+  async #send(url: string, request: ReturnType<typeof requestOf>, limitMs = MINUTE) {
+    const { governor, page, label } = this.deps
+    const sendOnce = request.method !== 'GET'
+    const answer = await governedScript(governor, 'st11', page, () =>
+      deadline(
+        // The page's own limit is longer. It only stops a script that has blocked the page.
+        () => page.run(script.call('send', url, request), { timeoutMs: limitMs + SECOND, sendOnce }),
+        limitMs,
+        `11번가 ${label} 응답 시간 초과`,
+      ),
+    )
+    if (!('failure' in answer)) return answer
+    throw new CodedError('ST11_UNREACHABLE', `11번가 연결 실패: ${answer.failure}`, { cls: 'network' })
+  }
+}
+
+function requestOf(url: string, { method, headers, body, form, file, as }: St11CallInit) {
+  if (!isSt11Address(url)) {
+    const host = URL.canParse(url) ? new URL(url).hostname : url
+    throw new Error(`허용되지 않은 11번가 API 호스트입니다: ${host}`)
+  }
+  const [type, content] =
+    body !== undefined
+      ? ['application/json', JSON.stringify(body)]
+      : form !== undefined
+        ? ['application/x-www-form-urlencoded', encoded(form)]
+        : []
+  if (file !== undefined && content !== undefined) {
+    throw new Error('file 은 body 또는 form 과 동시에 지정할 수 없습니다.')
+  }
+  return {
+    method: method ?? (content === undefined && file === undefined ? 'GET' : 'POST'),
+    headers: { ...headers, ...(type !== undefined && { 'content-type': type }) },
+    body: content,
+    file,
+    asText: as === 'text',
+  }
+}
+
+const encoded = (form: NonNullable<St11CallInit['form']>): string =>
+  new URLSearchParams(
+    Object.entries(form).flatMap(([name, value]) =>
+      value === undefined || value === null ? [] : [[name, String(value)]],
+    ),
+  ).toString()

@@ -1,0 +1,86 @@
+import { noContent, Site } from '../server'
+import { type LoginMode, seededAccounts } from './accounts'
+import { APIS_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
+import { loginRoutes } from './login'
+import { productRoutes, seededProducts } from './products'
+import { Sessions, type Visitor } from './sessions'
+
+/**
+ * 11번가 for sellers: its login, the data of the seller office, and the office itself. A failure can be limited to an
+ * account by its login name:
+ *
+ *     const { login, apis, office, account, logIn, sessions, products } = standInSt11()
+ *     office.fail('GET /product/SellProductAjaxAction.tmall', { status: 429, who: { account: 'hanamarket11' } })
+ *     account('hanamarket11').mode = 'two-factor'               // from its next login on
+ *     sessions.demandTwoFactor(account('hanamarket11'))         // in the middle of its work
+ *     sessions.logOut(account('hanamarket11'))                  // the login is lost
+ */
+export function standInSt11() {
+  const accounts = seededAccounts()
+  const sessions = new Sessions()
+  const site = (host: string, headers?: Record<string, string>) =>
+    new Site<Visitor>(host, {
+      session: sessions.visitor,
+      headers,
+      who: ({ session }) => ({ account: session?.account.loginId }),
+    })
+  const login = site(LOGIN_HOST)
+  const office = site(OFFICE_HOST)
+  // The office's pages ask this host too, which browsers allow only with these headers.
+  const apis = site(APIS_HOST, {
+    'access-control-allow-origin': OFFICE,
+    'access-control-allow-credentials': 'true',
+  })
+  apis.on('OPTIONS /*', () => ({
+    ...noContent(),
+    headers: {
+      'access-control-allow-methods': 'GET, POST, PUT',
+      'access-control-allow-headers': 'content-type',
+    },
+  }))
+
+  const loginForm = loginRoutes({ login, apis, office }, accounts, sessions)
+  const products = seededProducts()
+  productRoutes(office, products)
+
+  const account = (loginId: string) => {
+    const found = accounts.find((other) => other.loginId === loginId)
+    if (!found) throw new Error(`nobody logs in as ${loginId}`)
+    return found
+  }
+  login.event('login-ends', {
+    title: 'A login ends',
+    fields: ['loginId'],
+    run: ({ loginId = '' }) => sessions.logOut(account(loginId)),
+  })
+  login.event('two-factor', {
+    title: 'The office asks a login for its second factor',
+    fields: ['loginId'],
+    run: ({ loginId = '' }) => sessions.demandTwoFactor(account(loginId)),
+  })
+  login.event('login-mode', {
+    title: 'What follows the password at the next logins: ok, two-factor or wrong-password',
+    fields: ['loginId', 'mode'],
+    run: ({ loginId = '', mode = '' }) => {
+      const modes: readonly LoginMode[] = ['ok', 'two-factor', 'wrong-password']
+      const known = modes.find((other) => other === mode)
+      if (!known) throw new Error(`no login mode is called ${mode}`)
+      account(loginId).mode = known
+    },
+  })
+
+  return {
+    sites: [login, apis, office],
+    login,
+    apis,
+    office,
+    /** Set `delayMs` to let the login form appear late. */
+    loginForm,
+    account,
+    sessions,
+    /** By seller number. */
+    products,
+    /** Returns the cookie of a login, for tests that do not go through the login page. */
+    logIn: (loginId: string) => ({ ...sessions.begin(account(loginId)), domain: ST11_PARENT }),
+  }
+}

@@ -1,0 +1,77 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { systemClock } from '../main/base/clock'
+import { AnswerGuard } from '../main/market/answer-guard'
+import { unpacedGovernor } from '../main/market/unpaced-governor'
+import { St11Accounts } from '../main/st11/accounts/st11-accounts'
+import { openSt11Center } from '../main/st11/center/st11-center'
+import { judgeSt11Response, st11BodyHint } from '../main/st11/session-response'
+import { testShell } from '../platform/chromium/test-shell'
+import { hanaSt11, st11Store } from '../stand-ins/seed'
+import { startFakeServer } from '../stand-ins/server'
+import { standInSt11 } from '../stand-ins/st11'
+
+/**
+ * The stand-in for 11번가, and a browser in which the seeded store's account is logged in. Requests are not slowed down.
+ * For tests and measurements of work in the seller office:
+ *
+ *     const setup = await st11Setup()
+ *     await setup.center.orders.work(setup.storeId, { label: '주문 수집', priority: 'order' }, (page) => …)
+ *     await setup.close()
+ */
+export async function st11Setup() {
+  const folder = await mkdtemp(join(tmpdir(), 'st11-setup-'))
+  const st11 = standInSt11()
+  const server = await startFakeServer(st11.sites)
+  const shell = testShell({ dataFolder: folder, standIns: server.address })
+  // Without a page that stays, the browser would open a window for each hidden one.
+  await shell.openHiddenPage('persist:stays')
+  const governor = unpacedGovernor()
+  const guard = new AnswerGuard({
+    clock: systemClock,
+    market: 'st11',
+    judge: judgeSt11Response,
+    hint: st11BodyHint,
+  })
+  const accounts = new St11Accounts({ dataFolder: folder, clock: systemClock, governor, guard, shell })
+  const { storeId, title } = st11Store
+  accounts.setStores([{ storeId, title, marketplaceType: 'st11', credentials: { st11: st11Store.st11 } }])
+  const slot = accounts.slots.create()
+  const logIn = async () => {
+    const cookie = {
+      ...st11.logIn(hanaSt11.loginId),
+      hostOnly: false,
+      path: '/',
+      secure: true,
+      httpOnly: true,
+    }
+    await shell.session(slot.partition).cookies.set(cookie)
+    await accounts.loggedIn(slot, await accounts.ask(slot, { login: true }))
+  }
+  await logIn()
+  const login = { open: false }
+  const center = openSt11Center({ governor, guard, shell, accounts, isLoginOpen: () => login.open })
+  return {
+    ...st11,
+    storeId,
+    slot,
+    shell,
+    accounts,
+    governor,
+    /** Set `open` to act as if a login window were open. */
+    loginWindow: login,
+    center,
+    isLoggedIn: () =>
+      !governor.isLoggedOut('st11', slot.slotId) &&
+      !accounts.isTwoFactor(slot.slotId) &&
+      st11.sessions.has(hanaSt11.loginId),
+    /** Logs the account in again, after a test has ended its login. */
+    logInAgain: logIn,
+    async close() {
+      await shell.close()
+      await server.stop()
+      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
