@@ -14,6 +14,8 @@ import type {
 import { creationBody, settingsPatch, settingsView } from '../../shared/stores/store-wire'
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
+import type { LlmRequest } from '../../shared/products/prepare/types'
+import type { PreparedProduct } from '../../shared/products/prepared-product'
 import type { ErrorReportItem, ErrorReportRecord } from '../../shared/notices/error-report'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import { MINUTE, SECOND } from '../../shared/base/time'
@@ -252,12 +254,15 @@ export class KovelaApi {
 
   /** At most 100 at a time, as for `productsByIds`. */
   randomProducts(count: number) {
-    return this.#ask<{ items: unknown[] }>('GET', `/products/random?count=${count}`)
+    return this.#ask<{ items: PreparedProduct[] }>('GET', `/products/random?count=${count}`)
   }
 
   /** Leaves out products that the backend does not know. */
   productsByIds(ids: readonly string[]) {
-    return this.#ask<{ items: unknown[] }>('GET', `/products?${new URLSearchParams({ ids: ids.join(',') })}`)
+    return this.#ask<{ items: PreparedProduct[] }>(
+      'GET',
+      `/products?${new URLSearchParams({ ids: ids.join(',') })}`,
+    )
   }
 
   forbiddenWords() {
@@ -272,7 +277,7 @@ export class KovelaApi {
     return this.#tell('POST', `/products/${encodeURIComponent(productId)}/suspended`, { body })
   }
 
-  llmChat(body: { systemPrompt: string; userContent: string; temperature?: number }) {
+  llmChat(body: LlmRequest) {
     return this.#ask<{ result: unknown }>('POST', '/llm/chat', { body, timeoutMs: LLM_TIMEOUT_MS })
   }
 

@@ -9,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { MINUTE, SECOND } from '../../shared/base/time'
 import type { Clock } from './clock'
 import { CodedError, codeOf } from './errors'
@@ -131,6 +131,10 @@ export function writeStateBytes(
   }
   if (flushFolder && process.platform !== 'win32') flushEntries(dirname(file))
 }
+
+/** The file in `folder` that belongs to an id, whatever text that is. */
+export const stateFileOf = (folder: string, id: string): string =>
+  join(folder, `${id.replaceAll(/[^\w-]/g, '_')}.json`)
 
 /** Renames a damaged file, so that its content is not lost, and returns its new name. */
 export function moveAside(file: string, now: number, mark = 'corrupt'): string {

@@ -8,3 +8,7 @@ export const recordOf = (value: unknown): Record<string, unknown> => (isRecord(v
 
 export const isIntegerBetween = (value: unknown, least: number, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most
+
+/** Returns a text, or a number written out; undefined for anything else. */
+export const textFrom = (value: unknown): string | undefined =>
+  typeof value === 'string' || Number.isFinite(value) ? String(value) : undefined

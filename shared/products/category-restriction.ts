@@ -1,6 +1,6 @@
 /** What the SmartStore center says about new products of a category. */
 export interface CategoryRestriction {
-  /** Certificates from which products of the category are not exempt, such as `CHILD_CERTIFICATION`. */
+  /** What it demands of each product, such as `CHILD_CERTIFICATION` or `UNIT_PRICE`. */
   exceptionalCategoryTypes?: readonly string[]
   /** Permissions that a store needs for it. */
   registAuthCategoryTypes?: readonly string[]

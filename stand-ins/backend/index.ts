@@ -3,12 +3,14 @@ import type { Account } from './account'
 import { appSettingsRoutes } from './app-settings'
 import { automationRoutes } from './automation'
 import { errorReportRoutes } from './error-reports'
+import { LanguageModel } from './language-model'
 import { notificationRoutes } from './notifications'
 import { type ProductPool, productRoutes } from './products'
 import { reportRoutes } from './reports'
 import { seededAccount, seededProducts } from './seed'
 import { Sessions, sessionRoutes, tokenOf } from './sessions'
 import { storeRoutes } from './stores'
+import { tagIndex } from './tag-index'
 
 export { failures } from './failures'
 
@@ -32,7 +34,8 @@ export function standInBackend({ now = Date.now, registerPartner }: BackendOptio
   const pool: ProductPool = {
     products: seededProducts(now()),
     forbiddenWords: ['최저가', '정품'],
-    askModel: () => ({}),
+    model: new LanguageModel(),
+    tags: tagIndex(),
   }
   const sessions = new Sessions(now)
   const { accounts } = sessions
@@ -51,6 +54,8 @@ export function standInBackend({ now = Date.now, registerPartner }: BackendOptio
   productRoutes(site, pool)
   return {
     site,
+    /** The backend and what it refers to. */
+    sites: [site, pool.tags.site] as const,
     /** The seeded account, the first in `accounts`; sign-ups add more. */
     account,
     accounts,

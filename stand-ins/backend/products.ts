@@ -1,5 +1,7 @@
 import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
+import type { LanguageModel } from './language-model'
+import { SEARCH_HOST, type tagIndex } from './tag-index'
 
 /** A product that the maker's product selection offers to the stores. */
 export interface PoolProduct extends Record<string, unknown> {
@@ -9,17 +11,11 @@ export interface PoolProduct extends Record<string, unknown> {
   status: string
 }
 
-export interface LlmRequest {
-  systemPrompt: string
-  userContent: string
-  temperature?: number
-}
-
 export interface ProductPool {
   products: PoolProduct[]
   forbiddenWords: string[]
-  /** Takes the place of the language model. By default it returns an empty result. */
-  askModel: (request: LlmRequest) => object
+  model: LanguageModel
+  tags: ReturnType<typeof tagIndex>
 }
 
 const LARGEST = 300 * 1024
@@ -66,13 +62,13 @@ export function productRoutes(site: BackendSite, pool: ProductPool) {
     return noContent()
   })
 
-  site.on<LlmRequest>('POST /llm/chat', (call) => {
+  site.on<{ systemPrompt: string; userContent: string }>('POST /llm/chat', (call) => {
     accountOf(call)
-    return json({ result: pool.askModel(call.body) })
+    return json({ result: pool.model.answer(call.body) })
   })
 
   site.on('GET /config/search', (call) => {
     accountOf(call)
-    return json({ host: 'https://search.kovela.example', manutagIndex: 'manutags', key: 'search-key-1' })
+    return json({ host: `https://${SEARCH_HOST}`, manutagIndex: 'manutags', key: pool.tags.key })
   })
 }

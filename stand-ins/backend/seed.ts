@@ -1,5 +1,6 @@
 import type { Store } from '../../shared/stores/store-record'
 import { DAY } from '../../shared/base/time'
+import { type NewGoods, pooledGoods } from '../new-goods'
 import { type SeededStore, seller, st11Store, stores, tossStore, webStore } from '../seed'
 import { type Account, newAccount } from './account'
 import type { PoolProduct } from './products'
@@ -70,7 +71,46 @@ const goods: readonly [productId: string, title: string, price: number, category
     ['W0A1B2K', '차량용 햇빛가리개 앞유리', 6_300, '햇빛가리개', ['햇빛가리개', '차량용품']],
   ]
 
-export const seededProducts = (now: number): PoolProduct[] =>
+export const seededProducts = (now: number): PoolProduct[] => [
+  ...soldProducts(now),
+  ...pooledGoods.map((goods) => newProduct(goods, now)),
+]
+
+/** The backend has prepared these. */
+function newProduct({ code, name, cost, category, keywords, colours }: NewGoods, now: number): PoolProduct {
+  const [core = '', ...others] = keywords
+  return {
+    productId: code,
+    title: name,
+    price: cost,
+    origin: '해외|아시아|중국',
+    description: `<p>${name}</p>`,
+    manufacturer: '한빛',
+    certificateInformation: [],
+    tags: keywords,
+    options: colours.map((colour, index) => ({
+      key: `${code}-${index + 1}`,
+      price: cost,
+      quantity: 1000,
+      optionAttributes: [{ name: '색상', value: colour }],
+    })),
+    deliveryType: 'DELIVERY',
+    deliveryFee: 3000,
+    images: [`https://image.ownerclan.example/${code}-1.jpg`],
+    naver: {
+      category: { id: category.id, fullName: category.path },
+      attributes: [],
+      tags: keywords.map((text, index) => ({ code: 1000 + index, text })),
+      manutags: [],
+    },
+    titleWords: { core, keywords: others, modifiers: ['튼튼한', '간편한'], specs: [] },
+    status: 'valid',
+    createdAt: now - 30 * DAY,
+    updatedAt: now - DAY,
+  }
+}
+
+const soldProducts = (now: number): PoolProduct[] =>
   goods.map(([productId, title, price, category, tags]) => ({
     productId,
     title,

@@ -1,6 +1,8 @@
 import type { OwnerclanOrderInput } from '../../shared/ownerclan/purchase-record'
 import { type Goods, campingGoods, homeGoods, livingGoods } from '../goods'
+import { type NewGoods, pooledGoods, unknownGoods } from '../new-goods'
 import type { OwnerclanLogin } from '../seed'
+import { type ItemDetails, detailsOf } from './item-details'
 
 export const itemStatuses = [
   'available',
@@ -30,7 +32,7 @@ interface ItemOption {
   optionAttributes: { name: string; value: string }[]
 }
 
-export interface Item {
+export interface Item extends ItemDetails {
   key: string
   id: string
   name: string
@@ -89,11 +91,23 @@ export class SupplierRefusal extends Error {}
 /** Goods of other wholesalers have none. */
 const itemKeyOf = ({ code }: Goods) => /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1]
 
+const soldAs = { category: { id: '50009002', path: '생활/건강>생활용품' }, keywords: ['생활용품'] }
+
 const itemOf = (goods: Goods): Item | undefined => {
-  const { name, cost, option } = goods
   const key = itemKeyOf(goods)
-  if (key === undefined) return undefined
+  return key === undefined ? undefined : newItem(key, { ...soldAs, ...goods })
+}
+
+const newItemOf = ({ code, colours, ...goods }: NewGoods): Item =>
+  newItem(code, { ...goods, option: { name: '색상', values: colours } })
+
+function newItem(
+  key: string,
+  goods: Pick<NewGoods, 'name' | 'cost' | 'category' | 'keywords'> & Pick<Goods, 'option'>,
+): Item {
+  const { name, cost, option } = goods
   return {
+    ...detailsOf(key, goods),
     key,
     id: key,
     name,
@@ -130,6 +144,7 @@ export class Warehouse {
       const item = itemOf(goods)
       if (item) this.items.set(item.key, item)
     }
+    for (const goods of [...pooledGoods, ...unknownGoods]) this.items.set(goods.code, newItemOf(goods))
   }
 
   account(userName: string | undefined): OwnerclanAccount {

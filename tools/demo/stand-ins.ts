@@ -29,7 +29,7 @@ export async function startStandIns(): Promise<StandIns> {
   const updates = standInUpdates()
   buySoldGoods(ownerclan.warehouse, smartstore.orders)
   const server = await startFakeServer([
-    backend.site,
+    ...backend.sites,
     ...ownerclan.sites,
     ...smartstore.sites,
     ...trial.sites,

@@ -1,12 +1,15 @@
 /* Failures after which the next product would fail as well. They are known by their codes. */
 
-const centerCodes: unknown[] = ['CENTER_UNAVAILABLE', 'CONTRACT_CHANGED']
-const modelCodes: unknown[] = ['LLM_UNAVAILABLE', 'RATE_LIMITED']
+const centerOutages: unknown[] = ['CENTER_UNAVAILABLE', 'CONTRACT_CHANGED']
+const outages: unknown[] = [...centerOutages, 'LLM_UNAVAILABLE', 'RATE_LIMITED']
 
-const codeOf = (error: unknown): unknown =>
-  typeof error === 'object' && error !== null && 'code' in error ? error.code : undefined
+const fieldsOf = (error: unknown): { name?: unknown; code?: unknown } =>
+  typeof error === 'object' && error !== null ? error : {}
 
-export const isCenterOutage = (error: unknown): boolean => centerCodes.includes(codeOf(error))
+export const isCenterOutage = (error: unknown): boolean => centerOutages.includes(fieldsOf(error).code)
 
-export const isOutage = (error: unknown): boolean =>
-  isCenterOutage(error) || modelCodes.includes(codeOf(error))
+/** Whether an error must end the preparation, also where a step could do without an answer. */
+export function shouldPropagate(error: unknown): boolean {
+  const { name, code } = fieldsOf(error)
+  return name === 'LLMServerDownError' || outages.includes(code)
+}

@@ -1,3 +1,4 @@
+import { textFrom } from '../../base/checks'
 import type { MarketCategory, ProductOption } from '../prepared-product'
 
 export interface LlmRequest {
@@ -50,10 +51,6 @@ export interface CategoryAttributeValue {
   maxAttributeValue?: string | number | null
   exposureOrder?: number
 }
-
-/** Reads a text out of an answer. A number is written out, and anything else is no text. */
-export const textFrom = (value: unknown): string | undefined =>
-  typeof value === 'string' || Number.isFinite(value) ? String(value) : undefined
 
 /** Reads a list of texts out of an answer. */
 export const stringArray = (value: unknown): string[] =>

@@ -1,9 +1,9 @@
-import { isIntegerBetween } from '../../../base/checks'
+import { isIntegerBetween, textFrom } from '../../../base/checks'
 import type { SeasonalData } from '../../prepared-product'
 import { numberFrom } from '../number-text'
 import { SYSTEM_SEASONAL } from '../prompts'
 import { CONFIDENT_YEAR_ROUND_CATEGORIES, SEASONAL_KEYWORD_RE } from '../seasonal-category-model'
-import { type AccumulatedWords, type LlmCaller, type PrepareInput, textFrom } from '../types'
+import type { AccumulatedWords, LlmCaller, PrepareInput } from '../types'
 
 const yearRound = (reason: string) => ({
   seasonal: {

@@ -1,13 +1,7 @@
-import { isRecord } from '../../../base/checks'
+import { isRecord, textFrom } from '../../../base/checks'
 import { collectEtcValues, filterCategoryAttrsByProduct, isSelectable, valueText } from '../helpers'
 import { SYSTEM_ATTRIBUTES } from '../prompts'
-import {
-  type CategoryAttribute,
-  type CategoryAttributeValue,
-  type LlmCaller,
-  type PrepareInput,
-  textFrom,
-} from '../types'
+import type { CategoryAttribute, CategoryAttributeValue, LlmCaller, PrepareInput } from '../types'
 import { categoryText } from './words-content'
 
 export interface SelectedAttribute extends CategoryAttributeValue {
