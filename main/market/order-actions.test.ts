@@ -261,3 +261,16 @@ test('a marketplace leaves out tracking numbers that it cannot take before anyth
     },
   })
 })
+
+test('a center that finds the store changed has it read again, and says why it takes no cancellation', async () => {
+  desk = {
+    confirm: sends(['new'], { failed: [{ productOrderNo: 'new', reason: '취소됨' }], outdated: true }),
+  }
+  const knowing: OrderCenter = { ...center, cancelRefusal: (_storeId, number) => `${number} is open` }
+  const knowingActions = new OrderActions({ center: knowing, ...deps })
+  await knowingActions.confirmMarketOrders('s', ['new'])
+  expect(events.at(-1)).toBe('refresh')
+  expect(await knowingActions.approveCancelRequests('s', ['new'])).toMatchObject({
+    data: { skipped: [{ productOrderNo: 'new', reason: 'new is open' }] },
+  })
+})

@@ -31,6 +31,8 @@ export interface FailedReading {
   /** For the log, which hears nothing of failures without one. */
   code?: string
   cls?: FailureClass
+  /** What the log says. It must not quote the center, which may name a receiver. */
+  logged?: string
 }
 
 /** What is special about the orders of one marketplace; `StoreOrders` does the rest. */
@@ -56,7 +58,7 @@ interface StoreOrdersDeps<Page> {
 }
 
 /**
- * Reads the orders of a marketplace where each store is an account of its own, and writes down which products have sold.
+ * Reads the orders of a marketplace store by store, and writes down which products have sold.
  * A collection that fails proves nothing about those that have not.
  */
 export class StoreOrders<Page> implements MarketOrders {
@@ -85,7 +87,7 @@ export class StoreOrders<Page> implements MarketOrders {
   async #collect(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult> {
     const { center, source } = this.deps
     const { signal } = run
-    const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY, signal } as const
+    const job = { label: '주문 수집', priority: 'order', signal } as const
     try {
       const { orders, sheets, counts, numbers } = await center.work(store.storeId, job, (page) => {
         run.started(store)
@@ -148,10 +150,8 @@ export class StoreOrders<Page> implements MarketOrders {
     }
   }
 
-  #log({ storeId }: CollectorStore, { code, cls }: FailedReading) {
+  #log({ storeId }: CollectorStore, { code, cls, logged: message = '주문 수집 실패' }: FailedReading) {
     if (code === undefined) return
-    // Never the error's own text, which may quote a receiver.
-    const message = '주문 수집 실패'
     diag.log({
       level: 'warn',
       area: this.deps.source.market,

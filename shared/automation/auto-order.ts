@@ -7,6 +7,7 @@ import type { OwnerclanSyncState } from '../orders/snapshot'
 import type { OwnerclanInfo } from '../ownerclan/match-record'
 import { classifyProductCode } from '../ownerclan/product-code'
 import type { Store } from '../stores/store-record'
+import { TOSS_PAYMENT_FEE_RATE } from '../toss/settlement'
 import type { AutoOrderState } from './marks'
 import { hasSupplierAccount, isServed, isSyncFresh } from './supplied-store'
 
@@ -93,8 +94,6 @@ export function autoOrderProfitRate(
   return ((revenue - cost - fee) / revenue) * 100
 }
 
-/** Toss takes this much of each payment besides its fee for the sale, in percent. */
-export const TOSS_PAYMENT_FEE_RATE = 3
 const VAT = 1.1
 
 /** What the marketplace keeps of these lines. Undefined when it is not known for each of them. */

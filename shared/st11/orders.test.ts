@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { timeOf } from '../orders/reading/values'
 import { centerCouriers } from '../orders/center-couriers'
 import { someLine } from '../orders/some-line'
 import { st11Couriers, st11DeliveryCompany } from './couriers'
@@ -10,7 +11,7 @@ import {
   st11OrderLine,
   st11OrderSheet,
 } from './orders'
-import { moneyOf, quantityOf, type SellerOfficeRow, timeOf } from './values'
+import { moneyOf, quantityOf, type SellerOfficeRow } from './values'
 
 const store = { storeId: 's', title: '하나생활 11번가점' }
 /** In the forms in which the seller office sends it. */

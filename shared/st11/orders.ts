@@ -2,8 +2,9 @@ import { recordOf } from '../base/checks'
 import type { ConfirmResult } from '../orders/action-results'
 import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
+import { optionalText, textOf, timeOf } from '../orders/reading/values'
 import type { CollectorStore } from '../stores/store-record'
-import { moneyOf, optionalText, quantityOf, type SellerOfficeRow, textOf, timeOf } from './values'
+import { moneyOf, quantityOf, type SellerOfficeRow } from './values'
 
 type Store = Pick<CollectorStore, 'storeId' | 'title'>
 
