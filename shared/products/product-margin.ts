@@ -1,5 +1,6 @@
-import { autoOrderProfitRate, TOSS_PAYMENT_FEE_RATE } from '../automation/auto-order'
+import { autoOrderProfitRate } from '../automation/auto-order'
 import type { MarketplaceType } from '../market/marketplace'
+import { TOSS_PAYMENT_FEE_RATE } from '../toss/settlement'
 
 /** What the marketplaces keep of a price, in percent. Real fees vary with the category and the seller's grade. */
 export const PRICE_FEE_ESTIMATES = {
