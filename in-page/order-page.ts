@@ -3,7 +3,9 @@ import { fingerprint } from '../shared/diagnostics/contract-shape'
 import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
 import { DAY } from '../shared/base/time'
 import { request } from './center-request'
-import { ownFetch, uncheckedFetch } from './own-fetch'
+import { merchantNo } from './merchant-no'
+import { type GraphqlQuery, ORDER_PAGE_SIZE, orderKinds } from './order-query'
+import { uncheckedFetch } from './own-fetch'
 
 const MOST_PAGES = 10
 
@@ -97,11 +99,6 @@ export interface OrderPageResult {
   productStatuses?: SideReading
 }
 
-export interface GraphqlQuery {
-  operationName: string
-  query: string
-}
-
 export interface OrderQuestion {
   now: number
   orders: GraphqlQuery
@@ -130,16 +127,8 @@ export async function readOrders(question: OrderQuestion): Promise<OrderPageResu
   const productStatuses = await readAside(question.productStatuses, '상품 상태별 수 조회 실패')
   const orders = await readList(question.orders, 'orderStatusList', orderFields, {
     ...common,
-    paging_size: 300,
-    sellerOrderSearchTypes: [
-      'NORMAL_ORDER',
-      'GIFTING',
-      'TODAY_DISPATCH',
-      'PRE_ORDER',
-      'SUBSCRIPTION',
-      'RENTAL',
-      'ARRIVAL_GUARANTEE',
-    ],
+    paging_size: ORDER_PAGE_SIZE,
+    sellerOrderSearchTypes: orderKinds,
   })
   const deliveries = await readList(question.deliveries, 'deliveryList', deliveryFields, {
     ...common,
@@ -150,16 +139,6 @@ export async function readOrders(question: OrderQuestion): Promise<OrderPageResu
     detailedOrderStatus: 'ALL',
   })
   return { counts, orders, deliveries, productCounts, productStatuses }
-}
-
-/** Load the work page again: the document that is open still has the number of the previous store. */
-async function merchantNo(): Promise<string> {
-  const answer = await ownFetch('/o/v3/n/sale/delivery', { headers: { accept: 'text/html' } })
-  if (!answer.ok) throw new Error(`판매관리 HTML HTTP ${answer.status}`)
-  // For some stores the page contains its state as a string within a string, with escaped quotes.
-  const [, found] = /merchantNo\\?"\s*:\s*\\?"(\d+)/.exec(await answer.text()) ?? []
-  if (found === undefined) throw new Error('merchantNo 를 찾지 못했습니다.')
-  return found
 }
 
 const json = { accept: 'application/json' }

@@ -1,5 +1,6 @@
 /* oxlint-disable no-underscore-dangle -- marks these names as ours, among those of the page */
 
+import type { ExportedProduct } from '../shared/products/product-csv'
 import type { ContractEvent } from './contract-hook'
 
 export type Fetch = typeof globalThis.fetch
@@ -30,6 +31,8 @@ interface PageGlobals {
   __kovelaDiagEvents?: ContractEvent[]
   /** Capabilities whose responses were as expected, one entry for each response. */
   __kovelaDiagOk?: string[]
+  /** Products that were read from an export and wait for the main process. */
+  __kovelaExported?: ExportedProduct[]
 }
 
 export const page: PageGlobals = globalThis

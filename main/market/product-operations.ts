@@ -44,6 +44,11 @@ export function markCenterRegisterGap(storeId: string, open: boolean) {
 export const isCenterRegistering = (storeId: string): boolean =>
   centerProductOperation(storeId) === 'register' || registerGaps.has(storeId)
 
+/** For what a person starts: it waits for the whole registration, its pauses included. Throws the reason. */
+export function refuseWhileRegistering(storeId: string, wanted: ProductOperationKind) {
+  if (isCenterRegistering(storeId)) throw new Error(refusal('register', wanted))
+}
+
 function refusal(present: ProductOperationKind, wanted: ProductOperationKind): string {
   const subject = productOperationSubject(present)
   return present === wanted

@@ -1,12 +1,13 @@
 import { isIntegerBetween, isRecord } from '../../shared/base/checks'
 import type { IpcResult } from '../../shared/bridge-contract/define'
+import { MAX_DELETE_COUNT, validDeleteRequest } from '../../shared/products/deletion-choices'
 import type { DeleteRequest, DeletionPlan } from '../../shared/products/deletion-record'
 import type { RegisterPreview, RegistrationRequest } from '../../shared/products/registration-record'
 import type { Store } from '../../shared/stores/store-record'
 import { isAppManaged } from '../../shared/stores/stores'
 import { codeOf, messageOf } from '../base/errors'
 
-const MOST_PRODUCTS = 1000
+const MOST_PRODUCTS = MAX_DELETE_COUNT
 
 interface ProductActionsDeps {
   /** All stores of the seller, as the backend lists them now. */
@@ -35,8 +36,6 @@ type Check<Request> = (request: unknown) => request is Request
 
 const isCounted = (request: unknown): request is { count: number } =>
   isRecord(request) && isIntegerBetween(request.count, 1, MOST_PRODUCTS)
-const isDeletion: Check<DeleteRequest> = (request): request is DeleteRequest =>
-  isCounted(request) && 'order' in request && (request.order === 'oldest' || request.order === 'sold-out')
 const listOfTexts =
   (pattern: RegExp): Check<string[]> =>
   (request): request is string[] =>
@@ -89,8 +88,8 @@ export function productActions({ listStores, deletion, registration }: ProductAc
   }
 
   return {
-    previewProductDeletion: action('deletion', isDeletion, deletion.preview),
-    deleteProducts: action('deletion', isDeletion, deletion.start),
+    previewProductDeletion: action('deletion', validDeleteRequest, deletion.preview),
+    deleteProducts: action('deletion', validDeleteRequest, deletion.start),
     deleteReviewedProducts: action('deletion', isProductNos, deletion.startReviewed),
     addRandomProducts: action('registration', isCounted, registration.start),
     previewRandomProducts: action('registration', isCounted, registration.preview),

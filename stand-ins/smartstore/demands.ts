@@ -47,7 +47,7 @@ export class Protection {
     const isDocument = method === 'GET' && !path.startsWith('/api/')
     if (isDocument) return
     fromCenterPage(call)
-    accepts(call, 'application/json')
+    if (!path.endsWith('/download')) accepts(call, 'application/json')
     const who = session?.center?.account ?? session?.account
     const { calls, withinMs } = this.limit
     const times = (this.#times.get(who) ?? []).filter((earlier) => earlier > time - withinMs)

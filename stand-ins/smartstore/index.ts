@@ -15,6 +15,7 @@ import { orderLists, otherQueries } from './orders/lists'
 import { OrderBook } from '../orders/order-book'
 import { productRoutes } from './products'
 import { BulkChanges } from './products/bulk'
+import { ProductExports } from './products/export'
 import { ProductBook } from './products/product-book'
 import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
@@ -36,6 +37,7 @@ import { Sources } from './sources'
  *     orders.find('ncp_hana_01', productOrderNo)!.trouble = 'refused'     // see `Trouble`
  *     products.byCode('ncp_hana_01', 'QV_W1A2B3C')                        // see `CenterProduct`
  *     bulkChanges.jobMs = Infinity                                        // a bulk change never ends
+ *     productExports.jobMs = Infinity                                     // nor does the export of products
  *     protection.limit = { calls: 2, withinMs: 500 }                      // whoever is faster gets a 429
  *     pages.ownRequests = 25                                              // of the delivery page itself
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
@@ -73,10 +75,11 @@ export function standInSmartstore() {
     products.fill(shop.accountId, shop.products)
   }
   const bulkChanges = new BulkChanges(products)
-  productRoutes(center, products, bulkChanges)
+  const productExports = new ProductExports(products)
+  productRoutes(center, products, bulkChanges, productExports)
   dashboardRoutes(center, orders, products)
   inquiryRoutes(center, questions)
-  salesRoutes(center, orders)
+  salesRoutes(center, orders, products)
   orderEvents(center, orders)
 
   const account = (naverId: string) => {
@@ -154,6 +157,7 @@ export function standInSmartstore() {
     orders,
     products,
     bulkChanges,
+    productExports,
     questions,
     executions: (productOrderNo: string) => executions(center, productOrderNo),
   }

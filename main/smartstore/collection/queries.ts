@@ -1,4 +1,4 @@
-import type { GraphqlQuery } from '../../../in-page/order-page'
+import type { GraphqlQuery } from '../../../in-page/order-query'
 
 /** Exactly as the center's own order pages send them, because it may refuse other queries. */
 

@@ -1,3 +1,4 @@
+import { DAY } from '../../../shared/base/time'
 import { type Call, type Site, json } from '../../server'
 import { channelOf } from '../center-login'
 import { type Query, answerQuery } from '../graphql'
@@ -26,6 +27,9 @@ interface DeliveryArguments extends ListArguments {
   orderStatus?: string
   detailedOrderStatus?: 'ALL' | 'NO_CLAIM'
 }
+
+const LONGEST_RANGE = 190 * DAY
+const OLDEST = 731 * DAY
 
 /** One page of the orders that were paid in the requested time; for unpaid ones the time of the order counts. */
 function pageOf(orders: readonly Order[], asked: ListArguments, mostRows: number) {
@@ -60,6 +64,10 @@ export function orderLists(center: Site<Visitor>, book: OrderBook) {
   center.on<Query>('POST /o/v3/graphql orderStatus_ForOrderStatus', (call) => {
     const own = ordersFor(call)
     return answerQuery(call, (asked: OrderArguments) => {
+      const from = Number(asked.dateRange_from)
+      if (Number(asked.dateRange_to) - from > LONGEST_RANGE || call.time - from > OLDEST) {
+        throw new Error('조회 기간이 올바르지 않습니다.')
+      }
       const kinds = asked.sellerOrderSearchTypes
       const wanted = own(asked).filter(({ kind, arrivalGuaranteed }) =>
         kinds.includes(arrivalGuaranteed ? 'ARRIVAL_GUARANTEE' : kind),

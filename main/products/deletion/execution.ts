@@ -1,0 +1,188 @@
+import { SECOND } from '../../../shared/base/time'
+import type { DeleteTarget, DeletionResult, UndeletedProduct } from '../../../shared/products/deletion-record'
+import type { SoldHistory } from '../../../shared/products/sold-history'
+import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
+import type { DeletePort, DeleteProductRow, DeletionJob } from '../../market/products/deletion'
+import { assertOwn, ForeignStoreError, protectionReason } from './protection'
+
+/** Products in one request. */
+export const DELETE_CHUNK = 100
+/** Waited before the store is read again. */
+const SETTLE_MS = 1.5 * SECOND
+const MOST_FAILED_POLLS = 3
+
+const UNKNOWN_START = '앞선 삭제 요청 결과를 확인하지 못해 보내지 않았습니다.'
+
+/** Answers that mean that nothing was begun. After every other one except STARTED it may have been. */
+const refusedStarts = new Map([
+  ['ALREADY_PROGRESS', '센터에서 다른 일괄 변경이 진행 중입니다. 끝난 뒤 다시 시도하세요.'],
+  ['BUSY', '센터 요청이 많습니다. 잠시 후 다시 시도하세요.'],
+])
+
+interface ExecutionOptions {
+  targets: readonly DeleteTarget[]
+  accountId: string
+  clock: Pick<Clock, 'now' | 'sleep'>
+  /** How long the marketplace may take for one batch. */
+  progressTimeoutMs: number
+  /** One step in the center, with the sales up to now. */
+  session: <Result>(
+    work: (port: DeletePort, history: Pick<SoldHistory, 'products'>) => Promise<Result>,
+  ) => Promise<Result>
+  /** One step that only looks. */
+  probe: <Result>(work: (port: DeletePort) => Promise<Result>) => Promise<Result>
+  onBatch: (result: DeletionResult, done: number, total: number) => void
+}
+
+export const batchesOf = (count: number): number => Math.ceil(count / DELETE_CHUNK)
+
+/**
+ * Deletes products for good, batch by batch. Each one is looked up right before its request, which is sent once whatever
+ * comes back. A product counts as deleted only when the marketplace no longer lists it. After a batch whose end nobody
+ * knows, nothing more is sent. Rejects only while nothing was sent.
+ */
+export async function executeDeletion(options: ExecutionOptions): Promise<DeletionResult> {
+  const { session, onBatch } = options
+  const targets = [...new Map(options.targets.map((target) => [target.id, target])).values()]
+  const total = batchesOf(targets.length)
+  const result: DeletionResult = { deleted: [], failed: [], uncertain: [], skipped: [] }
+  /** Why nothing more is sent. */
+  let stop: string | undefined
+  for (let batch = 0; batch < total; batch++) {
+    const chunk = targets.slice(batch * DELETE_CHUNK, (batch + 1) * DELETE_CHUNK)
+    if (stop === undefined) {
+      const sentBefore = result.deleted.length + result.failed.length + result.uncertain.length > 0
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- one batch after another
+        const sent = await session((port, history) =>
+          sendBatch({ port, history, chunk, result, accountId: options.accountId }),
+        )
+        // oxlint-disable-next-line no-await-in-loop
+        stop = typeof sent === 'string' ? sent : await settle(sent, options, result)
+      } catch (error) {
+        if (!sentBefore) throw error
+        stop =
+          error instanceof ForeignStoreError
+            ? '다른 스토어의 상품이 조회되어 보내지 않았습니다.'
+            : `삭제 직전 센터 확인에 실패해 보내지 않았습니다: ${messageOf(error)}`
+        result.skipped.push(...all(chunk, stop))
+      }
+    } else result.skipped.push(...all(chunk, stop))
+    onBatch(result, batch + 1, total)
+  }
+  return result
+}
+
+const all = (targets: readonly DeleteTarget[], reason: string): UndeletedProduct[] =>
+  targets.map(({ id }) => ({ id, reason }))
+
+interface Batch {
+  port: DeletePort
+  history: Pick<SoldHistory, 'products'>
+  chunk: readonly DeleteTarget[]
+  accountId: string
+  result: DeletionResult
+}
+
+/** Returns what was sent, or why nothing more may be. */
+async function sendBatch({
+  port,
+  history,
+  chunk,
+  accountId,
+  result,
+}: Batch): Promise<DeleteTarget[] | string> {
+  const rows = await port.findByChannelNos(chunk.map(({ channelProductNo }) => channelProductNo))
+  assertOwn(rows, accountId)
+  const byChannelNo = new Map(rows.flatMap((row) => row.channelNos.map((number) => [number, row] as const)))
+  const part = chunk.filter((target) => {
+    const reason = keepReason(target, byChannelNo.get(target.channelProductNo), history)
+    if (reason !== undefined) result.skipped.push({ id: target.id, reason })
+    return reason === undefined
+  })
+  if (part.length === 0) return part
+  let status: string | undefined
+  try {
+    ;({ status } = await port.startDelete(part.map(({ id }) => id)))
+  } catch {
+    result.uncertain.push(...all(part, '삭제 요청 결과를 확인하지 못했습니다. 센터에서 확인하세요.'))
+    return UNKNOWN_START
+  }
+  if (status === 'STARTED') return part
+  const refusal = refusedStarts.get(status ?? '')
+  if (refusal !== undefined) {
+    result.failed.push(...all(part, refusal))
+    return refusal
+  }
+  result.uncertain.push(...all(part, '센터 응답을 해석하지 못했습니다. 센터에서 삭제 여부를 확인하세요.'))
+  return UNKNOWN_START
+}
+
+function keepReason(
+  target: DeleteTarget,
+  row: DeleteProductRow | undefined,
+  { products }: Pick<SoldHistory, 'products'>,
+): string | undefined {
+  if (row === undefined) return '센터에서 찾지 못했습니다. 이미 삭제되었을 수 있습니다.'
+  if (row.id !== target.id) return '센터의 상품번호와 다릅니다.'
+  if (row.status === 'DELETE') return '이미 삭제된 상품입니다.'
+  return protectionReason(row, products)?.reason
+}
+
+/** Finds out what became of the products that were sent. Returns why nothing more may be sent, if so. */
+async function settle(
+  sent: readonly DeleteTarget[],
+  options: ExecutionOptions,
+  result: DeletionResult,
+): Promise<string | undefined> {
+  if (sent.length === 0) return undefined
+  const { clock, probe } = options
+  const job = await lastProgress(options)
+  await clock.sleep(SETTLE_MS)
+  const channelNos = sent.map(({ channelProductNo }) => channelProductNo)
+  const remaining = await probe((port) => port.findByChannelNos(channelNos)).then(
+    (rows) => new Set(rows.filter(({ status }) => status !== 'DELETE').map(({ id }) => id)),
+    () => undefined,
+  )
+  for (const { id, channelProductNo } of sent) {
+    if (remaining === undefined) {
+      const reason = '삭제 후 센터 확인에 실패했습니다. 센터에서 확인하세요.'
+      result.uncertain.push({ id, reason })
+    } else if (remaining.has(id)) {
+      const refusal = job?.completed && !job.successIds.includes(id) && refusalOf(job, id, channelProductNo)
+      if (refusal) result.failed.push({ id, reason: refusal })
+      else {
+        const reason = '센터 반영을 확인하지 못했습니다. 잠시 뒤 센터에서 확인하세요.'
+        result.uncertain.push({ id, reason })
+      }
+    } else result.deleted.push(id)
+  }
+  return job?.completed ? undefined : '센터 일괄 변경이 끝나지 않아 남은 상품은 보내지 않았습니다.'
+}
+
+const refusalOf = ({ messages, errorMessage }: DeletionJob, id: string, channelProductNo: string) =>
+  messages.get(id) || messages.get(channelProductNo) || errorMessage
+
+/** Waits until the marketplace has finished, or the time is up. Returns the last that it said. */
+async function lastProgress({
+  clock,
+  probe,
+  progressTimeoutMs,
+}: ExecutionOptions): Promise<DeletionJob | undefined> {
+  const deadline = clock.now() + progressTimeoutMs
+  let last: DeletionJob | undefined
+  let failures = 0
+  for (let poll = 0; clock.now() < deadline && !last?.completed && failures < MOST_FAILED_POLLS; poll++) {
+    // oxlint-disable-next-line no-await-in-loop -- one question after another
+    await clock.sleep((poll < 3 ? 1 : poll < 6 ? 3 : 5) * SECOND)
+    try {
+      // oxlint-disable-next-line no-await-in-loop
+      last = (await probe((port) => port.progress())) ?? last
+      failures = 0
+    } catch {
+      failures += 1
+    }
+  }
+  return last
+}

@@ -1,0 +1,81 @@
+import { isRecord } from '../../../shared/base/checks'
+import { DAY } from '../../../shared/base/time'
+import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
+import {
+  historyComplete,
+  historyWindows,
+  mergeSoldWindow,
+  resumableHistory,
+  type SoldHistory,
+} from '../../../shared/products/sold-history'
+import type { Clock } from '../../base/clock'
+import { moveAside, readState, writeState } from '../../base/state-file'
+import type { DeletePort } from '../../market/products/deletion'
+import { storeFile } from '../store-file'
+
+type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
+
+interface SalesHistoryDeps {
+  clock: Pick<Clock, 'now'>
+  folder: string
+}
+
+/** Remembers what each store has sold, so that two years of orders are read only once. */
+export class SalesHistory {
+  constructor(private readonly deps: SalesHistoryDeps) {}
+
+  /**
+   * Returns the sales up to now. Call it in a step of the store's center. Rejects when they are not known completely:
+   * nothing may be deleted then.
+   */
+  async refresh(storeId: string, port: Pick<DeletePort, 'orders'>, accountId: string): Promise<KnownSales> {
+    const startedAt = this.deps.clock.now()
+    if (port.orders === undefined) {
+      return { products: new Map(), coveredFrom: startedAt - LOOKBACK_DAYS * DAY }
+    }
+    const file = storeFile(this.deps.folder, storeId)
+    let history = resumableHistory(this.#load(file), accountId, startedAt)
+    for (const window of historyWindows(history, startedAt)) {
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      history = mergeSoldWindow(history, accountId, window, await port.orders(window))
+      // After each part, so that a first reading that breaks off goes on from there.
+      this.#save(file, history)
+    }
+    if (history === undefined || !historyComplete(history, accountId, startedAt)) {
+      throw new Error('판매 이력을 끝까지 확인하지 못해 삭제하지 않았습니다.')
+    }
+    return history
+  }
+
+  #load(file: string): SoldHistory | undefined {
+    const reading = readState(file, historyIn)
+    if (reading.state === 'unreadable') {
+      throw new Error('판매 이력 파일을 읽지 못했습니다.', { cause: reading.error })
+    }
+    if (reading.state === 'damaged') moveAside(file, this.deps.clock.now())
+    return reading.state === 'read' ? reading.content : undefined
+  }
+
+  #save(file: string, history: SoldHistory) {
+    try {
+      writeState(file, { version: 1, ...history, products: Object.fromEntries(history.products) })
+    } catch {
+      // It is only read again next time.
+    }
+  }
+}
+
+/** One bad entry makes the whole file worthless: nobody knows what else is missing. */
+function historyIn(json: unknown): SoldHistory {
+  const { version, accountId, coveredFrom, coveredTo, products } = isRecord(json) ? json : {}
+  const isTime = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+  if (version !== 1 || typeof accountId !== 'string' || !isTime(coveredFrom) || !isTime(coveredTo)) {
+    throw new Error('not a sales history')
+  }
+  if (!isRecord(products)) throw new Error('not a list of products')
+  const entries = Object.entries(products).map(([number, soldAt]): [string, number] => {
+    if (!/^\d+$/.test(number) || typeof soldAt !== 'number') throw new Error('not a product')
+    return [number, soldAt]
+  })
+  return { accountId, coveredFrom, coveredTo, products: new Map(entries) }
+}

@@ -1,0 +1,101 @@
+/*
+ * The file in which the SmartStore center exports a store's products. It has over a hundred columns, of which we need
+ * three, and is read row by row, so that a large store's table is never in memory as a whole.
+ */
+
+/** The file is not what we know. The names of its columns help to find out why; they are no one's data. */
+export class ProductCsvError extends Error {
+  constructor(
+    message: string,
+    readonly headers: string[] = [],
+  ) {
+    super(message)
+  }
+}
+
+export interface ExportedProduct {
+  channelNo: string
+  name?: string
+  code?: string
+}
+
+const COLUMNS = ['상품번호(스마트스토어)', '판매자상품코드', '상품명'] as const
+
+/** Calls `onRow` with the fields of each row. */
+export function readCsv(text: string, onRow: (fields: string[]) => void) {
+  let at = text.startsWith('\uFEFF') ? 1 : 0
+  while (at < text.length) {
+    const fields: string[] = []
+    do {
+      if (fields.length > 0) at += 1
+      const [field, end] = text[at] === '"' ? quoted(text, at) : plain(text, at)
+      fields.push(field)
+      at = end
+    } while (text[at] === ',')
+    if (text[at] === '\r') at += 1
+    if (text[at] === '\n') at += 1
+    onRow(fields)
+  }
+}
+
+const COMMA = 44
+const LINE_FEED = 10
+const RETURN = 13
+
+const endsField = (code: number) => code === COMMA || code === LINE_FEED || code === RETURN
+
+function plain(text: string, start: number): [field: string, end: number] {
+  let end = start
+  // Past the end of the text there is no code.
+  while (end < text.length && !endsField(text.charCodeAt(end))) end += 1
+  return [text.slice(start, end), end]
+}
+
+function quoted(text: string, start: number): [field: string, end: number] {
+  let field = ''
+  let from = start + 1
+  for (;;) {
+    const quote = text.indexOf('"', from)
+    if (quote === -1) {
+      throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표가 닫히지 않았습니다.')
+    }
+    field += text.slice(from, quote)
+    const end = quote + 1
+    if (text[end] !== '"') {
+      if (end < text.length && !endsField(text.charCodeAt(end))) {
+        throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표 뒤에 잘못된 글자가 있습니다.')
+      }
+      return [field, end]
+    }
+    // Two quotes stand for one.
+    field += '"'
+    from = end + 1
+  }
+}
+
+/** Returns the products in the order of the file, each once. */
+export function productsInCsv(text: string): ExportedProduct[] {
+  const products = new Map<string, ExportedProduct>()
+  let columns: number[] | undefined
+  readCsv(text, (fields) => {
+    if (columns === undefined) {
+      columns = columnsIn(fields.map((label) => label.trim()))
+      return
+    }
+    const [channelNo = '', code, name] = columns.map((column) => fields[column]?.trim())
+    // The center repeats the line with the names of the columns.
+    if (!/^\d+$/.test(channelNo) || products.has(channelNo)) return
+    products.set(channelNo, { channelNo, ...(name && { name }), ...(code && { code }) })
+  })
+  if (columns === undefined) throw new ProductCsvError('스마트스토어 상품 엑셀 파일이 비어 있습니다.')
+  return [...products.values()]
+}
+
+function columnsIn(labels: readonly string[]): number[] {
+  const columns = COLUMNS.map((name) => labels.indexOf(name))
+  if (!columns.includes(-1)) return columns
+  throw new ProductCsvError(
+    `스마트스토어 상품 엑셀에서 열(${COLUMNS.join('·')})을 찾지 못했습니다 — 파일 형식이 바뀌었을 수 있습니다.`,
+    labels.slice(0, 40).map((label) => label.slice(0, 40)),
+  )
+}
