@@ -15,6 +15,7 @@ import { creationBody, settingsPatch, settingsView } from '../../shared/stores/s
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
 import type { LlmRequest } from '../../shared/products/prepare/types'
+import { poolProducts } from '../../shared/products/pool-product'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import type { ErrorReportItem, ErrorReportRecord } from '../../shared/notices/error-report'
 import type { ServerNotification } from '../../shared/notices/server-notification'
@@ -254,15 +255,12 @@ export class KovelaApi {
 
   /** At most 100 at a time, as for `productsByIds`. */
   randomProducts(count: number) {
-    return this.#ask<{ items: PreparedProduct[] }>('GET', `/products/random?count=${count}`)
+    return this.#pool(`/products/random?count=${count}`)
   }
 
   /** Leaves out products that the backend does not know. */
   productsByIds(ids: readonly string[]) {
-    return this.#ask<{ items: PreparedProduct[] }>(
-      'GET',
-      `/products?${new URLSearchParams({ ids: ids.join(',') })}`,
-    )
+    return this.#pool(`/products?${new URLSearchParams({ ids: ids.join(',') })}`)
   }
 
   forbiddenWords() {
@@ -283,6 +281,11 @@ export class KovelaApi {
 
   searchConfig() {
     return this.#ask<{ host: string; manutagIndex: string; key: string }>('GET', '/config/search')
+  }
+
+  async #pool(route: string): Promise<{ items: PreparedProduct[] }> {
+    const { items } = await this.#ask<{ items: unknown }>('GET', route)
+    return { items: poolProducts(items) }
   }
 
   /** Checks only that the answer is an object. Its fields are checked where they are used. */

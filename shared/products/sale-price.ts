@@ -42,3 +42,9 @@ export const optionExtraRange = (salePrice: number): { low: number; high: number
   low: salePrice < 2000 ? 0 : -salePrice * 0.5,
   high: salePrice < 10_000 ? salePrice : salePrice * 0.5,
 })
+
+/** What the customer pays for sending a product back, and for an exchange. */
+export function computeClaimFees(deliveryFee: number) {
+  const returnShippingFee = deliveryFee > 0 ? deliveryFee + 500 : 3500
+  return { returnShippingFee, exchangeShippingFee: 2 * returnShippingFee }
+}
