@@ -1,19 +1,44 @@
 import { isIntegerBetween, isRecord } from '../base/checks'
 import { entryOf, readPerStore } from '../stores/per-store'
 import type { AppSettings, AutoFillSetting, PerStore } from '../account/settings-record'
+import type { MarketplaceType } from '../market/marketplace'
+
+export const AUTO_FILL_MAX_COUNT = 100_000
+
+/** The most products that a store may be filled up to. 11st itself allows no more on sale. */
+const mostProducts: Readonly<Record<MarketplaceType, number>> = {
+  naver: AUTO_FILL_MAX_COUNT,
+  toss: 10_000,
+  st11: 5000,
+}
+export const autoFillMaxCount = (market: MarketplaceType): number => mostProducts[market]
+
+/** `limit` fills a store as far as its marketplace allows. */
+export const DEFAULT_FILL = { mode: 'limit', count: 1000 } as const
 
 /** Returns the valid settings only. Early versions saved just `true` or `false`. */
 export const normalizeFillStores = (value: unknown): PerStore<AutoFillSetting> =>
   readPerStore(value, (entry) => {
-    if (typeof entry === 'boolean') return { enabled: entry, mode: 'limit', count: 1000 }
+    if (typeof entry === 'boolean') return { enabled: entry, ...DEFAULT_FILL }
     if (!isRecord(entry)) return undefined
     const { enabled, mode, count } = entry
     const valid =
       typeof enabled === 'boolean' &&
       (mode === 'limit' || mode === 'count') &&
-      isIntegerBetween(count, 1, 100_000)
+      isIntegerBetween(count, 1, AUTO_FILL_MAX_COUNT)
     return valid ? { enabled, mode, count } : undefined
   })
+
+/** How many products are still to be registered. `limitRoom`: how many the marketplace allows, where it says so. */
+export function autoFillRoom(
+  { mode, count }: Pick<AutoFillSetting, 'mode' | 'count'>,
+  current: number,
+  limitRoom?: number,
+): number {
+  const toTarget = Math.max(0, count - current)
+  if (limitRoom === undefined) return toTarget
+  return mode === 'limit' ? limitRoom : Math.min(limitRoom, toTarget)
+}
 
 export interface AutoFillChange {
   storeId: string
@@ -36,8 +61,9 @@ export function describeAutoFillChanges(before: AppSettings, after: AppSettings)
   })
 }
 
-const isFilled = ({ autoFillStores }: AppSettings, storeId: string) =>
+export const isFilled = ({ autoFillStores }: AppSettings, storeId: string): boolean =>
   entryOf(autoFillStores, storeId)?.enabled === true
 
-const isPaused = ({ autoFillPaused }: AppSettings, storeId: string) =>
+/** Nothing is registered or exchanged by itself in the store, whatever is switched on. */
+export const isPaused = ({ autoFillPaused }: AppSettings, storeId: string): boolean =>
   entryOf(autoFillPaused, storeId) === true

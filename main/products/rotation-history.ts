@@ -1,0 +1,68 @@
+import { isIntegerBetween, isRecord } from '../../shared/base/checks'
+import type { RotationState } from '../../shared/products/rotation-record'
+import type { Clock } from '../base/clock'
+import { type KeptState, addMissing, keepState } from '../base/state-file'
+
+type Entry = Omit<RotationState, 'nextAt'>
+
+/** When the products of each store were exchanged, and what came of it. */
+export class RotationHistory {
+  readonly #stores = new Map<string, Entry>()
+  readonly #kept: KeptState
+
+  constructor(deps: { file: string; clock: Clock }) {
+    this.#kept = keepState({
+      ...deps,
+      parse: entriesIn,
+      take: (saved) => addMissing(this.#stores, saved),
+      content: () => Object.fromEntries(this.#stores),
+      write: { flush: true, flushFolder: true },
+    })
+  }
+
+  /** Throws while the file cannot be read: a store might be exchanged twice. */
+  get(storeId: string): Entry {
+    if (this.#kept.unread) throw new Error('정기 교체 기록을 읽지 못했습니다.')
+    return this.#stores.get(storeId) ?? {}
+  }
+
+  /** Returns when it is on the disk. When it throws, nothing has changed. */
+  set(storeId: string, entry: Entry) {
+    const before = this.#stores.get(storeId)
+    this.#stores.set(storeId, entry)
+    try {
+      this.#kept.save()
+    } catch (error) {
+      if (before) this.#stores.set(storeId, before)
+      else this.#stores.delete(storeId)
+      throw error
+    }
+  }
+}
+
+function entriesIn(json: unknown): Map<string, Entry> {
+  if (!isRecord(json)) throw new Error('no entries')
+  return new Map(
+    Object.entries(json).map(([storeId, entry]) => {
+      if (!isEntry(entry)) throw new Error('no entry')
+      return [storeId, entry]
+    }),
+  )
+}
+
+const isTime = (value: unknown) => typeof value === 'number' && Number.isFinite(value) && value >= 0
+const isCount = (value: unknown) => isIntegerBetween(value, 0, Number.MAX_SAFE_INTEGER)
+
+function isEntry(value: unknown): value is Entry {
+  if (!isRecord(value)) return false
+  const { lastRunAt, lastResult } = value
+  if (lastRunAt !== undefined && !isTime(lastRunAt)) return false
+  if (lastResult === undefined) return true
+  return (
+    isRecord(lastResult) &&
+    isTime(lastResult.at) &&
+    isCount(lastResult.deleted) &&
+    isCount(lastResult.registered) &&
+    (lastResult.error === undefined || typeof lastResult.error === 'string')
+  )
+}

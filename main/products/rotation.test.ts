@@ -1,0 +1,134 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
+import type { AppSettings } from '../../shared/account/settings-record'
+import type { DeletionProgress, DeletionResult } from '../../shared/products/deletion-record'
+import { type FakeClock, fakeClock } from '../base/fake-clock'
+import type { RegisterProducts } from './registration-port'
+import { Rotation } from './rotation'
+
+const NIGHT = new Date(2026, 2, 1, 3).getTime()
+const store = { storeId: '__proto__', title: '', managedBy: 'app' }
+const { storeId } = store
+const result: DeletionResult = { deleted: ['1', '2'], failed: [], uncertain: [], skipped: [] }
+const registered = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
+
+let folder: string
+let clock: FakeClock
+let settings: AppSettings
+let fillIncomplete: boolean
+let deletion: DeletionProgress | undefined
+const remove = vi.fn<(storeId: string) => Promise<DeletionResult>>()
+const register = vi.fn<RegisterProducts>()
+const checkStatus = vi.fn(async () => ({ state: 'logged-in' }) as const)
+
+const open = () =>
+  new Rotation({
+    clock,
+    file: join(folder, 'auto-rotate.json'),
+    settings: () => settings,
+    listStores: async () => [store],
+    idleSeconds: async () => 900,
+    isBusy: () => false,
+    checkStatus,
+    isFillIncomplete: async () => fillIncomplete,
+    remove,
+    register,
+    deletionOf: () => deletion,
+    registrationOf: () => undefined,
+  })
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'rotation-'))
+  clock = fakeClock(NIGHT)
+  const autoRotateStores = Object.fromEntries([[storeId, { enabled: true, intervalDays: 5, count: 50 }]])
+  settings = { ...DEFAULT_APP_SETTINGS, autoRotateStores }
+  fillIncomplete = false
+  deletion = undefined
+  remove.mockReset().mockResolvedValue(result)
+  register.mockReset().mockResolvedValue(registered)
+  checkStatus.mockClear()
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+test('as many products are registered as were deleted, once in a while', async () => {
+  register.mockResolvedValue({
+    ...registered,
+    failed: [{ productId: 'W1', reason: '거절' }],
+    stopped: '거절',
+  })
+  const rotation = open()
+  await rotation.run()
+  await rotation.run()
+  await open().run()
+  expect(remove.mock.calls).toEqual([
+    [storeId, { count: 50, order: 'oldest' }, { automatic: true, excludeInspecting: true }],
+  ])
+  expect(register.mock.calls).toEqual([[storeId, { count: 2 }, { automatic: 'rotate' }]])
+  expect(rotation.getProductRotation(storeId)).toEqual({
+    lastRunAt: NIGHT,
+    lastResult: { at: NIGHT, deleted: 2, registered: 0, error: '거절' },
+    nextAt: new Date(2026, 2, 6, 2).getTime(),
+  })
+})
+
+test('the run is on the disk before anything is deleted', async () => {
+  remove.mockImplementation(async () => {
+    expect(readFileSync(join(folder, 'auto-rotate.json'), 'utf8')).toContain(String(NIGHT))
+    throw new Error('center closed')
+  })
+  const progress = { storeId, state: 'failed', stage: 'deleting', batches: 1, batchesDone: 0 } as const
+  const counts = { deleted: 12, failed: 0, uncertain: 0, skipped: 0 }
+  deletion = { ...progress, ...counts, startedAt: NIGHT }
+  const rotation = open()
+  await rotation.run()
+  await rotation.run()
+  expect(remove).toHaveBeenCalledTimes(1)
+  expect(register).not.toHaveBeenCalled()
+  expect(rotation.getProductRotation(storeId).lastResult).toMatchObject({
+    deleted: 12,
+    error: 'center closed',
+  })
+})
+
+test('what an earlier run deleted does not count', async () => {
+  remove.mockRejectedValue(new Error('refused'))
+  const progress = { storeId, state: 'done', stage: 'deleting', batches: 1, batchesDone: 1 } as const
+  deletion = { ...progress, deleted: 12, failed: 0, uncertain: 0, skipped: 0, startedAt: NIGHT - 1 }
+  const rotation = open()
+  await rotation.run()
+  expect(rotation.getProductRotation(storeId).lastResult).toMatchObject({ deleted: 0, error: 'refused' })
+})
+
+test('a store that fills itself is exchanged when it is full, and fills itself again', async () => {
+  settings.autoFillStores = Object.fromEntries([[storeId, { enabled: true, mode: 'limit', count: 1 }]])
+  fillIncomplete = true
+  const rotation = open()
+  await rotation.run()
+  expect(remove).not.toHaveBeenCalled()
+  expect(rotation.getProductRotation(storeId)).toMatchObject({ waitingForFill: true })
+  fillIncomplete = false
+  await rotation.run()
+  expect(register).not.toHaveBeenCalled()
+  expect(rotation.getProductRotation(storeId)).toMatchObject({
+    lastResult: { deleted: 2, refillByFill: true },
+  })
+  expect(rotation.getProductRotation(storeId)).not.toHaveProperty('waitingForFill')
+})
+
+test('a seller who switches it off while the login is tested keeps everything', async () => {
+  checkStatus.mockImplementationOnce(async () => {
+    settings = { ...settings, autoRotateStores: {} }
+    return { state: 'logged-in' }
+  })
+  await open().run()
+  expect(remove).not.toHaveBeenCalled()
+})
+
+test('a damaged history is kept aside', async () => {
+  writeFileSync(join(folder, 'auto-rotate.json'), '[]')
+  await open().run()
+  expect(remove).toHaveBeenCalledTimes(1)
+})

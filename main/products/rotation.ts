@@ -1,0 +1,154 @@
+import type { AppSettings, RotateSetting } from '../../shared/account/settings-record'
+import type { LoginStatus } from '../../shared/market/login'
+import { marketplaces } from '../../shared/market/marketplace'
+import type { DeleteRequest, DeletionProgress, DeletionResult } from '../../shared/products/deletion-record'
+import { isFilled, isPaused } from '../../shared/products/fill'
+import type { RegistrationProgress } from '../../shared/products/registration-record'
+import { nextRotationAt, rotationDue } from '../../shared/products/rotate'
+import type { RotationState } from '../../shared/products/rotation-record'
+import { entryOf } from '../../shared/stores/per-store'
+import type { Store } from '../../shared/stores/store-record'
+import { isOurs, marketOf } from '../../shared/stores/stores'
+import type { Clock } from '../base/clock'
+import { messageOf } from '../base/errors'
+import { diag } from '../diagnostics/diag'
+import type { RegisterProducts } from './registration-port'
+import { RotationHistory } from './rotation-history'
+
+interface RotationDeps {
+  clock: Clock
+  file: string
+  settings: () => AppSettings
+  listStores: () => Promise<readonly Store[]>
+  /** Undefined when the system does not tell: then somebody may be there. */
+  idleSeconds: () => Promise<number | undefined>
+  /** The store's products are being changed, or a person is logging in to it. */
+  isBusy: (storeId: string) => boolean
+  checkStatus: (store: Store) => Promise<LoginStatus>
+  /** Whether automatic filling still has products to register. */
+  isFillIncomplete: (store: Store) => Promise<boolean>
+  remove: (
+    storeId: string,
+    request: DeleteRequest,
+    options: { automatic: true; excludeInspecting: true },
+  ) => Promise<DeletionResult>
+  register: RegisterProducts
+  /** The last run of each kind, which may still be an earlier one. */
+  deletionOf: (storeId: string) => DeletionProgress | undefined
+  registrationOf: (storeId: string) => RegistrationProgress | undefined
+}
+
+type Result = NonNullable<RotationState['lastResult']>
+
+/** Deletes the oldest products of a store every few nights, and registers as many new ones. */
+export class Rotation {
+  readonly #history: RotationHistory
+
+  constructor(private readonly deps: RotationDeps) {
+    this.#history = new RotationHistory(deps)
+  }
+
+  /** One store after another. */
+  readonly run = async () => {
+    for (const store of await this.deps.listStores()) {
+      if (!isOurs(store)) continue
+      /* oxlint-disable no-await-in-loop -- deletions and registrations take turns anyway */
+      const setting = await this.#ready(store)
+      if (setting) await this.#exchange(store.storeId, setting.count)
+      /* oxlint-enable no-await-in-loop */
+    }
+  }
+
+  readonly getProductRotation = (storeId: string): RotationState => {
+    const state = this.#history.get(storeId)
+    const setting = entryOf(this.deps.settings().autoRotateStores, storeId)
+    if (!setting?.enabled) return state
+    return { ...state, nextAt: nextRotationAt(this.deps.clock.now(), setting, state.lastRunAt) }
+  }
+
+  /** Returns the store's setting when its run is to begin now. */
+  async #ready(store: Store): Promise<RotateSetting | undefined> {
+    if (!(await this.#due(store))) return undefined
+    if ((await this.deps.checkStatus(store)).state !== 'logged-in') return undefined
+    if (isFilled(this.deps.settings(), store.storeId) && (await this.#waitsForFill(store))) return undefined
+    // All of that took time: the seller may have come back, or switched it off.
+    return this.#due(store)
+  }
+
+  async #due(store: Store): Promise<RotateSetting | undefined> {
+    const { storeId } = store
+    const idleSeconds = (await this.deps.idleSeconds()) ?? 0
+    const { clock, settings, isBusy } = this.deps
+    const setting = entryOf(settings().autoRotateStores, storeId)
+    const { lastRunAt } = this.#history.get(storeId)
+    const due =
+      rotationDue({ now: clock.now(), idleSeconds, setting, lastRunAt }) &&
+      !isPaused(settings(), storeId) &&
+      !isBusy(storeId) &&
+      !diag.blocked(marketplaces[marketOf(store)].area, 'product-rotate')
+    return due ? setting : undefined
+  }
+
+  async #waitsForFill(store: Store): Promise<boolean> {
+    try {
+      if (!(await this.deps.isFillIncomplete(store))) return false
+    } catch {
+      // Nobody knows, so it is asked again at the next run.
+      return true
+    }
+    const entry = this.#history.get(store.storeId)
+    if (!entry.waitingForFill) this.#history.set(store.storeId, { ...entry, waitingForFill: true })
+    return true
+  }
+
+  async #exchange(storeId: string, count: number) {
+    const at = this.deps.clock.now()
+    const refillByFill = isFilled(this.deps.settings(), storeId)
+    const { waitingForFill: _over, ...before } = this.#history.get(storeId)
+    const entry = { ...before, lastRunAt: at }
+    // Before anything is deleted: a run that fails must not begin again in the same night.
+    this.#history.set(storeId, entry)
+    const result: Result = { at, deleted: 0, registered: 0, ...(refillByFill && { refillByFill }) }
+    let reasons: string[]
+    try {
+      reasons = await this.#delete(storeId, count, result)
+      if (result.deleted > 0 && !refillByFill) reasons.push(...(await this.#register(storeId, result)))
+    } catch (error) {
+      reasons = [messageOf(error, '상품 정기 교체 실패')]
+    }
+    const error = [...new Set(reasons)].join(' | ')
+    this.#history.set(storeId, { ...entry, lastResult: { ...result, ...(error && { error }) } })
+  }
+
+  /** Both write into the result how far they came, and return why products were left out. */
+  async #delete(storeId: string, count: number, result: Result): Promise<string[]> {
+    const { clock, remove, deletionOf } = this.deps
+    const began = clock.now()
+    try {
+      const request = { count, order: 'oldest' } as const
+      const done = await remove(storeId, request, { automatic: true, excludeInspecting: true })
+      result.deleted = done.deleted.length
+      return [...done.failed, ...done.uncertain].map(({ reason }) => reason)
+    } catch (error) {
+      result.deleted = since(began, deletionOf(storeId))?.deleted ?? 0
+      throw error
+    }
+  }
+
+  async #register(storeId: string, result: Result): Promise<string[]> {
+    const { clock, register, registrationOf } = this.deps
+    const began = clock.now()
+    try {
+      const done = await register(storeId, { count: result.deleted }, { automatic: 'rotate' })
+      result.registered = done.registered.length
+      return [...done.failed.map(({ reason }) => reason), ...(done.stopped ? [done.stopped] : [])]
+    } catch (error) {
+      result.registered = since(began, registrationOf(storeId))?.registered ?? 0
+      throw error
+    }
+  }
+}
+
+/** Work that was refused at once has no record of its own, only that of an earlier run. */
+const since = <Run extends { startedAt: number }>(began: number, run: Run | undefined): Run | undefined =>
+  run && run.startedAt >= began ? run : undefined
