@@ -14,8 +14,8 @@ const floors = {
 }
 
 const rooms = Object.values(floors).flat()
-/** Matches an import that climbs out of its folder and enters one of the named ones. */
-const into = (...names) => `^(\\.\\./)+(main/)?(${names.join('|')})(/|$)`
+/** Matches an import that climbs at least so many folders up and enters one of the named ones. */
+const into = (steps, names) => `^(\\.\\./){${steps},}(main/)?(${names.join('|')})(/|$)`
 const top = (...names) => `^(\\.\\./)+(${names.join('|')})(/|$)`
 
 const rule = (patterns) => ({
@@ -33,7 +33,13 @@ const neverOutside = (allowed, message) => ({
 
 const bare = (message) => ({ regex: '^[^./]', message })
 
-function roomRule(room) {
+/** The folders of a room may be called like other rooms, which lie one step further up. */
+const roomRules = (room) => [
+  { files: [`main/${room}/*.ts`], rules: roomRule(room, 1) },
+  { files: [`main/${room}/*/**/*.ts`], rules: roomRule(room, 2) },
+]
+
+function roomRule(room, steps) {
   const names = Object.keys(floors)
   const floor = names.findIndex((name) => floors[name].includes(room))
   const above = names.slice(0, floor).flatMap((name) => floors[name])
@@ -58,19 +64,19 @@ function roomRule(room) {
   }
   if (above.length > 0) {
     patterns.push({
-      regex: into(...above),
+      regex: into(steps, above),
       message: `That room is on a higher floor: let main/app hand its function to main/${room}.`,
     })
   }
   if (beside.length > 0) {
     patterns.push({
-      regex: into(...beside),
+      regex: into(steps, beside),
       allowTypeImports: true,
       message:
         'A neighbour on the same floor: import its types only, and take its functions as a dependency.',
     })
   }
-  return { files: [`main/${room}/**/*.ts`], rules: rule(patterns) }
+  return rule(patterns)
 }
 
 /** The folders of the page's screens. */
@@ -121,5 +127,5 @@ export const floorRules = [
       neverOutside(['shared', 'stand-ins'], 'A stand-in plays an outside service and knows shared/ only.'),
     ]),
   },
-  ...rooms.map(roomRule),
+  ...rooms.flatMap(roomRules),
 ]

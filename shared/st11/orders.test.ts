@@ -164,7 +164,6 @@ test.each([
   ]
   const product = { option: { combination: { items } } }
   expect(matchSt11OptionStockCode(option, product)).toBe(code)
-  expect(matchSt11OptionStockCode(option, { data: product })).toBe(code)
   expect(matchSt11OptionStockCode(option, { option: null })).toBeUndefined()
 })
 

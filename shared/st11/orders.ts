@@ -163,7 +163,7 @@ export function matchSt11OptionStockCode(option: unknown, product: unknown): str
   const bought = cleanSt11Option(option)
   if (bought === undefined) return undefined
   const values = bought.split(',').map((part) => part.slice(part.indexOf(':') + 1).trim())
-  const { items } = recordOf(recordOf(recordOf(productIn(product)).option).combination)
+  const { items } = recordOf(recordOf(recordOf(product).option).combination)
   const match = (Array.isArray(items) ? items : [])
     .map(recordOf)
     .find(
@@ -174,9 +174,6 @@ export function matchSt11OptionStockCode(option: unknown, product: unknown): str
     )
   return typeof match?.sellerStockCode === 'string' ? match.sellerStockCode.trim() || undefined : undefined
 }
-
-/** The seller office puts some products into a record of their own. */
-export const productIn = (answer: unknown): unknown => recordOf(answer).data ?? answer
 
 const NOT_SEEN = '11번가 발주확인을 확인하지 못했습니다. 셀러오피스에서 확인하세요.'
 

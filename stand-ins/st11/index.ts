@@ -1,7 +1,13 @@
+import { livingGoods, homeGoods } from '../goods'
+import { orderEvents } from '../orders/events'
+import { OrderBook } from '../orders/order-book'
+import { hanaSt11, saeromSt11 } from '../seed'
 import { noContent, Site } from '../server'
 import { type LoginMode, seededAccounts } from './accounts'
 import { APIS_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
 import { loginRoutes } from './login'
+import { executions, orderActions, orderLists } from './orders'
+import { productPages } from './product-pages'
 import { productRoutes, seededProducts } from './products'
 import { Sessions, type Visitor } from './sessions'
 
@@ -42,6 +48,21 @@ export function standInSt11() {
   const loginForm = loginRoutes({ login, apis, office }, accounts, sessions)
   const products = seededProducts()
   productRoutes(office, products)
+  productPages({ office, apis }, products, [...livingGoods, ...homeGoods])
+
+  // The numbers of the orders begin where no other marketplace's do.
+  const orders = new OrderBook(
+    new Map([
+      [hanaSt11.sellerNo, livingGoods],
+      [saeromSt11.sellerNo, homeGoods],
+    ]),
+    2_000_000,
+  )
+  orders.addMonth(hanaSt11.sellerNo, 90)
+  orders.addMonth(saeromSt11.sellerNo, 20)
+  orderLists({ office, apis }, orders)
+  orderActions(office, orders)
+  orderEvents(office, orders)
 
   const account = (loginId: string) => {
     const found = accounts.find((other) => other.loginId === loginId)
@@ -80,6 +101,9 @@ export function standInSt11() {
     sessions,
     /** By seller number. */
     products,
+    /** By seller number, too. */
+    orders,
+    executions: (orderNo: string) => executions(office, orderNo),
     /** Returns the cookie of a login, for tests that do not go through the login page. */
     logIn: (loginId: string) => ({ ...sessions.begin(account(loginId)), domain: ST11_PARENT }),
   }

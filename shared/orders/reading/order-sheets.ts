@@ -25,6 +25,10 @@ export class OrderSheets {
     return this.#sheets.has(orderNo) || this.#refused.has(orderNo)
   }
 
+  isRefused(orderNo: string): boolean {
+    return this.#refused.has(orderNo)
+  }
+
   add(sheet: OrderSheet) {
     const { orderNo, products } = sheet
     if (this.#refused.has(orderNo)) return

@@ -1,0 +1,206 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { hanaSt11 } from '../../../stand-ins/seed'
+import type { Order } from '../../../stand-ins/orders/order'
+import { standInSt11 } from '../../../stand-ins/st11'
+import { directPage } from '../../../tools/st11-direct'
+import { CodedError } from '../../base/errors'
+import type { OnPage } from '../../market/center-work'
+import { OrderActions } from '../../market/order-actions'
+import { SoldHistories } from '../../market/sold-history'
+import type { St11Store } from '../accounts/st11-accounts'
+import type { St11Page } from '../center/st11-page'
+import { OrderRefs } from '../collection/order-refs'
+import { St11Orders } from '../collection/st11-orders'
+import { St11OrderCenter } from './st11-order-center'
+
+const store = { storeId: 's', title: '하나생활 11번가점', marketplaceType: 'st11' } as const
+const CONFIRM = 'POST /escrow/OrderCancelManage.tmall?method=setOrderConfirmProcesss'
+const DISPATCH = 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'
+const CANCEL = 'POST /escrow/OrderCancelManageList2nd.tmall?method=orderCancelRequestManage'
+
+let folder: string
+let st11: ReturnType<typeof standInSt11>
+let lines: OrderLine[]
+let opened: string[]
+let isLoggedIn: boolean
+let refreshed: number
+let actions: OrderActions
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'st11-actions-'))
+  st11 = standInSt11()
+  opened = []
+  isLoggedIn = true
+  refreshed = 0
+  const refs = new OrderRefs()
+  const orders = new St11Orders({ clock: Date, refs })
+  const sold = new SoldHistories({ folder, clock: Date })
+  const page = directPage(st11)
+  const collect = async () => {
+    const run = { signal: new AbortController().signal, sold: sold.begin('s') }
+    lines = (await orders.read(page, store, run)).orders
+    return true
+  }
+  await collect()
+  const onPage = async (_limits: object, task: (own: typeof page) => unknown) => {
+    if (!isLoggedIn) throw new CodedError('LOGGED_OUT', '11번가 로그인이 필요합니다.', { cls: 'auth' })
+    return task(page)
+  }
+  const center = new St11OrderCenter({
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the work only asks the page
+    center: { turn: async (_wanted, _job, work) => work(onPage as OnPage<St11Store, St11Page>, ownStore) },
+    session: { openInCenter: async (_storeId, { url = '' } = {}) => void opened.push(url) },
+    refs,
+  })
+  const sent = new Set<string>()
+  actions = new OrderActions({
+    center,
+    orders: {
+      getOrdersSnapshot: () => ({ orders: lines }),
+      publishConfirmedOrders: () => {},
+      refreshStoreOrders: () => void refreshed++,
+      refreshStoreOrdersAndWait: collect,
+    },
+    sent: {
+      sending: (_storeId, _action, numbers) => numbers.forEach((number) => sent.add(number)),
+      isUnderWay: () => false,
+      settled: () => {},
+      unclear: () => {},
+    },
+  })
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const ownStore: St11Store = { storeId: 's', title: store.title, sellerNo: Number(hanaSt11.sellerNo) }
+
+const linesThat = (isMeant: (line: OrderLine) => boolean, count = 2) => {
+  const found = lines.filter(isMeant).slice(0, count)
+  expect(found).toHaveLength(count)
+  return found.map(({ productOrderNo }) => productOrderNo)
+}
+const isNew = ({ category }: OrderLine) => category === '신규주문'
+const isPlaced = ({ category }: OrderLine) => category === '발송대기'
+const orderOf = (productOrderNo = ''): Order => {
+  const [orderNo, seq] = productOrderNo.split('-')
+  const together = st11.orders.of(hanaSt11.sellerNo).filter(({ purchase }) => purchase.orderNo === orderNo)
+  return together[Number(seq) - 1]!
+}
+const invoices = (
+  ...items: [productOrderNo: string | undefined, trackingNumber: string, courier?: string][]
+) =>
+  items.map(([productOrderNo = '', trackingNumber, deliveryCompanyCode = 'EPOST']) => ({
+    productOrderNo,
+    trackingNumber,
+    deliveryCompanyCode,
+  }))
+
+test('a confirmation counts at once when the office names all its lines', async () => {
+  const [first, second] = linesThat(isNew)
+  const [placed] = linesThat(isPlaced, 1)
+  const result = await actions.confirmMarketOrders('s', [first!, second!, first!, placed!])
+  expect(result).toMatchObject({
+    data: { confirmed: [first, second], failed: [], skipped: [{ productOrderNo: placed }] },
+  })
+  expect(orderOf(second).placedAt).toBeDefined()
+  expect(st11.office.calls(CONFIRM)).toHaveLength(1)
+})
+
+test.each([
+  ['names fewer lines', {}],
+  ['answer is lost', { carriedOut: true, ending: 'dropped' as const }],
+])('a confirmation whose %s counts for those that the store shows', async (_, failure) => {
+  const [first, second] = linesThat(isNew)
+  orderOf(second).trouble = 'without-effect'
+  st11.office.fail(CONFIRM, failure)
+  const reason = '11번가 발주확인을 확인하지 못했습니다. 셀러오피스에서 확인하세요.'
+  expect(await actions.confirmMarketOrders('s', [first!, second!])).toMatchObject({
+    data: { confirmed: [first], failed: [{ productOrderNo: second, reason }] },
+  })
+  expect(st11.office.calls(CONFIRM)).toHaveLength(1)
+})
+
+test('tracking numbers are sent in one request, as the office writes them', async () => {
+  const [first, second] = linesThat(isPlaced)
+  const [fresh] = linesThat(isNew, 1)
+  orderOf(second).trouble = 'without-effect'
+  st11.office.fail(DISPATCH, { carriedOut: true, ending: 'dropped' })
+  const items = invoices([first, '1234-5678-9012'], [second, '123456789013'], [fresh, '123456789014'])
+  expect(await actions.registerInvoices('s', items, { confirmFirst: true })).toMatchObject({
+    data: { registered: [first, fresh], failed: [], uncertain: [{ productOrderNo: second }], skipped: [] },
+  })
+  expect(orderOf(first)).toMatchObject({ courierCode: '우체국택배/등기', invoiceNo: '123456789012' })
+  expect(st11.office.calls(DISPATCH)).toHaveLength(1)
+})
+
+test('what 11번가 cannot take is not sent, nor what it has perhaps not confirmed', async () => {
+  const [first, second] = linesThat(isPlaced)
+  const [fresh, other] = linesThat(isNew)
+  st11.office.fail(CONFIRM, { status: 500 })
+  const items = invoices(
+    [first, 'AB12345678'],
+    [second, '12345678', 'ACE'],
+    [fresh, '12345678'],
+    [other, '12'],
+  )
+  expect(await actions.registerInvoices('s', items, { confirmFirst: true })).toEqual({
+    ok: true,
+    data: {
+      registered: [],
+      failed: [{ productOrderNo: fresh, reason: '11번가 발주확인 결과를 확인하지 못했습니다.' }],
+      uncertain: [],
+      skipped: [
+        { productOrderNo: other, reason: expect.stringContaining('4~30자') },
+        { productOrderNo: first, reason: '11번가 송장번호는 숫자만 입력하세요.' },
+        {
+          productOrderNo: second,
+          reason: '11번가 택배사를 매칭하지 못했습니다. 셀러오피스에서 직접 처리하세요.',
+        },
+      ],
+    },
+  })
+  expect(st11.office.calls(DISPATCH)).toEqual([])
+})
+
+test('cancellations are approved together, and count when the store shows them', async () => {
+  for (const order of st11.orders
+    .of(hanaSt11.sellerNo)
+    .filter(({ status }) => status === 'PAYED')
+    .slice(0, 3)) {
+    order.claim = 'CANCEL_REQUEST'
+  }
+  await actions.confirmMarketOrders('s', [])
+  const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST', 1)
+  expect(await actions.approveCancelRequests('s', asked)).toMatchObject({
+    data: { approved: asked, failed: [], uncertain: [], skipped: [] },
+  })
+  const [{ body } = { body: {} }] = st11.office.calls(CANCEL)
+  expect(body).toMatchObject({ listType: 'cancel', ordNoList: `${asked[0]?.split('-')[0]},` })
+})
+
+test('returns and exchanges are shown in the office, whatever was decided', async () => {
+  const answer = await actions.handleClaim?.('s', ['1'], 'EXCHANGE', 'approve')
+  expect(answer).toEqual({
+    ok: false,
+    error: {
+      code: 'ST11_CENTER_REQUIRED',
+      message: '교환 요청은 11번가 셀러오피스에서 직접 확인하고 처리하세요.',
+    },
+  })
+  expect(opened).toEqual(['https://soffice.11st.co.kr/view/6520'])
+})
+
+test('an account that is not logged in sends nothing and says so', async () => {
+  isLoggedIn = false
+  expect(await actions.confirmMarketOrders('s', linesThat(isNew))).toEqual({
+    ok: false,
+    error: {
+      code: 'ST11_CONFIRM',
+      message: '11번가 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+    },
+  })
+  expect([refreshed, st11.office.calls(CONFIRM).length]).toEqual([1, 0])
+})

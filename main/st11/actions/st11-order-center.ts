@@ -1,0 +1,146 @@
+import type { LineReason, MarketActions } from '../../../shared/orders/action-results'
+import type { DispatchRow } from '../../../shared/orders/dispatch'
+import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/unclear-action'
+import { st11DeliveryCompany } from '../../../shared/st11/couriers'
+import { st11Confirmation } from '../../../shared/st11/orders'
+import type { OnPage } from '../../market/center-work'
+import type { MarketSessionApi } from '../../market/market-session'
+import type { BeforeSending, OrderCenter, OrderDesk } from '../../market/order-actions'
+import type { St11Store } from '../accounts/st11-accounts'
+import type { St11Center } from '../center/st11-center'
+import type { St11Page } from '../center/st11-page'
+import type { OrderRefs, St11OrderRef } from '../collection/order-refs'
+import { OFFICE } from '../hosts'
+import { approveCancellations, confirmOrders, dispatchOrders } from './order-requests'
+
+interface St11OrderCenterDeps {
+  center: Pick<St11Center, 'turn'>
+  session: Pick<MarketSessionApi, 'openInCenter'>
+  refs: Pick<OrderRefs, 'get'>
+}
+
+const failures: Readonly<Record<MarketOrderAction, { code: string; message: string }>> = {
+  confirm: {
+    code: 'ST11_CONFIRM',
+    message: '11번가 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+  },
+  dispatch: {
+    code: 'ST11_DISPATCH',
+    message: '11번가 송장 등록 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+  },
+  cancel: {
+    code: 'ST11_CANCEL',
+    message: '11번가 취소 승인 결과를 확인하지 못했습니다. 셀러오피스에서 확인하세요.',
+  },
+}
+
+const UNKNOWN_ORDER = '11번가 주문 정보를 확인할 수 없습니다. 주문을 다시 수집하세요.'
+const UNKNOWN_REQUEST = '11번가 취소요청 정보를 다시 수집하세요.'
+const UNKNOWN_COURIER = '11번가 택배사를 매칭하지 못했습니다. 셀러오피스에서 직접 처리하세요.'
+const UNTOLD = '11번가 발주확인 결과를 확인하지 못했습니다.'
+
+const claimScreens = {
+  RETURN: { name: '반품', screen: `${OFFICE}/view/6511` },
+  EXCHANGE: { name: '교환', screen: `${OFFICE}/view/6520` },
+}
+
+/**
+ * Works on orders in the seller office, with one request for all lines. What the office answers hardly ever tells what
+ * became of them, so the store is read again.
+ */
+export class St11OrderCenter implements OrderCenter {
+  readonly digitsOnly = '11번가 송장번호는 숫자만 입력하세요.'
+  readonly confirmationSeen = st11Confirmation
+
+  constructor(private readonly deps: St11OrderCenterDeps) {}
+
+  turn<Result>(
+    storeId: string,
+    action: MarketOrderAction,
+    work: (desk: OrderDesk) => Promise<Result>,
+  ): Promise<Result> {
+    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    return this.deps.center.turn(storeId, job, (onPage) => work(this.#desk(storeId, onPage)))
+  }
+
+  failure(action: MarketOrderAction) {
+    return failures[action]
+  }
+
+  /** Only the office's own screens decide returns and exchanges. */
+  readonly handleClaim: NonNullable<MarketActions['handleClaim']> = async (storeId, _lines, type) => {
+    const { name, screen } = claimScreens[type]
+    await this.deps.session.openInCenter(storeId, { url: screen })
+    const message = `${name} 요청은 11번가 셀러오피스에서 직접 확인하고 처리하세요.`
+    return { ok: false, error: { code: 'ST11_CENTER_REQUIRED', message } }
+  }
+
+  #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): OrderDesk {
+    const refOf = (productOrderNo: string) => this.deps.refs.get(storeId, productOrderNo)
+
+    /** Sends one request. An error after that says nothing about what became of it. */
+    const send = <Answer>(
+      known: readonly string[],
+      sending: BeforeSending,
+      request: (page: St11Page) => Promise<Answer>,
+    ): Promise<Answer | undefined> =>
+      onPage({}, (page) => {
+        sending(known)
+        return request(page).catch(() => undefined)
+      })
+
+    return {
+      async confirm(productOrderNos, sending) {
+        const { found, others } = withRefs(productOrderNos.map(lineOf), refOf)
+        const failed = reasons(others, UNKNOWN_ORDER)
+        if (found.length === 0) return { failed }
+        const known = numbersOf(found)
+        const accepted = await send(known, sending, (page) => confirmOrders(page, found))
+        return accepted ? { confirmed: known, failed } : { open: reasons(found, UNTOLD), failed }
+      },
+      async dispatchable(rows) {
+        const isKnown = ({ deliveryCompanyCode }: DispatchRow) =>
+          st11DeliveryCompany(deliveryCompanyCode) !== undefined
+        const others = rows.filter((row) => !isKnown(row))
+        return { rows: rows.filter(isKnown), skipped: reasons(others, UNKNOWN_COURIER) }
+      },
+      async dispatch(rows, sending) {
+        const { found, others } = withRefs(rows, refOf)
+        if (found.length > 0) await send(numbersOf(found), sending, (page) => dispatchOrders(page, found))
+        return { failed: reasons(others, UNKNOWN_ORDER) }
+      },
+      async approveCancel(productOrderNos, sending) {
+        const { found, others } = withRefs(productOrderNos.map(lineOf), (productOrderNo) => {
+          const ref = refOf(productOrderNo)
+          return ref?.ordPrdCnSeq ? ref : undefined
+        })
+        if (found.length > 0) {
+          await send(numbersOf(found), sending, (page) => approveCancellations(page, found))
+        }
+        return { failed: [], skipped: reasons(others, UNKNOWN_REQUEST) }
+      },
+    }
+  }
+}
+
+type Line = Pick<DispatchRow, 'productOrderNo'>
+
+const lineOf = (productOrderNo: string): Line => ({ productOrderNo })
+const numbersOf = (lines: readonly Line[]) => lines.map(({ productOrderNo }) => productOrderNo)
+const reasons = (lines: readonly Line[], reason: string): LineReason[] =>
+  lines.map(({ productOrderNo }) => ({ productOrderNo, reason }))
+
+/** Adds to each line what the office must be told of it. `others` are those of which that is not known. */
+function withRefs<Row extends Line>(
+  rows: readonly Row[],
+  refOf: (productOrderNo: string) => St11OrderRef | undefined,
+) {
+  const found: (Row & { ref: St11OrderRef })[] = []
+  const others: Row[] = []
+  for (const row of rows) {
+    const ref = refOf(row.productOrderNo)
+    if (ref === undefined) others.push(row)
+    else found.push({ ...row, ref })
+  }
+  return { found, others }
+}

@@ -1,0 +1,117 @@
+import { recordOf } from '../../../shared/base/checks'
+import type { DayRange } from '../../../shared/orders/reading/day-ranges'
+import type { St11CancelList } from '../../../shared/st11/orders'
+import type { SellerOfficeRow } from '../../../shared/st11/values'
+import { CodedError } from '../../base/errors'
+import type { St11Page } from '../center/st11-page'
+import { OFFICE } from '../hosts'
+
+export interface OrderSearch {
+  page: Pick<St11Page, 'call'>
+  signal: AbortSignal
+}
+
+const PAGE_SIZE = 100
+
+/** What the office's own screen sends, in its order. The request fails when one of these is missing, even an empty one. */
+const DELIVERY_SEARCH = {
+  method: 'getOrderLogisticsList',
+  listType: 'orderingLogistics',
+  start: '0',
+  limit: `${PAGE_SIZE}`,
+  shDateType: '01',
+  shDateFrom: '',
+  shDateTo: '',
+  shBuyerType: '',
+  shBuyerText: '',
+  shProductStat: '',
+  shDelayReport: '',
+  shPurchaseConfirm: '',
+  shGblDlv: 'N',
+  prdNo: '',
+  shStckNo: '',
+  shOrderType: 'on',
+  shToday: '',
+  shDelay: '',
+  addrSeq: '',
+  isAbrdSellerYn: 'N',
+  abrdOrdPrdStat: '',
+  isItalyAgencyYn: '',
+  shErrYN: '',
+  shOrdLang: '',
+  shDlvClfCd: '',
+  shVisitDlvYn: 'N',
+  shUsimDlvYn: 'N',
+}
+
+/** Reads the product orders of one status, page by page. `heard` gets each page as soon as it is there. */
+export const readDeliveries = (
+  search: OrderSearch,
+  range: DayRange,
+  status: string,
+  heard?: (rows: readonly SellerOfficeRow[]) => void,
+): Promise<SellerOfficeRow[]> =>
+  readPages(search, 'orderingLogistics', heard, (start) => {
+    const query = new URLSearchParams({
+      ...DELIVERY_SEARCH,
+      start: `${start}`,
+      ...datesOf(range),
+      shProductStat: status,
+    })
+    return search.page.call(`${OFFICE}/escrow/OrderingLogisticsAction.tmall?${query}`)
+  })
+
+const CANCEL_LIST = `${OFFICE}/escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList&ver=2nd&listType=cancel&DlvClfCd=`
+
+export const readCancels = (
+  search: OrderSearch,
+  range: DayRange,
+  key: St11CancelList,
+): Promise<SellerOfficeRow[]> =>
+  readPages(search, 'dataList', undefined, (start) =>
+    search.page.call(CANCEL_LIST, {
+      form: {
+        start,
+        limit: PAGE_SIZE,
+        shDateType: '01',
+        ...datesOf(range),
+        key,
+        shBuyerType: '',
+        shBuyerText: '',
+        isPaging: 'Y',
+        shDlvClfCd: '',
+      },
+    }),
+  )
+
+const datesOf = ({ startDate, endDate }: DayRange) => ({
+  shDateFrom: startDate.replaceAll('-', ''),
+  shDateTo: endDate.replaceAll('-', ''),
+})
+
+async function readPages(
+  { signal }: OrderSearch,
+  list: string,
+  heard: ((rows: readonly SellerOfficeRow[]) => void) | undefined,
+  ask: (start: number) => Promise<unknown>,
+): Promise<SellerOfficeRow[]> {
+  const all: SellerOfficeRow[] = []
+  for (let start = 0; ; start += PAGE_SIZE) {
+    signal.throwIfAborted()
+    // oxlint-disable-next-line no-await-in-loop -- one page after another
+    const answer = recordOf(await ask(start))
+    const rows = rowsIn(answer, list)
+    heard?.(rows)
+    all.push(...rows)
+    const total = Number(answer.totalCount ?? rows.length)
+    if (rows.length < PAGE_SIZE || start + PAGE_SIZE >= total) return all
+  }
+}
+
+/** An empty list may be left out. One that has rows may not: a store without orders is proof that nothing has sold. */
+function rowsIn(answer: Record<string, unknown>, list: string): SellerOfficeRow[] {
+  const rows = answer[list]
+  if (Array.isArray(rows)) return rows.map(recordOf)
+  if (Number(answer.totalCount ?? 0) === 0) return []
+  throw new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })
+}

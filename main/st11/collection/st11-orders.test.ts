@@ -1,0 +1,128 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DAY } from '../../../shared/base/time'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { hanaSt11 } from '../../../stand-ins/seed'
+import { standInSt11 } from '../../../stand-ins/st11'
+import { directPage } from '../../../tools/st11-direct'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { SoldHistories } from '../../market/sold-history'
+import { OrderRefs } from './order-refs'
+import { St11Orders } from './st11-orders'
+
+const DELIVERIES = 'GET /escrow/OrderingLogisticsAction.tmall'
+const CANCELS = 'POST /escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList'
+const DETAIL = 'GET /product/hulk/v2/product/:id/detail'
+const store = { storeId: 's', title: '하나생활 11번가점', marketplaceType: 'st11' } as const
+
+let folder: string
+let st11: ReturnType<typeof standInSt11>
+let sold: SoldHistories
+let refs: OrderRefs
+let orders: St11Orders
+let log: DiagLogInput[]
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'st11-orders-'))
+  st11 = standInSt11()
+  sold = new SoldHistories({ folder, clock: Date })
+  refs = new OrderRefs()
+  orders = new St11Orders({ clock: Date, refs })
+  log = recordedLog()
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+const read = (signal = new AbortController().signal) =>
+  orders.read(directPage(st11), store, { signal, sold: sold.begin(store.storeId) })
+const book = () => st11.orders.of(hanaSt11.sellerNo)
+
+test('reads every order with its receiver, its fee and its cancellation', async () => {
+  const waiting = book().filter(({ status, claim }) => status === 'PAYED' && claim === undefined)
+  const { orders: lines, sheets, counts } = await read()
+  const of = (orderNo: string) => lines.filter((line) => line.orderNo === orderNo)
+  const shown = ['PAYED', 'DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED', 'CANCELED']
+  expect(lines).toHaveLength(book().filter(({ status }) => shown.includes(status)).length)
+  for (const { purchase, goods, quantity, placedAt } of waiting) {
+    const line = of(purchase.orderNo).find(({ productName }) => productName === goods.name)
+    expect(line).toMatchObject({
+      category: placedAt === undefined ? '신규주문' : '발송대기',
+      amount: goods.price * quantity,
+      settlementAmount: expect.any(Number),
+    })
+    const { option, values = [] } = { option: line?.option, ...goods.option }
+    const index = values.findIndex((value) => option?.endsWith(value))
+    const sheet = sheets.find(({ orderNo }) => orderNo === purchase.orderNo)
+    expect(sheet).toMatchObject({ receiverDisplayDetailAddress: purchase.buyer.door })
+    expect(
+      sheet?.products.find(({ productOrderNo }) => productOrderNo === line?.productOrderNo)
+        ?.productItemManagementCode,
+    ).toBe(index < 0 ? undefined : `QV_${index + 1}`)
+  }
+  const fees = of(waiting[0]?.purchase.orderNo ?? '').map(({ deliveryFee = 0 }) => deliveryFee)
+  expect(fees.reduce((sum, fee) => sum + fee, 0)).toBe(waiting[0]?.purchase.deliveryFee)
+  const cancelled = book().filter(({ claim }) => claim === 'CANCEL_REQUEST')
+  expect(lines.filter(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')).toHaveLength(cancelled.length)
+  expect(counts.returnClaimCases).toBe(book().filter(({ claim }) => claim === 'RETURN_REQUEST').length)
+  expect(st11.apis.calls(DETAIL).length).toBe(new Set(st11.apis.calls(DETAIL).map(({ path }) => path)).size)
+})
+
+test('the first reading looks back a year at what has sold, the next one does not', async () => {
+  const record = sold.begin(store.storeId)
+  const run = { signal: new AbortController().signal, sold: record }
+  await orders.read(directPage(st11), store, run)
+  record.finish()
+  const history = sold.read(store.storeId)
+  const codes = book().flatMap(({ status, goods }) =>
+    ['PAYED', 'DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED'].includes(status) ? [goods.code] : [],
+  )
+  expect(new Set(history?.soldCodes)).toEqual(new Set(codes))
+  expect(history?.coveredFrom).toBeLessThan(Date.now() - 364 * DAY)
+  st11.office.forgetCalls()
+  await read()
+  expect(st11.office.calls(DELIVERIES)).toHaveLength(8)
+  expect(st11.office.calls(CANCELS)).toHaveLength(4)
+})
+
+test('an order whose product cannot be read has no receiver, so nothing wrong is bought for it', async () => {
+  st11.apis.fail(DETAIL, { status: 500 })
+  const { orders: lines, sheets } = await read()
+  expect(sheets).toEqual([])
+  expect(lines.length).toBeGreaterThan(0)
+  const products = log.filter(({ code }) => code === 'DETAIL_FAILED').map(({ shape }) => shape)
+  expect(products.length).toBe(new Set(products).size)
+})
+
+test.each([
+  [
+    'a list that has rows but does not show them',
+    { body: { totalCount: 3 } },
+    '11번가 주문 목록 응답을 읽지 못했습니다.',
+  ],
+  ['a refused list', { status: 500 }, 'HTTP 500'],
+])('%s fails the reading, and is no proof that nothing has sold', async (_, failure, message) => {
+  st11.office.fail(DELIVERIES, failure)
+  await expect(read()).rejects.toThrow(message)
+  expect(sold.read(store.storeId)?.lastCollectionOk).toBe(false)
+})
+
+test('a reading that is stopped asks no further', async () => {
+  const run = new AbortController()
+  st11.office.fail(DELIVERIES, { skip: 2, times: 1, before: () => run.abort() })
+  await expect(read(run.signal)).rejects.toThrow()
+  expect(st11.office.calls(DELIVERIES)).toHaveLength(3)
+})
+
+test('what is known of a cancel request goes with it, and a store can be forgotten', async () => {
+  const request = { ORD_NO: 1, ORD_PRD_SEQ: 2, ORD_PRD_CN_SEQ: '551', ORD_CN_QTY: '3', DLV_NO: '77' }
+  refs.cancelling('s', request)
+  const known = { storeId: 's', ordNo: '1', ordPrdSeq: '2', ordQty: '3', addPrdNo: '0', bsnDealClf: '01' }
+  expect(refs.get('s', '1-2')).toMatchObject({ ...known, ordPrdCnSeq: '551' })
+  refs.ordered('s', { ...request, ORD_QTY: 4, ADD_PRD_NO: 9 })
+  expect(refs.get('s', '1-2')).toEqual(expect.objectContaining({ ordQty: '4', addPrdNo: '9' }))
+  expect(refs.get('s', '1-2')?.ordPrdCnSeq).toBeUndefined()
+  refs.ordered('other', request)
+  refs.forget('s')
+  expect([refs.get('s', '1-2'), refs.get('other', '1-2')?.ordNo]).toEqual([undefined, '1'])
+})

@@ -1,0 +1,200 @@
+import { recordOf } from '../../../shared/base/checks'
+import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import { orderRanges } from '../../../shared/orders/reading/day-ranges'
+import { orderCounts } from '../../../shared/orders/reading/order-counts'
+import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
+import { optionalText, textOf } from '../../../shared/orders/reading/values'
+import type { CenterOrderCounts } from '../../../shared/orders/snapshot'
+import {
+  matchSt11OptionStockCode,
+  productOrderNoOf,
+  st11CancelLists,
+  type St11CancelList,
+  st11ClaimLine,
+  st11OrderLine,
+  st11OrderSheet,
+  st11StatusCodes,
+} from '../../../shared/st11/orders'
+import type { SellerOfficeRow } from '../../../shared/st11/values'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { ProductNumbers } from '../../market/market-orders'
+import type { SoldRecord } from '../../market/sold-history'
+import type { OrderSource, StoreReading } from '../../market/store-orders'
+import type { St11Page } from '../center/st11-page'
+import { APIS } from '../hosts'
+import { countSt11Statuses, getSt11Detail } from '../products/catalog'
+import { type OrderSearch, readCancels, readDeliveries } from './order-lists'
+import type { OrderRefs } from './order-refs'
+
+type Page = Pick<St11Page, 'call'>
+
+interface St11OrdersDeps {
+  clock: Pick<Clock, 'now'>
+  refs: OrderRefs
+}
+
+/** Reads the orders of an 11번가 store: four lists of deliveries, and two of cancellations. */
+export class St11Orders implements OrderSource<Page> {
+  readonly market = 'st11'
+
+  constructor(private readonly deps: St11OrdersDeps) {}
+
+  async read(
+    page: Page,
+    store: CollectorStore,
+    { signal, sold }: { signal: AbortSignal; sold: SoldRecord },
+  ): Promise<StoreReading> {
+    const search = { page, signal }
+    const { deliveries, cancels } = await this.#lists(search)
+    await fillSold(search, sold)
+    const { lines, sheets } = await this.#linesOf(search, store, deliveries)
+    for (const { list, row } of cancels) {
+      this.deps.refs.cancelling(store.storeId, row)
+      const productOrderNo = productOrderNoOf(row)
+      lines.set(productOrderNo, st11ClaimLine(store, row, lines.get(productOrderNo), list))
+    }
+    const orders = [...lines.values()]
+    sold.add(
+      orders.flatMap(({ sellerProductCode, productOrderStatus }) =>
+        sellerProductCode === undefined || productOrderStatus === 'CANCELED' ? [] : [sellerProductCode],
+      ),
+    )
+    return { orders, sheets, counts: await countsOf(page, orders) }
+  }
+
+  async readNumbers(page: Page): Promise<ProductNumbers> {
+    const productStatuses = await countSt11Statuses(page)
+    const { sale: onSale, outOfStock } = productStatuses
+    return { productStatuses, productCounts: { onSale, outOfStock } }
+  }
+
+  forget(storeId: string) {
+    this.deps.refs.forget(storeId)
+  }
+
+  async #lists(search: OrderSearch) {
+    const ranges = orderRanges(this.deps.clock.now())
+    /* oxlint-disable no-await-in-loop -- one list after another */
+    // A line that moves on while the lists are read comes again. What it is last counts, in the place of the first.
+    const deliveries = new Map<string, SellerOfficeRow>()
+    for (const status of st11StatusCodes) {
+      for (const range of ranges) {
+        for (const row of await readDeliveries(search, range, status))
+          deliveries.set(productOrderNoOf(row), row)
+      }
+    }
+    // Those that are finished come last, and count.
+    const cancels = new Map<string, { list: St11CancelList; row: SellerOfficeRow }>()
+    for (const list of st11CancelLists) {
+      for (const range of ranges) {
+        for (const row of await readCancels(search, range, list)) {
+          cancels.set(`${list} ${productOrderNoOf(row)}`, { list, row })
+        }
+      }
+    }
+    /* oxlint-enable no-await-in-loop */
+    return { deliveries: [...deliveries.values()], cancels: [...cancels.values()] }
+  }
+
+  async #linesOf(search: OrderSearch, store: CollectorStore, rows: readonly SellerOfficeRow[]) {
+    const lines = new Map<string, OrderLine>()
+    const sheets = new OrderSheets()
+    const products = new Products(search, store.storeId)
+    const charged = new Set<string>()
+    for (const row of rows) {
+      search.signal.throwIfAborted()
+      this.deps.refs.ordered(store.storeId, row)
+      const parcel = optionalText(row.DLV_NO)
+      const line = st11OrderLine(store, row, parcel === undefined || !charged.has(parcel))
+      if (parcel !== undefined) charged.add(parcel)
+      lines.set(line.productOrderNo, line)
+      if (line.productOrderStatus !== 'PAYED' || sheets.isRefused(line.orderNo)) continue
+      // oxlint-disable-next-line no-await-in-loop -- one product after another
+      const sheet = await sheetOf(products, store.storeId, row)
+      if (sheet === undefined) sheets.refuse(line.orderNo)
+      else sheets.add(sheet)
+    }
+    return { lines, sheets: sheets.all }
+  }
+}
+
+/** Undefined when the product could not be read: without its options the wrong one might be bought. */
+async function sheetOf(
+  products: Products,
+  storeId: string,
+  row: SellerOfficeRow,
+): Promise<OrderSheet | undefined> {
+  const productNo = optionalText(row.PRD_NO)
+  if (productNo === undefined) return st11OrderSheet(storeId, row)
+  const product = await products.read(productNo)
+  return product && st11OrderSheet(storeId, row, matchSt11OptionStockCode(row.OPT_NM, product.detail))
+}
+
+/** The products of the lines that are still to be sent. Each is read once, also when that fails. */
+class Products {
+  readonly #read = new Map<string, { detail: unknown } | undefined>()
+
+  constructor(
+    private readonly search: OrderSearch,
+    private readonly storeId: string,
+  ) {}
+
+  async read(productNo: string): Promise<{ detail: unknown } | undefined> {
+    if (!this.#read.has(productNo)) this.#read.set(productNo, await this.#ask(productNo))
+    return this.#read.get(productNo)
+  }
+
+  async #ask(productNo: string) {
+    const { page, signal } = this.search
+    try {
+      return { detail: await getSt11Detail(page, productNo) }
+    } catch (error) {
+      signal.throwIfAborted()
+      diag.log({
+        level: 'warn',
+        area: 'st11',
+        operation: 'order-collect',
+        code: 'DETAIL_FAILED',
+        message: `11번가 상품 상세 조회 실패: ${messageOf(error)}`,
+        cls: classifyFollowUp(error),
+        storeId: this.storeId,
+        shape: `prdNo:${productNo}`,
+      })
+      return undefined
+    }
+  }
+}
+
+/** Looks at the whole last year when it is not known what has sold. */
+const fillSold = (search: OrderSearch, sold: SoldRecord) =>
+  sold.fillGap(async (range) => {
+    for (const status of st11StatusCodes) {
+      // oxlint-disable-next-line no-await-in-loop -- one list after another
+      await readDeliveries(search, range, status, (rows) => sold.add(rows.flatMap(soldCode)))
+    }
+  })
+
+function soldCode({ SELLER_PRD_CD, ORD_PRD_STAT, ORD_PRD_STAT_NM }: SellerOfficeRow): string[] {
+  const isCancelled = textOf(ORD_PRD_STAT_NM).includes('취소') || ORD_PRD_STAT === 'CANCELED'
+  const code = optionalText(SELLER_PRD_CD)
+  return isCancelled || code === undefined ? [] : [code]
+}
+
+const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
+
+/** The lists show neither returns nor exchanges, so the office is asked for their numbers. It may not know them. */
+async function countsOf(page: Page, orders: readonly OrderLine[]): Promise<CenterOrderCounts> {
+  const counts = orderCounts(orders)
+  const { claimReturnRequestCount: returns, claimChangeRequestCount: exchanges } = recordOf(
+    await page.call(CLAIM_COUNTS).catch(() => undefined),
+  )
+  return {
+    ...counts,
+    ...(typeof returns === 'number' && { returnClaimCases: returns }),
+    ...(typeof exchanges === 'number' && { exchangeClaimCases: exchanges }),
+  }
+}
