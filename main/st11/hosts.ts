@@ -14,6 +14,10 @@ export const OFFICE = `https://${OFFICE_HOST}`
 /** A page of the office that is almost empty. Hidden work runs on it. */
 export const WORK_PAGE = `${OFFICE}/html/main/adNewSellerPkgPrmtPopup.html`
 
+/** Where the office puts the files that it exports. As long as the host is not known for certain, any of the domain will do. */
+export const FILE_HOST: string | undefined = undefined
+export const FILE_DOMAIN = 'amazonaws.com'
+
 /** Whether our requests and windows may go there: cookies must not travel in the clear, or to anybody else. */
 export function isSt11Address(url: string): boolean {
   if (!URL.canParse(url)) return false

@@ -4,7 +4,8 @@ import { OrderBook } from '../orders/order-book'
 import { hanaSt11, saeromSt11 } from '../seed'
 import { noContent, Site } from '../server'
 import { type LoginMode, seededAccounts } from './accounts'
-import { APIS_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
+import { APIS_HOST, FILE_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
+import { exportRoutes } from './exports'
 import { loginRoutes } from './login'
 import { executions, orderActions, orderLists } from './orders'
 import { productPages } from './product-pages'
@@ -49,6 +50,8 @@ export function standInSt11() {
   const products = seededProducts()
   productRoutes(office, products)
   productPages({ office, apis }, products, [...livingGoods, ...homeGoods])
+  const files = new Site<Visitor>(FILE_HOST)
+  exportRoutes({ apis, files }, products)
 
   // The numbers of the orders begin where no other marketplace's do.
   const orders = new OrderBook(
@@ -91,10 +94,11 @@ export function standInSt11() {
   })
 
   return {
-    sites: [login, apis, office],
+    sites: [login, apis, office, files],
     login,
     apis,
     office,
+    files,
     /** Set `delayMs` to let the login form appear late. */
     loginForm,
     account,

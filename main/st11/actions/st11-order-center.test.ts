@@ -27,7 +27,7 @@ let st11: ReturnType<typeof standInSt11>
 let lines: OrderLine[]
 let opened: string[]
 let isLoggedIn: boolean
-let refreshed: number
+let refreshed: string[]
 let actions: OrderActions
 
 beforeEach(async () => {
@@ -35,7 +35,7 @@ beforeEach(async () => {
   st11 = standInSt11()
   opened = []
   isLoggedIn = true
-  refreshed = 0
+  refreshed = []
   const refs = new OrderRefs()
   const orders = new St11Orders({ clock: Date, refs })
   const sold = new SoldHistories({ folder, clock: Date })
@@ -62,7 +62,7 @@ beforeEach(async () => {
     orders: {
       getOrdersSnapshot: () => ({ orders: lines }),
       publishConfirmedOrders: () => {},
-      refreshStoreOrders: () => void refreshed++,
+      refreshStoreOrders: (storeIds) => void refreshed.push(...storeIds),
       refreshStoreOrdersAndWait: collect,
     },
     sent: {
@@ -166,19 +166,13 @@ test('what 11번가 cannot take is not sent, nor what it has perhaps not confirm
 })
 
 test('cancellations are approved together, and count when the store shows them', async () => {
-  for (const order of st11.orders
-    .of(hanaSt11.sellerNo)
-    .filter(({ status }) => status === 'PAYED')
-    .slice(0, 3)) {
-    order.claim = 'CANCEL_REQUEST'
-  }
-  await actions.confirmMarketOrders('s', [])
-  const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST', 1)
+  const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')
   expect(await actions.approveCancelRequests('s', asked)).toMatchObject({
     data: { approved: asked, failed: [], uncertain: [], skipped: [] },
   })
-  const [{ body } = { body: {} }] = st11.office.calls(CANCEL)
-  expect(body).toMatchObject({ listType: 'cancel', ordNoList: `${asked[0]?.split('-')[0]},` })
+  expect(st11.office.calls(CANCEL).map(({ body }) => body.ordNoList)).toEqual([
+    asked.map((productOrderNo) => `${productOrderNo.split('-')[0]},`).join(''),
+  ])
 })
 
 test('returns and exchanges are shown in the office, whatever was decided', async () => {
@@ -202,5 +196,5 @@ test('an account that is not logged in sends nothing and says so', async () => {
       message: '11번가 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
     },
   })
-  expect([refreshed, st11.office.calls(CONFIRM).length]).toEqual([1, 0])
+  expect([refreshed, st11.office.calls(CONFIRM)]).toEqual([['s'], []])
 })
