@@ -29,6 +29,9 @@ const observed = (
 ): Capability => ({ name, label, mode: 'observe', endpoints, code })
 
 const PAGE = 'main/st11/center/st11-page.ts'
+const CATALOG = 'main/st11/products/catalog.ts'
+const ORDERS = [PAGE, 'main/st11/collection/order-lists.ts', 'shared/st11/orders.ts']
+const ACTIONS = [PAGE, 'main/st11/actions/order-requests.ts', 'main/st11/collection/order-refs.ts']
 
 export const st11: CapabilityManifest = {
   market: 'st11',
@@ -66,7 +69,7 @@ export const st11: CapabilityManifest = {
     observed(
       'products',
       '상품 조회',
-      [PAGE, 'main/st11/product-list-query.ts'],
+      [PAGE, 'main/st11/product-list-query.ts', CATALOG, 'main/st11/products/catalog-excel.ts'],
       [
         office.get('/product/SellProductAjaxAction.tmall', { mainChecked: true }),
         office.get('/product/SellProductAction.tmall', {
@@ -84,7 +87,7 @@ export const st11: CapabilityManifest = {
     observed(
       'product-write',
       '상품 등록·수정',
-      [PAGE],
+      [PAGE, CATALOG],
       [
         office.post('/product/UnitProductRegAjaxAction.tmall', action('uploadBulkProduct')),
         apis.put('/product/hulk/v2/product/{id}/update'),
@@ -107,52 +110,33 @@ export const st11: CapabilityManifest = {
     observed(
       'product-delete',
       '상품 판매중지(삭제)',
-      [PAGE],
+      [PAGE, CATALOG, 'main/st11/products/deletion.ts'],
       [office.post('/product/SellProductAction.tmall', { mainChecked: true })],
     ),
-    observed(
-      'orders',
-      '주문 조회',
-      [PAGE],
-      [
-        office.get(
-          '/escrow/OrderingLogisticsAction.tmall',
-          action('getOrderLogisticsList', { orderingLogistics: 'array', totalCount: 'number' }),
-        ),
-        apis.get('/product/bruce/selleroffice/v1/main/escrow-delivery'),
-      ],
-    ),
-    observed(
-      'claims',
-      '취소·반품·교환 조회',
-      [PAGE],
-      [
-        office.post(
-          '/escrow/OrderCancelManageList2nd.tmall',
-          action('getSellAjaxList', { dataList: 'array', totalCount: 'number' }),
-        ),
-        apis.get('/my11st/seller/claim/counts'),
-        office.get('/escrow/OrderCancelManageList2nd.tmall', action('getCancelMainInfoCnt')),
-      ],
-    ),
-    observed(
-      'order-status',
-      '발주확인',
-      [PAGE],
-      [office.post('/escrow/OrderCancelManage.tmall', action('setOrderConfirmProcesss'))],
-    ),
-    observed(
-      'shipping',
-      '송장 등록',
-      [PAGE],
-      [office.post('/escrow/shipping/getInvoiceList.tmall', action('insertSendFinishProcess'))],
-    ),
-    observed(
-      'claim-actions',
-      '취소·반품·교환 처리',
-      [PAGE],
-      [office.post('/escrow/OrderCancelManageList2nd.tmall', action('orderCancelRequestManage'))],
-    ),
+    observed('orders', '주문 조회', ORDERS, [
+      office.get(
+        '/escrow/OrderingLogisticsAction.tmall',
+        action('getOrderLogisticsList', { orderingLogistics: 'array', totalCount: 'number' }),
+      ),
+      apis.get('/product/bruce/selleroffice/v1/main/escrow-delivery'),
+    ]),
+    observed('claims', '취소·반품·교환 조회', ORDERS, [
+      office.post(
+        '/escrow/OrderCancelManageList2nd.tmall',
+        action('getSellAjaxList', { dataList: 'array', totalCount: 'number' }),
+      ),
+      apis.get('/my11st/seller/claim/counts'),
+      office.get('/escrow/OrderCancelManageList2nd.tmall', action('getCancelMainInfoCnt')),
+    ]),
+    observed('order-status', '발주확인', ACTIONS, [
+      office.post('/escrow/OrderCancelManage.tmall', action('setOrderConfirmProcesss')),
+    ]),
+    observed('shipping', '송장 등록', ACTIONS, [
+      office.post('/escrow/shipping/getInvoiceList.tmall', action('insertSendFinishProcess')),
+    ]),
+    observed('claim-actions', '취소·반품·교환 처리', ACTIONS, [
+      office.post('/escrow/OrderCancelManageList2nd.tmall', action('orderCancelRequestManage')),
+    ]),
   ],
   automations: {
     'order-collect': ['account', 'orders', 'claims'],
