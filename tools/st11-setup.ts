@@ -2,11 +2,10 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { systemClock } from '../main/base/clock'
-import { AnswerGuard } from '../main/market/answer-guard'
 import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { St11Accounts } from '../main/st11/accounts/st11-accounts'
 import { openSt11Center } from '../main/st11/center/st11-center'
-import { judgeSt11Response, st11BodyHint } from '../main/st11/session-response'
+import { openSt11Guard } from '../main/st11/session'
 import { testShell } from '../platform/chromium/test-shell'
 import { hanaSt11, st11Store } from '../stand-ins/seed'
 import { startFakeServer } from '../stand-ins/server'
@@ -28,12 +27,7 @@ export async function st11Setup() {
   // Without a page that stays, the browser would open a window for each hidden one.
   await shell.openHiddenPage('persist:stays')
   const governor = unpacedGovernor()
-  const guard = new AnswerGuard({
-    clock: systemClock,
-    market: 'st11',
-    judge: judgeSt11Response,
-    hint: st11BodyHint,
-  })
+  const guard = openSt11Guard(systemClock)
   const accounts = new St11Accounts({ dataFolder: folder, clock: systemClock, governor, guard, shell })
   const { storeId, title } = st11Store
   accounts.setStores([{ storeId, title, marketplaceType: 'st11', credentials: { st11: st11Store.st11 } }])
@@ -48,6 +42,7 @@ export async function st11Setup() {
     }
     await shell.session(slot.partition).cookies.set(cookie)
     await accounts.loggedIn(slot, await accounts.ask(slot, { login: true }))
+    governor.markLoggedIn('st11', slot.slotId)
   }
   await logIn()
   const login = { open: false }

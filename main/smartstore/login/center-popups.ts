@@ -1,5 +1,5 @@
 import type { Shell, WebWindow } from '../../../platform/shell'
-import { guardCenterUnload } from '../../market/leave-guard'
+import { governPopups, isHttps } from '../../market/login/popups'
 import { isNaverPage } from '../hosts'
 
 export type PopupShell = Pick<Shell, 'dialogs' | 'openExternal'>
@@ -15,28 +15,16 @@ interface PopupOptions {
  * Lets a window of the center open popups on Naver's pages. All other links open in the person's own browser. Returns
  * the set of open popups.
  */
-export function configurePopups(
+export const configurePopups = (
   window: WebWindow,
-  shell: PopupShell,
-  { onPopup, hidden = () => false }: PopupOptions = {},
-): ReadonlySet<WebWindow> {
-  const popups = new Set<WebWindow>()
-  const govern = ({ page }: WebWindow) => {
-    page.onWindowOpen((url) => {
-      if (url === 'about:blank' || isNaverPage(url)) return { show: !hidden() }
-      if (URL.canParse(url) && new URL(url).protocol === 'https:') shell.openExternal(url).catch(() => {})
-      return 'deny'
-    })
-    page.onPopup((popup) => {
-      popups.add(popup)
-      popup.on('closed', () => popups.delete(popup))
-      popup.page.beforeNavigation(isNaverPage)
-      guardCenterUnload(popup, shell.dialogs)
-      govern(popup)
-      onPopup?.(popup)
-    })
-  }
-  guardCenterUnload(window, shell.dialogs)
-  govern(window)
-  return popups
-}
+  { dialogs, openExternal }: PopupShell,
+  options: PopupOptions = {},
+): ReadonlySet<WebWindow> =>
+  governPopups(window, {
+    ...options,
+    dialogs,
+    allows: isNaverPage,
+    refused(url) {
+      if (isHttps(url)) openExternal(url).catch(() => {})
+    },
+  })

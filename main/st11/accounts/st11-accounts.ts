@@ -1,6 +1,7 @@
 import type { Shell } from '../../../platform/shell'
 import { recordOf } from '../../../shared/base/checks'
 import type { LoginStatus } from '../../../shared/market/login'
+import type { St11AccountLogin } from '../../../shared/st11/accounts'
 import type { Store } from '../../../shared/stores/store-record'
 import { marketOf } from '../../../shared/stores/stores'
 import type { Clock } from '../../base/clock'
@@ -8,6 +9,7 @@ import { diag } from '../../diagnostics/diag'
 import type { AnswerGuard } from '../../market/answer-guard'
 import { centerFailure } from '../../market/center-deadline'
 import { CenterSlotLock } from '../../market/center-slot-lock'
+import { isConfirmed } from '../../market/login/account-login-window'
 import { loginSignalChanged } from '../../market/login/login-signals'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 import type { AccountSlot } from '../../market/market-session'
@@ -93,9 +95,24 @@ export class St11Accounts {
     return sellerNo === undefined ? undefined : { storeId, title: store?.title ?? '', sellerNo }
   }
 
-  /** The store that already uses this seller's shop. */
-  storeOfSeller(sellerNo: number): Store | undefined {
-    return [...this.#stores.values()].find((store) => sellerNoOf(store) === sellerNo)
+  /** What the person sees of an account that has just logged in: its shop, and the store that uses it already. */
+  accountLogin({ slotId, seller }: St11Slot): St11AccountLogin {
+    const { sellerNo, memberId = '', nickname = '' } = seller ?? {}
+    const store = [...this.#stores.values()].find((known) => sellerNoOf(known) === sellerNo)
+    return {
+      slotKey: slotId,
+      alreadyLoggedIn: this.slots.all.some(
+        (other) => other.slotId !== slotId && other.seller?.sellerNo === sellerNo,
+      ),
+      seller: {
+        sellerNo: String(sellerNo),
+        memberId,
+        nickname,
+        registeredStoreId: store?.storeId,
+        registeredTitle: store?.title,
+        registeredManagedBy: store?.managedBy,
+      },
+    }
   }
 
   /** Returns the slot that the person has chosen for a store of this seller. */
@@ -170,18 +187,31 @@ export class St11Accounts {
     return this.#check.ask(slot, options)
   }
 
-  /** What 11번가 says about a login whose window was closed. */
-  async checkClosedLogin(slot: St11Slot): Promise<SlotCheck> {
+  /** What the answers mean for this store, or for an account that gets its store later. */
+  statusFor(answers: AccountAnswers, storeId?: string): LoginStatus {
+    return classifySt11Status(answers, storeId === undefined ? undefined : this.storeOf(storeId)?.sellerNo)
+  }
+
+  /** Whether a login had finished when its window was closed. Keeps it if so. */
+  async checkClosedLogin(slot: St11Slot, storeId?: string): Promise<LoginStatus | undefined> {
     this.#checks.forget(slot.slotId)
-    return this.#checkSlot(slot, { login: true })
+    const check = await this.#checkSlot(slot, { login: true })
+    const status = withTwoFactor(this.statusFor(check, storeId), check.twoFactor)
+    if (status.state === 'logged-out') this.deps.governor.markLoggedOut('st11', slot.slotId)
+    if (!isConfirmed(status)) return undefined
+    await this.loggedIn(slot, check)
+    return status
   }
 
   /** Whether the office still waits for a second factor that it has asked for. */
   async twoFactorPending(slot: St11Slot, options: AskOptions): Promise<boolean> {
-    if (!this.#twoFactor.has(slot.slotId)) return false
+    return this.#twoFactor.has(slot.slotId) && this.probeTwoFactor(slot, options)
+  }
+
+  /** Asks for data, which the office only shows after the second factor. */
+  async probeTwoFactor(slot: St11Slot, options: AskOptions): Promise<boolean> {
     if (await this.#check.wantsTwoFactor(slot, options)) return true
-    this.#twoFactor.delete(slot.slotId)
-    loginSignalChanged()
+    if (this.#twoFactor.delete(slot.slotId)) loginSignalChanged()
     return false
   }
 
@@ -213,16 +243,15 @@ export class St11Accounts {
     })
   }
 
-  /** Call it when a login has finished. Allows work for the account again, and keeps the login across restarts. */
+  /** Call it when a login has finished. Remembers the seller, and keeps the login across restarts. */
   async loggedIn(slot: St11Slot, { sellerData }: AccountAnswers) {
-    const { clock, governor, shell } = this.deps
+    const { clock, shell } = this.deps
     if (isSellerRecord(sellerData)) {
       const { sellerNo, memberId, sellerNickName } = sellerData
       this.slots.loggedIn(slot, { seller: { sellerNo, memberId, nickname: sellerNickName || undefined } })
     }
     this.#liveness.note(slot, 'logged-in', clock.now())
     this.#checks.forget(slot.slotId)
-    governor.markLoggedIn('st11', slot.slotId)
     await logLoginCookies(shell.session(slot.partition), clock.now())
     await this.keepLogin(slot)
   }
@@ -232,11 +261,17 @@ export class St11Accounts {
     return persistSessionCookies(this.deps.shell.session(partition), this.deps.clock.now())
   }
 
-  /** Deletes the login. The account keeps its place for the next one. */
-  async logOut({ slotId, partition }: St11Slot) {
-    await this.deps.shell.session(partition).clear()
-    this.#checks.forget(slotId)
-    this.deps.governor.markLoggedOut('st11', slotId)
+  /** Waits for the account's work, and deletes its login. The account keeps its place for the next one. */
+  async logOut({ slotId, partition }: St11Slot, assertFree: () => void) {
+    const { orders, products } = this.locks
+    await products.run(slotId, () =>
+      orders.run(slotId, async () => {
+        assertFree()
+        await this.deps.shell.session(partition).clear()
+        this.#checks.forget(slotId)
+        this.deps.governor.markLoggedOut('st11', slotId)
+      }),
+    )
   }
 
   /** Forgets an account whose first login never finished. */
@@ -261,7 +296,7 @@ export class St11Accounts {
 
   #judge(storeId: string, slot: St11Slot, check: SlotCheck): LoginStatus {
     const { clock, governor } = this.deps
-    const status = statusOf(check, this.storeOf(storeId)?.sellerNo)
+    const status = withTwoFactor(this.statusFor(check, storeId), check.twoFactor)
     // An account may have logged in while the answer was on its way.
     if (check.askedAt < slot.loggedInAt) return status
     this.#liveness.note(slot, status.state, clock.now())
@@ -275,9 +310,6 @@ export class St11Accounts {
     logProbe('연결 다시 확인 — 11번가가 차단 없이 답해 요청 멈춤을 풀었습니다', storeId)
   }
 }
-
-export const statusOf = (check: AccountAnswers & { twoFactor: boolean }, sellerNo?: number): LoginStatus =>
-  withTwoFactor(classifySt11Status(check, sellerNo), check.twoFactor)
 
 function sellerNoOf({ credentials }: Store): number | undefined {
   const sellerNo = Number(credentials?.st11?.sellerNo)

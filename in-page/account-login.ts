@@ -1,0 +1,40 @@
+import type { CenterCredential } from '../shared/account/center-credential'
+import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+import { typeInto } from './typing'
+
+/** A login form with its button. */
+export interface AccountLoginForm extends CenterLoginForm {
+  submit: string
+}
+
+/** Marks a document whose form was filled in once. */
+const FILLED = '__kovelaAutofilled'
+
+/**
+ * Fills in the saved account, and returns whether the form was there. For a person it does so once in each document,
+ * and not over a password: what they correct stays. A hidden login also replaces another account's name.
+ */
+export function fillAccount(
+  form: AccountLoginForm,
+  { username, password }: CenterCredential,
+  hidden: boolean,
+): boolean {
+  const fields =
+    formAt([form], location) && [form.username, form.password].map((field) => document.querySelector(field))
+  const [name, secret] = fields ?? []
+  if (!(name instanceof HTMLInputElement) || !(secret instanceof HTMLInputElement)) return false
+  if (!hidden && Reflect.has(globalThis, FILLED)) return true
+  Reflect.set(globalThis, FILLED, true)
+  if (secret.value !== '' && (!hidden || name.value === username)) return true
+  if (name.value !== username) typeInto(name, username)
+  if (secret.value !== password) typeInto(secret, password)
+  return true
+}
+
+/** Returns whether there was a button to click. */
+export function submitAccount(form: AccountLoginForm): boolean {
+  const button = formAt([form], location) && document.querySelector<HTMLElement>(form.submit)
+  if (!button || button.matches(':disabled')) return false
+  button.click()
+  return true
+}

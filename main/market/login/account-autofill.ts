@@ -1,0 +1,69 @@
+import text from '../../../in-page/account-login?text'
+import type { AccountLoginForm } from '../../../in-page/account-login'
+import type { Script, WebPage } from '../../../platform/shell'
+import type { CenterCredential } from '../../../shared/account/center-credential'
+import type { Clock } from '../../base/clock'
+import { pageScript } from '../../base/page-script'
+import type { AutoLoginRun } from './auto-login'
+
+const script = pageScript<typeof import('../../../in-page/account-login')>(text)
+
+interface AccountAutofillOptions {
+  clock: Clock
+  page: WebPage
+  form: AccountLoginForm
+  /** Runs before the form is filled, also when there is nothing to fill in. */
+  prepare?: Script
+  credential?: CenterCredential
+  /** Set for an automatic login. */
+  run?: AutoLoginRun
+}
+
+/** The page may have moved to another site, whose scripts must not see the password. */
+const WORLD = 'login-fill'
+
+const TRIES = 20
+const RETRY_MS = 500
+
+/** Fills in the saved account on a login form. A person submits it; only a hidden automatic login does that itself. */
+export class AccountAutofill {
+  #series = new AbortController()
+
+  constructor(private readonly options: AccountAutofillOptions) {}
+
+  /** Call it when the window shows a new page. The form may appear some time after that. */
+  fill() {
+    this.stop()
+    this.#series = new AbortController()
+    // This ends early when the page moves on or closes.
+    this.#work(this.#series.signal).catch(() => {})
+  }
+
+  stop() {
+    this.#series.abort()
+  }
+
+  async #work(signal: AbortSignal) {
+    for (let left = TRIES; left > 0; left--) {
+      // oxlint-disable-next-line no-await-in-loop -- one try after another
+      if (await this.#try(signal)) return
+      // oxlint-disable-next-line no-await-in-loop
+      await this.options.clock.sleep(RETRY_MS, signal)
+    }
+  }
+
+  /** Returns whether nothing is left to do on this page. */
+  async #try(signal: AbortSignal): Promise<boolean> {
+    const { page, form, prepare, credential, run } = this.options
+    if (prepare !== undefined) await page.runIsolated(WORLD, prepare).catch(() => {})
+    if (credential === undefined) return true
+    const fill = script.call('fillAccount', form, credential, run?.hidden === true)
+    const filled = await page.runIsolated(WORLD, fill).catch(() => false)
+    if (!filled || run === undefined || !run.canSubmit(page)) return filled
+    await run.submit(page, async () => {
+      // The login may have ended while the page processed the input.
+      return !signal.aborted && page.run(script.call('submitAccount', form), { userGesture: true })
+    })
+    return !run.canSubmit(page)
+  }
+}

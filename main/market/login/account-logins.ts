@@ -1,0 +1,196 @@
+import type { Shell } from '../../../platform/shell'
+import type { LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import { marketplaces } from '../../../shared/market/marketplace'
+import type { Clock } from '../../base/clock'
+import { CodedError, reportStray } from '../../base/errors'
+import type { NumberedSlot } from '../account-registry'
+import { LoginOpenError } from '../center-work'
+import { cooldownMessage, LoggedOutError, type MarketGovernor } from '../market-governor'
+import type { MarketCooldown } from '../market-cooldown'
+import type { AccountSlots, MarketSessionApi } from '../market-session'
+import { AccountLoginWindow, isConfirmed, type LoginSite } from './account-login-window'
+import type { CenterCredentials } from './center-credentials'
+import type { SavedLogins } from './credential-slots'
+import { loginSignalChanged } from './login-signals'
+import { governPopups, isHttps } from './popups'
+
+/** The accounts of a marketplace, as their logins use them. */
+export interface LoginAccounts<Slot extends NumberedSlot> {
+  readonly slots: AccountSlots<Slot> & { create(): Slot }
+  checkStatus: MarketSessionApi['checkStatus']
+  /** Forgets a slot whose first login never finished, with its browser session. */
+  removeSlot(slot: Slot): Promise<void>
+  /** Waits for the account's work, and logs it out. `assertFree` throws if a login has begun meanwhile. */
+  logOut(slot: Slot, assertFree: () => void): Promise<void>
+}
+
+export interface AccountLoginsDeps<Slot extends NumberedSlot> {
+  clock: Clock
+  governor: MarketGovernor
+  shell: Pick<Shell, 'openWindow' | 'dialogs'>
+  accounts: LoginAccounts<Slot>
+  site: LoginSite<Slot> & {
+    /** Throws for a store that no account can have. */
+    assertShop(storeId: string): void
+    /** Whether the seller may be shown this address. */
+    isCenter(url: string): boolean
+    /** Says in the marketplace's own words why it is left alone. */
+    pauseMessage?(pause: MarketCooldown): string
+  }
+  /** The saved accounts of the stores. */
+  saved: Pick<SavedLogins, 'read'>
+  /** Saves what a person typed, for the next login. */
+  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
+}
+
+interface LoginRequest {
+  title: string
+  storeId?: string
+  auto?: boolean
+}
+
+/** A login that was to add an account has not finished. */
+export class AccountLoginError extends CodedError {
+  override readonly publicCode = true
+}
+
+/** The login windows of a marketplace whose accounts log in on one form: one window for each account at most. */
+export class AccountLogins<Slot extends NumberedSlot> {
+  /** The open login windows, by slot. */
+  readonly #windows = new Map<string, AccountLoginWindow<Slot>>()
+  /** The slot in which each store's last login ended. */
+  readonly #lastSlots = new Map<string, Slot>()
+
+  constructor(private readonly deps: AccountLoginsDeps<Slot>) {}
+
+  async openLogin(storeId: string, title: string, { auto = false } = {}): Promise<LoginStatus> {
+    const { accounts, site } = this.deps
+    site.assertShop(storeId)
+    const slot = accounts.slots.get(storeId) ?? accounts.slots.create()
+    accounts.slots.prefer(storeId, slot)
+    const status = await this.#login(slot, { title, storeId, auto })
+    if (isConfirmed(status)) this.#lastSlots.set(storeId, slot)
+    else await this.#removeUnused(slot)
+    return status
+  }
+
+  /** The stores of the account on which the store's last login window ended. */
+  getLoginStores(storeId: string): string[] {
+    const slot = this.#lastSlots.get(storeId)
+    return slot === undefined ? [] : this.deps.accounts.slots.stores(slot)
+  }
+
+  /** Logs in to an account whose shops are not in the application yet. Rejects with an `AccountLoginError`. */
+  async loginNewAccount(): Promise<Slot> {
+    const slot = this.deps.accounts.slots.create()
+    const { state, message } = await this.#login(slot, { title: slot.label })
+    if (state === 'logged-in' && slot.loggedInAt > 0) return slot
+    await this.#removeUnused(slot)
+    throw new AccountLoginError(
+      state === 'logged-out' ? 'LOGIN_CANCELLED' : 'LOGIN_FAILED',
+      message ?? `${this.#names.name} 로그인을 확인하지 못했습니다.`,
+    )
+  }
+
+  /** Logs out the account, and with it all its stores. */
+  async logout(storeId: string): Promise<LoginStatus> {
+    const { accounts } = this.deps
+    const slot = accounts.slots.get(storeId)
+    if (slot === undefined) return { state: 'logged-out' }
+    const assertFree = () => {
+      if (this.#windows.has(slot.slotId)) throw new LoginOpenError()
+    }
+    assertFree()
+    await accounts.logOut(slot, assertFree)
+    return { state: 'logged-out', sessionLabel: slot.label }
+  }
+
+  removeStore(storeId: string) {
+    this.#lastSlots.delete(storeId)
+  }
+
+  isLoginOpen(storeId: string): boolean {
+    const slot = this.deps.accounts.slots.get(storeId)
+    return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true
+  }
+
+  loginWindowStates(): LoginWindowState[] {
+    return [...this.#windows.values()].filter((window) => window.isOpen()).map((window) => window.state())
+  }
+
+  /** Shows a page of the seller center in a window, which then belongs to the person. */
+  async openInCenter(storeId: string, url: string) {
+    const { accounts, site, shell } = this.deps
+    const { center, area } = this.#names
+    if (!isHttps(url) || !site.isCenter(url)) throw new Error(`허용되지 않은 ${center} 주소입니다.`)
+    const { state } = await accounts.checkStatus(storeId)
+    const slot = accounts.slots.get(storeId)
+    if (slot === undefined || state !== 'logged-in') throw new LoggedOutError(area)
+    const { partition } = slot
+    const window = shell.openWindow({ partition, title: center, width: 1200, height: 900, show: true })
+    governPopups(window, { dialogs: shell.dialogs, allows: isHttps })
+    try {
+      await window.page.load(url)
+    } catch (error) {
+      // The person may have closed it meanwhile.
+      if (window.isDestroyed()) return
+      window.destroy()
+      throw error
+    }
+  }
+
+  get #names() {
+    return marketplaces[this.deps.site.market]
+  }
+
+  /** Opens the account's login window, or joins the open one. */
+  async #login(slot: Slot, { title, storeId, auto = false }: LoginRequest): Promise<LoginStatus> {
+    const { clock, governor, shell, site, saved, centerCredentials } = this.deps
+    const { name, area } = this.#names
+    const present = this.#windows.get(slot.slotId)
+    if (present !== undefined) {
+      present.join(auto)
+      return present.result
+    }
+    const pause = auto ? governor.cooldown(area) : undefined
+    if (pause) {
+      const message = site.pauseMessage?.(pause) ?? cooldownMessage(area, pause)
+      return { state: 'error', message, sessionLabel: slot.label }
+    }
+    const credential = storeId === undefined ? undefined : saved.read(storeId)
+    // Without a saved account only a person can log in.
+    const hidden = auto && credential !== undefined
+    const window = new AccountLoginWindow({
+      clock,
+      dialogs: shell.dialogs,
+      site,
+      slot,
+      window: shell.openWindow({
+        partition: slot.partition,
+        title: `${name} 로그인 — ${title}`,
+        width: 1100,
+        height: 860,
+        show: !hidden,
+      }),
+      storeId,
+      credential,
+      auto: hidden,
+      ended: (status, typed) => {
+        this.#windows.delete(slot.slotId)
+        // Only now, because what has waited for the login begins at once.
+        if (isConfirmed(status)) governor.markLoggedIn(area, slot.slotId)
+        if (status.state !== 'logged-in') return
+        if (storeId === undefined) centerCredentials.stashCenterCredential(site.market, slot.slotId, typed)
+        else centerCredentials.saveCenterCredential(site.market, storeId, typed)
+      },
+    })
+    this.#windows.set(slot.slotId, window)
+    loginSignalChanged()
+    return window.result
+  }
+
+  /** A failure to clean up must not hide the result of the login. */
+  async #removeUnused(slot: Slot) {
+    if (slot.loggedInAt === 0) await this.deps.accounts.removeSlot(slot).catch(reportStray)
+  }
+}
