@@ -1,5 +1,5 @@
 import { type ChannelRefusal, switchChannel } from '../shared/smartstore/channel-switch'
-import { jsonIn } from './json'
+import { jsonIn } from '../shared/base/json'
 import { ownFetch } from './own-fetch'
 
 /** Lets this page's session work for the store of this account id. */

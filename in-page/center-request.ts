@@ -1,4 +1,4 @@
-import { jsonIn } from './json'
+import { jsonIn } from '../shared/base/json'
 import { ownFetch } from './own-fetch'
 
 /** Plain data only, because it comes from the main process. */

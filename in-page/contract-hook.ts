@@ -3,7 +3,7 @@ import { isRecord } from '../shared/base/checks'
 import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
 import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'
-import { jsonIn } from './json'
+import { jsonIn } from '../shared/base/json'
 import { page } from './page-globals'
 
 /** A response whose structure has changed. It holds no value of the response, because it goes into the log. */

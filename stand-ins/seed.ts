@@ -102,12 +102,26 @@ export const stores = [
   },
 ] as const satisfies readonly SeededStore[]
 
+/** An account at the Toss seller center. */
+export interface TossLogin {
+  email: string
+  password: string
+}
+
+export const hanaToss: TossLogin = { email: 'toss@hanamarket.example', password: 'hana-toss-1!' }
+/** Has `tossStoreToAdd`, which the backend does not know yet. */
+export const saeromToss: TossLogin = { email: 'toss@saeromshop.example', password: 'saerom-toss-1!' }
+
 export const tossStore = {
   storeId: 'store-hana-toss',
   title: '하나생활 토스점',
   toss: { merchantId: '410027', merchantName: '하나생활마켓' },
   ownerclan: hanaOwnerclan,
 }
+
+/** The other shop of the same account. It is in the seller center only. */
+export const otherTossShop = { merchantId: '410028', merchantName: '하나캠핑창고' }
+export const tossStoreToAdd = { merchantId: '410090', merchantName: '새롬상회' }
 
 export const st11Store = {
   storeId: 'store-hana-st11',

@@ -1,11 +1,12 @@
 import type { WebPage } from '../../platform/shell'
 import type { LoginState } from '../../shared/market/login'
 import type { MarketArea } from '../../shared/market/marketplace'
+import type { CollectorStore } from '../../shared/stores/store-record'
 import { CodedError } from '../base/errors'
 import { centerFailure, deadline } from './center-deadline'
 import type { CenterSlotLock } from './center-slot-lock'
 import { isStillWorking } from './governed-page'
-import { KeptPage } from './kept-page'
+import { freshPages, type KeptPage, type PageKeeper } from './kept-page'
 import { type LanePriority, LoggedOutError, type MarketGovernor } from './market-governor'
 import type { AccountSlot, MarketSessionApi } from './market-session'
 
@@ -18,6 +19,8 @@ export interface SellerCenter<Store, Page> {
   storeOf(storeId: string): Promise<Store>
   /** Loads the center into a new page. */
   enter: (page: WebPage, slot: AccountSlot) => Promise<void>
+  /** Whether a page that was kept still shows the center. Otherwise the work gets a new one. */
+  canReuse?: (page: WebPage) => boolean
   /**
    * Makes the page work for this store, whatever it was used for before. Returns the object that the work gets: the
    * page with the marketplace's own way to send requests. `label` names the work in messages.
@@ -32,6 +35,8 @@ interface CenterWorkDeps<Store, Page> {
   session: Pick<MarketSessionApi, 'slots' | 'checkStatus' | 'isLoginOpen'>
   /** Opens a hidden page in the browser session of this account. */
   openPage: (slot: AccountSlot) => Promise<WebPage>
+  /** Where work without a kept page gets its page from. By default it is a new one each time. */
+  pages?: PageKeeper
   center: SellerCenter<Store, Page>
 }
 
@@ -56,7 +61,7 @@ export interface PageLimits {
   /** The message when the time is up. */
   tooLong?: string
   signal?: AbortSignal
-  /** A page that stays open afterwards. Without it the work gets a page of its own. */
+  /** A page that stays open afterwards. */
   kept?: KeptPage
 }
 
@@ -147,21 +152,30 @@ export class CenterWork<Store extends { storeId: string }, Page> {
   async onPage<Result>(
     held: AccountSlot | undefined,
     store: Store,
+    limits: PageLimits,
+    task: PageTask<Store, Page, Result>,
+  ): Promise<Result> {
+    const slot = await this.#loggedInSlot(store.storeId, held)
+    const work = (page: KeptPage) => this.#workOn(page, slot, store, limits, task)
+    return limits.kept ? work(limits.kept) : (this.deps.pages ?? freshPages).use(slot, work)
+  }
+
+  async #workOn<Result>(
+    kept: KeptPage,
+    slot: AccountSlot,
+    store: Store,
     {
       label = '센터 작업',
       limitMs = Number.POSITIVE_INFINITY,
       tooLong = '센터 응답 시간 초과',
       signal,
-      kept,
     }: PageLimits,
     task: PageTask<Store, Page, Result>,
   ): Promise<Result> {
     const { center, openPage } = this.deps
-    const slot = await this.#loggedInSlot(store.storeId, held)
-    const pages = kept ?? new KeptPage()
     let ready: WebPage | undefined
     const wholeWork = async () => {
-      const page = await pages.open(slot, openPage, center.enter)
+      const page = await kept.open(slot, openPage, center)
       const own = await center.workFor(page, store, slot, label)
       ready = page
       return task(own, store)
@@ -171,9 +185,8 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     } catch (error) {
       throw centerFailure(error)
     } finally {
-      if (kept === undefined) pages.end()
       // A script that still runs would continue under the next store.
-      else if (ready === undefined || isStillWorking(ready)) pages.close()
+      if (ready === undefined || isStillWorking(ready)) kept.close()
     }
   }
 
@@ -189,6 +202,15 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     return slot
   }
 }
+
+/** Finds a store in the list of the moment. Rejects when it is not there any more. */
+export const storeIn =
+  (listStores: () => Promise<readonly CollectorStore[]>) =>
+  async (storeId: string): Promise<CollectorStore> => {
+    const store = (await listStores()).find((known) => known.storeId === storeId)
+    if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
+    return store
+  }
 
 /** A login window for the account is open. */
 export class LoginOpenError extends CodedError {

@@ -55,6 +55,14 @@ const count = (page: WebPage, change: number) => unfinished.set(page, (unfinishe
 /** Whether a script may still be sending requests from the page, although its time limit has passed. */
 export const isStillWorking = (page: WebPage): boolean => (unfinished.get(page) ?? 0) > 0
 
+/** Runs a script that sends no request. */
+export async function localScript<Answer>(page: WebPage, run: () => Promise<Answer>): Promise<Answer> {
+  count(page, 1)
+  const answer = await run()
+  count(page, -1)
+  return answer
+}
+
 /**
  * Runs a script of ours in a marketplace's page as one request. A block that the script met stops the next request, and
  * changes nothing about this script's result.
@@ -66,11 +74,8 @@ export async function governedScript<Answer>(
   run: () => Promise<Answer>,
 ): Promise<Answer> {
   await governor.pace(market)
-  count(page, 1)
   try {
-    const answer = await run()
-    count(page, -1)
-    return answer
+    return await localScript(page, run)
   } finally {
     governor.markSent(market)
     const block = await page.run(pagePacingScript.call('takeBlock'), LOOK).catch(() => undefined)

@@ -1,3 +1,5 @@
+import { addressOf, isWithin } from '../market/page-address'
+
 /** The hosts of SmartStore: its seller center and its two login pages. */
 export const CENTER_HOST = 'sell.smartstore.naver.com'
 export const ACCOUNTS_HOST = 'accounts.commerce.naver.com'
@@ -15,15 +17,7 @@ export const WORK_PAGE = `${CENTER}o/v3/n/sale/delivery`
 export const ORDERS_PAGE = `${CENTER}#/naverpay/manage/order`
 export const LOGIN_PAGE = `https://${ACCOUNTS_HOST}/login?url=${encodeURIComponent(`${CENTER}#/login-callback`)}`
 
-/** Whether a host or a cookie's domain is this domain or one of its subdomains. */
-export const isWithin = (host: string, parent: string): boolean =>
-  host === parent || host.endsWith(`.${parent}`)
-
 export const isNaverPage = (url: string): boolean => {
   const { protocol, hostname } = addressOf(url)
   return protocol === 'https:' && isWithin(hostname, NAVER_PARENT)
 }
-
-/** The parts of an address. All are empty when the text is no address. */
-export const addressOf = (url: string): Pick<URL, 'protocol' | 'hostname' | 'pathname'> =>
-  URL.canParse(url) ? new URL(url) : { protocol: '', hostname: '', pathname: '' }

@@ -6,6 +6,10 @@
 /** Dotted paths and the types expected there: `{ 'items[].id': 'string|number', 'items[].name?': 'string' }`. */
 export type Expectation = Readonly<Record<string, string>>
 
+/** Expects the same type for several fields of a record: `each('items[].', 'number', 'id price?')`. */
+export const each = (record: string, type: string, names: string): Expectation =>
+  Object.fromEntries(names.split(' ').map((name) => [`${record}${name}`, type]))
+
 const SHAPE_LENGTH = 2000
 const SHAPE_KEYS = 100
 const EXPECTED_LENGTH = 300

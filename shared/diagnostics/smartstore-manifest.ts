@@ -1,9 +1,5 @@
 import type { CapabilityManifest } from './capability'
-import type { Expectation } from './contract-shape'
-
-/** Expects the same type for several fields of a record. */
-const each = (record: string, type: string, names: string): Expectation =>
-  Object.fromEntries(names.split(' ').map((name) => [`${record}${name}`, type]))
+import { each } from './contract-shape'
 
 const NUMERIC = 'string|number'
 const NULLABLE = 'string|number|null'

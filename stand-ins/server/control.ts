@@ -1,5 +1,6 @@
 import { Refusal, html, json, noContent, redirect } from './answer'
 import type { Failure } from './failure'
+import { escaped } from '../page'
 import { Site } from './site'
 
 /**
@@ -14,9 +15,6 @@ import { Site } from './site'
  * Clients of the sites are not given its host, so the application cannot reach it.
  */
 export const CONTROL_HOST = 'localhost'
-
-const escaped = (value: string) =>
-  value.replaceAll(/[&<>"]/g, (character) => `&#${character.codePointAt(0)};`)
 
 const eventForm = (host: string, name: string, title: string, fields: readonly string[]) =>
   `<form method="post" action="/sites/${encodeURIComponent(host)}/events/${encodeURIComponent(name)}">

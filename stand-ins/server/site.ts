@@ -110,6 +110,8 @@ export class Site<Session = undefined> {
       operation: (this.#options.operation ?? operationName)(incoming),
       who: this.#options.who?.({ ...incoming, session }) ?? {},
     }
+    if (incoming.method === 'OPTIONS')
+      return { call, answer: await this.#permission(call), delayMs: 0, ending: undefined }
     this.#calls.push(call)
     if (this.#calls.length > LOG_LIMIT) this.#calls.splice(0, LOG_LIMIT / 10)
     const failure = this.#failures.next(call) ?? {}
@@ -124,6 +126,12 @@ export class Site<Session = undefined> {
       delayMs: failure.delayMs ?? 0,
       ending: failure.ending,
     }
+  }
+
+  /** A browser asks whether a page of another host may send its request. That is no call, and never fails. */
+  async #permission(call: LoggedCall): Promise<Answer> {
+    const answer = await this.#carryOut(call, undefined)
+    return { ...answer, headers: { ...this.#options.headers, ...answer.headers } }
   }
 
   async #carryOut(call: LoggedCall, session: Session | undefined): Promise<Answer> {

@@ -3,12 +3,11 @@ import type { LoginScreen } from '../../../shared/market/login'
 import { DAY, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
+import { addressOf, isWithin } from '../../market/page-address'
 import {
   ACCOUNTS_HOST,
-  addressOf,
   CENTER_HOST,
   isNaverPage,
-  isWithin,
   NAVER_ID_HOST,
   NAVER_PARENT,
   SMARTSTORE_PARENT,

@@ -1,0 +1,135 @@
+import text from '../../../in-page/api-request?text'
+import type { Script, WebPage } from '../../../platform/shell'
+import { MINUTE, SECOND } from '../../../shared/base/time'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import { pageScript } from '../../base/page-script'
+import { deadline } from '../../market/center-deadline'
+import { governedScript, localScript } from '../../market/governed-page'
+import type { MarketGovernor } from '../../market/market-governor'
+import { addressOf } from '../../market/page-address'
+import { blockTextOf } from '../envelope'
+import type { TossGuard } from '../guard'
+import { APIS, FRONTEND_SERVICE, type TossApi } from '../hosts'
+import { noConnection, serverSilent, TossRequestError } from '../toss-error'
+
+const api = pageScript<typeof import('../../../in-page/api-request')>(text)
+
+interface TossPageDeps {
+  governor: MarketGovernor
+  guard: TossGuard
+  page: WebPage
+  store: CollectorStore
+  merchantId: number
+  merchantUserId: number
+  /** What the work is called in messages. */
+  label: string
+  /** Called when the account may have been logged out. */
+  inDoubt: () => void
+}
+
+export interface TossCallOptions {
+  /** `GET` by default. */
+  method?: 'GET' | 'POST' | 'PUT'
+  /** Sent as JSON. */
+  body?: unknown
+  /** `merchant` for the API of shops and sales figures. */
+  host?: TossApi
+  /**
+   * The request changes nothing, although it is no `GET`: Toss also sends lists that way. The browser may then repeat it
+   * by itself when a connection breaks; all others are sent once.
+   */
+  reads?: boolean
+}
+
+const CALL_TIMEOUT_MS = MINUTE
+/** The page gives up a little earlier. That tells a silent server from a page that hangs. */
+const ABORT_MARGIN_MS = 1.5 * SECOND
+
+/**
+ * A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it.
+ *
+ *     const { results } = recordOf(await page.call('/v3/shopping-order/order/histories', { method: 'POST', body, reads: true }))
+ */
+export class TossPage {
+  constructor(private readonly deps: TossPageDeps) {}
+
+  get store(): CollectorStore {
+    return this.deps.store
+  }
+
+  /** The number of the store's shop. */
+  get merchantId(): number {
+    return this.deps.merchantId
+  }
+
+  /**
+   * Sends one request, and returns the content of the answer's envelope. Paths begin after `/api-public`; encode the ids
+   * in them. Rejects with
+   *
+   * - a `MarketCooldownError` during a pause: the request was certainly not sent;
+   * - a `TossRequestError` when Toss has refused it. Its message is for the seller, not for the log;
+   * - an error with the code `TIMEOUT` or `CENTER_UNREACHABLE` when no answer came: whether the request has done its work
+   *   is not known. The message of a `TIMEOUT` may be logged.
+   */
+  async call(path: string, options: TossCallOptions = {}): Promise<unknown> {
+    const { method = 'GET', body, host = 'api', reads = method === 'GET' } = options
+    if (!/^\/(?!\/)/.test(path)) throw new Error('허용되지 않은 토스쇼핑 API 경로입니다.')
+    const { governor, guard, page, store, label, inDoubt } = this.deps
+    const sent = {
+      method,
+      headers: { ...this.#headers(), ...(body !== undefined && { 'content-type': 'application/json' }) },
+      body: body === undefined ? undefined : JSON.stringify(body),
+    }
+    const script = api.call('send', `${APIS[host]}${path}`, sent, CALL_TIMEOUT_MS - ABORT_MARGIN_MS)
+    const tooLong = `토스쇼핑 ${label} 응답 시간 초과`
+    const reply = await governedScript(governor, 'toss', page, () =>
+      this.#inTime(tooLong, (timeoutMs) => page.run(script, { timeoutMs, sendOnce: !reads })),
+    ).catch((error) => {
+      // The page may have gone to the login.
+      inDoubt()
+      throw error
+    })
+    if (reply.failure !== undefined) {
+      // It may be a block that the page cannot read. The account check sees more.
+      inDoubt()
+      throw reply.timedOut ? serverSilent(tooLong) : noConnection(reply.failure)
+    }
+    governor.observe('toss', reply.status, blockTextOf(reply))
+    try {
+      return guard.payloadOf({ method, host, path }, reply, store.storeId)
+    } catch (error) {
+      if (error instanceof TossRequestError && [401, 403].includes(error.status)) inDoubt()
+      throw error
+    }
+  }
+
+  /** Runs a script that sends no request, such as one that makes a picture smaller. */
+  evaluate<Answer>(script: Script<Answer>): Promise<Answer> {
+    const { page, label } = this.deps
+    return localScript(page, () =>
+      this.#inTime(`토스쇼핑 ${label} 이미지 처리 시간 초과`, (timeoutMs) => page.run(script, { timeoutMs })),
+    )
+  }
+
+  #headers() {
+    const { merchantId, merchantUserId } = this.deps
+    return {
+      'x-merchant-id': String(merchantId),
+      'x-merchant-user-id': String(merchantUserId),
+      ...FRONTEND_SERVICE,
+    }
+  }
+
+  #inTime<Answer>(tooLong: string, run: (timeoutMs: number) => Promise<Answer>): Promise<Answer> {
+    const message = `${tooLong} — 페이지가 답하지 않음(화면 ${placeOf(this.deps.page.url())})`
+    // The page's own limit is longer. It only stops a script that has blocked the page.
+    return deadline(() => run(CALL_TIMEOUT_MS + SECOND), CALL_TIMEOUT_MS, message)
+  }
+}
+
+/** Names a screen without the numbers of orders, which may stand deeper in its address. */
+function placeOf(url: string): string {
+  const { hostname, pathname } = addressOf(url)
+  const [first, second] = pathname.split('/').filter((part) => part !== '')
+  return [hostname || '알 수 없음', first, second].filter((part) => part !== undefined).join('/')
+}

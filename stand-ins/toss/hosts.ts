@@ -1,0 +1,12 @@
+export const CENTER_HOST = 'shopping-seller.toss.im'
+export const API_HOST = 'api-public.toss.im'
+export const MERCHANT_API_HOST = 'api-merchant.toss.im'
+/** Checks identities for many web sites, and belongs to none of them. */
+export const IDENTITY_HOST = 'identity-check.example'
+
+/** Cookies of this domain are sent to all hosts of Toss. */
+export const TOSS_PARENT = 'toss.im'
+
+export const CENTER = `https://${CENTER_HOST}`
+export const API = `https://${API_HOST}/api-public`
+export const MERCHANT_API = `https://${MERCHANT_API_HOST}/api-public`

@@ -1,0 +1,90 @@
+import { noContent, Site, type SiteOptions, withCookies } from '../server'
+import { type Account, type LoginMode, seededAccounts } from './accounts'
+import { centerPages } from './center-pages'
+import { callerOf, success } from './envelope'
+import { API_HOST, CENTER, CENTER_HOST, MERCHANT_API_HOST, TOSS_PARENT } from './hosts'
+import { Sessions } from './sessions'
+
+/** The APIs are on other hosts than the pages that ask them, which browsers allow only with these headers. */
+const headers = {
+  'access-control-allow-origin': CENTER,
+  'access-control-allow-credentials': 'true',
+}
+const permission = {
+  'access-control-allow-methods': 'GET, POST, PUT',
+  'access-control-allow-headers': 'content-type, x-merchant-id, x-merchant-user-id, x-toss-frontend-service',
+}
+
+/**
+ * The Toss seller center with its two APIs. A failure can be limited to an account by its e-mail, or to a shop:
+ *
+ *     const { center, api, merchantApi, account, pages, logIn } = standInToss()
+ *     api.fail('GET /api-public/v3/shopping-chat/rooms', { status: 429, who: { merchantId: '410027' } })
+ *     api.fail('* /*', { status: 403, body: 'error code: 1015', headers: NO_CORS })
+ *     account(hanaToss.email).shops.pop()             // the account loses a shop
+ *     account(hanaToss.email).mode = 'identity-check' // at the next logins
+ *     pages.loggedOutBy = 'script'
+ */
+export function standInToss() {
+  const accounts = seededAccounts()
+  const sessions = new Sessions()
+  const options: SiteOptions<Account> = {
+    session: sessions.accountOf,
+    who: ({ session, headers }) => ({ account: session?.email, merchantId: headers['x-merchant-id'] }),
+  }
+  const center = new Site(CENTER_HOST, options)
+  const api = new Site(API_HOST, { ...options, headers })
+  const merchantApi = new Site(MERCHANT_API_HOST, { ...options, headers })
+  for (const site of [api, merchantApi])
+    site.on('OPTIONS /*', () => ({ ...noContent(), headers: permission }))
+  const { pages, identity } = centerPages(center, accounts, sessions)
+
+  merchantApi.on('GET /api-public/v3/shopping-merchant/my-info-result', (call) => {
+    const { userId, shops } = callerOf(call)
+    return success({ merchantUser: { id: userId }, merchantMappingInfo: shops })
+  })
+  api.on('GET /api-public/v1/shopping-center/news', (call) => {
+    callerOf(call)
+    return withCookies(success({ count: 0 }), sessions.renewed(call))
+  })
+
+  const account = (email: string) => {
+    const found = accounts.find((other) => other.email === email)
+    if (!found) throw new Error(`nobody has the e-mail ${email}`)
+    return found
+  }
+  center.event('login-ends', {
+    title: 'A login ends',
+    fields: ['email'],
+    run: ({ email = '' }) => sessions.logOut(account(email)),
+  })
+  center.event('login-mode', {
+    title: 'What follows the password at the next logins: ok, identity-check or wrong-password',
+    fields: ['email', 'mode'],
+    run: ({ email = '', mode = '' }) => {
+      const modes: readonly LoginMode[] = ['ok', 'identity-check', 'wrong-password']
+      const known = modes.find((other) => other === mode)
+      if (!known) throw new Error(`no login mode is called ${mode}`)
+      account(email).mode = known
+    },
+  })
+  return {
+    sites: [center, api, merchantApi, identity],
+    center,
+    api,
+    merchantApi,
+    pages,
+    account,
+    /** The login ends at Toss. */
+    logOut: (email: string) => sessions.logOut(account(email)),
+    /** Returns the cookie of a login, for tests that do not go through the login page. */
+    logIn: (email: string) => {
+      const [pair = ''] = sessions.logIn(account(email)).split(';')
+      const [name = '', value = ''] = pair.split('=')
+      return { name, value, domain: TOSS_PARENT }
+    },
+  }
+}
+
+/** For a failure whose answer the center's pages may not read: they only see that the connection has failed. */
+export const NO_CORS = { 'access-control-allow-origin': 'null' }
