@@ -1,11 +1,11 @@
 import { isRecord, recordOf } from '../../../shared/base/checks'
 import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import { buildBulkRow } from '../../../shared/products/naver/bulk-row'
 import { convertOwnerclanProduct } from '../../../shared/products/ownerclan-product'
 import { type PrepareDependencies, prepareProduct } from '../../../shared/products/prepare-product'
 import type { LlmRequest } from '../../../shared/products/prepare/types'
 import type { PreparedProduct, TitleWords } from '../../../shared/products/prepared-product'
 import type { LeftOutProduct } from '../../../shared/products/registration-record'
-import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { KovelaApi } from '../../account/kovela-api'
 import { KovelaApiError } from '../../account/kovela-request'
 import type { Clock } from '../../base/clock'
@@ -21,12 +21,6 @@ export interface NewProductDeps {
   supplier: Pick<OwnerclanClient, 'getToken' | 'getProducts'>
   partner: Pick<OwnerclanPartner, 'lookup'>
   searchManuTags: PrepareDependencies['searchManuTags']
-  /** Makes the product's row for the SmartStore center. `product`: no store could ever list it. */
-  buildBulkRow: (
-    product: PreparedProduct,
-    store: StoreSettingsView,
-    restriction: CategoryRestriction,
-  ) => { ok: true } | { ok: false; reason: string; scope: 'product' | 'store' }
 }
 
 export interface SupplierAccount {
@@ -78,7 +72,7 @@ export class NewProducts {
     const missing = missingWords(product.titleWords)
     if (missing !== undefined) throw new IncompleteProductError(missing)
     const restriction = await this.#restrictions(product.naver.category.id)
-    const row = this.deps.buildBulkRow(product, this.context.store, restriction)
+    const row = buildBulkRow(product, this.context.store, restriction)
     // What only this store cannot list is still worth storing.
     if (!row.ok && row.scope === 'product') {
       return { productId, productName: product.title, reason: row.reason }

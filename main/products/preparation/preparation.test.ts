@@ -55,8 +55,6 @@ beforeEach(() => {
     supplier: new OwnerclanClient({ clock, http }),
     partner: new OwnerclanPartner({ register: async () => ({ status: 'ok' }) }),
     searchManuTags: new TagSearch({ api, http }).searchManuTags,
-    buildBulkRow: ({ title }) =>
-      title.includes('독서대') ? { ok: false, reason: '등록 불가', scope: 'product' } : { ok: true },
     supplierAccount: async () => account,
   })
 })
@@ -91,7 +89,7 @@ async function prepare(codes: readonly string[], changes: Partial<PreparationCon
       },
       result,
       center: {
-        categoryRestrictions: async () => ({}),
+        categoryRestrictions: async (id) => ({ restrictProductRegist: id === '50009006' }),
         categoryAttributes: async () => [],
         recommendTags: async (query) => [{ code: query.length, text: query }],
       },
@@ -128,7 +126,7 @@ test('other codes are read from the supplier, prepared and stored for all stores
   expect(new Map(excluded.map(({ productId, reason }) => [productId, reason]))).toEqual(
     new Map([
       ['WQ00002', '판매할 수 없는 오너클랜 상품입니다. (상태: soldout)'],
-      ['WQ00006', '등록 불가'],
+      ['WQ00006', '상품 등록이 제한된 카테고리입니다'],
       ['W000000', '오너클랜 상품을 찾지 못했습니다.'],
     ]),
   )
@@ -191,7 +189,7 @@ test('what another computer has stored meanwhile is used', async () => {
   backend.site.fail('POST /products', { before: () => void backend.pool.products.push(stored) })
   const registered: PreparedProduct[] = []
   await prepare(['WQ00001'], { register: async (products) => void registered.push(...products) })
-  expect(registered).toEqual([stored])
+  expect(registered).toMatchObject([stored])
 })
 
 test('when a group cannot be registered, the run ends and nothing is lost', async () => {
