@@ -9,10 +9,12 @@ import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/market-governor'
 import { STAND_IN_PACE } from '../market/market-limits'
+import { unbuiltEdits } from '../market/products/edits'
 import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { emptyAnswers } from './not-built/answers'
+import { emptyCatalog, emptyDeletion } from './not-built/products'
 import { openActions } from './open-actions'
 import { openAutomations } from './open-automations'
 import { openAccount } from './open-account'
@@ -26,6 +28,7 @@ import { openOrders } from './open-orders'
 import { type Ownerclan, openOwnerclan } from './open-ownerclan'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
+import { openTasks } from './open-tasks'
 import { openUpdates } from './open-updates'
 import { openStores, type Stores } from './open-stores'
 import { emitToPage } from './page-events'
@@ -73,10 +76,17 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const settings = openSettings(context, account, life)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
+  const tasks = openTasks(context, life, {
+    stores,
+    edits: { naver: smartstore.productEdits, toss: unbuiltEdits, st11: unbuiltEdits },
+    deletion: emptyDeletion,
+    catalog: emptyCatalog,
+  })
   const notices = openNotices(context, account, life, {
     ...collected,
     inquiries,
     stores: stores.list,
+    tasks,
     follow: settings.follow,
     updates: updates.updates,
     reporter: diagnosticsRoom.reporter,

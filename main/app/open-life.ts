@@ -80,6 +80,8 @@ export function openLife(
     refresh: life.refresh,
     signedIn,
     automationOwner,
+    /** The same with the reason why not. */
+    standing: () => lease.standing(),
     onLeaseChanged: lease.onChanged,
     installId: copy.installId,
     /** Commands that the maker sends to this copy. */

@@ -11,13 +11,13 @@ import { NotificationInbox } from '../notices/notification-inbox'
 import { type PopupPage, SystemNotifications } from '../notices/system-notifications'
 import type { OrderCollector } from '../orders/collector'
 import type { StoreList } from '../stores/store-list'
-import { TaskList } from '../tasks/task-list'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
 import type { DiagnosticsRoom } from './open-diagnostics'
 import type { Inquiries } from './open-inquiries'
 import type { Life } from './open-life'
 import type { Settings } from './open-settings'
+import type { Tasks } from './open-tasks'
 import type { Updates } from './open-updates'
 import type { RoomHandlers } from './room-handlers'
 import type { MainWindow } from './window/main-window'
@@ -28,6 +28,7 @@ interface NoticesOptions {
   orders: OrderCollector
   inquiries: Inquiries
   stores: StoreList
+  tasks: Tasks
   follow: Settings['follow']
   updates: Updates['updates']
   reporter: DiagnosticsRoom['reporter']
@@ -39,9 +40,9 @@ export function openNotices(
   context: AppContext,
   { api, settings }: Account,
   life: Life,
-  { orders, inquiries, stores, follow, updates, reporter, mainWindow }: NoticesOptions,
+  { orders, inquiries, stores, tasks, follow, updates, reporter, mainWindow }: NoticesOptions,
 ) {
-  const { shell, clock, file, governor, emit, notices, kakaoEvents, ends } = context
+  const { shell, clock, file, emit, notices, kakaoEvents, ends } = context
   const manualTasks = new Emitter<number>()
 
   const onScreen = new Set<{ close(): void }>()
@@ -74,17 +75,11 @@ export function openNotices(
     for (const popup of onScreen) popup.close()
   })
 
-  const tasks = new TaskList({ file: file('tasks.json'), clock })
   const inbox = new NotificationInbox({
     clock,
     file: file('notification-state.json'),
     fetch: (query) => api.getNotifications(query),
-    tasks: {
-      attention: tasks.attention,
-      async retry() {},
-      // A person may have asked for the notices, but nobody waits for the work that follows from them.
-      dispatchMany: (batch) => governor.detached(() => tasks.dispatchMany(batch)),
-    },
+    tasks: tasks.forInbox,
     notice: (batch) => popups.enqueue(batch),
     allows: (notice) => appNoticePolicy(settings.getSettings(), notice).inbox,
     changed(snapshot) {
@@ -112,6 +107,7 @@ export function openNotices(
     { start: () => kakao.start(), stop: () => kakao.stop() },
   )
   ends.add(
+    tasks.onChanged(inbox.publish),
     notices.on((batch) => inbox.addLocalBatch(batch)),
     kakaoEvents.on((events) => kakao.enqueue(events)),
   )
@@ -194,6 +190,25 @@ export function openNotices(
         },
         readAll() {
           if (life.signedIn()) inbox.readAll()
+        },
+        done(id) {
+          if (life.signedIn()) tasks.actions.done(id)
+        },
+        async retry(ids) {
+          if (!life.signedIn()) return
+          await tasks.retry(ids)
+          inbox.offerTasks()
+        },
+        dismiss(ids) {
+          if (life.signedIn()) tasks.actions.dismiss(ids)
+        },
+        open(id, storeId) {
+          whenSignedIn()
+          return tasks.actions.open(id, storeId)
+        },
+        removeProduct(id) {
+          whenSignedIn()
+          return tasks.actions.removeProduct(id)
         },
       },
     } satisfies RoomHandlers,

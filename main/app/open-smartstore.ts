@@ -8,6 +8,8 @@ import { centerSessions } from '../smartstore/center/center-session'
 import { openSmartstoreCenter } from '../smartstore/center/smartstore-center'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'
 import { SmartstoreInquiries } from '../smartstore/inquiries/smartstore-inquiries'
+import { SmartstoreProductEdits } from '../smartstore/products/product-edits'
+import { FormSessions } from '../smartstore/products/product-forms'
 import { openSmartstoreSession } from '../smartstore/session'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
@@ -37,9 +39,10 @@ export function openSmartstore(
   })
   const listStores = () => stores().collectorStores()
   const center = openSmartstoreCenter({ governor, shell, session, listStores, observeAssets })
+  const withCenterSession = centerSessions(center, governor)
   const addresses = new NaverAddresses({
     clock,
-    withCenterSession: centerSessions(center, governor),
+    withCenterSession,
     getSettings: settings.getSettings,
     setSettings: settings.setSettings,
   })
@@ -74,6 +77,7 @@ export function openSmartstore(
     orders,
     inquiries: new SmartstoreInquiries({ clock, center, session }),
     orderCenter: new SmartstoreOrderCenter({ center }),
+    productEdits: new SmartstoreProductEdits(new FormSessions({ withCenterSession })),
     handlers: {
       stores: {
         naverAddresses: addresses.naverAddressBookView,

@@ -8,7 +8,6 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import { fakeClock } from '../base/fake-clock'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
-import { TaskList } from '../tasks/task-list'
 import { NotificationInbox, type NotificationPage } from './notification-inbox'
 
 let folder: string
@@ -40,7 +39,7 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
   const popups: string[][] = []
   const asked: { since: number; cursor?: string }[] = []
   let pages: (NotificationPage | Error)[] = []
-  const tasks = new TaskList({ file: join(folder, 'tasks.json'), clock })
+  const dispatched: string[] = []
   const inbox = new NotificationInbox({
     clock,
     file: join(folder, 'notification-state.json'),
@@ -51,9 +50,12 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
       return page
     },
     tasks: {
-      attention: tasks.attention,
+      attention: () => [],
       retry: async () => {},
-      dispatchMany: (batch) => tasks.dispatchMany(batch),
+      dispatchMany(batch) {
+        dispatched.push(...batch.map(({ notificationId }) => notificationId))
+        return batch.map(({ type }) => type === 'product.soldout')
+      },
     },
     notice: (batch) => void popups.push(batch.map(({ notificationId }) => notificationId)),
     allows: ({ type }) => type !== refuse,
@@ -64,11 +66,11 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
     return inbox.poll()
   }
   const listed = () => inbox.snapshot().notifications.map(({ notificationId }) => notificationId)
-  return { clock, inbox, popups, asked, poll, listed }
+  return { clock, inbox, popups, asked, dispatched, poll, listed }
 }
 
 test('lists what is for the seller, makes tasks of the rest, and handles each notice once', async () => {
-  const { clock, inbox, popups, poll, listed } = openInbox({ refuse: 'secret' })
+  const { clock, inbox, popups, dispatched, poll, listed } = openInbox({ refuse: 'secret' })
   const items = [
     notice('old', START - 5000),
     notice('soldout', START - 4000, {
@@ -83,14 +85,12 @@ test('lists what is for the seller, makes tasks of the rest, and handles each no
   await poll({ items })
   expect([listed(), popups]).toEqual([['new', 'strange', 'old'], [['old', 'strange', 'new']]])
   expect(inbox.snapshot().count).toBe(2)
-  expect(JSON.parse(readFileSync(join(folder, 'tasks.json'), 'utf8'))).toMatchObject([
-    { taskId: 'soldout', state: 'pending', result: '처리 대기' },
-  ])
   inbox.read('new')
   // The feed sends the last minutes again at every poll, also after a quiet week.
   await clock.advance(8 * DAY)
   await poll({ items })
   await poll({ items })
+  expect(dispatched).toEqual(['soldout', 'strange'])
   const restarted = openInbox({ clock })
   await restarted.poll({ items })
   expect([restarted.listed(), restarted.inbox.snapshot().count]).toEqual([['new', 'strange', 'old'], 1])

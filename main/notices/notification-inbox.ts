@@ -92,6 +92,11 @@ export class NotificationInbox {
     return { notifications, tasks, count: unread.length + tasks.filter(hasManual).length }
   }
 
+  /** Offers popups for the to-dos that a person must see. Each is shown once. */
+  offerTasks(notices: readonly PopupNotice[] = []) {
+    this.deps.notice([...notices, ...this.deps.tasks.attention().map(popupOfTask)])
+  }
+
   readonly publish = () => this.deps.changed(this.snapshot())
 
   start() {
@@ -162,7 +167,7 @@ export class NotificationInbox {
       this.#kept.save()
       this.publish()
     } finally {
-      this.deps.notice([...listed, ...tasks.attention().map(popupOfTask)])
+      this.offerTasks(listed)
     }
     if (feed.failure) throw feed.failure.error
     log('SUCCESS', '알림 수집 완료')

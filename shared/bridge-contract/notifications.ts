@@ -1,4 +1,4 @@
-import { call, event, listOf, planned, text } from './define'
+import { call, event, listOf, text } from './define'
 import type { InboxSnapshot } from '../notices/notice-record'
 
 export const notifications = {
@@ -6,11 +6,11 @@ export const notifications = {
   refresh: call<() => void>([]),
   read: call<(id: string) => void>([text]),
   readAll: call<() => void>([]),
-  done: planned(call<(id: string) => void>([text])),
-  retry: planned(call<(ids: string[]) => void>([listOf(text)])),
-  dismiss: planned(call<(ids: string[]) => void>([listOf(text)])),
-  open: planned(call<(id: string, storeId: string) => void>([text, text])),
-  removeProduct: planned(call<(id: string) => void>([text])),
+  done: call<(id: string) => void>([text]),
+  retry: call<(ids: string[]) => void>([listOf(text)]),
+  dismiss: call<(ids: string[]) => void>([listOf(text)]),
+  open: call<(id: string, storeId: string) => void>([text, text]),
+  removeProduct: call<(id: string) => void>([text]),
   onUpdated: event<InboxSnapshot>('notifications:updated'),
   onOpen: event('notifications:open'),
 }

@@ -369,7 +369,12 @@ export const smartstore: CapabilityManifest = {
           },
         },
       ],
-      code: [],
+      code: [
+        'in-page/product-forms.ts',
+        'main/smartstore/products/product-forms.ts',
+        'main/smartstore/products/product-edits.ts',
+        'shared/products/center-form.ts',
+      ],
     },
     {
       name: 'product-delete',

@@ -12,10 +12,12 @@ export interface TaskStoreResult {
 /** A task to change a stock or a price, made from a supplier's notice. */
 export interface LocalTask {
   taskId: string
-  /** How many runs have failed. */
+  /** How many runs have failed. Waiting never counts. */
   attempts?: number
   state: TaskState
   result: string
+  /** When a failed task is tried again by itself. */
+  retryAt?: number
   notification: ServerNotification
   /** The keys are store ids. */
   stores?: Record<string, TaskStoreResult>

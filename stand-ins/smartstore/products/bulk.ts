@@ -8,7 +8,7 @@ import type { ProductBook } from './product-book'
 import { fromScreen } from './screens'
 
 interface Job {
-  endsAt: number
+  startedAt: number
   products: CenterProduct[]
   /** Products that the center does not change, with its reason. */
   refused: Map<CenterProduct, string>
@@ -18,7 +18,7 @@ interface Job {
 
 /** Changes to many products at once. Each store has one such job at a time. */
 export class BulkChanges {
-  /** How long a job takes. With Infinity it never ends. */
+  /** How long a job takes. With Infinity none ends, until this is changed. */
   jobMs = 30
   /** The price of a product that the center moves along with its stock, as it sometimes does. */
   strayPrice: number | undefined
@@ -126,14 +126,14 @@ export class BulkChanges {
       const reason = product.trouble === 'refused' ? '변경이 제한된 상품입니다.' : refuse(product)
       if (reason !== undefined) refused.set(product, reason)
     }
-    this.#jobs.set(accountId, { endsAt: now + this.jobMs, products, refused, change })
+    this.#jobs.set(accountId, { startedAt: now, products, refused, change })
     return 'STARTED'
   }
 
   /** Carries out what is due. Lists show it from then on. */
   #settle(accountId: string, now: number) {
     const job = this.#jobs.get(accountId)
-    if (!job || job.done || job.endsAt > now) return
+    if (!job || job.done || job.startedAt + this.jobMs > now) return
     for (const product of job.products) {
       if (!job.refused.has(product) && statusOf(product) !== 'DELETE') job.change(product)
     }

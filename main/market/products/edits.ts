@@ -1,0 +1,55 @@
+import type {
+  CenterProductRow,
+  OptionZeroResult,
+  SoldOutOption,
+} from '../../../shared/products/center-product'
+import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
+import type { CenterRejection } from '../../../shared/smartstore/center-rejection-record'
+import type { Store } from '../../../shared/stores/store-record'
+import { CodedError, NotImplementedError } from '../../base/errors'
+
+/**
+ * Changes products that are registered on one marketplace. What changes something resolves only when the marketplace
+ * shows it, and rejects otherwise.
+ */
+export interface ProductEdits {
+  /** The store's products under these codes of the supplier. Codes without a product are missing. */
+  findMany: (storeId: string, itemKeys: readonly string[]) => Promise<ReadonlyMap<string, CenterProductRow[]>>
+  zeroStock: (storeId: string, id: string) => Promise<unknown>
+  zeroOptions: (storeId: string, id: string, options: readonly SoldOutOption[]) => Promise<OptionZeroResult>
+  /** Brings the product in line with the supplier. A `blocked` result has changed nothing. */
+  sync: (storeId: string, id: string, snapshot: OcSyncSnapshot, store: Store) => Promise<CenterSyncResult>
+  /** Stops the sale without saving the product. For marketplaces that may refuse a save: see `SaveRefusedError`. */
+  suspend?: (storeId: string, id: string) => Promise<void>
+  /** Why the store's products must be left alone for now, in words for the seller. */
+  busy?: (storeId: string) => string | undefined
+  /** The page of the seller center on which a person changes the product. */
+  editPage: (id?: string) => string
+}
+
+/**
+ * The marketplace refuses to save a product, because what it already holds no longer passes its rules. Trying again
+ * does not help.
+ */
+export class SaveRefusedError extends CodedError {
+  constructor(
+    message: string,
+    readonly rejection: CenterRejection,
+  ) {
+    super('SAVE_REFUSED', message, { cls: 'business' })
+  }
+}
+
+const refuse = async () => {
+  throw new NotImplementedError()
+}
+
+/** Keeps the place of a marketplace whose products are not built: what concerns them waits. */
+export const unbuiltEdits: ProductEdits = {
+  findMany: refuse,
+  zeroStock: refuse,
+  zeroOptions: refuse,
+  sync: refuse,
+  busy: () => new NotImplementedError().message,
+  editPage: () => '',
+}

@@ -1,0 +1,154 @@
+import {
+  type CenterPricePlan,
+  planCenterPriceChange,
+  type PlannedPrice,
+  type PriceTarget,
+  type SupplierOption,
+} from '../../../shared/products/center-price'
+import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center-product'
+import { normalizeProductCode } from '../../../shared/products/seller-code'
+import type { SmartstoreProductEdits } from './product-edits'
+import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
+
+const NO_CODE = '유효한 오너클랜 상품코드가 아닙니다'
+const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습니다'
+
+export interface PriceChangeResult {
+  /** As it was given. */
+  productCode: string
+  centerProductId?: string
+  state: 'not_found' | 'rejected' | 'planned' | 'applied'
+  reason?: string
+  options: PlannedPrice[]
+}
+
+export interface SoldOutResult {
+  productCode: string
+  centerProductId?: string
+  state: 'not_found' | 'rejected' | 'applied'
+  reason?: string
+  /** How many options went off sale. */
+  zeroed: number
+  /** The codes of options that the product does not have. */
+  unmatched: string[]
+}
+
+export interface PriceChangeOptions {
+  /** Plans the change only. */
+  dryRun?: boolean
+  /** Returns why the planned prices must not be set. */
+  guard?: (planned: PlannedPrice[]) => string | undefined
+  ocOptions?: readonly SupplierOption[]
+}
+
+interface AskedEditsDeps {
+  sessions: FormSessions
+  edits: Pick<SmartstoreProductEdits, 'findMany' | 'zeroStock' | 'zeroOptions'>
+  /** Whether the store certainly has no such product, so that the center need not be asked. */
+  isAbsent: (storeId: string, itemKey: string) => boolean
+}
+
+/**
+ * Changes that a person asks for by the supplier's code of a product. The caller marks the store's product operation
+ * meanwhile.
+ */
+export class AskedProductEdits {
+  constructor(private readonly deps: AskedEditsDeps) {}
+
+  /** Sets what customers pay. A store may have several products under one code; all are planned before one is saved. */
+  async setCenterPrices(
+    storeId: string,
+    productCode: string,
+    targets: readonly PriceTarget[],
+    { dryRun = false, guard, ocOptions }: PriceChangeOptions = {},
+  ): Promise<PriceChangeResult> {
+    const found = await this.#find(storeId, productCode)
+    if (typeof found === 'string') return { productCode, state: 'not_found', reason: found, options: [] }
+    const known = { productCode, centerProductId: found[0].id }
+    const rejected = (reason: string, options: PlannedPrice[] = []): PriceChangeResult => ({
+      ...known,
+      state: 'rejected',
+      reason,
+      options,
+    })
+
+    return this.deps.sessions.edit(storeId, 'price', async (products) => {
+      const planFor = async (id: string) => planCenterPriceChange(await products.read(id), targets, ocOptions)
+      const plans: { id: string; plan: CenterPricePlan & { ok: true } }[] = []
+      for (const { id } of found) {
+        // oxlint-disable-next-line no-await-in-loop -- one request after another
+        const plan = await planFor(id)
+        if (!plan.ok) return rejected(plan.reason, plan.planned)
+        const refusal = guard?.(plan.planned)
+        if (refusal !== undefined) return rejected(refusal, plan.planned)
+        plans.push({ id, plan })
+      }
+      const options = plans[0]?.plan.planned ?? []
+      if (dryRun) return { ...known, state: 'planned', options }
+
+      for (const { id, plan } of plans) {
+        // oxlint-disable-next-line no-await-in-loop
+        const failure = plan.changed ? await failureOf(products.save(plan.body)) : undefined
+        const reason = failure && `센터가 가격 변경을 거절했습니다: ${centerRejectReason(failure.error)}`
+        if (reason !== undefined && !isUnclear(failure?.error)) return rejected(reason, plan.planned)
+        // oxlint-disable-next-line no-await-in-loop
+        if (isDone(await planFor(id))) continue
+        if (reason !== undefined) return rejected(reason, plan.planned)
+        throw new Error('센터에 변경된 가격이 저장되지 않았습니다')
+      }
+      return { ...known, state: 'applied', options }
+    })
+  }
+
+  /** Takes the product off sale, or only these options of it. */
+  async soldOutCenterProduct(
+    storeId: string,
+    productCode: string,
+    options: readonly SoldOutOption[] = [],
+  ): Promise<SoldOutResult> {
+    const { edits } = this.deps
+    const nothing = { productCode, zeroed: 0, unmatched: codesOf(options) }
+    const found = await this.#find(storeId, productCode)
+    if (typeof found === 'string') return { ...nothing, state: 'not_found', reason: found }
+    const centerProductId = found[0].id
+    const soldOut = options.map(({ key, attributes }) => ({ key, attributes }))
+    const results: Pick<SoldOutResult, 'zeroed' | 'unmatched'>[] = []
+    try {
+      for (const { id } of found) {
+        if (soldOut.length === 0) {
+          // oxlint-disable-next-line no-await-in-loop -- one product after another
+          results.push({ zeroed: await edits.zeroStock(storeId, id), unmatched: [] })
+        } else {
+          // oxlint-disable-next-line no-await-in-loop
+          const { zeroed, unmatched } = await edits.zeroOptions(storeId, id, soldOut)
+          results.push({ zeroed: zeroed.length, unmatched: codesOf(unmatched) })
+        }
+      }
+    } catch (error) {
+      return { ...nothing, centerProductId, state: 'rejected', reason: centerRejectReason(error) }
+    }
+    return { ...nothing, ...results[0], centerProductId, state: 'applied' }
+  }
+
+  /** Returns at least one product, or why there is none. */
+  async #find(
+    storeId: string,
+    productCode: string,
+  ): Promise<[CenterProductRow, ...CenterProductRow[]] | string> {
+    const itemKey = normalizeProductCode(productCode)
+    if (itemKey === undefined) return NO_CODE
+    if (this.deps.isAbsent(storeId, itemKey)) return NOT_FOUND
+    const [first, ...more] = (await this.deps.edits.findMany(storeId, [itemKey])).get(itemKey) ?? []
+    return first === undefined ? NOT_FOUND : [first, ...more]
+  }
+}
+
+const failureOf = (work: Promise<unknown>): Promise<{ error: unknown } | undefined> =>
+  work.then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  )
+
+const isDone = (plan: CenterPricePlan) => plan.ok && !plan.changed
+
+const codesOf = (options: readonly SoldOutOption[]) => options.flatMap(({ key }) => (key ? [key] : []))

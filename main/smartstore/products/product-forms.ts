@@ -1,0 +1,123 @@
+import text from '../../../in-page/product-forms?text'
+import type { BulkOutcome } from '../../../in-page/product-forms'
+import { recordOf } from '../../../shared/base/checks'
+import { SECOND } from '../../../shared/base/time'
+import type { SaveBody } from '../../../shared/products/center-form'
+import { naverRejection } from '../../../shared/smartstore/center-rejection'
+import { recordsIn } from '../../../shared/smartstore/center-values'
+import { codeOf, messageOf } from '../../base/errors'
+import { pageScript } from '../../base/page-script'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import { SaveRefusedError } from '../../market/products/edits'
+import { type CenterPage, CenterRequestError } from '../center/center-page'
+import type { CenterWorkContext, WithCenterSession } from '../center/center-session'
+
+export const forms = pageScript<typeof import('../../../in-page/product-forms')>(text)
+
+/** What a change is for; the evidence of a refusal names it. */
+export type ProductTask = 'zero-options' | 'zero-stock' | 'sync' | 'price'
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
+
+/** Why the center refused, in its own words. Never contains what was sent. */
+export function centerRejectReason(error: unknown): string {
+  if (!(error instanceof CenterRequestError) || error.status === 0) return messageOf(error)
+  const { invalidInputs, code, message } = recordOf(error.response)
+  const inputs = recordsIn(invalidInputs).map((input) => [input.name, input.message].filter(isText).join(' '))
+  return [`HTTP ${error.status}`, ...inputs, code, message].filter(isText).join(' · ').slice(0, 200)
+}
+
+/** Whether a request that has failed may have been carried out all the same. */
+export const isUnclear = (error: unknown): boolean =>
+  !(error instanceof SaveRefusedError) &&
+  (!(error instanceof CenterRequestError) || error.status === 0 || error.status >= 500)
+
+/** The forms of the products of one store, in a page that works for it. */
+export class ProductForms {
+  constructor(
+    private readonly page: Pick<CenterPage, 'centerCall'>,
+    private readonly task: ProductTask,
+    private readonly pollMs: number,
+  ) {}
+
+  read(id: string): Promise<unknown> {
+    return this.page.centerCall(forms.call('readForm', id))
+  }
+
+  /** Rejects with a `SaveRefusedError` when the center does not take what the product holds. */
+  async save(body: SaveBody) {
+    try {
+      await this.page.centerCall(forms.call('saveForm', body), { sendOnce: true })
+    } catch (error) {
+      throw refusedWith(error, this.task, body)
+    }
+  }
+
+  saveStock(id: string, quantity: number): Promise<BulkOutcome> {
+    return this.page.centerCall(forms.call('saveStock', id, quantity, this.pollMs), { sendOnce: true })
+  }
+
+  stopSale(id: string): Promise<BulkOutcome> {
+    return this.page.centerCall(forms.call('stopSale', id, this.pollMs), { sendOnce: true })
+  }
+}
+
+const refusedWith = (error: unknown, task: ProductTask, body?: SaveBody): unknown =>
+  error instanceof CenterRequestError && error.status === 400
+    ? new SaveRefusedError(centerRejectReason(error), naverRejection(task, 400, error.response, body))
+    : error
+
+interface FormSessionsDeps {
+  withCenterSession: WithCenterSession
+  /** How long to wait between two questions whether the center has changed a product. */
+  pollMs?: number
+}
+
+/** The way to the store's products for all that changes them. Whatever fails is logged, with the center's reason. */
+export class FormSessions {
+  constructor(private readonly deps: FormSessionsDeps) {}
+
+  /** One batch: no other work comes between reading a product, saving it and reading it back. */
+  edit<Result>(
+    storeId: string,
+    task: ProductTask,
+    work: (products: ProductForms) => Promise<Result>,
+  ): Promise<Result> {
+    const { pollMs = SECOND } = this.deps
+    return this.run(storeId, ({ run }) => run((page) => work(new ProductForms(page, task, pollMs))), task)
+  }
+
+  async run<Result>(
+    storeId: string,
+    work: (context: CenterWorkContext) => Promise<Result>,
+    task?: ProductTask,
+  ): Promise<Result> {
+    try {
+      return await this.deps.withCenterSession(storeId, work)
+    } catch (error) {
+      const failure = told(task === undefined ? error : refusedWith(error, task))
+      // The contract checks have logged a change themselves.
+      if (codeOf(failure) !== 'CONTRACT_CHANGED') {
+        const message = `품절 처리 요청 실패: ${messageOf(failure)}`
+        logProduct({
+          level: 'warn',
+          code: 'REQUEST_FAILED',
+          message,
+          storeId,
+          cls: classifyFollowUp(failure),
+        })
+      }
+      throw failure
+    }
+  }
+}
+
+/** Gives a failure the center's reason as its message. */
+const told = (error: unknown): unknown =>
+  error instanceof CenterRequestError && error.status > 0
+    ? new CenterRequestError(error.status, error.response, centerRejectReason(error))
+    : error
+
+export const logProduct = (entry: Omit<Parameters<typeof diag.log>[0], 'area' | 'operation'>) =>
+  diag.log({ area: 'smartstore', operation: 'product-stock', ...entry })

@@ -1,0 +1,59 @@
+import { HOUR } from '../../shared/base/time'
+import { marketplaces } from '../../shared/market/marketplace'
+import { sellerCode } from '../../shared/products/seller-code'
+import type { Store } from '../../shared/stores/store-record'
+import { marketOf } from '../../shared/stores/stores'
+import type { LocalTask } from '../../shared/tasks/task-record'
+import { messageOf } from '../base/errors'
+import { classifyFollowUp } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import { FAILURE_PREFIX, loggedName } from './task-file'
+
+/** The first failures are tried again at the next poll, a few minutes later. */
+const QUICK_ATTEMPTS = 3
+/** After each further failure the to-do waits longer, and then for a person. */
+const RETRY_WAITS = [1, 3, 6, 12]
+
+interface Failure {
+  error: unknown
+  now: number
+  store?: Store
+  itemKey?: string
+  /** The to-do is for several stores, so its result must name this one. */
+  isNamed?: boolean
+}
+
+export const titleOf = ({ title, storeId }: Store): string => title || storeId
+
+/** Counts a failed attempt, and decides when the next one is due. */
+export function countFailure(task: LocalTask, { error, now, store, itemKey, isNamed }: Failure) {
+  const attempts = (task.attempts ?? 0) + 1
+  const message = `${isNamed && store ? `${titleOf(store)}: ` : ''}${messageOf(error)}`
+  const hours = RETRY_WAITS[attempts - QUICK_ATTEMPTS]
+  const next =
+    hours === undefined
+      ? "자동 재시도를 마쳤습니다. 센터에서 확인한 뒤 '다시 시도'를 누르세요"
+      : `${hours}시간 뒤 자동으로 다시 시도합니다`
+  task.attempts = attempts
+  delete task.retryAt
+  if (attempts < QUICK_ATTEMPTS) {
+    task.state = 'pending'
+    task.result = `${FAILURE_PREFIX}${message}`
+  } else {
+    task.state = 'failed'
+    task.result = `${FAILURE_PREFIX}${message} — ${next}`
+    if (hours !== undefined) task.retryAt = now + hours * HOUR
+  }
+
+  const product = [task.notification.type, itemKey && sellerCode(itemKey), loggedName(task)]
+  const what = product.filter(Boolean).join(' ')
+  diag.log({
+    level: 'warn',
+    area: store ? marketplaces[marketOf(store)].area : 'app',
+    operation: 'stock-tasks',
+    code: 'TASK_FAILED',
+    message: `할 일 자동 처리 실패 ${attempts}회째(${what}): ${message}`.slice(0, 500),
+    cls: classifyFollowUp(error),
+    ...(store && { storeId: store.storeId }),
+  })
+}

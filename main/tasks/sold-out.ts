@@ -1,0 +1,135 @@
+import type { SoldOutOption } from '../../shared/products/center-product'
+import { optionValueKey } from '../../shared/products/center-form'
+import type { TaskStoreResult } from '../../shared/tasks/task-record'
+import type { TaskHandler, TaskRun } from './handler'
+import {
+  attributesOf,
+  isInStock,
+  type NoticeItem,
+  productIn,
+  productNameIn,
+  soldOutOptionsIn,
+} from './notice-payload'
+import {
+  describeOptions,
+  type PreparedStore,
+  prepareStore,
+  removalResult,
+  removeFromCenter,
+  SUSPENDED_FOLLOW_UP,
+  suspendedText,
+  writeOrSuspend,
+} from './store-steps'
+
+const INVALID = '품절 작업 데이터가 올바르지 않습니다'
+
+/**
+ * The supplier has sold out of a product or of some options, or has given the product up. Products that never sold are
+ * deleted, the others are taken off sale.
+ */
+export const stockSoldOutHandler: TaskHandler = {
+  itemKey(notice) {
+    soldOutOptionsIn(notice, INVALID)
+    return productIn(notice, INVALID).itemKey
+  },
+  run: stockSoldOutTask,
+}
+
+async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult> {
+  const { notification, store, market, center } = run
+  const { storeId } = store
+  const payload = productIn(notification, INVALID)
+  const named = soldOutOptionsIn(notification, INVALID)
+  const isOptionTask = notification.type === 'option.soldout'
+  const prepared = await prepareStore(run, payload, (item) => {
+    const isOver = isOptionTask ? stillSoldOut(named, item).length === 0 : isAvailable(item)
+    return isOver ? { state: 'skipped', result: '오너클랜에서 다시 판매 중' } : undefined
+  })
+  if ('answer' in prepared) return prepared.answer
+
+  const { item, rows } = prepared
+  const { itemKey } = payload
+  const name = productNameIn(notification) ?? (rows[0]?.name || itemKey)
+  if (isOptionTask) return zeroOptions(run, prepared, { itemKey, name, soldOut: stillSoldOut(named, item) })
+  const removal = await removeFromCenter(center, { storeId, market, itemKey, rows })
+  return removalResult(`${name} 품절`, removal, (id) => center.centerEditUrl(storeId, id))
+}
+
+const isAvailable = ({ status, options }: NoticeItem) =>
+  status === 'available' && (options.length === 0 || options.some(isInStock))
+
+/** Leaves out the options that are back in stock. */
+function stillSoldOut(soldOut: readonly SoldOutOption[], { options }: NoticeItem): SoldOutOption[] {
+  const inStock = new Set(options.filter(isInStock).map((option) => optionValueKey(attributesOf(option))))
+  return soldOut.filter(({ attributes }) => {
+    const key = optionValueKey(attributes)
+    return key === '' || !inStock.has(key)
+  })
+}
+
+/** The same text for the same option, whatever the order of its attributes. */
+const signature = (attributes: SoldOutOption['attributes']): string =>
+  attributes
+    .map(({ name, value }) => `${tidy(name)}:${tidy(value)}`)
+    .toSorted()
+    .join('|')
+
+const tidy = (text: string) => text.trim().replaceAll(/\s+/g, ' ')
+
+interface OptionTask {
+  itemKey: string
+  name: string
+  soldOut: SoldOutOption[]
+}
+
+async function zeroOptions(
+  { store: { storeId }, market, center }: TaskRun,
+  { item, rows }: PreparedStore,
+  { itemKey, name, soldOut }: OptionTask,
+): Promise<TaskStoreResult> {
+  const options = market === 'naver' ? soldOut : soldOut.map((option) => withSupplierKey(option, item))
+  const suspended: { id: string; reason: string }[] = []
+  /** How many of the products lack each option. */
+  const missing = new Map<string, { option: SoldOutOption; products: number }>()
+  let zeroed = 0
+  for (const { id } of rows) {
+    // oxlint-disable-next-line no-await-in-loop -- one product after another
+    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
+      center.zeroOptions(storeId, id, options),
+    )
+    if (!written.ok) {
+      suspended.push({ id, reason: written.rejected })
+      continue
+    }
+    zeroed += written.value.zeroed.length
+    for (const option of written.value.unmatched) {
+      const key = signature(option.attributes)
+      missing.set(key, { option, products: (missing.get(key)?.products ?? 0) + 1 })
+    }
+  }
+
+  const result = `${name} 옵션 품절 — 재고 0 ${zeroed}개`
+  const [stopped] = suspended
+  if (stopped !== undefined) {
+    return {
+      state: 'manual',
+      url: center.centerEditUrl(storeId, stopped.id),
+      result: `${result}, ${suspendedText(suspended)}(남은 옵션도 함께 멈춤) — ${SUSPENDED_FOLLOW_UP}`,
+    }
+  }
+  const nowhere = [...missing.values()].filter(({ products }) => products === rows.length)
+  if (nowhere.length === 0) return { state: 'done', result }
+  const names = describeOptions(nowhere.map(({ option }) => option))
+  return {
+    state: 'manual',
+    url: center.centerEditUrl(storeId, rows[0]?.id),
+    result: `${result}, 센터에서 찾지 못한 옵션: ${names} — 센터에서 처리`,
+  }
+}
+
+/** Other marketplaces than SmartStore know options by the supplier's codes. */
+function withSupplierKey(option: SoldOutOption, { options }: NoticeItem): SoldOutOption {
+  const own = signature(option.attributes)
+  const { key } = options.find((known) => signature(attributesOf(known)) === own) ?? {}
+  return typeof key === 'string' ? { ...option, key } : option
+}

@@ -1,0 +1,199 @@
+import type { CenterProductRow } from '../../shared/products/center-product'
+import { NOT_IN_CENTER } from '../../shared/notices/attention'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { sellerCode } from '../../shared/products/seller-code'
+import type { TaskStoreResult } from '../../shared/tasks/task-record'
+import { CodedError, messageOf } from '../base/errors'
+import { classifyError } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import { SaveRefusedError } from '../market/products/edits'
+import type { TaskRun } from './handler'
+import { type NoticeItem, noticeItem, type ProductPayload } from './notice-payload'
+import type { TaskCenter } from './task-center'
+
+/* What both handlers do in a store, and the deletion that a person asks for. */
+
+export const LOGIN_WAIT_RESULT = '스토어 로그인 후 다시 확인합니다'
+export const SUSPENDED_FOLLOW_UP = '센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요'
+
+const STATUSES = [
+  'available',
+  'soldout',
+  'outOfStock',
+  'discontinued',
+  'prohibited',
+  'unavailable',
+  'optionSoldout',
+  'optionDiscontinued',
+]
+
+export interface PreparedStore {
+  item: NoticeItem
+  rows: readonly CenterProductRow[]
+}
+
+/**
+ * Returns the products that the notice is about, or the store's result when there is nothing to do there now. `settled`
+ * may give one before the center is asked.
+ */
+export async function prepareStore(
+  run: TaskRun,
+  { itemKey, market }: ProductPayload,
+  settled: (item: NoticeItem) => TaskStoreResult | undefined = () => undefined,
+): Promise<PreparedStore | { answer: TaskStoreResult }> {
+  const answer = (state: TaskStoreResult['state'], result: string) => ({ answer: { state, result } })
+  const { notification } = run
+  const item = noticeItem(notification)
+  if (item === undefined) return answer('skipped', '상품 정보가 없는 알림이라 건너뜁니다')
+  if (!(await run.loggedIn())) return answer('pending', LOGIN_WAIT_RESULT)
+  if (notification.storeId && market !== undefined && market !== run.market) {
+    return answer('manual', '알림과 스토어의 마켓이 달라 처리하지 않았습니다')
+  }
+  const early = settled(item)
+  if (early !== undefined) return { answer: early }
+  if (!STATUSES.includes(item.status)) throw new Error('오너클랜 상품 상태를 확인할 수 없습니다')
+  const busy = run.busy()
+  if (busy !== undefined) return answer('pending', busy)
+  const rows = await run.find(itemKey)
+  return rows.length > 0 ? { item, rows } : answer('skipped', NOT_IN_CENTER)
+}
+
+interface Target {
+  storeId: string
+  id: string
+  itemKey: string
+}
+
+export type Written<Value> = { ok: true; value: Value } | { ok: false; rejected: string }
+
+/**
+ * Changes a product. When the center refuses to save it, its sale is stopped instead: what should be sold out must not
+ * be sold.
+ */
+export async function writeOrSuspend<Value>(
+  center: Pick<TaskCenter, 'suspend'>,
+  { storeId, id, itemKey }: Target,
+  write: () => Promise<Value>,
+): Promise<Written<Value>> {
+  try {
+    return { ok: true, value: await write() }
+  } catch (error) {
+    if (!(error instanceof SaveRefusedError)) throw error
+    const { message: rejected, rejection } = error
+    await center.suspend(storeId, id).catch((failure: unknown) => {
+      const cls = classifyError(failure)
+      if (cls === 'auth') throw failure
+      const message = `센터가 저장을 거절했고(${rejected}) 판매중지도 하지 못했습니다: ${messageOf(failure)}`
+      throw new CodedError('SUSPEND_FAILED', message, { cls })
+    })
+    const product = `관리코드 ${sellerCode(itemKey)}`
+    diag.rejected(
+      {
+        level: 'info',
+        area: rejection.market,
+        operation: 'product-stock',
+        code: 'SUSPENDED_INSTEAD',
+        message: `센터가 저장(${rejection.task})을 거절해 판매중지로 멈춤: ${product} — ${rejected}`,
+        storeId,
+        ref: id,
+      },
+      rejection,
+    )
+    return { ok: false, rejected }
+  }
+}
+
+interface SuspendedRow {
+  id: string
+  reason: string
+}
+
+export interface Removal {
+  deleted: number
+  /** What has sold is not deleted, only taken off sale. */
+  zeroed: number
+  suspended: SuspendedRow[]
+}
+
+interface RemovalOptions {
+  storeId: string
+  market: MarketplaceType
+  itemKey: string
+  rows: readonly CenterProductRow[]
+  /** A person has asked for it. */
+  manual?: boolean
+}
+
+/**
+ * Deletes a product that the supplier no longer has, and takes off sale what must stay. If nothing can be deleted now,
+ * everything goes off sale all the same, and the failure is thrown afterwards: the next try deletes.
+ */
+export async function removeFromCenter(center: TaskCenter, options: RemovalOptions): Promise<Removal> {
+  const { storeId, rows, manual } = options
+  const failed = await center.remove(storeId, rows, { manual }).then(
+    () => undefined,
+    (error: unknown) => ({ error }),
+  )
+  if (failed !== undefined && classifyError(failed.error) === 'auth') throw failed.error
+  try {
+    const removal = await takeOffSale(center, options)
+    if (failed === undefined) return removal
+  } catch (error) {
+    if (failed === undefined) throw error
+  }
+  throw failed.error
+}
+
+async function takeOffSale(
+  center: TaskCenter,
+  { storeId, market, itemKey, rows }: RemovalOptions,
+): Promise<Removal> {
+  const remaining = await center.find(storeId, itemKey)
+  const onSale = remaining.filter(({ status }) => market === 'toss' || status === 'SALE')
+  const suspended: SuspendedRow[] = []
+  for (const { id } of onSale) {
+    // oxlint-disable-next-line no-await-in-loop -- one product after another
+    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
+      center.zeroStock(storeId, id),
+    )
+    if (!written.ok) suspended.push({ id, reason: written.rejected })
+  }
+  const left = new Set(remaining.map(({ id }) => id))
+  return {
+    deleted: rows.filter(({ id }) => !left.has(id)).length,
+    zeroed: onSale.length - suspended.length,
+    suspended,
+  }
+}
+
+export function suspendedText(rows: readonly SuspendedRow[]): string {
+  const reasons = [...new Set(rows.map(({ reason }) => reason))].join(' / ')
+  return `재고 0 저장을 센터가 거절해 판매중지 ${rows.length}개(센터 사유: ${reasons})`
+}
+
+/** The result for a product that the supplier no longer has. `name` includes why. */
+export function removalResult(
+  name: string,
+  { deleted, zeroed, suspended }: Removal,
+  editUrl: (id?: string) => string,
+): TaskStoreResult {
+  const counts = `${name} — 삭제 ${deleted}개, 판매 이력으로 품절(재고 0) ${zeroed}개`
+  const [first] = suspended
+  if (first === undefined) return { state: 'done', result: counts }
+  return {
+    state: 'manual',
+    url: editUrl(first.id),
+    result: `${counts}, ${suspendedText(suspended)} — ${SUSPENDED_FOLLOW_UP}`,
+  }
+}
+
+/** Names options by their values. */
+export const describeOptions = (
+  options: readonly { attributes: readonly { value: string }[]; reason?: string }[],
+): string =>
+  options
+    .map(({ attributes, reason }) => {
+      const values = attributes.map(({ value }) => value).join(' / ')
+      return reason === undefined ? values : `${values} (${reason})`
+    })
+    .join(', ')

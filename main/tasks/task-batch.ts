@@ -1,0 +1,238 @@
+import { marketplaces } from '../../shared/market/marketplace'
+import { NOT_IN_CENTER } from '../../shared/notices/attention'
+import { recordOf } from '../../shared/base/checks'
+import type { CenterProductRow } from '../../shared/products/center-product'
+import type { Store } from '../../shared/stores/store-record'
+import { marketOf } from '../../shared/stores/stores'
+import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
+import type { Clock } from '../base/clock'
+import { messageOf } from '../base/errors'
+import { classifyError, classifyFollowUp } from '../diagnostics/classify'
+import { diag } from '../diagnostics/diag'
+import type { RegisteredProducts } from '../market/products/catalog'
+import { countFailure, titleOf } from './failures'
+import type { TaskHandler, TaskRun } from './handler'
+import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED_RESULT } from './older-tasks'
+import { productSyncHandler } from './product-sync'
+import { LOGIN_WAIT_RESULT } from './store-steps'
+import type { TaskBook } from './task-book'
+import type { TaskCenter } from './task-center'
+import { dropSnapshot } from './task-file'
+import { handlerOf, isPendingIn, setStoreResult, storeResult } from './task-types'
+
+const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
+const TOSS_CATALOG_PENDING_RESULT = '토스쇼핑 상품 목록을 준비하는 중입니다'
+
+export interface TaskBatchDeps {
+  clock: Pick<Clock, 'now'>
+  book: TaskBook
+  center: TaskCenter
+  /** Whether the store is logged in at its marketplace. */
+  loggedIn: (storeId: string) => Promise<boolean>
+  catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
+  /** Why the to-dos of a Toss store must wait. Without it all of them do. */
+  tossReady?: (storeId: string, taskId: string) => string | undefined
+}
+
+/** A to-do with the stores that it is for. */
+export interface PlannedTask {
+  task: LocalTask
+  itemKey: string
+  targets: readonly Store[]
+}
+
+/** One to-do whose turn it is. */
+interface Turn {
+  task: LocalTask
+  itemKey: string
+  handler: TaskHandler
+}
+
+/**
+ * Carries out to-dos one after another. What it learns of the stores serves all of them: each is asked once whether it is
+ * logged in, and once for all products.
+ */
+export class TaskBatch {
+  readonly #logins = new Map<string, Promise<boolean>>()
+  /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
+  readonly #found = new Map<string, Map<string, readonly CenterProductRow[]>>()
+
+  constructor(private readonly deps: TaskBatchDeps) {}
+
+  /** Asks each center once for all products that the batch is about. */
+  async prefetch(planned: readonly PlannedTask[]) {
+    const wanted = new Map<Store, Set<string>>()
+    for (const { task, itemKey, targets } of planned) {
+      for (const store of targets) {
+        const isNeeded =
+          isPendingIn(task, store.storeId) &&
+          !isHeld(store) &&
+          this.#waits(task, store) === undefined &&
+          !isForOtherMarket(task, store) &&
+          !this.deps.catalog.isAbsent(store.storeId, itemKey)
+        if (isNeeded) wanted.set(store, (wanted.get(store) ?? new Set()).add(itemKey))
+      }
+    }
+    for (const [store, itemKeys] of wanted) {
+      // oxlint-disable-next-line no-await-in-loop -- one store after another
+      await this.#ask(store, [...itemKeys])
+    }
+  }
+
+  async #ask(store: Store, itemKeys: readonly string[]) {
+    const { storeId } = store
+    const { center } = this.deps
+    const isOpen = await this.#isLoggedIn(storeId).catch(() => false)
+    if (!isOpen || center.busy(storeId) !== undefined) return
+    try {
+      const rows = await center.findMany(storeId, itemKeys)
+      this.#found.set(storeId, new Map(itemKeys.map((itemKey) => [itemKey, rows.get(itemKey) ?? []])))
+    } catch (error) {
+      if (classifyError(error) === 'auth') {
+        this.#logins.set(storeId, Promise.resolve(false))
+        return
+      }
+      diag.log({
+        level: 'warn',
+        area: areaOf(store),
+        operation: 'product-stock',
+        code: 'PREFETCH_FAILED',
+        message: `센터 묶음 검색에 실패해 상품별로 조회합니다: ${messageOf(error)}`,
+        storeId,
+        cls: classifyFollowUp(error),
+      })
+    }
+  }
+
+  async execute({ task, itemKey, targets }: PlannedTask) {
+    const { book, clock } = this.deps
+    const isBroadcast = !task.notification.storeId
+    const working = targets.filter((store) => !isHeld(store))
+    const isPartlyHeld = working.length < targets.length
+    if (isPartlyHeld && working.length === 0) {
+      task.result = HELD
+      return
+    }
+    if (targets.length === 0) {
+      task.state = isBroadcast ? 'skipped' : 'pending'
+      task.result = isBroadcast ? '운영 중인 스토어가 없습니다' : LOGIN_WAIT_RESULT
+      return
+    }
+
+    const own = handlerOf(task.notification)
+    if (own === undefined) throw new Error(`No handler for ${task.notification.type}`)
+    const turn = {
+      task,
+      itemKey,
+      handler: replacesSync(task, itemKey, book.tasks) ? productSyncHandler : own,
+    }
+    const isNamed = isBroadcast && working.length > 1
+    const failures: { error: unknown; store: Store }[] = []
+    for (const store of working) {
+      if (!isPendingIn(task, store.storeId)) continue
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- one store after another
+        setStoreResult(task, store.storeId, await this.#handle(turn, store))
+      } catch (error) {
+        if (classifyError(error) === 'auth') {
+          this.#logins.set(store.storeId, Promise.resolve(false))
+          setStoreResult(task, store.storeId, { state: 'pending', result: LOGIN_WAIT_RESULT })
+        } else failures.push({ error, store })
+      }
+    }
+    const [failure] = failures
+    if (failure !== undefined) {
+      countFailure(task, { ...failure, now: clock.now(), itemKey, isNamed })
+      return
+    }
+
+    delete task.retryAt
+    const results = working.map((store) => ({ store, entry: storeResult(task, store.storeId) }))
+    const concerned = results.filter(({ entry }) => !isNotInCenter(entry))
+    if (concerned.length === 0 && !isPartlyHeld) {
+      // Most notices are about products that none of the stores has.
+      book.remove([task])
+      return
+    }
+    const lines = (isBroadcast ? concerned : results).map(
+      ({ store, entry }) => `${isNamed ? `${titleOf(store)}: ` : ''}${entry?.result ?? ''}`,
+    )
+    const states = new Set(results.map(({ entry }) => entry?.state))
+    const order = ['pending', 'manual', 'done'] as const
+    task.state = isPartlyHeld ? 'pending' : (order.find((state) => states.has(state)) ?? 'skipped')
+    task.result = lines.join('\n') || '운영 스토어 센터에 이 상품이 없습니다'
+    if (isPartlyHeld) task.result += `\n${HELD}`
+    // Sold-out options alone say nothing about the rest of the product.
+    if (task.notification.type !== 'option.soldout' || turn.handler === productSyncHandler) {
+      const storeIds = working.map(({ storeId }) => storeId)
+      resolveOlder(task, itemKey, storeIds, book.tasks)
+    }
+    if (task.state !== 'pending') dropSnapshot(task)
+  }
+
+  async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult> {
+    const { storeId } = store
+    const { book, catalog, center, clock } = this.deps
+    const wait = this.#waits(task, store)
+    if (wait !== undefined) return { state: 'pending', result: wait }
+    if (isOvertaken(task, itemKey, storeId, book.tasks))
+      return { state: 'skipped', result: SUPERSEDED_RESULT }
+    if (!isForOtherMarket(task, store) && catalog.isAbsent(storeId, itemKey)) {
+      return { state: 'skipped', result: NOT_IN_CENTER }
+    }
+    const run: TaskRun = {
+      notification: task.notification,
+      store,
+      market: marketOf(store),
+      center,
+      now: clock.now(),
+      loggedIn: () => this.#isLoggedIn(storeId),
+      busy: () => {
+        const reason = center.busy(storeId)
+        // Whatever works there may change what was found.
+        if (reason !== undefined) this.#found.delete(storeId)
+        return reason
+      },
+      find: (key) => this.#find(storeId, key),
+    }
+    return handler.run(run)
+  }
+
+  async #find(storeId: string, itemKey: string): Promise<readonly CenterProductRow[]> {
+    const { center, catalog } = this.deps
+    const found = this.#found.get(storeId)
+    const rows = found?.get(itemKey) ?? (await center.find(storeId, itemKey))
+    found?.delete(itemKey)
+    // Later notices about it need not ask the center any more.
+    if (rows.length === 0 && Array.isArray(catalog.lookup(storeId, itemKey)))
+      catalog.removeKey(storeId, itemKey)
+    return rows
+  }
+
+  #isLoggedIn(storeId: string): Promise<boolean> {
+    const known = this.#logins.get(storeId) ?? this.deps.loggedIn(storeId)
+    this.#logins.set(storeId, known)
+    return known
+  }
+
+  /** Toss stores wait until it is known what they sell. */
+  #waits({ taskId }: LocalTask, store: Store): string | undefined {
+    if (marketOf(store) !== 'toss') return undefined
+    const { tossReady } = this.deps
+    return tossReady === undefined ? TOSS_CATALOG_PENDING_RESULT : tossReady(store.storeId, taskId)
+  }
+}
+
+const areaOf = (store: Store) => marketplaces[marketOf(store)].area
+
+/** The store's center has changed, and is left alone until a person has looked. */
+const isHeld = (store: Store) => diag.blocked(areaOf(store), 'product-stock')
+
+/** A notice to one store may name another marketplace than the store has. Its handler tells the seller. */
+function isForOtherMarket({ notification: { storeId, payload } }: LocalTask, store: Store): boolean {
+  const { market } = recordOf(payload)
+  return Boolean(storeId) && market !== undefined && market !== marketOf(store)
+}
+
+const isNotInCenter = (entry: TaskStoreResult | undefined) =>
+  entry?.state === 'skipped' && entry.result === NOT_IN_CENTER

@@ -1,0 +1,136 @@
+import { DAY } from '../../shared/base/time'
+import { hasManual, needsAttention } from '../../shared/notices/attention'
+import type { ServerNotification } from '../../shared/notices/server-notification'
+import type { LocalTask } from '../../shared/tasks/task-record'
+import type { Clock } from '../base/clock'
+import { Emitter } from '../base/events'
+import { keepState, type KeptState } from '../base/state-file'
+import { diag } from '../diagnostics/diag'
+import { NEW_RESULT, slim, tasksIn } from './task-file'
+
+const RETENTION_MS = 7 * DAY
+/** A notice to all sellers tells a state that will not stay. */
+const BROADCAST_PENDING_RETENTION_MS = DAY
+
+/** The to-dos in the order in which they came, with their file, and who works on which of them. */
+export class TaskBook {
+  #tasks: LocalTask[] = []
+  readonly #running = new Map<LocalTask, Promise<unknown>>()
+  /** When this process got each notice: after a weekend it may be old already. */
+  readonly #takenAt = new WeakMap<LocalTask, number>()
+  readonly #changed = new Emitter()
+  readonly #kept: KeptState
+
+  /** Called after each change that was saved. */
+  readonly onChanged = this.#changed.on
+
+  /** `file`: `tasks.json` */
+  constructor(private readonly deps: { file: string; clock: Clock }) {
+    this.#kept = keepState({
+      ...deps,
+      parse: tasksIn,
+      take: (saved) => {
+        const known = new Set(this.#tasks.map(({ taskId }) => taskId))
+        this.#tasks = [...saved.filter(({ taskId }) => !known.has(taskId)), ...this.#tasks]
+      },
+      content: () => this.#tasks,
+    })
+  }
+
+  get tasks(): readonly LocalTask[] {
+    return this.#tasks
+  }
+
+  find(taskId: string): LocalTask | undefined {
+    return this.#tasks.find((task) => task.taskId === taskId)
+  }
+
+  /** The to-dos that the seller must see. */
+  readonly attention = (): LocalTask[] => structuredClone(this.#tasks.filter(needsAttention))
+
+  /** Returns the to-do of this notice, which may be an old one. The next `save` writes it down. */
+  take(notification: ServerNotification): LocalTask {
+    // It may be known, and done long ago.
+    if (this.#kept.unread) throw new Error('할 일 기록을 읽지 못했습니다')
+    const { notificationId: taskId } = notification
+    const known = this.find(taskId)
+    if (known !== undefined) return known
+    const task: LocalTask = {
+      taskId,
+      notification: slim(notification),
+      state: 'pending',
+      attempts: 0,
+      result: NEW_RESULT,
+    }
+    this.#takenAt.set(task, this.deps.clock.now())
+    this.#tasks.push(task)
+    return task
+  }
+
+  remove(gone: readonly LocalTask[]) {
+    this.#tasks = this.#tasks.filter((task) => !gone.includes(task))
+  }
+
+  /** Throws when it could not be written; the next call writes it then. */
+  save() {
+    this.prune()
+    this.#kept.save()
+    this.#changed.emit()
+  }
+
+  /** Forgets what is done, and what has waited too long. Returns whether there was any. */
+  prune(): boolean {
+    const now = this.deps.clock.now()
+    const expired = this.#tasks.filter((task) => {
+      const { state, notification } = task
+      if (state === 'failed' || state === 'manual' || hasManual(task)) return false
+      const isBroadcast = state === 'pending' && !notification.storeId
+      const since = isBroadcast ? (this.#takenAt.get(task) ?? 0) : 0
+      const retention = isBroadcast ? BROADCAST_PENDING_RETENTION_MS : RETENTION_MS
+      return now - Math.max(since, notification.createdAt) > retention
+    })
+    if (expired.length === 0) return false
+    this.remove(expired)
+    logExpired(expired.filter(({ state }) => state === 'pending'))
+    return true
+  }
+
+  /** The work that has the to-do now. */
+  workOn(task: LocalTask): Promise<unknown> | undefined {
+    return this.#running.get(task)
+  }
+
+  get isWorking(): boolean {
+    return this.#running.size > 0
+  }
+
+  /** Keeps the to-dos from all others while this work runs. */
+  async hold(tasks: readonly LocalTask[], start: () => Promise<void>): Promise<void> {
+    const work = Promise.resolve().then(start)
+    for (const task of tasks) this.#running.set(task, work)
+    try {
+      await work
+    } finally {
+      for (const task of tasks) this.#running.delete(task)
+    }
+  }
+}
+
+function logExpired(tasks: readonly LocalTask[]) {
+  const counts = new Map<string | undefined, number>()
+  for (const { notification, stores = {} } of tasks) {
+    const waiting = Object.entries(stores).filter(([, { state }]) => state === 'pending')
+    const storeIds = waiting.length > 0 ? waiting.map(([storeId]) => storeId) : [notification.storeId]
+    for (const storeId of storeIds) counts.set(storeId, (counts.get(storeId) ?? 0) + 1)
+  }
+  for (const [storeId, count] of counts) {
+    diag.log({
+      level: 'warn',
+      area: 'app',
+      operation: 'stock-tasks',
+      code: 'TASK_EXPIRED_PENDING',
+      message: `처리하지 못한 채 보존 기간이 지난 작업 ${count}건을 지웠습니다`,
+      ...(storeId && { storeId }),
+    })
+  }
+}

@@ -1,0 +1,105 @@
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { CenterProductRow } from '../../shared/products/center-product'
+import type { DeleteTarget } from '../../shared/products/deletion-record'
+import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
+import type { Store } from '../../shared/stores/store-record'
+import { marketOf } from '../../shared/stores/stores'
+import {
+  beginCenterProductOperation,
+  centerProductOperation,
+  productOperationSubject,
+} from '../market/product-operations'
+import type { ProductEdits } from '../market/products/edits'
+
+const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
+
+export interface TaskCenterDeps {
+  markets: Readonly<Record<MarketplaceType, ProductEdits>>
+  /** The marketplace of a store, also of one that is not listed any more. */
+  storeMarkets: (storeId: string) => MarketplaceType
+  /** Also true between two batches of a deletion. */
+  isDeletingProducts: (storeId: string) => boolean
+  /** Deletes what may be deleted, and resolves when that has ended. */
+  deleteProductTargets: (
+    storeId: string,
+    targets: readonly DeleteTarget[],
+    options: { automatic: boolean },
+  ) => Promise<unknown>
+}
+
+/**
+ * The to-dos' only way to the seller centers. While it changes a product, nothing else works on the products of that
+ * store; what comes meanwhile is refused and tried again.
+ */
+export class TaskCenter {
+  constructor(private readonly deps: TaskCenterDeps) {}
+
+  /** Why the store's center must be left alone for now. */
+  busy(storeId: string): string | undefined {
+    const own = this.#edits(storeId).busy?.(storeId)
+    if (own !== undefined) return own
+    const operation = centerProductOperation(storeId)
+    if (operation !== undefined) return `상품 ${productOperationSubject(operation)} ${LATER}`
+    return this.deps.isDeletingProducts(storeId) ? `상품 삭제가 ${LATER}` : undefined
+  }
+
+  async find(storeId: string, itemKey: string): Promise<CenterProductRow[]> {
+    return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
+  }
+
+  findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, CenterProductRow[]>> {
+    return this.#edits(storeId).findMany(storeId, itemKeys)
+  }
+
+  /**
+   * Deletes the products that have never sold. Look afterwards which ones are left. `manual`: a person has asked for it,
+   * on whichever computer.
+   */
+  async remove(storeId: string, rows: readonly CenterProductRow[], { manual = false } = {}) {
+    const targets = rows.flatMap(({ id, channelNos: [channelProductNo], name }) =>
+      channelProductNo === undefined ? [] : [{ id, channelProductNo, productName: name }],
+    )
+    if (targets.length > 0) await this.deps.deleteProductTargets(storeId, targets, { automatic: !manual })
+  }
+
+  async zeroStock(storeId: string, id: string): Promise<void> {
+    await this.#change(storeId, () => this.#edits(storeId).zeroStock(storeId, id))
+  }
+
+  zeroOptions(storeId: string, id: string, options: Parameters<ProductEdits['zeroOptions']>[2]) {
+    return this.#change(storeId, () => this.#edits(storeId).zeroOptions(storeId, id, options))
+  }
+
+  /** Stops the sale of a product that its marketplace refuses to save. */
+  suspend(storeId: string, id: string): Promise<void> {
+    return this.#change(storeId, async () => {
+      const edits = this.#edits(storeId)
+      if (edits.suspend === undefined) throw new Error('판매중지를 할 수 없는 마켓입니다')
+      await edits.suspend(storeId, id)
+    })
+  }
+
+  sync(store: Store, id: string, snapshot: OcSyncSnapshot) {
+    const { storeId } = store
+    const edits = this.deps.markets[marketOf(store)]
+    return this.#change(storeId, () => edits.sync(storeId, id, snapshot, store))
+  }
+
+  /** Where a person changes the product. */
+  centerEditUrl(storeId: string, id?: string): string {
+    return this.#edits(storeId).editPage(id)
+  }
+
+  #edits(storeId: string): ProductEdits {
+    return this.deps.markets[this.deps.storeMarkets(storeId)]
+  }
+
+  async #change<Result>(storeId: string, work: () => Promise<Result>): Promise<Result> {
+    const end = beginCenterProductOperation(storeId, 'stock')
+    try {
+      return await work()
+    } finally {
+      end()
+    }
+  }
+}

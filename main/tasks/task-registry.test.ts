@@ -1,0 +1,304 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
+import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { configureDiagnostics } from '../diagnostics/diag'
+import { recordedLog } from '../diagnostics/recorded-log'
+import { ITEM, lostLogin, notice, oc, openTasks, refusal, START, unchanged } from './testing'
+
+let log: DiagLogInput[]
+beforeEach(() => {
+  log = recordedLog()
+})
+afterEach(() => configureDiagnostics())
+
+const price = (id: string, createdAt: number, cost: number, more = {}) =>
+  notice(id, { type: 'product.price', createdAt, ...more }, oc(cost))
+
+test('a sold-out product leaves all stores: deleted, or off sale where it has sold', async () => {
+  const products = [{ storeId: 'a' }, { storeId: 'a', sold: true }, { storeId: 'b' }]
+  const tasks = openTasks({ stores: { a: 'naver', b: 'naver' }, products })
+  const { registry, book, changes, saves } = tasks
+  const others = [notice('unknown', { type: 'later.version' }), notice('soldout', {}, { ...oc(5), more: 1 })]
+  // The last product is sold out whatever the snapshot says of its options.
+  Object.assign(others[1]?.payload ?? {}, { oc: { status: 'soldout', options: [] } })
+  expect(await registry.dispatchMany(others)).toEqual([false, true])
+  expect(changes()).toEqual(['delete a 1,2', 'zeroStock a 2', 'delete b 3'])
+  const result = [
+    'a 상점: 의자 품절 — 삭제 1개, 판매 이력으로 품절(재고 0) 1개',
+    'b 상점: 의자 품절 — 삭제 1개, 판매 이력으로 품절(재고 0) 0개',
+  ]
+  expect(book.tasks).toMatchObject([{ taskId: 'soldout', state: 'done', result: result.join('\n') }])
+  // What is done needs no copy of the supplier's product.
+  const [stored] = JSON.parse(readFileSync(tasks.file, 'utf8'))
+  expect(stored.notification).toMatchObject({ body: '' })
+  expect(Object.keys(stored.notification.payload)).toEqual(['itemKey', 'productName', 'soldOutOptions'])
+  expect(saves()).toBe(1)
+
+  await registry.dispatchMany(others)
+  await registry.retry()
+  expect([changes(), saves()]).toEqual([[], 1])
+})
+
+test('a product that no store has leaves no trace, and no center is asked', async () => {
+  const { registry, book, state, calls } = openTasks({ products: [{ storeId: 'a' }] })
+  state.without.add('a')
+  await registry.dispatchMany([notice('n')])
+  expect([book.tasks, calls()]).toEqual([[], ['stores ']])
+})
+
+test.each([
+  ['logged out', '스토어 로그인 후 다시 확인합니다'],
+  ['busy', '상품 삭제가 진행 중입니다. 끝난 뒤 다시 시도합니다'],
+  ['other', '다른 PC에서 자동 처리 중입니다'],
+  ['unconfirmed', '서버 연결을 확인한 뒤 자동 처리합니다'],
+])('a store that is %s waits without counting an attempt', async (why, result) => {
+  const { registry, book, state, changes, saves } = openTasks({ products: [{ storeId: 'a' }] })
+  if (why === 'logged out') state.loggedOut.add('a')
+  if (why === 'busy') state.busy.add('a')
+  if (why === 'other' || why === 'unconfirmed') state.standing = () => why
+  await registry.dispatchMany([notice('n', { storeId: 'a' })])
+  for (let poll = 0; poll < 5; poll++) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await registry.retry()
+  }
+  expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 0, result }])
+  expect(changes()).toEqual([])
+  if (why === 'other') expect(saves()).toBe(1)
+
+  state.loggedOut.clear()
+  state.busy.clear()
+  state.standing = () => 'owner'
+  await registry.retryStore('a')
+  expect([book.tasks[0]?.state, changes()]).toEqual(['done', ['delete a 1']])
+})
+
+test('failures are tried again ever later, and then by a person only', async () => {
+  const { registry, book, next, clock } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = Array.from({ length: 8 }, () => new Error('HTTP 502'))
+  await registry.dispatchMany([price('n', START, 100, { storeId: 'a' })])
+  const waits: (number | undefined)[] = []
+  for (;;) {
+    const { state = '', retryAt } = book.tasks[0] ?? {}
+    waits.push(state === 'pending' ? 0 : retryAt && (retryAt - clock.now()) / HOUR)
+    if (state === 'failed' && retryAt === undefined) break
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await clock.advance((waits.at(-1) ?? 0) * HOUR)
+    // oxlint-disable-next-line no-await-in-loop
+    await registry.retry()
+  }
+  expect(waits).toEqual([0, 0, 1, 3, 6, 12, undefined])
+  expect(book.attention()).toMatchObject([{ result: expect.stringContaining('자동 재시도를 마쳤습니다') }])
+  expect(log.filter(({ code }) => code === 'TASK_FAILED')).toHaveLength(7)
+
+  await registry.retry()
+  expect(book.tasks[0]?.attempts).toBe(7)
+  await registry.retry(['n'])
+  await registry.retry(['n'])
+  expect(book.tasks[0]?.state).toBe('done')
+})
+
+test('a lost login stops its store for the rest of the batch, and no other', async () => {
+  const { registry, book, next, changes } = openTasks({
+    stores: { a: 'naver', b: 'naver' },
+    products: [
+      { storeId: 'a' },
+      { storeId: 'b' },
+      { storeId: 'a', itemKey: 'W2' },
+      { storeId: 'a', itemKey: 'WAAAAAA' },
+    ],
+  })
+  next.sync = [lostLogin()]
+  await registry.dispatchMany([
+    price('one', START, 100),
+    notice('two', { type: 'product.price' }, { ...oc(100), itemKey: 'WAAAAAA' }),
+  ])
+  expect(changes()).toEqual(['sync a 1 100', 'sync b 2 100'])
+  expect(book.tasks).toMatchObject([
+    { state: 'pending', attempts: 0, stores: { a: { state: 'pending' }, b: { state: 'done' } } },
+    { state: 'pending', attempts: 0, stores: { a: { state: 'pending' }, b: { state: 'skipped' } } },
+  ])
+  await registry.retry()
+  expect(changes()).toEqual(['sync a 1 100', 'sync a 4 100'])
+})
+
+test('when another computer takes over, the rest of the batch waits for it', async () => {
+  const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
+  const { registry, book, state, changes, rows } = openTasks({ products })
+  state.standing = () => (rows.length === 2 ? 'owner' : 'other')
+  await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
+  expect(changes()).toEqual(['delete a 1'])
+  expect(book.tasks.map(({ state: own }) => own)).toEqual(['done', 'pending'])
+})
+
+test('only the newest of several waiting notices is carried out', async () => {
+  const { registry, book, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  await registry.dispatchMany([
+    price('old', START - 9, 100),
+    price('new', START - 5, 300),
+    price('mid', START - 7, 200),
+  ])
+  expect(changes()).toEqual(['sync a 1 300'])
+  expect(book.tasks).toMatchObject([
+    { state: 'skipped', result: '최신 알림으로 대체되었습니다' },
+    { state: 'done' },
+    { state: 'skipped' },
+  ])
+})
+
+test('a notice about options brings the price that an older one could not', async () => {
+  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  const options = [{ key: 'A', price: 300, quantity: 1, optionAttributes: [{ name: '색상', value: '파랑' }] }]
+  const soldOutOptions = [{ key: 'B', attributes: [{ name: '색상', value: '빨강' }] }]
+  const soldOut = (id: string, createdAt: number, snapshot: object) =>
+    notice(
+      id,
+      { type: 'option.soldout', createdAt },
+      { soldOutOptions, ocStatus: 'optionSoldout', ...snapshot },
+    )
+  await registry.dispatchMany([soldOut('plain', START - 20, oc(300, { options }))])
+  expect(changes()).toEqual(['zeroOptions a 1'])
+
+  next.sync = [new Error('1'), new Error('2'), new Error('3')]
+  await registry.dispatchMany([price('price', START - 10, 200)])
+  await registry.retry()
+  await registry.retry()
+  changes()
+  await registry.dispatchMany([soldOut('whole', START - 5, oc(300, { options }))])
+  expect(changes()).toEqual(['sync a 1 300'])
+  expect(book.tasks.map(({ state }) => state)).toEqual(['done', 'done', 'done'])
+})
+
+test('an old notice that is tried again undoes nothing newer', async () => {
+  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = [new Error('1'), new Error('2'), new Error('3')]
+  await registry.dispatchMany([price('old', START - 9, 100)])
+  await registry.retry()
+  await registry.retry()
+  next.sync = [refusal()]
+  await registry.dispatchMany([price('new', START - 5, 300)])
+  changes()
+  await registry.retry(['old'])
+  expect(changes()).toEqual([])
+  expect(book.tasks).toMatchObject([
+    { state: 'skipped', stores: { a: { state: 'skipped', result: '최신 알림으로 대체되었습니다' } } },
+    { state: 'manual' },
+  ])
+})
+
+test('an older to-do is closed when a newer notice has settled it, but not one whose sale was stopped', async () => {
+  const { registry, book, next } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()]
+  await registry.dispatchMany([price('blocked', START - 9, 100)])
+  await registry.dispatchMany([price('stopped', START - 8, 200)])
+  next.sync = [unchanged]
+  await registry.dispatchMany([price('new', START - 5, 300)])
+  expect(book.tasks).toMatchObject([
+    {
+      state: 'done',
+      result: expect.stringMatching(/\n→ 이후 알림\(\d\d\. \d\d\. \d\d:\d\d\)으로 자동 처리/),
+    },
+    { state: 'manual' },
+    { state: 'skipped', result: '오너클랜과 같아 바꿀 것이 없습니다' },
+  ])
+})
+
+test('a paused marketplace holds its own stores only', async () => {
+  configureDiagnostics({
+    log: () => {},
+    rejected: () => {},
+    touch: () => {},
+    isPaused: () => false,
+    blocked: (market) => market === 'st11',
+  })
+  const { registry, book, changes } = openTasks({
+    stores: { a: 'naver', b: 'st11' },
+    products: [{ storeId: 'a' }, { storeId: 'b' }],
+  })
+  await registry.dispatchMany([notice('all'), notice('one', { storeId: 'b' })])
+  expect(changes()).toEqual(['delete a 1'])
+  const held = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
+  expect(book.tasks).toMatchObject([
+    { state: 'pending', result: expect.stringMatching(new RegExp(`^의자 품절.*\n${held}$`)) },
+    { state: 'pending', result: held },
+  ])
+})
+
+test('Toss stores wait until their products are known', async () => {
+  const { registry, book, calls } = openTasks({ stores: { t: 'toss' }, products: [{ storeId: 't' }] })
+  await registry.dispatchMany([notice('n')])
+  expect(calls()).toEqual(['stores '])
+  expect(book.tasks).toMatchObject([{ state: 'pending', result: '토스쇼핑 상품 목록을 준비하는 중입니다' }])
+})
+
+test('notices that came while the computer was off are carried out, and forgotten a day later', async () => {
+  const { registry, book, state, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
+  await registry.dispatchMany([notice('n', { createdAt: START - 3 * DAY })])
+  await clock.advance(DAY - MINUTE)
+  await registry.retry()
+  expect(book.tasks).toHaveLength(1)
+  await clock.advance(2 * MINUTE)
+  await registry.retry()
+  expect([book.tasks, changes()]).toEqual([[], []])
+  expect(log).toContainEqual(expect.objectContaining({ code: 'TASK_EXPIRED_PENDING', storeId: 'a' }))
+})
+
+test('two calls at the same time do nothing twice, and each product is looked up once', async () => {
+  const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
+  const { registry, calls } = openTasks({ products })
+  const notices = [
+    price('one', START, 100),
+    notice('two', { type: 'product.price' }, { ...oc(200), itemKey: 'WAAAAAA' }),
+  ]
+  await Promise.all([registry.dispatchMany(notices), registry.dispatchMany(notices), registry.retry()])
+  expect(calls()).toEqual(['stores ', 'login a', `find a ${ITEM},WAAAAAA`, 'sync a 1 100', 'sync a 2 200'])
+})
+
+test('a list of stores that cannot be read, or a malformed notice, counts as a failure', async () => {
+  const { registry, book, next } = openTasks()
+  next.stores = [new Error('HTTP 503')]
+  await registry.dispatchMany([notice('n')])
+  await registry.dispatchMany([notice('bad', {}, { itemKey: 'x' })])
+  expect(book.tasks).toMatchObject([
+    { attempts: 1, result: '자동 처리 실패: HTTP 503' },
+    { attempts: 1, result: '자동 처리 실패: 품절 작업 데이터가 올바르지 않습니다' },
+  ])
+})
+
+test('files of early versions are read, and a damaged one is kept', async () => {
+  const { file } = openTasks()
+  const old = (taskId: string, more: object) => ({
+    taskId,
+    state: 'pending',
+    result: '',
+    notification: notice(taskId),
+    ...more,
+  })
+  const login = '자동 처리 실패: 스마트스토어 로그인이 필요합니다.'
+  const written = [
+    old('url', {
+      state: 'failed',
+      result: 'x',
+      url: 'https://c',
+      notification: notice('url', { storeId: 'a' }),
+    }),
+    old('oc', { state: 'failed', attempts: 4, result: '자동 처리 실패: 오너클랜 재확인에 실패했습니다' }),
+    old('login', { state: 'failed', attempts: 9, result: login }),
+    old('other', { state: 'failed', attempts: 9, result: '자동 처리 실패: HTTP 500' }),
+  ]
+  writeFileSync(file, JSON.stringify(written))
+  const { book } = openTasks({ file })
+  expect(book.tasks).toMatchObject([
+    { state: 'failed', stores: { a: { state: 'pending', result: 'x', url: 'https://c' } } },
+    { state: 'pending', attempts: 0, result: '처리 대기' },
+    { state: 'pending', attempts: 0, result: '스토어 로그인 후 다시 확인합니다' },
+    { state: 'failed', attempts: 9 },
+  ])
+  expect(book.tasks[0]).not.toHaveProperty('url')
+
+  writeFileSync(file, '{')
+  const damaged = openTasks({ file, products: [{ storeId: 'a' }] })
+  await damaged.registry.dispatchMany([notice('n')])
+  expect(readFileSync(`${file}.corrupt-${START}`, 'utf8')).toBe('{')
+})
