@@ -1,0 +1,89 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { StoreCollectResult } from '../../shared/orders/snapshot'
+import { hanaSt11, st11Store } from '../../stand-ins/seed'
+import { st11Setup } from '../../tools/st11-setup'
+import { systemClock } from '../base/clock'
+import { noProductNumbers } from '../market/market-orders'
+import { OrderActions } from '../market/order-actions'
+import { openSt11Shop, type St11Shop } from './shop'
+
+const { storeId, title } = st11Store
+const store = { storeId, title, marketplaceType: 'st11' } as const
+const DISPATCH = 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'
+const folder = mkdtempSync(join(tmpdir(), 'st11-shop-'))
+let setup: Awaited<ReturnType<typeof st11Setup>>
+let shop: St11Shop
+let board: OrderLine[] = []
+
+beforeAll(async () => {
+  setup = await st11Setup()
+  shop = openSt11Shop({
+    clock: systemClock,
+    http: { download: () => Promise.reject(new Error('not here')) },
+    center: setup.center,
+    session: { openInCenter: async () => {} },
+    soldFolder: folder,
+    productNumbers: { ...noProductNumbers, due: () => true, carry: (_storeId, read) => ({ ...read }) },
+    getOrdersSnapshot: () => ({ orders: board }),
+  })
+})
+afterAll(async () => {
+  await setup.close()
+  rmSync(folder, { recursive: true })
+})
+afterEach(() => {
+  setup.office.clearFailures()
+  setup.loginWindow.open = false
+})
+
+async function collect(): Promise<StoreCollectResult | undefined> {
+  const results: StoreCollectResult[] = []
+  await shop.orders.collectSlotStores([store], {
+    signal: new AbortController().signal,
+    started() {},
+    finished: (result) => void results.push(result),
+  })
+  const [result] = results
+  if (result?.store.state === 'ok') board = result.orders
+  return result
+}
+
+test('orders are read from inside the office, and tracking numbers arrive there once', async () => {
+  const order = setup.orders.addPaid(hanaSt11.sellerNo)
+  expect(await collect()).toMatchObject({
+    store: { state: 'ok', productCounts: { outOfStock: 0 }, productStatuses: { suspension: 0 } },
+  })
+  const lineOf = () => board.find(({ orderNo }) => orderNo === order.purchase.orderNo)
+  expect(lineOf()?.category).toBe('신규주문')
+
+  const actions = new OrderActions({
+    center: shop.orderCenter,
+    orders: {
+      getOrdersSnapshot: () => ({ orders: board }),
+      publishConfirmedOrders() {},
+      refreshStoreOrders() {},
+      refreshStoreOrdersAndWait: async () => (await collect())?.store.state === 'ok',
+    },
+    sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },
+  })
+  // It arrives, but its answer does not.
+  setup.office.fail(DISPATCH, { carriedOut: true, ending: 'dropped' })
+  const { productOrderNo = '' } = lineOf() ?? {}
+  const items = [{ productOrderNo, trackingNumber: '6012-3456-7890', deliveryCompanyCode: 'CJGLS' }]
+  expect(await actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
+    data: { registered: [productOrderNo] },
+  })
+  expect(lineOf()).toMatchObject({ category: '배송중', invoiceNo: '601234567890' })
+  expect(setup.executions(order.purchase.orderNo)).toEqual({ confirmed: 1, dispatched: 1, approved: 0 })
+})
+
+test('nothing is asked while somebody logs in', async () => {
+  setup.loginWindow.open = true
+  setup.office.forgetCalls()
+  expect((await collect())?.store).toMatchObject({ state: 'skipped', message: '로그인 창이 열려 있습니다.' })
+  expect(setup.office.calls()).toEqual([])
+})
