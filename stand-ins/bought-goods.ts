@@ -1,23 +1,34 @@
 import { DAY } from '../shared/base/time'
 import { Dice } from './dice'
 import type { Warehouse } from './ownerclan/warehouse'
-import { stores, webStore } from './seed'
+import { stores, tossStore, webStore } from './seed'
 import type { Order } from './orders/order'
 import type { OrderBook } from './orders/order-book'
 
 /** The sellers buy more than this from the supplier before they pay in again. */
 const BALANCE = 2_000_000
 
+/** The orders of each marketplace. */
+interface Books {
+  smartstore: OrderBook
+  toss: OrderBook
+}
+
+const sellersIn = ({ smartstore, toss }: Books) => [
+  ...[...stores, webStore].map((store) => ({ ...store, accountId: store.naverAccountId, book: smartstore })),
+  { ...tossStore, accountId: tossStore.toss.merchantId, book: toss },
+]
+
 /**
  * Buys from the supplier what the stores have sold in the last two weeks and confirmed. A few purchases name no order,
  * as if somebody had made them by hand.
  */
-export function buySoldGoods(warehouse: Warehouse, book: OrderBook, now = Date.now()) {
+export function buySoldGoods(warehouse: Warehouse, books: Books, now = Date.now()) {
   const dice = new Dice(4711)
-  for (const { naverAccountId, ownerclan, title } of [...stores, webStore]) {
+  for (const { accountId, ownerclan, title, book } of sellersIn(books)) {
     const account = warehouse.account(ownerclan.userName)
     const purchases = new Map<string, Order[]>()
-    for (const order of book.of(naverAccountId)) {
+    for (const order of book.of(accountId)) {
       const { orderNo, orderedAt } = order.purchase
       const wanted = order.placedAt !== undefined && order.claim === undefined && orderedAt > now - 14 * DAY
       if (wanted && warehouse.itemFor(order.goods)) {

@@ -24,6 +24,9 @@ export type ClaimStatus =
   | 'RETURN_DONE'
   | 'RETURN_REJECT'
   | 'EXCHANGE_REQUEST'
+  | 'EXCHANGE_COLLECTING'
+  | 'EXCHANGE_COLLECTED'
+  | 'EXCHANGE_DELIVERING'
   | 'EXCHANGE_DONE'
   | 'EXCHANGE_REJECT'
 
@@ -144,6 +147,9 @@ const claimSteps: { [claim in ClaimStatus]?: [next: ClaimStatus, status?: OrderS
   COLLECTING: ['COLLECT_DONE'],
   COLLECT_DONE: ['RETURN_DONE', 'RETURNED'],
   EXCHANGE_REQUEST: ['EXCHANGE_DONE', 'EXCHANGED'],
+  EXCHANGE_COLLECTING: ['EXCHANGE_COLLECTED'],
+  EXCHANGE_COLLECTED: ['EXCHANGE_DELIVERING'],
+  EXCHANGE_DELIVERING: ['EXCHANGE_DONE', 'EXCHANGED'],
 }
 
 /** Takes the next step of buyer, courier or marketplace. An order that waits for the seller stays as it is. */

@@ -4,6 +4,7 @@ import { centerPages } from './center-pages'
 import { callerOf, success } from './envelope'
 import { API_HOST, CENTER, CENTER_HOST, MERCHANT_API_HOST, TOSS_PARENT } from './hosts'
 import { Sessions } from './sessions'
+import { openShops } from './shops'
 
 /** The APIs are on other hosts than the pages that ask them, which browsers allow only with these headers. */
 const headers = {
@@ -18,12 +19,15 @@ const permission = {
 /**
  * The Toss seller center with its two APIs. A failure can be limited to an account by its e-mail, or to a shop:
  *
- *     const { center, api, merchantApi, account, pages, logIn } = standInToss()
+ *     const { center, api, merchantApi, account, pages, orders, chats, logIn } = standInToss()
  *     api.fail('GET /api-public/v3/shopping-chat/rooms', { status: 429, who: { merchantId: '410027' } })
  *     api.fail('* /*', { status: 403, body: 'error code: 1015', headers: NO_CORS })
  *     account(hanaToss.email).shops.pop()             // the account loses a shop
  *     account(hanaToss.email).mode = 'identity-check' // at the next logins
  *     pages.loggedOutBy = 'script'
+ *     orders.addPaid('410027')
+ *     orders.find('410027', productOrderNo)!.trouble = 'without-effect' // see `Trouble`
+ *     chats.ask('410027')
  */
 export function standInToss() {
   const accounts = seededAccounts()
@@ -47,6 +51,8 @@ export function standInToss() {
     callerOf(call)
     return withCookies(success({ count: 0 }), sessions.renewed(call))
   })
+
+  const { orders, chats } = openShops(center, api)
 
   const account = (email: string) => {
     const found = accounts.find((other) => other.email === email)
@@ -74,6 +80,9 @@ export function standInToss() {
     api,
     merchantApi,
     pages,
+    /** By merchant id. */
+    orders,
+    chats,
     account,
     /** The login ends at Toss. */
     logOut: (email: string) => sessions.logOut(account(email)),

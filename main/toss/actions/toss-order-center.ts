@@ -1,0 +1,203 @@
+import { recordOf } from '../../../shared/base/checks'
+import type { IpcResult } from '../../../shared/bridge-contract/define'
+import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/orders/action-results'
+import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/unclear-action'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { OnPage } from '../../market/center-work'
+import type { MarketSessionApi } from '../../market/market-session'
+import type { OrderCenter, OrderDesk } from '../../market/order-actions'
+import type { TossCenter } from '../center/toss-center'
+import type { TossPage } from '../center/toss-page'
+import type { TossClaimRecord, TossOrders } from '../collection/toss-orders'
+import { CENTER } from '../hosts'
+import {
+  approveCancellations,
+  type CancelRequest,
+  confirmOrders,
+  type Couriers,
+  dispatchOrders,
+  findCouriers,
+} from './order-requests'
+
+interface TossOrderCenterDeps {
+  center: Pick<TossCenter['orders'], 'turn'>
+  session: Pick<MarketSessionApi, 'openInCenter'>
+  orders: Pick<TossOrders, 'claimsOf' | 'claimsSent' | 'outdate'>
+  /** Has the store read again, without waiting for it. */
+  refresh: (storeId: string) => void
+}
+
+type Visit = OnPage<CollectorStore, TossPage>
+
+const failures: Readonly<Record<MarketOrderAction, { code: string; message: string }>> = {
+  confirm: {
+    code: 'TOSS_CONFIRM',
+    message: '토스쇼핑 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+  },
+  dispatch: {
+    code: 'TOSS_DISPATCH',
+    message: '토스쇼핑 송장 등록 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+  },
+  cancel: {
+    code: 'TOSS_CANCEL',
+    message: '토스쇼핑 취소 승인 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.',
+  },
+}
+
+/** Toss offers the approval for requests in this step only. */
+const REQUESTED = 'REQUESTED'
+const CREATED_REASON =
+  'CREATED 상태는 센터 번들에서 승인 가능한 요청 상태로 확인되지 않았습니다. 파트너스에서 수동 처리하세요.'
+
+/** Works on orders in the Toss center. */
+export class TossOrderCenter implements OrderCenter {
+  readonly digitsOnly = '토스쇼핑 송장번호는 숫자만 입력하세요.'
+
+  constructor(private readonly deps: TossOrderCenterDeps) {}
+
+  async turn<Result>(
+    storeId: string,
+    action: MarketOrderAction,
+    work: (desk: OrderDesk) => Promise<Result>,
+  ): Promise<Result> {
+    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    try {
+      return await this.deps.center.turn(storeId, job, (onPage) => work(this.#desk(storeId, onPage)))
+    } catch (error) {
+      this.deps.orders.outdate(storeId)
+      throw error
+    }
+  }
+
+  failure(action: MarketOrderAction) {
+    return failures[action]
+  }
+
+  cancelRefusal(storeId: string, productOrderNo: string): string | undefined {
+    const claims = this.deps.orders.claimsOf(storeId)
+    const isCreated = claims.some(
+      (claim) =>
+        claim.type === 'CANCEL' && claim.status === 'CREATED' && claim.productOrderNo === productOrderNo,
+    )
+    return isCreated ? CREATED_REASON : undefined
+  }
+
+  /** Decides returns and exchanges, all of them or none. */
+  readonly handleClaim: NonNullable<MarketActions['handleClaim']> = async (
+    storeId,
+    productOrderNos,
+    type,
+    decision,
+  ) => {
+    if (decision === 'reject') {
+      await this.deps.session.openInCenter(storeId, { url: `${CENTER}claim?type=${type}` })
+      return refusal('TOSS_CENTER_REQUIRED', '거절 사유와 비용을 확인한 뒤 토스쇼핑 파트너스에서 처리하세요.')
+    }
+    const job = { label: '반품·교환 처리', priority: 'order' } as const
+    try {
+      return await this.deps.center.turn(storeId, job, (onPage) =>
+        this.#decide({ storeId, onPage }, new Set(productOrderNos), type, decision),
+      )
+    } catch {
+      this.#changed(storeId)
+      return refusal(
+        'TOSS_CLAIM',
+        '토스쇼핑 클레임 처리 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.',
+      )
+    }
+  }
+
+  async #decide(
+    { storeId, onPage }: { storeId: string; onPage: Visit },
+    productOrderNos: ReadonlySet<string>,
+    type: ClaimType,
+    decision: Exclude<ClaimDecision, 'reject'>,
+  ): Promise<IpcResult> {
+    const { orders } = this.deps
+    const [path, step] =
+      decision === 'approve' ? ['approve-request', REQUESTED] : ['collection', 'COLLECTING']
+    const claims = [...productOrderNos].map((productOrderNo) => this.#claimOf(storeId, type, productOrderNo))
+    const claimIds = claims.flatMap((claim) => (claim?.status === step ? [claim.id] : []))
+    if (claimIds.length === 0 || claimIds.length < claims.length) {
+      return refusal(
+        'TOSS_CLAIM_STATE',
+        '현재 클레임 단계가 변경되었습니다. 주문을 다시 수집한 뒤 처리하세요.',
+      )
+    }
+    const answer = await onPage({}, (page) => {
+      orders.claimsSent(storeId, claimIds)
+      return page.call(`/v3/shopping-order/orders/claims/${type.toLowerCase()}/${path}`, {
+        method: 'POST',
+        body: { claimIds },
+      })
+    })
+    this.#changed(storeId)
+    const { succeededClaimIds } = recordOf(answer)
+    const done = Array.isArray(succeededClaimIds) ? succeededClaimIds : []
+    return claimIds.every((id) => done.includes(id))
+      ? { ok: true, data: undefined }
+      : refusal(
+          'TOSS_CLAIM',
+          '일부 클레임 처리 결과를 확인하지 못했습니다. 토스쇼핑 파트너스에서 확인하세요.',
+        )
+  }
+
+  #desk(storeId: string, onPage: Visit): OrderDesk {
+    const { orders } = this.deps
+    let couriers: Couriers = new Map()
+    return {
+      async confirm(productOrderNos, sending) {
+        const result = await onPage({}, (page) => confirmOrders(page, productOrderNos, sending))
+        if (result.failed.length === 0) return result
+        // They are not what they were when they were read.
+        orders.outdate(storeId)
+        return { ...result, outdated: true }
+      },
+      async dispatchable(rows) {
+        if (rows.length === 0) return { rows, skipped: [] }
+        const found = await onPage({}, (page) => findCouriers(page, rows))
+        couriers = found.couriers
+        return found
+      },
+      async dispatch(rows, sending) {
+        orders.outdate(storeId)
+        return onPage({}, (page) => dispatchOrders(page, rows, { couriers, sending }))
+      },
+      approveCancel: async (productOrderNos, sending) => {
+        const requests = productOrderNos.flatMap((productOrderNo): CancelRequest[] => {
+          const claim = this.#claimOf(storeId, 'CANCEL', productOrderNo)
+          return claim?.status === REQUESTED ? [claim] : []
+        })
+        const known = new Set(requests.map(({ productOrderNo }) => productOrderNo))
+        const skipped = productOrderNos
+          .filter((productOrderNo) => !known.has(productOrderNo))
+          .map((productOrderNo) => ({
+            productOrderNo,
+            reason: '토스쇼핑 취소요청 정보를 다시 수집하세요.',
+          }))
+        if (requests.length === 0) return { failed: [], skipped }
+        orders.outdate(storeId)
+        const result = await onPage({}, (page) => approveCancellations(page, requests, sending))
+        return { ...result, skipped }
+      },
+    }
+  }
+
+  /** The last one of this type, because a buyer may have asked before. */
+  #claimOf(
+    storeId: string,
+    type: TossClaimRecord['type'],
+    productOrderNo: string,
+  ): TossClaimRecord | undefined {
+    return this.deps.orders
+      .claimsOf(storeId)
+      .findLast((claim) => claim.type === type && claim.productOrderNo === productOrderNo)
+  }
+
+  #changed(storeId: string) {
+    this.deps.orders.outdate(storeId)
+    this.deps.refresh(storeId)
+  }
+}
+
+const refusal = (code: string, message: string): IpcResult => ({ ok: false, error: { code, message } })

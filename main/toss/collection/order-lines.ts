@@ -1,0 +1,81 @@
+import { recordOf } from '../../../shared/base/checks'
+import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
+import { optionalText, textOf } from '../../../shared/orders/reading/values'
+import { sheetBlockedReason } from '../../../shared/orders/sheet-blocked'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import {
+  claimedRow,
+  isCancelled,
+  isUnsent,
+  productOrderNoOf,
+  tossClaimLine,
+  type TossOrderRow,
+  tossOrderLine,
+  tossOrderSheet,
+} from '../../../shared/toss/orders'
+import type { TossPage } from '../center/toss-page'
+import type { FoundClaim, TossSweep } from './sweep'
+
+type Store = Pick<CollectorStore, 'storeId' | 'title'>
+
+interface ReadLines {
+  orders: OrderLine[]
+  sheets: OrderSheet[]
+}
+
+/** Turns what a sweep has found into order lines, and into the receivers of the orders that still need work. */
+export async function linesOf(
+  store: Store,
+  { rows, claims }: Pick<TossSweep, 'rows'> & { claims: readonly FoundClaim[] },
+  receiverOf: (row: TossOrderRow) => Promise<TossOrderRow>,
+): Promise<ReadLines> {
+  const lines = new Map<string, OrderLine>()
+  const sheets = new OrderSheets()
+  const charged = new Set<string>()
+  for (const [productOrderNo, listed] of rows) {
+    const isOpen = isUnsent(listed)
+    const lacksReceiver = isOpen && sheetBlockedReason(tossOrderSheet(store.storeId, listed)) !== undefined
+    // oxlint-disable-next-line no-await-in-loop -- one request after another
+    const row = lacksReceiver ? { ...listed, ...(await receiverOf(listed)) } : listed
+    lines.set(productOrderNo, tossOrderLine(store, row, bearsFee(row, charged)))
+    if (isOpen) sheets.add(tossOrderSheet(store.storeId, row))
+  }
+  for (const { type, claim } of claims) {
+    const row = claimedRow(claim)
+    const productOrderNo = productOrderNoOf(row)
+    const known = lines.get(productOrderNo)
+    lines.set(productOrderNo, tossClaimLine(store, type, claim, known))
+    if (known === undefined && !sheets.has(textOf(row.orderId))) {
+      sheets.add(tossOrderSheet(store.storeId, row))
+    }
+  }
+  return { orders: [...lines.values()], sheets: sheets.all }
+}
+
+/** A parcel's fee stands on each of its rows. A cancelled one must not take it away from the others. */
+function bearsFee(row: TossOrderRow, charged: Set<string>): boolean {
+  if (isCancelled(row)) return false
+  const parcel = optionalText(row.deliveryFeeGroupId)
+  if (parcel === undefined) return true
+  const isFirst = !charged.has(parcel)
+  charged.add(parcel)
+  return isFirst
+}
+
+const RECEIVER = ['receiverName', 'receiverPhone', 'zipCode', 'address', 'detailAddress', 'shippingNote']
+
+/** Asks for the receiver of a row in whose list it was hidden or missing. Returns the fields that Toss knows. */
+export async function readReceiver(
+  page: Pick<TossPage, 'call' | 'merchantId'>,
+  row: TossOrderRow,
+): Promise<TossOrderRow> {
+  const id = encodeURIComponent(productOrderNoOf(row))
+  const path = `/v1/shopping-order/merchants/${page.merchantId}/orderProducts/${id}`
+  // Without the receiver nothing is bought for the order, and the seller is told why.
+  const { deliveryInfo } = recordOf(await page.call(path).catch(() => undefined))
+  const known = Object.entries(recordOf(deliveryInfo)).filter(
+    ([field, value]) => RECEIVER.includes(field) && optionalText(value) !== undefined,
+  )
+  return Object.fromEntries(known)
+}

@@ -1,0 +1,129 @@
+import { isRecord, recordOf } from '../../../shared/base/checks'
+import type { DayRange } from '../../../shared/orders/reading/day-ranges'
+import { optionalText, textOf } from '../../../shared/orders/reading/values'
+import {
+  isCancelled,
+  productOrderNoOf,
+  type TossClaim,
+  type TossClaimType,
+  type TossOrderRow,
+} from '../../../shared/toss/orders'
+import type { SoldRecord } from '../../market/sold-history'
+import type { TossPage } from '../center/toss-page'
+import { FRONTEND_SERVICE } from '../hosts'
+import { allTabs, type FoundClaim, type OrderTab, type TossSweep } from './sweep'
+
+interface OrderPagesDeps {
+  page: Pick<TossPage, 'call'>
+  signal: AbortSignal
+  /** Hears of the products on every page. */
+  sold: Pick<SoldRecord, 'add'>
+}
+
+const PAGE_SIZE = 500
+
+const claimLabels: Readonly<Record<TossClaimType, string>> = {
+  CANCEL: '취소',
+  RETURN: '반품',
+  EXCHANGE: '교환',
+}
+const claimTypes = ['CANCEL', 'RETURN', 'EXCHANGE'] as const
+
+/** Where the center's own page would be when it asks. */
+const menu = (...places: string[]) => [FRONTEND_SERVICE['x-toss-frontend-service'], ...places].join('.')
+
+/** Reads the lists of orders and claims, page by page. */
+export class OrderPages {
+  constructor(private readonly deps: OrderPagesDeps) {}
+
+  /** Reads these tabs, and all claims. */
+  async sweep(ranges: readonly DayRange[], tabs: readonly OrderTab[]): Promise<TossSweep> {
+    const rows = new Map<string, TossOrderRow>()
+    const delayed = new Map<string, string>()
+    const claims = new Map<string, FoundClaim>()
+    /* oxlint-disable no-await-in-loop -- one request after another */
+    for (const range of ranges) {
+      for (const tab of tabs) {
+        await this.#readTab(tab, range, '주문', (row) => {
+          const productOrderNo = productOrderNoOf(row)
+          rows.set(productOrderNo, row)
+          if (tab === '발송지연') delayed.set(productOrderNo, textOf(row.orderId))
+        })
+      }
+      for (const type of claimTypes) {
+        await this.#readClaims(type, range, (claim) =>
+          claims.set(`${type}:${textOf(claim.id)}`, { type, claim }),
+        )
+      }
+    }
+    /* oxlint-enable no-await-in-loop */
+    return { rows, delayed, claims }
+  }
+
+  /** Reads which products were sold. */
+  readonly readSold = async (range: DayRange) => {
+    // oxlint-disable-next-line no-await-in-loop -- one request after another
+    for (const tab of allTabs) await this.#readTab(tab, range, '판매 이력')
+  }
+
+  /** `purpose`: what the rows are read for. Without `take` nobody sees the receivers, so they aren't asked for. */
+  async #readTab(tab: OrderTab, range: DayRange, purpose: string, take?: (row: TossOrderRow) => void) {
+    const cursors = new Set<string>()
+    let next: { cursor?: unknown; totalCount?: unknown } = {}
+    do {
+      // oxlint-disable-next-line no-await-in-loop -- each page names the next one
+      const { results, paging } = await this.#ask('/v3/shopping-order/order/histories', {
+        pageType: 'ORDER_MANAGEMENT',
+        orderSearchStatus: tab,
+        masking: take === undefined,
+        ...range,
+        pageSize: PAGE_SIZE,
+        // Toss wants neither field on the first page.
+        ...next,
+        cursorDirection: cursors.size === 0 ? 'FIRST' : 'NEXT',
+        menuName: menu('주문배송관리', tab),
+      })
+      if (!Array.isArray(results) || !isRecord(paging)) {
+        throw new TypeError(`토스쇼핑 ${purpose} 응답 형식을 확인할 수 없습니다.`)
+      }
+      const rows = results.filter(isRecord)
+      this.deps.sold.add(rows.filter((row) => !isCancelled(row)).flatMap(codeOf))
+      if (take) for (const row of rows) take(row)
+      next = { cursor: paging.nextCursor ?? undefined, totalCount: paging.totalCount }
+      const cursor = textOf(next.cursor)
+      if (cursors.has(cursor)) throw new Error(`토스쇼핑 ${purpose} 다음 페이지가 반복되었습니다.`)
+      cursors.add(cursor)
+    } while (next.cursor !== undefined)
+  }
+
+  async #readClaims(type: TossClaimType, { startDate, endDate }: DayRange, take: (claim: TossClaim) => void) {
+    for (let page = 1, isLast = false; !isLast; page++) {
+      // oxlint-disable-next-line no-await-in-loop -- one page after another
+      const { claims, paging } = await this.#ask('/v1/shopping-order/orders/claims', {
+        fromRequestDate: startDate,
+        toRequestDate: endDate,
+        type,
+        page,
+        masking: false,
+        menuName: menu('취소교환반품', `${claimLabels[type]}내역`, '전체'),
+      })
+      const { hasNext, pageNumber } = recordOf(paging)
+      if (!Array.isArray(claims) || typeof hasNext !== 'boolean') {
+        throw new TypeError('토스쇼핑 클레임 응답 형식을 확인할 수 없습니다.')
+      }
+      for (const claim of claims.filter(isRecord)) take(claim)
+      if (hasNext && pageNumber !== page) throw new Error('토스쇼핑 클레임 다음 페이지가 반복되었습니다.')
+      isLast = !hasNext
+    }
+  }
+
+  async #ask(path: string, body: object): Promise<Readonly<Record<string, unknown>>> {
+    this.deps.signal.throwIfAborted()
+    return recordOf(await this.deps.page.call(path, { method: 'POST', body, reads: true }))
+  }
+}
+
+function codeOf({ productManagementCode }: TossOrderRow): string[] {
+  const code = optionalText(productManagementCode)
+  return code === undefined ? [] : [code]
+}

@@ -1,0 +1,83 @@
+import { HOUR } from '../../../shared/base/time'
+import { timeOf } from '../../../shared/orders/reading/values'
+import {
+  productOrderNoOf,
+  statusOf,
+  type TossClaimType,
+  type TossOrderRow,
+} from '../../../shared/toss/orders'
+
+/** The tabs of the order page where the seller may have work to do. Their rows change soon. */
+export const urgentTabs = ['결제완료', '상품준비중', '발송지연', '발송기한초과', '배송중'] as const
+
+/** Every tab but that of cancelled orders, whose claims tell of them. There is no tab for all. A later one wins. */
+export const allTabs = [
+  '결제완료',
+  '상품준비중',
+  '발송지연',
+  '배송중',
+  '배송완료',
+  '구매확정',
+  '발송기한초과',
+] as const
+
+export type OrderTab = (typeof allTabs)[number]
+
+export interface FoundClaim {
+  type: TossClaimType
+  claim: Readonly<Record<string, unknown>>
+}
+
+/** What one reading of a store has found. Never written to a file, because it holds the receivers. */
+export interface TossSweep {
+  /** By product order number, in the order in which Toss lists them. */
+  rows: ReadonlyMap<string, TossOrderRow>
+  /** The order numbers of the rows that should have been sent already, by product order number. */
+  delayed: ReadonlyMap<string, string>
+  /** By type and id. */
+  claims: ReadonlyMap<string, FoundClaim>
+}
+
+/** A reading of everything. Later ones read what is urgent, and lay it over this one. */
+export interface FullSweep extends TossSweep {
+  at: number
+}
+
+const FULL_SWEEP_AGE = 6 * HOUR
+
+/** A clock that was set back makes it due as well. */
+export const fullSweepDue = (full: FullSweep | undefined, now: number): boolean =>
+  full === undefined || full.at > now || now - full.at >= FULL_SWEEP_AGE
+
+const isUrgent = (row: TossOrderRow) => urgentTabs.some((tab) => tab === statusOf(row))
+
+/** `from`: the beginning of the time in which the urgent tabs were read. */
+export function mergeSweep(full: TossSweep, urgent: TossSweep, from: number): TossSweep {
+  const rows = new Map<string, TossOrderRow>()
+  const delayed = new Map<string, string>()
+  for (const [key, row] of full.rows) {
+    const newer = urgent.rows.get(key)
+    // It was not listed again, so it has moved to a tab that was not read.
+    const hasLeft = isUrgent(row) && (timeOf(row.orderedAt) ?? 0) >= from
+    if (newer === undefined && hasLeft) continue
+    rows.set(key, newer ?? row)
+    const order = newer === undefined ? full.delayed.get(key) : undefined
+    if (order !== undefined) delayed.set(key, order)
+  }
+  return {
+    rows: new Map([...rows, ...urgent.rows]),
+    delayed: new Map([...delayed, ...urgent.delayed]),
+    claims: new Map([...full.claims, ...urgent.claims]),
+  }
+}
+
+/** The seller has confirmed these since they were read, and later readings may not see those that are old. */
+export function applyConfirmed(full: FullSweep, productOrderNos: readonly string[]): FullSweep {
+  const confirmed = new Set(productOrderNos)
+  const rows = [...full.rows].map(([key, row]): [string, TossOrderRow] =>
+    confirmed.has(productOrderNoOf(row)) && statusOf(row) === '결제완료'
+      ? [key, { ...row, orderProductStatus: '상품준비중' }]
+      : [key, row],
+  )
+  return { ...full, rows: new Map(rows) }
+}

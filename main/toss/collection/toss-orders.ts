@@ -1,0 +1,181 @@
+import { recordOf } from '../../../shared/base/checks'
+import { orderCounts } from '../../../shared/orders/reading/order-counts'
+import { orderRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
+import { textOf } from '../../../shared/orders/reading/values'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import { claimedRow, productOrderNoOf, type TossClaimType } from '../../../shared/toss/orders'
+import type { Clock } from '../../base/clock'
+import { codeOf, messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { CenterLockError } from '../../market/center-slot-lock'
+import { LoginOpenError, LoginStatusError } from '../../market/center-work'
+import { LoggedOutError } from '../../market/market-governor'
+import type { ProductNumbers } from '../../market/market-orders'
+import type { SoldRecord } from '../../market/sold-history'
+import type { FailedReading, OrderSource, StoreReading } from '../../market/store-orders'
+import type { TossPage } from '../center/toss-page'
+import { countTossProducts } from '../catalog/count-products'
+import { TossRequestError } from '../toss-error'
+import { linesOf, readReceiver } from './order-lines'
+import { OrderPages } from './order-pages'
+import { allTabs, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
+import { mergeSweep, urgentTabs } from './sweep'
+
+/** A claim that the store has, without anything about the buyer. */
+export interface TossClaimRecord {
+  type: TossClaimType
+  id: number
+  status: string
+  productOrderNo: string
+}
+
+/** What is remembered of a store from reading to reading. It ends with the process. */
+interface StoreMemory {
+  full?: FullSweep
+  /** Counts what has changed the store since, so that a reading that was under way doesn't become the base of others. */
+  changes: number
+  /** In the order in which buyers have asked for them. */
+  claims: readonly TossClaimRecord[]
+}
+
+/** Days before today that are read in any case. */
+const URGENT_DAYS = 2
+
+/**
+ * Reads a Toss store: everything at first and every six hours, and in between only where the seller may have something
+ * to do.
+ */
+export class TossOrders implements OrderSource<TossPage> {
+  readonly market = 'toss'
+  readonly #memory = new Map<string, StoreMemory>()
+
+  constructor(private readonly deps: { clock: Pick<Clock, 'now'> }) {}
+
+  /** The claims that the last good reading has found. */
+  claimsOf(storeId: string): readonly TossClaimRecord[] {
+    return this.#memory.get(storeId)?.claims ?? []
+  }
+
+  /**
+   * Something was sent for these claims, so they are not what they were. Until the store was read again nobody may send
+   * anything for them.
+   */
+  claimsSent(storeId: string, claimIds: readonly number[]) {
+    const memory = this.#memoryOf(storeId)
+    memory.claims = memory.claims.filter(({ id }) => !claimIds.includes(id))
+  }
+
+  /** The store may have changed in ways that only a reading of everything shows. */
+  outdate(storeId: string) {
+    const memory = this.#memoryOf(storeId)
+    memory.changes++
+    memory.full = undefined
+  }
+
+  confirmed(storeId: string, productOrderNos: readonly string[]) {
+    const memory = this.#memory.get(storeId)
+    if (memory === undefined) return
+    memory.changes++
+    memory.full &&= applyConfirmed(memory.full, productOrderNos)
+  }
+
+  /** A reading that is under way keeps its memory, which nobody sees any more. */
+  forget(storeId: string) {
+    this.#memory.delete(storeId)
+  }
+
+  async read(
+    page: TossPage,
+    store: CollectorStore,
+    { signal, sold }: { signal: AbortSignal; sold: SoldRecord },
+  ): Promise<StoreReading> {
+    const startedAt = this.deps.clock.now()
+    const memory = this.#memoryOf(store.storeId)
+    const { changes, full } = memory
+    const pages = new OrderPages({ page, signal, sold })
+    const base = fullSweepDue(full, startedAt) ? undefined : full
+    const ranges = orderRanges(startedAt, base && URGENT_DAYS)
+    const fresh = await pages.sweep(ranges, base ? urgentTabs : allTabs)
+    const sweep = base ? mergeSweep(base, fresh, startOfDay(ranges[0]?.startDate ?? '')) : fresh
+    await sold.fillGap(pages.readSold)
+
+    const claims = [...sweep.claims.values()].toSorted(byRequest)
+    const { orders, sheets } = await linesOf(store, { ...sweep, claims }, (row) => {
+      signal.throwIfAborted()
+      return readReceiver(page, row)
+    })
+    signal.throwIfAborted()
+    memory.claims = claims.map(recordOfClaim)
+    if (!base) memory.full = memory.changes === changes ? { ...fresh, at: startedAt } : undefined
+    return { orders, sheets, counts: orderCounts(orders, new Set(sweep.delayed.values()).size) }
+  }
+
+  async readNumbers(page: TossPage): Promise<ProductNumbers> {
+    /* oxlint-disable no-await-in-loop -- one request after another */
+    const total = await countTossProducts(page)
+    const sale = await countTossProducts(page, 'SELLING')
+    const outOfStock = await countTossProducts(page, 'SOLD_OUT')
+    const wait = await countTossProducts(page, 'WAITING_FOR_SALE')
+    const unadmission = await countTossProducts(page, 'INSPECTING')
+    const rejection = await countTossProducts(page, 'REJECTED')
+    const suspension = await countTossProducts(page, 'PENALTY')
+    const modifyRequest = await countTossProducts(page, 'REVISION_REQUIRED')
+    /* oxlint-enable no-await-in-loop */
+    return {
+      productStatuses: { total, sale, outOfStock, wait, unadmission, rejection, suspension },
+      productCounts: { onSale: sale, outOfStock, modifyRequest },
+    }
+  }
+
+  /** What Toss says may name a buyer, so neither the seller's screen nor the log gets it. */
+  failure(error: unknown): FailedReading | undefined {
+    if (error instanceof CenterLockError) return BUSY
+    if (error instanceof TossRequestError && error.status === 401) return LOGGED_OUT
+    // Nothing was asked, and what the seller reads is ours.
+    if ([LoginOpenError, LoginStatusError, LoggedOutError].some((kind) => error instanceof kind))
+      return undefined
+    const cls = classifyFollowUp(error)
+    if (codeOf(error) === 'TIMEOUT') {
+      return { state: 'error', message: SLOW, code: 'TIMEOUT', cls, logged: `${SLOW} [${messageOf(error)}]` }
+    }
+    const code =
+      error instanceof TossRequestError
+        ? ['TOSS', error.status, error.errorCode].filter((part) => part !== undefined).join('_')
+        : 'FAILED'
+    return { state: 'error', message: FAILED, code, cls }
+  }
+
+  #memoryOf(storeId: string): StoreMemory {
+    const memory = this.#memory.get(storeId) ?? { changes: 0, claims: [] }
+    this.#memory.set(storeId, memory)
+    return memory
+  }
+}
+
+const NEXT_TIME = '다음 수집 때 다시 시도합니다.'
+const SLOW = `토스쇼핑 응답이 늦어 주문을 가져오지 못했습니다. ${NEXT_TIME}`
+const FAILED = `토스쇼핑 주문을 가져오지 못했습니다. ${NEXT_TIME}`
+const LOGGED_OUT: FailedReading = {
+  state: 'logged-out',
+  message: '토스쇼핑 로그인이 필요합니다.',
+  code: 'LOGGED_OUT',
+  cls: 'auth',
+}
+const BUSY: FailedReading = {
+  state: 'skipped',
+  message: '다른 토스쇼핑 주문 작업이 끝나지 않아 이번 수집을 건너뛰었습니다. 다음 수집 때 다시 가져옵니다.',
+  code: 'LOCK_TIMEOUT',
+  cls: 'business',
+}
+
+const byRequest = ({ claim: a }: FoundClaim, { claim: b }: FoundClaim): number => {
+  const [first, second] = [textOf(a.requestedDt), textOf(b.requestedDt)]
+  return first === second ? Number(a.id) - Number(b.id) : first < second ? -1 : 1
+}
+
+const recordOfClaim = ({ type, claim }: FoundClaim): TossClaimRecord => ({
+  type,
+  id: Number(claim.id),
+  status: textOf(recordOf(claim).status),
+  productOrderNo: productOrderNoOf(claimedRow(claim)),
+})

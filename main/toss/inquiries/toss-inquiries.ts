@@ -1,0 +1,154 @@
+import { isRecord, recordOf } from '../../../shared/base/checks'
+import { DAY } from '../../../shared/base/time'
+import { optionalText } from '../../../shared/orders/reading/values'
+import {
+  answersIn,
+  isBuyers,
+  latestOf,
+  messageIn,
+  normalizeTossInquiry,
+  roomIn,
+  type TossChatMessage,
+  type TossChatRoom,
+} from '../../../shared/toss/inquiries'
+import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
+import { type CenterJob, LoginStatusError, type PageLimits } from '../../market/center-work'
+import { LoggedOutError } from '../../market/market-governor'
+import type {
+  AnswerOutcome,
+  InquiryAnswer,
+  MarketInquiries,
+  ReadInquiry,
+} from '../../market/market-inquiries'
+import type { TossCenter } from '../center/toss-center'
+import type { TossPage } from '../center/toss-page'
+
+type Page = Pick<TossPage, 'call'>
+
+interface TossInquiriesDeps {
+  clock: Pick<Clock, 'now'>
+  center: Pick<TossCenter['orders'], 'work'>
+}
+
+/** A list that Toss sends page by page. */
+interface ChatList {
+  path: string
+  query: Record<string, string>
+  /** The field that names the next page, in the answer and in the query. */
+  cursor: 'nextCursor' | 'prevCursor'
+  repeated: string
+}
+
+const ROOMS = '/v3/shopping-chat/rooms'
+const rooms: ChatList = {
+  path: ROOMS,
+  query: { filter: 'ALL', size: '20' },
+  cursor: 'nextCursor',
+  repeated: '토스쇼핑 채팅방 페이지 응답 오류',
+}
+/** The newest first. */
+const messagesIn = ({ roomId }: TossChatRoom): ChatList => ({
+  path: `${ROOMS}/${roomId}/messages`,
+  query: { size: '30' },
+  cursor: 'prevCursor',
+  repeated: '토스쇼핑 메시지 페이지 응답 오류',
+})
+
+const ANSWERED_DAYS = 7
+
+/** The buyers' chats in the Toss center. To read them doesn't mark them as read there. */
+export class TossInquiries implements MarketInquiries<TossChatRoom> {
+  readonly conversations = true
+
+  constructor(private readonly deps: TossInquiriesDeps) {}
+
+  read(
+    store: CollectorStore,
+    wanted: 'open' | 'answered',
+    signal: AbortSignal,
+  ): Promise<ReadInquiry<TossChatRoom>[]> {
+    return this.#inCenter(store, { signal }, async (page) => {
+      const now = this.deps.clock.now()
+      /** A message that arrives meanwhile moves its chat to the top, so the same one may come twice. */
+      const found = new Map<number, ReadInquiry<TossChatRoom>>()
+      for await (const listed of pagesOf(page, rooms)) {
+        for (const room of listed.map(roomIn)) {
+          signal.throwIfAborted()
+          if (wanted === 'open' && room.isClosed) continue
+          // oxlint-disable-next-line no-await-in-loop -- one chat after another
+          const messages = await readMessages(page, room)
+          const { sentAt = 0 } = latestOf(messages) ?? {}
+          if (wanted === 'answered' && sentAt < now - ANSWERED_DAYS * DAY) continue
+          const inquiry = normalizeTossInquiry({ store, room, messages, now }, wanted)
+          if (inquiry !== undefined) found.set(room.roomId, { inquiry, origin: room })
+        }
+      }
+      return [...found.values()]
+    })
+  }
+
+  answer({ store, read, text, sending }: InquiryAnswer<TossChatRoom>): Promise<AnswerOutcome> {
+    const list = messagesIn(read.origin)
+    return this.#inCenter(store, {}, async (page) => {
+      const latest = await latestMessages(page, list)
+      const before = Math.max(0, ...latest.map(({ messageId }) => messageId))
+      sending()
+      const body = { message: text, attachmentIds: [] }
+      const reply = await page.call(list.path, { method: 'POST', body })
+      if (!Array.isArray(reply)) throw new TypeError('토스쇼핑 답변 응답 형식 오류')
+      // Toss repeats what was sent, also when it keeps nothing of it.
+      const sent = answersIn(reply.map(messageIn), text, before)
+      const kept = answersIn(await latestMessages(page, list), text, before)
+      return { stored: kept.some((messageId) => sent.includes(messageId)) }
+    })
+  }
+
+  async #inCenter<Result>(
+    store: CollectorStore,
+    limits: PageLimits,
+    task: (page: TossPage) => Promise<Result>,
+  ): Promise<Result> {
+    const job: CenterJob = { label: 'inquiries', priority: 'inquiry' }
+    try {
+      return await this.deps.center.work(store, { ...job, ...limits }, task)
+    } catch (error) {
+      throw error instanceof LoggedOutError ? new LoginStatusError('toss', 'logged-out') : error
+    }
+  }
+}
+
+async function latestMessages(page: Page, list: ChatList): Promise<TossChatMessage[]> {
+  const { items } = await pageOf(page, list)
+  return items.map(messageIn)
+}
+
+/** Reads back to the buyer's last message. Nothing older is needed. */
+async function readMessages(page: Page, room: TossChatRoom): Promise<TossChatMessage[]> {
+  const messages: TossChatMessage[] = []
+  for await (const listed of pagesOf(page, messagesIn(room))) {
+    messages.push(...listed.map(messageIn))
+    if (messages.some(isBuyers)) break
+  }
+  return messages
+}
+
+async function* pagesOf(page: Page, list: ChatList): AsyncGenerator<unknown[]> {
+  const cursors = new Set<string>()
+  let next: string | undefined
+  do {
+    // oxlint-disable-next-line no-await-in-loop -- each page names the next one
+    const { items, cursor } = await pageOf(page, list, next)
+    yield items
+    next = cursor
+    if (next !== undefined && cursors.has(next)) throw new Error(list.repeated)
+    if (next !== undefined) cursors.add(next)
+  } while (next !== undefined)
+}
+
+async function pageOf(page: Page, { path, query, cursor: name }: ChatList, cursor?: string) {
+  const asked = new URLSearchParams({ ...query, ...(cursor !== undefined && { [name]: cursor }) })
+  const { items, paging } = recordOf(await page.call(`${path}?${asked}`))
+  if (!Array.isArray(items) || !isRecord(paging)) throw new TypeError('토스쇼핑 문의 응답 형식 오류')
+  return { items, cursor: optionalText(paging[name]) }
+}

@@ -1,0 +1,217 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { StoreCollectResult } from '../../shared/orders/snapshot'
+import type { Order } from '../../stand-ins/orders/order'
+import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-setup'
+import { systemClock } from '../base/clock'
+import { noProductNumbers } from '../market/market-orders'
+import { OrderActions } from '../market/order-actions'
+import { SoldHistories } from '../market/sold-history'
+import { StoreOrders } from '../market/store-orders'
+import { TossOrderCenter } from './actions/toss-order-center'
+import { TossOrders } from './collection/toss-orders'
+import { TossInquiries } from './inquiries/toss-inquiries'
+
+const [store] = tossCollectorStores
+const { storeId } = store!
+const [{ toss }] = tossStores
+const { merchantId } = toss
+const HISTORIES = 'POST /api-public/v3/shopping-order/order/histories'
+const SHIPPING = 'PUT /api-public/v3/shopping-order/order/shipping-number'
+
+let setup: Awaited<ReturnType<typeof tossSetup>>
+let orders: StoreOrders<any>
+let actions: OrderActions
+let sold: SoldHistories
+let board: OrderLine[] = []
+/** Pages that were shown to the seller. */
+const shown: unknown[] = []
+const folder = mkdtempSync(join(tmpdir(), 'toss-shop-'))
+
+async function collect(): Promise<StoreCollectResult> {
+  const results: StoreCollectResult[] = []
+  await orders.collectSlotStores([store!], {
+    signal: new AbortController().signal,
+    started() {},
+    finished: (result) => void results.push(result),
+  })
+  const [result] = results
+  if (result?.store.state === 'ok') board = result.orders
+  return result!
+}
+
+beforeAll(async () => {
+  setup = await tossSetup()
+  sold = new SoldHistories({ clock: systemClock, folder })
+  const source = new TossOrders({ clock: systemClock })
+  orders = new StoreOrders({
+    clock: systemClock,
+    center: setup.access.orders,
+    source,
+    sold,
+    productNumbers: { ...noProductNumbers, due: () => true, carry: (_storeId, read) => ({ ...read }) },
+  })
+  actions = new OrderActions({
+    center: new TossOrderCenter({
+      center: setup.access.orders,
+      session: { openInCenter: async (_storeId, place) => void shown.push(place?.url) },
+      orders: source,
+      refresh: () => {},
+    }),
+    orders: {
+      getOrdersSnapshot: () => ({ orders: board }),
+      publishConfirmedOrders: (id, numbers) => orders.confirmed(id, numbers),
+      refreshStoreOrders: () => {},
+      refreshStoreOrdersAndWait: async () => (await collect()).store.state === 'ok',
+    },
+    sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },
+  })
+})
+afterAll(async () => {
+  await setup.close()
+  rmSync(folder, { recursive: true })
+})
+afterEach(() => {
+  setup.api.clearFailures()
+  setup.api.forgetCalls()
+})
+
+const newOrder = () => setup.orders.addPaid(merchantId)
+const lineOf = ({ productOrderNo }: Order) => board.find((line) => line.productOrderNo === productOrderNo)
+const invoice = ({ productOrderNo }: Order, deliveryCompanyCode = 'CJGLS') => ({
+  productOrderNo,
+  trackingNumber: '6012-3456-7890',
+  deliveryCompanyCode,
+})
+const event = (name: string, { productOrderNo }: Order) =>
+  setup.center.events.get(name)?.run({ productOrderNo })
+
+test('all orders arrive with their receivers, and the next collection asks for much less', async () => {
+  const first = await collect()
+  expect(first.store).toMatchObject({
+    state: 'ok',
+    productCounts: { onSale: 412, outOfStock: 9, modifyRequest: 0 },
+    productStatuses: { total: 425, unadmission: 3 },
+  })
+  const listed = setup.orders
+    .of(merchantId)
+    .filter(({ status }) => !['PAYMENT_WAITING', 'CANCELED_BY_NOPAYMENT'].includes(status))
+  expect(first.orders.map(({ productOrderNo }) => productOrderNo).toSorted()).toEqual(
+    listed.map(({ productOrderNo }) => productOrderNo).toSorted(),
+  )
+  expect(first.sheets?.length).toBeGreaterThan(5)
+  expect(JSON.stringify(first.sheets)).not.toContain('*')
+  expect(sold.read(storeId)).toMatchObject({ lastCollectionOk: true, backfilled: true })
+  const full = setup.api.calls(HISTORIES).length
+
+  setup.api.forgetCalls()
+  const order = newOrder()
+  const second = await collect()
+  expect(second.orders).toHaveLength(first.orders.length + 1)
+  expect(lineOf(order)).toMatchObject({ category: '신규주문', appliedFeeRate: 8 })
+  expect([full > 90, setup.api.calls(HISTORIES).length]).toEqual([true, 5])
+})
+
+test('lines are confirmed and get their tracking numbers, each with its own outcome', async () => {
+  const [good, lost, dead, strange] = [newOrder(), newOrder(), newOrder(), newOrder()]
+  await collect()
+  const numbers = [good, lost].map(({ productOrderNo }) => productOrderNo)
+  expect(await actions.confirmMarketOrders(storeId, numbers)).toMatchObject({ data: { confirmed: numbers } })
+  dead.trouble = 'without-effect'
+  dead.placedAt = 1
+  // The second one arrives, but its answer does not.
+  setup.api.fail(SHIPPING, { skip: 1, times: 1, carriedOut: true, ending: 'dropped' })
+  await collect()
+  const items = [invoice(good), invoice(lost), invoice(dead), invoice(strange, 'ACE')]
+  expect(await actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
+    data: {
+      registered: numbers,
+      failed: [],
+      uncertain: [{ productOrderNo: dead.productOrderNo }],
+      skipped: [{ productOrderNo: strange.productOrderNo, reason: expect.stringContaining('택배사를 매칭') }],
+    },
+  })
+  expect(setup.api.calls(SHIPPING)).toHaveLength(3)
+  expect(strange.placedAt).toBeUndefined()
+  expect(lineOf(lost)).toMatchObject({ category: '배송중', invoiceNo: '601234567890' })
+})
+
+test('a pause ends the sending, and what was not sent is told as failed', async () => {
+  const [first, second] = [newOrder(), newOrder()]
+  for (const order of [first, second]) order.placedAt = 1
+  await collect()
+  setup.api.fail(SHIPPING, { times: 1, status: 429 })
+  const result = await actions.registerInvoices(storeId, [invoice(first), invoice(second)], {
+    confirmFirst: true,
+  })
+  setup.governor.clearCooldown('toss', 'test')
+  expect(result).toMatchObject({
+    data: {
+      uncertain: [{ productOrderNo: first.productOrderNo }],
+      failed: [{ productOrderNo: second.productOrderNo, reason: expect.stringContaining('429') }],
+    },
+  })
+  expect(setup.api.calls(SHIPPING)).toHaveLength(1)
+})
+
+test('cancellations count when the store shows them', async () => {
+  const [good, refused] = [newOrder(), newOrder()]
+  for (const order of [good, refused]) event('buyer-cancels', order)
+  refused.trouble = 'refused'
+  await collect()
+  const numbers = [good, refused].map(({ productOrderNo }) => productOrderNo)
+  expect(await actions.approveCancelRequests(storeId, numbers)).toMatchObject({
+    data: {
+      approved: [good.productOrderNo],
+      failed: [{ productOrderNo: refused.productOrderNo, reason: '처리할 수 없는 클레임 단계입니다.' }],
+    },
+  })
+  expect(lineOf(good)).toMatchObject({ category: '취소완료' })
+})
+
+test('a return is approved once, then collected; a rejection is left to the center', async () => {
+  const order = newOrder()
+  Object.assign(order, { status: 'DELIVERED', placedAt: 1 })
+  event('buyer-returns', order)
+  await collect()
+  const decide = (decision: 'approve' | 'reject' | 'collect-done') =>
+    actions.handleClaim?.(storeId, [order.productOrderNo], 'RETURN', decision)
+  expect(await decide('collect-done')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })
+  expect(await decide('approve')).toMatchObject({ ok: true })
+  // The store was not read since.
+  expect(await decide('approve')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })
+  await collect()
+  expect(await decide('collect-done')).toMatchObject({ ok: true })
+  expect(order.claim).toBe('COLLECT_DONE')
+  expect(await decide('reject')).toMatchObject({ error: { code: 'TOSS_CENTER_REQUIRED' } })
+  expect(shown).toEqual([expect.stringContaining('/claim?type=RETURN')])
+})
+
+test('a chat is answered once, and the answer is found there again', async () => {
+  const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
+  const { signal } = new AbortController()
+  const open = await inquiries.read(store!, 'open', signal)
+  const waiting = setup.chats
+    .of(merchantId)
+    .filter(({ messages }) => messages.at(-1)?.participantType === 'USER')
+  expect(open.map(({ origin }) => origin.roomId)).toEqual(waiting.map(({ roomId }) => roomId))
+  const [read] = open
+  const text = "내일 출발합니다.\n'감사합니다'"
+  const answer = { store: store!, read: read!, text, sending: () => read! }
+  expect(await inquiries.answer(answer)).toEqual({ stored: true })
+  const ofRoom = (keys: typeof open) => keys.find(({ inquiry }) => inquiry.key === read?.inquiry.key)
+  expect(ofRoom(await inquiries.read(store!, 'open', signal))).toBeUndefined()
+  expect(ofRoom(await inquiries.read(store!, 'answered', signal))?.inquiry).toMatchObject({ answer: text })
+
+  const ROUTE = 'POST /api-public/v3/shopping-chat/rooms/:roomId/messages'
+  setup.api.forgetCalls()
+  // Toss repeats the message, but keeps nothing.
+  const message = { messageId: 99_999_999, participantType: 'MERCHANT', type: 'TEXT', message: text }
+  setup.api.fail(ROUTE, { body: { resultType: 'SUCCESS', success: [message] } })
+  const other = open[1]!
+  expect(await inquiries.answer({ ...answer, read: other, sending: () => other })).toEqual({ stored: false })
+  expect(setup.api.calls(ROUTE)).toHaveLength(1)
+})
