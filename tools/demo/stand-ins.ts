@@ -3,6 +3,7 @@ import { standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
 import { standInSmartstore } from '../../stand-ins/smartstore'
+import { standInToss } from '../../stand-ins/toss'
 import { trialShop } from '../../stand-ins/trial'
 import { standInUpdates } from '../../stand-ins/updates'
 
@@ -12,6 +13,7 @@ export interface StandIns {
   backend: ReturnType<typeof standInBackend>
   ownerclan: ReturnType<typeof standInOwnerclan>
   smartstore: ReturnType<typeof standInSmartstore>
+  toss: ReturnType<typeof standInToss>
   trial: ReturnType<typeof trialShop>
   updates: ReturnType<typeof standInUpdates>
   stop(): Promise<void>
@@ -26,14 +28,16 @@ export async function startStandIns(): Promise<StandIns> {
   })
   const trial = trialShop()
   const smartstore = standInSmartstore()
+  const toss = standInToss()
   const updates = standInUpdates()
-  buySoldGoods(ownerclan.warehouse, smartstore.orders)
+  buySoldGoods(ownerclan.warehouse, { smartstore: smartstore.orders, toss: toss.orders })
   const server = await startFakeServer([
     ...backend.sites,
     ...ownerclan.sites,
     ...smartstore.sites,
+    ...toss.sites,
     ...trial.sites,
     updates.site,
   ])
-  return { server, backend, ownerclan, smartstore, trial, updates, stop: () => server.stop() }
+  return { server, backend, ownerclan, smartstore, toss, trial, updates, stop: () => server.stop() }
 }
