@@ -68,55 +68,58 @@ export class CodeQueue {
   }
 
   /** Begins a try, or goes on with it. */
-  attempt(productId: string, state?: QueuedCode['state']) {
-    const first = !this.#attempted.has(productId)
-    this.#attempted.add(productId)
-    this.#change(productId, ({ lastError: _solved, ...code }) => ({
-      ...code,
-      state: state ?? code.state,
-      tries: first ? code.tries + 1 : code.tries,
-    }))
+  attempt(productIds: readonly string[], state?: QueuedCode['state']) {
+    this.#change(productIds, ({ lastError: _solved, ...code }) => {
+      const first = !this.#attempted.has(code.productId)
+      this.#attempted.add(code.productId)
+      return { ...code, state: state ?? code.state, tries: first ? code.tries + 1 : code.tries }
+    })
   }
 
-  ready(productId: string) {
-    this.#change(productId, (code) => ({ ...code, state: 'ready' }))
+  ready(productIds: readonly string[]) {
+    this.#change(productIds, (code) => ({ ...code, state: 'ready' }))
   }
 
-  /** The code is not to blame: it gets its try back. */
-  defer(productId: string, lastError: string) {
-    const back = this.#attempted.delete(productId) ? 1 : 0
-    this.#change(productId, (code) => ({ ...code, state: 'pending', tries: code.tries - back, lastError }))
+  /** The codes are not to blame: they get their tries back. */
+  defer(productIds: readonly string[], lastError: string) {
+    this.#change(productIds, (code) => {
+      const back = this.#attempted.delete(code.productId) ? 1 : 0
+      return { ...code, state: 'pending', tries: code.tries - back, lastError }
+    })
   }
 
-  /** The run ended before the code was done. */
-  interrupt(productId: string, lastError: string) {
-    const begun = this.#attempted.has(productId)
-    this.#change(productId, (code) => ({ ...code, state: begun ? code.state : 'pending', lastError }))
+  /** The run ended before the codes were done. */
+  interrupt(productIds: readonly string[], lastError: string) {
+    this.#change(productIds, (code) => {
+      const begun = this.#attempted.has(code.productId)
+      return { ...code, state: begun ? code.state : 'pending', lastError }
+    })
   }
 
   /** Returns whether the code has another try. */
   fail(productId: string, error: unknown): boolean {
-    const code = this.#codes.get(productId)
-    if (code === undefined) return false
-    if (code.tries >= MOST_TRIES) {
+    const tries = this.#codes.get(productId)?.tries ?? MOST_TRIES
+    if (tries >= MOST_TRIES) {
       this.#warnAbandoned()
-      this.remove(productId)
+      this.remove([productId])
       return false
     }
     const lastError = messageOf(error, '상품 준비 실패')
-    this.#change(productId, () => ({ ...code, state: 'failed', lastError }))
+    this.#change([productId], (code) => ({ ...code, state: 'failed', lastError }))
     return true
   }
 
-  remove(...productIds: readonly string[]) {
+  remove(productIds: readonly string[]) {
     for (const productId of productIds) this.#codes.delete(productId)
     this.#save()
   }
 
-  #change(productId: string, change: (code: QueuedCode) => QueuedCode) {
-    const code = this.#codes.get(productId)
-    if (code === undefined) return
-    this.#codes.set(productId, change(code))
+  /** Writes once, because a request may have a thousand codes. */
+  #change(productIds: readonly string[], change: (code: QueuedCode) => QueuedCode) {
+    for (const productId of productIds) {
+      const code = this.#codes.get(productId)
+      if (code !== undefined) this.#codes.set(productId, change(code))
+    }
     this.#save()
   }
 

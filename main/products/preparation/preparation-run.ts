@@ -65,15 +65,17 @@ export class PreparationRun {
       const { items } = await this.deps.api.productsByIds(this.#codes.slice(start, start + LOOKUP))
       for (const item of items) pool.set(item.productId, item)
     }
-    return this.#codes.filter((productId) => {
+    const missing: string[] = []
+    const unsold: LeftOutProduct[] = []
+    for (const productId of this.#codes) {
       const product = pool.get(productId)
-      if (product === undefined || product.status === 'incomplete') return true
-      if (product.status === 'valid') {
-        this.queue.ready(productId)
-        this.#ready.push(product)
-      } else this.#exclude({ productId, productName: product.title, reason: NOT_FOR_SALE })
-      return false
-    })
+      if (product === undefined || product.status === 'incomplete') missing.push(productId)
+      else if (product.status === 'valid') this.#ready.push(product)
+      else unsold.push({ productId, productName: product.title, reason: NOT_FOR_SALE })
+    }
+    this.queue.ready(this.#ready.map(({ productId }) => productId))
+    this.#exclude(unsold)
+    return missing
   }
 
   async #newProducts(): Promise<NewProducts> {
@@ -101,14 +103,14 @@ export class PreparationRun {
   }
 
   async #prepareOne(products: NewProducts, productId: string): Promise<PreparedProduct | undefined> {
-    this.queue.attempt(productId, 'preparing')
+    this.queue.attempt([productId], 'preparing')
     try {
       const made = await products.add(productId)
       if ('reason' in made) {
-        this.#exclude(made)
+        this.#exclude([made])
         return undefined
       }
-      this.queue.ready(productId)
+      this.queue.ready([productId])
       return made
     } catch (error) {
       const reason = this.#notPrepared(productId, error)
@@ -121,7 +123,7 @@ export class PreparationRun {
   #notPrepared(productId: string, error: unknown): string {
     const { queue } = this
     if (error instanceof IncompleteProductError) {
-      queue.remove(productId)
+      queue.remove([productId])
       return error.message
     }
     diag.log({
@@ -135,7 +137,7 @@ export class PreparationRun {
     })
     const stop = this.#stop.heed(error)
     if (stop && this.#stop.isSupplier) {
-      queue.defer(productId, stop.message)
+      queue.defer([productId], stop.message)
       return stop.message
     }
     const again = queue.fail(productId, error)
@@ -161,7 +163,7 @@ export class PreparationRun {
   async #register(products: PreparedProduct[]) {
     const { queue, context } = this
     const productIds = products.map(({ productId }) => productId)
-    for (const productId of productIds) queue.attempt(productId)
+    queue.attempt(productIds)
     try {
       await context.register(products)
     } catch (error) {
@@ -170,7 +172,7 @@ export class PreparationRun {
       throw error
     }
     for (const productId of productIds) this.#handedOver.add(productId)
-    queue.remove(...productIds)
+    queue.remove(productIds)
   }
 
   #notRegistered(products: readonly PreparedProduct[], error: unknown) {
@@ -178,11 +180,9 @@ export class PreparationRun {
     const done = idsOf(registered, excluded)
     const told = idsOf(failed)
     const reason = `상품 등록 실패: ${messageOf(error, '등록 실패')}`
+    this.queue.remove([...done])
     for (const { productId, title: productName } of products) {
-      if (done.has(productId)) {
-        this.queue.remove(productId)
-        continue
-      }
+      if (done.has(productId)) continue
       this.queue.fail(productId, error)
       if (!told.has(productId)) failed.push({ productId, productName, reason })
     }
@@ -192,18 +192,18 @@ export class PreparationRun {
   #interrupt(reason: string) {
     const { registered, excluded, failed } = this.context.result
     const settled = idsOf(registered, excluded, failed)
-    for (const productId of this.#codes) {
-      // Some marketplaces register only after all groups were handed over.
-      if (settled.has(productId) || this.#handedOver.has(productId)) continue
-      if (this.#stop.isSupplier) this.queue.defer(productId, reason)
-      else this.queue.interrupt(productId, reason)
-      failed.push({ productId, reason: this.#stop.isSupplier ? reason : `준비 중단: ${reason}` })
-    }
+    // Some marketplaces register only after all groups were handed over.
+    const open = this.#codes.filter((code) => !settled.has(code) && !this.#handedOver.has(code))
+    if (this.#stop.isSupplier) this.queue.defer(open, reason)
+    else this.queue.interrupt(open, reason)
+    const told = this.#stop.isSupplier ? reason : `준비 중단: ${reason}`
+    failed.push(...open.map((productId) => ({ productId, reason: told })))
   }
 
-  #exclude(product: LeftOutProduct) {
-    this.context.result.excluded.push(product)
-    this.queue.remove(product.productId)
+  #exclude(products: readonly LeftOutProduct[]) {
+    if (products.length === 0) return
+    this.context.result.excluded.push(...products)
+    this.queue.remove(products.map(({ productId }) => productId))
   }
 }
 
