@@ -1,3 +1,4 @@
+import { readCategories } from '../products/preparation/category-file'
 import { Preparation } from '../products/preparation/preparation'
 import { TagSearch } from '../products/preparation/tag-search'
 import type { AppContext } from './app-context'
@@ -10,6 +11,7 @@ export function openPreparation(
   { api }: Account,
   { client, partner }: Ownerclan,
 ): Preparation {
+  readCategories(file('smartstore-categories.txt'))
   return new Preparation({
     clock,
     folder: file('product-prepare'),

@@ -4,6 +4,7 @@ import { buildBulkRow } from '../../../shared/products/naver/bulk-row'
 import { convertOwnerclanProduct } from '../../../shared/products/ownerclan-product'
 import { type PrepareDependencies, prepareProduct } from '../../../shared/products/prepare-product'
 import type { LlmRequest } from '../../../shared/products/prepare/types'
+import { isUnitCapacityCategory } from '../../../shared/products/prepare/unit-capacity-categories'
 import type { PreparedProduct, TitleWords } from '../../../shared/products/prepared-product'
 import type { LeftOutProduct } from '../../../shared/products/registration-record'
 import type { KovelaApi } from '../../account/kovela-api'
@@ -71,7 +72,15 @@ export class NewProducts {
     this.stop.check()
     const missing = missingWords(product.titleWords)
     if (missing !== undefined) throw new IncompleteProductError(missing)
-    const restriction = await this.#restrictions(product.naver.category.id)
+    const { category } = product.naver
+    const restriction = await this.#restrictions(category.id)
+    if (
+      restriction.exceptionalCategoryTypes?.includes('UNIT_PRICE') &&
+      !isUnitCapacityCategory(category.id)
+    ) {
+      const reason = `단위가격 표시 기준을 모르는 카테고리입니다: ${category.fullName ?? ''} (${category.id})`
+      return { productId, productName: product.title, reason }
+    }
     const row = buildBulkRow(product, this.context.store, restriction)
     // What only this store cannot list is still worth storing.
     if (!row.ok && row.scope === 'product') {

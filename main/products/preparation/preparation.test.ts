@@ -89,7 +89,10 @@ async function prepare(codes: readonly string[], changes: Partial<PreparationCon
       },
       result,
       center: {
-        categoryRestrictions: async (id) => ({ restrictProductRegist: id === '50009006' }),
+        categoryRestrictions: async (id) => ({
+          restrictProductRegist: id === '50009006',
+          exceptionalCategoryTypes: id === '50009007' ? ['UNIT_PRICE'] : [],
+        }),
         categoryAttributes: async () => [],
         recommendTags: async (query) => [{ code: query.length, text: query }],
       },
@@ -119,14 +122,21 @@ test('products of the pool are handed over in groups, without the supplier', asy
 test('other codes are read from the supplier, prepared and stored for all stores', async () => {
   backend.trigger('change-search-key')
   supplier.warehouse.item('WQ00002').status = 'soldout'
-  const { groups, progress, excluded, failed } = await prepare(['WQ00001', 'WQ00002', 'WQ00006', 'W000000'])
+  const { groups, progress, excluded, failed } = await prepare([
+    'WQ00001',
+    'WQ00002',
+    'WQ00006',
+    'WQ00007',
+    'W000000',
+  ])
   expect(failed).toEqual([])
   expect(groups).toEqual([['WQ00001']])
-  expect(progress).toEqual(['0/4', '1/4', '2/4', '3/4', '4/4'])
+  expect(progress).toEqual(['0/5', '1/5', '2/5', '3/5', '4/5', '5/5'])
   expect(new Map(excluded.map(({ productId, reason }) => [productId, reason]))).toEqual(
     new Map([
       ['WQ00002', '판매할 수 없는 오너클랜 상품입니다. (상태: soldout)'],
       ['WQ00006', '상품 등록이 제한된 카테고리입니다'],
+      ['WQ00007', '단위가격 표시 기준을 모르는 카테고리입니다: 생활/건강>반려동물>고양이장난감 (50009007)'],
       ['W000000', '오너클랜 상품을 찾지 못했습니다.'],
     ]),
   )

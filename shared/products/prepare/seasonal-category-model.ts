@@ -1,9 +1,11 @@
 import { YEAR_ROUND_CATEGORY_IDS } from './data/year-round'
 
+const yearRound = new Set(YEAR_ROUND_CATEGORY_IDS.split(/\s+/))
+
 /** SmartStore categories whose products sell all year, unless a word of `SEASONAL_KEYWORD_RE` says otherwise. */
-export const CONFIDENT_YEAR_ROUND_CATEGORIES: ReadonlySet<string> = new Set(
-  YEAR_ROUND_CATEGORY_IDS.split(/\s+/),
-)
+export const CONFIDENT_YEAR_ROUND_CATEGORIES: ReadonlySet<string> = yearRound
+
+export const addYearRoundCategory = (categoryId: string) => void yearRound.add(categoryId)
 
 export const SEASONAL_KEYWORD_RE = new RegExp(
   `크리스마스 산타 수영 워터파크 비치 래시가드 여름 겨울 봄 가을 장마 할로윈 발렌타인 빼빼로 추석 설날 명절 시즌 패딩

@@ -6,7 +6,7 @@ export interface UnitCapacityInfo {
   displayUnit: string
 }
 
-const UNIT_CAPACITY_CATEGORIES: ReadonlyMap<string, UnitCapacityInfo> = new Map(
+const UNIT_CAPACITY_CATEGORIES = new Map<string, UnitCapacityInfo>(
   UNIT_CAPACITY_ROWS.trim()
     .split('\n')
     .map((row) => {
@@ -21,3 +21,6 @@ export const getUnitCapacityInfo = (categoryId: string): UnitCapacityInfo | unde
 
 export const isUnitCapacityCategory = (categoryId: string): boolean =>
   UNIT_CAPACITY_CATEGORIES.has(categoryId)
+
+export const addUnitCapacityCategory = (categoryId: string, info: UnitCapacityInfo) =>
+  void UNIT_CAPACITY_CATEGORIES.set(categoryId, info)
