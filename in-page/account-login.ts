@@ -5,6 +5,8 @@ import { typeInto } from './typing'
 /** A login form with its button. */
 export interface AccountLoginForm extends CenterLoginForm {
   submit: string
+  /** A box that is ticked for whoever has the form filled in. */
+  remember?: string
 }
 
 /** Marks a document whose form was filled in once. */
@@ -25,10 +27,16 @@ export function fillAccount(
   if (!(name instanceof HTMLInputElement) || !(secret instanceof HTMLInputElement)) return false
   if (!hidden && Reflect.has(globalThis, FILLED)) return true
   Reflect.set(globalThis, FILLED, true)
+  tick(form.remember)
   if (secret.value !== '' && (!hidden || name.value === username)) return true
   if (name.value !== username) typeInto(name, username)
   if (secret.value !== password) typeInto(secret, password)
   return true
+}
+
+function tick(selector = '') {
+  const box = selector === '' ? null : document.querySelector(selector)
+  if (box instanceof HTMLInputElement && !box.checked) box.click()
 }
 
 /** Returns whether there was a button to click. */

@@ -5,7 +5,7 @@ import { systemClock } from '../main/base/clock'
 import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
-import { TossGuard } from '../main/toss/guard'
+import { openTossGuard } from '../main/toss/session'
 import { testShell } from '../platform/chromium/test-shell'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
@@ -51,7 +51,7 @@ export async function tossSetup() {
   // Without a page that stays, the browser would open a window for each hidden one.
   await shell.openHiddenPage('persist:stays')
   const governor = unpacedGovernor()
-  const guard = new TossGuard({ clock: systemClock })
+  const guard = openTossGuard(systemClock)
   const accounts = new TossAccounts({ dataFolder: folder, clock: systemClock, governor, shell, guard })
   accounts.setStores(tossStoreRecords)
 
@@ -61,7 +61,8 @@ export async function tossSetup() {
     const cookie = { ...toss.logIn(hanaToss.email), hostOnly: false, path: '/', secure: true, httpOnly: true }
     const expires = Date.now() / 1000 + 3600
     await shell.session(slot.partition).cookies.set({ ...cookie, expires })
-    await accounts.loggedIn(slot, await accounts.checkLogin(slot))
+    await accounts.loggedIn(slot, await accounts.askForLogin(slot))
+    governor.markLoggedIn('toss', slot.slotId)
   }
   await logIn()
 
@@ -72,6 +73,7 @@ export async function tossSetup() {
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
   }
   const access = openTossCenter({
+    clock: systemClock,
     governor,
     shell,
     guard,

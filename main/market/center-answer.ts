@@ -1,4 +1,5 @@
 import type { FailureClass } from '../../shared/base/failure-class'
+import { jsonIn } from '../../shared/base/json'
 import { CodedError } from '../base/errors'
 
 /** What a seller center answered to one of our requests. */
@@ -11,6 +12,15 @@ export interface RawAnswer {
   /** The length of the body's text. */
   length?: number
 }
+
+export function readAnswer(status: number, text: string): RawAnswer {
+  const json = jsonIn(text)
+  const parsed = json !== undefined
+  return { status, data: parsed ? json : text, parsed, length: text.length }
+}
+
+/** A block comes as a page, for `observe` of the governor. */
+export const blockTextOf = ({ data }: RawAnswer): string => (typeof data === 'string' ? data : '')
 
 /** Whether an answer may be used, and otherwise whose fault that is. It contains no values of the answer. */
 export type Verdict =

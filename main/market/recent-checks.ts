@@ -3,27 +3,26 @@ import type { Clock } from '../base/clock'
 
 interface Check<Answer> {
   answer: Promise<Answer>
-  /** Infinite while it is being asked for. */
-  expiresAt: number
+  /** Undefined while it is being asked for. */
+  answeredAt?: number
 }
 
 const LIFE_MS = 30 * SECOND
 
-/** Shares the answers about each account for half a minute, so that not every screen and every work asks again. */
+/** Shares the answers about each account for a while, so that not every screen and every work asks again. */
 export class RecentChecks<Answer> {
   readonly #checks = new Map<string, Check<Answer>>()
 
   constructor(private readonly deps: { clock: Pick<Clock, 'now'> }) {}
 
-  /** Returns the present answer, also one that is under way, or asks. A failure is not kept. */
-  get(slotId: string, ask: () => Promise<Answer>): Promise<Answer> {
-    const { clock } = this.deps
-    const left = (this.#checks.get(slotId)?.expiresAt ?? 0) - clock.now()
-    // More time left than an answer ever gets means that the clock was set back.
-    const isYoung = left === Number.POSITIVE_INFINITY || (left > 0 && left <= LIFE_MS)
-    const present = isYoung ? this.#checks.get(slotId) : undefined
-    if (present) return present.answer
-    const check: Check<Answer> = { answer: ask(), expiresAt: Number.POSITIVE_INFINITY }
+  /**
+   * Returns the present answer unless it is older than half a minute or the given time, also one that is under way.
+   * Otherwise asks. A failure is not kept.
+   */
+  get(slotId: string, ask: () => Promise<Answer>, maxAgeMs = LIFE_MS): Promise<Answer> {
+    const present = this.#checks.get(slotId)
+    if (present !== undefined && this.#isYoung(present, maxAgeMs)) return present.answer
+    const check: Check<Answer> = { answer: ask() }
     this.#checks.set(slotId, check)
     void this.#settle(slotId, check)
     return check.answer
@@ -34,10 +33,17 @@ export class RecentChecks<Answer> {
     this.#checks.delete(slotId)
   }
 
+  #isYoung({ answeredAt }: Check<Answer>, maxAgeMs: number): boolean {
+    if (answeredAt === undefined) return true
+    const age = this.deps.clock.now() - answeredAt
+    // A negative age means that the clock was set back.
+    return age >= 0 && age < maxAgeMs
+  }
+
   async #settle(slotId: string, check: Check<Answer>) {
     try {
       await check.answer
-      check.expiresAt = this.deps.clock.now() + LIFE_MS
+      check.answeredAt = this.deps.clock.now()
     } catch {
       // A newer one may have taken its place.
       if (this.#checks.get(slotId) === check) this.#checks.delete(slotId)

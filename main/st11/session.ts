@@ -2,6 +2,7 @@ import type { St11AccountLogin } from '../../shared/st11/accounts'
 import type { Clock } from '../base/clock'
 import { AnswerGuard } from '../market/answer-guard'
 import { type AccountLoginsDeps, AccountLogins } from '../market/login/account-logins'
+import { accountSession } from '../market/login/account-session'
 import type { MarketSessionApi } from '../market/market-session'
 import { St11Accounts, type St11AccountsDeps } from './accounts/st11-accounts'
 import type { St11Slot } from './accounts/st11-slots'
@@ -28,23 +29,11 @@ export function openSt11Session(deps: St11SessionDeps) {
   const accounts = new St11Accounts({ ...deps, guard })
   const logins = new AccountLogins<St11Slot>({ ...deps, accounts, site: st11LoginSite(accounts) })
   const session = {
+    ...accountSession(accounts, logins, ORDERS_PAGE),
     slots: accounts.slots,
-    setStores: (stores) => accounts.setStores(stores),
-    removeStore(storeId) {
-      accounts.removeStore(storeId)
-      logins.removeStore(storeId)
-    },
     selectedSlot: (slotKey: string, sellerNo: string) => accounts.selectedSellerSlot(slotKey, sellerNo),
-
-    checkStatus: (storeId, options?) => accounts.checkStatus(storeId, options),
-    isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
-    loginWindowStates: () => logins.loginWindowStates(),
     isTwoFactor: (slotId) => accounts.isTwoFactor(slotId),
-    openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
-    getLoginStores: (storeId) => logins.getLoginStores(storeId),
     loginNewAccount: async () => accounts.accountLogin(await logins.loginNewAccount()),
-    logout: (storeId) => logins.logout(storeId),
-    openInCenter: (storeId, { url = ORDERS_PAGE } = {}) => logins.openInCenter(storeId, url),
   } satisfies MarketSessionApi<St11AccountLogin, St11Slot> & Record<string, unknown>
   return { ...session, guard, accounts }
 }

@@ -65,7 +65,7 @@ export const toss: CapabilityManifest = {
           MERCHANT,
         ),
       ],
-      ['main/toss/envelope.ts', 'main/toss/accounts/toss-accounts.ts', 'main/toss/accounts/toss-account.ts'],
+      ['main/toss/envelope.ts', 'main/toss/accounts/toss-accounts.ts', 'main/toss/accounts/account-check.ts'],
     ),
     observed(
       'orders',

@@ -20,6 +20,8 @@ export interface LoginAccounts<Slot extends NumberedSlot> {
   checkStatus: MarketSessionApi['checkStatus']
   /** Forgets a slot whose first login never finished, with its browser session. */
   removeSlot(slot: Slot): Promise<void>
+  /** Called before a login window opens, because another account may log in there. */
+  loginBegins?(slot: Slot): void
   /** Waits for the account's work, and logs it out. `assertFree` throws if a login has begun meanwhile. */
   logOut(slot: Slot, assertFree: () => void): Promise<void>
 }
@@ -145,7 +147,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
 
   /** Opens the account's login window, or joins the open one. */
   async #login(slot: Slot, { title, storeId, auto = false }: LoginRequest): Promise<LoginStatus> {
-    const { clock, governor, shell, site, saved, centerCredentials } = this.deps
+    const { clock, governor, shell, accounts, site, saved, centerCredentials } = this.deps
     const { name, area } = this.#names
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
@@ -157,6 +159,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       const message = site.pauseMessage?.(pause) ?? cooldownMessage(area, pause)
       return { state: 'error', message, sessionLabel: slot.label }
     }
+    accounts.loginBegins?.(slot)
     const credential = storeId === undefined ? undefined : saved.read(storeId)
     // Without a saved account only a person can log in.
     const hidden = auto && credential !== undefined

@@ -1,7 +1,7 @@
 import type { Shell } from '../../../platform/shell'
 import { SECOND } from '../../../shared/base/time'
 import type { AnswerGuard, GuardedRequest } from '../../market/answer-guard'
-import { isSuccess, type RawAnswer } from '../../market/center-answer'
+import { isSuccess, type RawAnswer, readAnswer } from '../../market/center-answer'
 import { type MarketGovernor, MarketCooldownError } from '../../market/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { APIS, LOGIN, OFFICE } from '../hosts'
@@ -54,7 +54,7 @@ export class AccountCheck {
 
   async #json(slot: AccountSlot, url: string, options: AskOptions): Promise<RawAnswer> {
     const { status, text } = await this.#fetch(slot, url, options)
-    const answer = { status, length: text.length, ...read(text) }
+    const answer = readAnswer(status, text)
     this.deps.guard.check(requestFor(url), answer)
     return answer
   }
@@ -75,14 +75,6 @@ export class AccountCheck {
       // The request left some time after its turn, because the session may have had to be opened first.
       governor.markSent('st11')
     }
-  }
-}
-
-function read(text: string): Pick<RawAnswer, 'data' | 'parsed'> {
-  try {
-    return { data: JSON.parse(text), parsed: true }
-  } catch {
-    return { data: text, parsed: false }
   }
 }
 

@@ -1,88 +1,63 @@
-import type { Shell } from '../../../platform/shell'
-import { MINUTE, SECOND } from '../../../shared/base/time'
+import { MINUTE } from '../../../shared/base/time'
 import type { LoginStatus } from '../../../shared/market/login'
 import type { Store } from '../../../shared/stores/store-record'
 import { marketOf } from '../../../shared/stores/stores'
-import type { TossMerchantView } from '../../../shared/toss/accounts'
+import type { TossAccountLogin } from '../../../shared/toss/accounts'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { CenterSlotLock } from '../../market/center-slot-lock'
 import { AccountPages } from '../../market/kept-page'
-import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
-import { blockTextOf, type TossReply } from '../envelope'
-import type { TossGuard } from '../guard'
-import { APIS, CENTER, FRONTEND_SERVICE } from '../hosts'
-import { noConnection, serverSilent, TossRequestError } from '../toss-error'
-import { accountIn, type TossAccount } from './toss-account'
-import { hasMerchant, isMerchantId, TossSessions, type TossSessionSlot } from './toss-sessions'
+import { LoggedOutError } from '../../market/market-governor'
+import type { AccountSlot } from '../../market/market-session'
+import { RecentChecks } from '../../market/recent-checks'
+import { TossRequestError } from '../toss-error'
+import { type AccountCheckDeps, askAccount, type AskOptions } from './account-check'
+import { openTossSlots, type TossAccount, type TossSlot, type TossSlots } from './toss-slots'
 
-export interface TossAccountsDeps {
+export interface TossAccountsDeps extends AccountCheckDeps {
   dataFolder: string
   clock: Clock
-  governor: MarketGovernor
-  shell: Pick<Shell, 'session'>
-  guard: TossGuard
 }
 
-interface Check {
-  account: Promise<TossAccount>
-  /** Undefined while the check is under way. */
-  endedAt?: number
-}
-
-/** What a queue before an account needs: only one job at a time may use its page. */
+/** One of the ways to work in an account. Only one job at a time may use its page. */
 export interface AccountQueue {
   readonly lock: CenterSlotLock
   readonly pages: AccountPages
 }
 
-const ACCOUNT_REQUEST = {
-  method: 'GET',
-  host: 'merchant',
-  path: '/v3/shopping-merchant/my-info-result',
-} as const
-const ACCOUNT_TIMEOUT = '토스쇼핑 계정 확인 시간 초과'
-
-/** How long a check answers the question whether an account is logged in. */
-const STATUS_LIFE_MS = 30 * SECOND
-/** The same for work in the center, which meets a lost login by itself. */
-const WORK_LIFE_MS = 5 * MINUTE
+/** Work asks less often whether the account is still logged in, because it meets a lost login by itself. */
+const WORK_CHECK_LIFE_MS = 5 * MINUTE
 const PAGE_IDLE_MS = 10 * MINUTE
+
+const WRONG_ACCOUNT =
+  '이 토스쇼핑 로그인 계정에 해당 상점이 없습니다. 이 상점을 관리하는 토스 계정으로 다시 로그인하세요.'
 
 /**
  * Knows which Toss accounts of this computer are logged in, and which shops they have. A check is one request in the
  * account's browser session, and none when the account is known to be logged out.
  */
 export class TossAccounts {
-  readonly slots: TossSessions
-  /** Each account has two queues, so that order work does not wait for products, which may take hours. */
-  readonly orders: AccountQueue
-  readonly products: AccountQueue
+  readonly slots: TossSlots
+  /** Work on orders doesn't wait for work on products, which may take hours. */
+  readonly queues: Readonly<Record<'orders' | 'products', AccountQueue>>
   #stores: readonly Store[] = []
-  readonly #checks = new Map<string, Check>()
-  /** How often each account has logged in, to tell what was asked before a login. */
-  readonly #logins = new Map<string, number>()
+  readonly #checks: RecentChecks<TossAccount>
 
   constructor(private readonly deps: TossAccountsDeps) {
-    this.slots = new TossSessions(deps)
+    this.slots = openTossSlots(deps)
+    this.#checks = new RecentChecks(deps)
     const queue = () => ({
       lock: new CenterSlotLock(deps),
       pages: new AccountPages({ ...deps, idleMs: PAGE_IDLE_MS }),
     })
-    this.orders = queue()
-    this.products = queue()
+    this.queues = { orders: queue(), products: queue() }
   }
 
+  /** Call it with every new list of stores. */
   setStores(stores: readonly Store[]) {
     this.#stores = stores.filter((store) => marketOf(store) === 'toss' && store.storeId)
-    this.slots.setStores(
-      new Map(
-        this.#stores.flatMap((store) =>
-          [merchantIdOf(store)].filter(isMerchantId).map((id) => [store.storeId, id]),
-        ),
-      ),
-    )
+    this.slots.setStores(new Map(this.#stores.map((store) => [store.storeId, merchantIdIn(store)])))
   }
 
   removeStore(storeId: string) {
@@ -92,33 +67,28 @@ export class TossAccounts {
     if (slot !== undefined) this.closePages(slot)
   }
 
+  /** The number of the store's shop. Without one it can't be logged in. */
   merchantIdOf(storeId: string): number | undefined {
     const store = this.#stores.find((known) => known.storeId === storeId)
-    const merchantId = store && merchantIdOf(store)
-    return isMerchantId(merchantId) ? merchantId : undefined
+    return store && merchantIdIn(store)
   }
 
-  /** The account's shops, with the stores that use them already. */
-  merchantViews({ merchants }: TossSessionSlot): TossMerchantView[] {
-    return merchants.map(({ merchantId, merchantName }) => {
-      const store = this.#stores.find((known) => merchantIdOf(known) === merchantId)
-      return {
-        merchantId: String(merchantId),
-        merchantName,
-        registeredStoreId: store?.storeId,
-        registeredTitle: store?.title,
-        registeredManagedBy: store?.managedBy,
-      }
-    })
+  /** Returns the slot that the person has chosen for a store of this shop. */
+  selectedMerchantSlot(slotKey: string, merchantId: string): TossSlot {
+    const slot = this.slots.all.find(({ slotId }) => slotId === slotKey)
+    if (!slot?.merchants.some((merchant) => String(merchant.merchantId) === merchantId)) {
+      throw new Error('선택한 계정의 토스쇼핑 상점을 다시 불러와 주세요.')
+    }
+    return slot
   }
 
-  /** Whether the store can be used. Never rejects. */
+  /** Whether the store can be used: its account is logged in and has its shop. Never rejects. */
   async checkStatus(storeId: string): Promise<LoginStatus> {
     const slot = this.slots.get(storeId)
     if (slot === undefined) return { state: 'logged-out' }
     const sessionLabel = slot.label
     try {
-      return { ...(await this.#statusOn(slot, storeId, STATUS_LIFE_MS)), sessionLabel }
+      return { ...(await this.#statusOn(slot, storeId)), sessionLabel }
     } catch (error) {
       const answered = error instanceof TossRequestError || classifyError(error) === 'drift'
       const message = answered ? messageOf(error) : '토스쇼핑에 연결할 수 없습니다.'
@@ -126,157 +96,138 @@ export class TossAccounts {
     }
   }
 
-  /** The same for work that is about to begin. Rejects with the reason why the account could not be asked. */
-  async checkForWork(storeId: string): Promise<LoginStatus> {
+  /** The same for work that is about to begin. Rejects with the reason when Toss could not be asked. */
+  async statusForWork(storeId: string): Promise<LoginStatus> {
     const slot = this.slots.get(storeId)
-    return slot === undefined ? { state: 'logged-out' } : this.#statusOn(slot, storeId, WORK_LIFE_MS)
+    return slot === undefined ? { state: 'logged-out' } : this.#statusOn(slot, storeId, WORK_CHECK_LIFE_MS)
   }
 
-  /** Asks anew for a login window, also during a pause and for an account that is known to be logged out. */
-  async checkLogin(slot: TossSessionSlot): Promise<TossAccount> {
+  /** Who was logged in when the last work began. */
+  accountForWork(slot: TossSlot): Promise<TossAccount> {
+    return this.#check(slot, {}, WORK_CHECK_LIFE_MS)
+  }
+
+  /** Asks anew, for a login window. */
+  async askForLogin(slot: TossSlot): Promise<TossAccount> {
     this.forgetCheck(slot)
-    return this.#account(slot, STATUS_LIFE_MS, true)
+    return this.#check(slot, { login: true })
   }
 
-  /** The account that the last check has found. */
-  currentAccount(slot: TossSessionSlot): Promise<TossAccount> {
-    return this.#account(slot, WORK_LIFE_MS)
+  /** Call it when the account may have been logged out. */
+  forgetCheck({ slotId }: AccountSlot) {
+    this.#checks.forget(slotId)
   }
 
-  /** The next work asks again who is logged in. */
-  forgetCheck({ slotId }: Pick<TossSessionSlot, 'slotId'>) {
-    this.#checks.delete(slotId)
-  }
-
-  /** Whether the account has the store's shop. Every account has the shop of no store. */
-  statusOf(account: TossAccount, storeId?: string): LoginStatus {
+  /** Whether the account has the store's shop. Without a store any account will do. */
+  statusOf({ merchants }: TossAccount, storeId?: string): LoginStatus {
     const merchantId = storeId === undefined ? undefined : this.merchantIdOf(storeId)
-    return merchantId === undefined || hasMerchant(account, merchantId)
+    return merchantId === undefined || merchants.some((merchant) => merchant.merchantId === merchantId)
       ? { state: 'logged-in' }
       : { state: 'wrong-account', message: WRONG_ACCOUNT }
   }
 
-  /** Call it when a login has finished. Saves it, and allows work for the account again. */
-  async loggedIn(slot: TossSessionSlot, { merchantUserId, merchants }: TossAccount) {
-    this.slots.loggedIn(slot, merchantUserId, merchants)
-    this.#logins.set(slot.slotId, this.loginsOf(slot) + 1)
+  /** Call it when a login has finished. Keeps it across restarts. */
+  async loggedIn(slot: TossSlot, account: TossAccount) {
+    this.slots.loggedIn(slot, account)
+    // The next work asks anew: a check from before the login may have ended after it.
     this.forgetCheck(slot)
-    this.deps.governor.markLoggedIn('toss', slot.slotId)
     await this.deps.shell.session(slot.partition).cookies.flush()
   }
 
-  /** Remember it when a request leaves, for `loggedOut`. */
-  loginsOf({ slotId }: Pick<TossSessionSlot, 'slotId'>): number {
-    return this.#logins.get(slotId) ?? 0
+  /** What the person is shown after adding an account. */
+  accountLogin(slot: TossSlot): TossAccountLogin {
+    const { slotId, merchantUserId, merchants } = slot
+    return {
+      slotKey: slotId,
+      alreadyLoggedIn: this.slots.all.some(
+        (other) => other.slotId !== slotId && other.merchantUserId === merchantUserId,
+      ),
+      merchants: merchants.map(({ merchantId, merchantName }) => {
+        const store = this.#stores.find((known) => merchantIdIn(known) === merchantId)
+        return {
+          merchantId: String(merchantId),
+          merchantName,
+          registeredStoreId: store?.storeId,
+          registeredTitle: store?.title,
+          registeredManagedBy: store?.managedBy,
+        }
+      }),
+    }
   }
 
-  /**
-   * Toss has said that the account is logged out. `logins` is from the moment when it was asked: an account that has
-   * logged in since then stays logged in.
-   */
-  loggedOut(slot: Pick<TossSessionSlot, 'slotId'>, logins: number) {
+  /** Call it when Toss has said that the account is logged out. `askedAt`: it may have logged in since then. */
+  loggedOut(slot: AccountSlot, askedAt: number) {
     this.forgetCheck(slot)
-    if (this.loginsOf(slot) === logins) this.deps.governor.markLoggedOut('toss', slot.slotId)
+    const loggedInAt = this.slots.all.find(({ slotId }) => slotId === slot.slotId)?.loggedInAt ?? 0
+    if (askedAt >= loggedInAt) this.deps.governor.markLoggedOut('toss', slot.slotId)
+  }
+
+  /** Another account may log in: what a page of the present one still receives would overwrite its login. */
+  loginBegins(slot: TossSlot) {
+    this.closePages(slot)
   }
 
   /**
-   * Logs out the account, and with it all its stores. Waits for its work. `assertFree` throws when a login window has
-   * opened meanwhile.
+   * Logs the account out, and with it all its stores, when its present work has ended. `assertFree` throws if that is no
+   * longer possible then.
    */
-  async logOut(slot: TossSessionSlot, assertFree: () => void) {
+  async logOut(slot: TossSlot, assertFree: () => void) {
     const { slotId, partition } = slot
-    await this.products.lock.run(slotId, () =>
-      this.orders.lock.run(slotId, async () => {
+    const { orders, products } = this.queues
+    await products.lock.run(slotId, () =>
+      orders.lock.run(slotId, async () => {
         assertFree()
-        // Close its pages first: the answer to a request of theirs would bring the login back.
+        // Before the login is deleted: an answer to one of its pages would bring it back.
         this.closePages(slot)
         await this.deps.shell.session(partition).clear()
-        this.loggedOut(slot, this.loginsOf(slot))
+        this.forgetCheck(slot)
+        this.deps.governor.markLoggedOut('toss', slotId)
       }),
     )
   }
 
-  /** Removes a slot whose first login never finished, with its browser session. */
-  async removeSlot(slot: TossSessionSlot) {
+  /** Forgets an account whose first login never finished. */
+  async removeSlot(slot: TossSlot) {
     this.slots.remove(slot)
     this.forgetCheck(slot)
     await this.deps.shell.session(slot.partition).clear()
   }
 
-  /** Work that is using a page keeps it to the end. */
-  closePages({ slotId }: Pick<TossSessionSlot, 'slotId'>) {
-    for (const { pages } of [this.orders, this.products]) pages.close(slotId)
+  /** The next work opens new pages. Work that is using one keeps it to the end. */
+  closePages({ slotId }: AccountSlot) {
+    for (const { pages } of Object.values(this.queues)) pages.close(slotId)
   }
 
-  /** Ends all pages. Call it when the application ends. */
+  /** Call it when the application ends. */
   stop() {
-    for (const { pages } of [this.orders, this.products]) pages.closeAll()
+    for (const { pages } of Object.values(this.queues)) pages.closeAll()
   }
 
-  async #statusOn(slot: TossSessionSlot, storeId: string, maxAgeMs: number): Promise<LoginStatus> {
+  async #statusOn(slot: TossSlot, storeId: string, maxAgeMs?: number): Promise<LoginStatus> {
     if (this.deps.governor.isLoggedOut('toss', slot.slotId)) return { state: 'logged-out' }
     try {
-      return this.statusOf(await this.#account(slot, maxAgeMs), storeId)
+      return this.statusOf(await this.#check(slot, {}, maxAgeMs), storeId)
     } catch (error) {
       if (error instanceof LoggedOutError) return { state: 'logged-out' }
       throw error
     }
   }
 
-  /** Joins a check that is under way. */
-  #account(slot: TossSessionSlot, maxAgeMs: number, login = false): Promise<TossAccount> {
-    const { clock } = this.deps
-    const last = this.#checks.get(slot.slotId)
-    const age = last && clock.now() - (last.endedAt ?? clock.now())
-    // A negative age means that the clock was set back.
-    if (last !== undefined && age !== undefined && age >= 0 && age < maxAgeMs) return last.account
-    const check: Check = { account: this.#ask(slot, login) }
-    this.#checks.set(slot.slotId, check)
-    void this.#settle(slot.slotId, check)
-    return check.account
-  }
-
-  async #settle(slotId: string, check: Check) {
-    try {
-      await check.account
-      check.endedAt = this.deps.clock.now()
-    } catch {
-      // A newer one may have taken its place.
-      if (this.#checks.get(slotId) === check) this.#checks.delete(slotId)
+  #check(slot: TossSlot, options: AskOptions, maxAgeMs?: number): Promise<TossAccount> {
+    const ask = async () => {
+      const askedAt = this.deps.clock.now()
+      try {
+        return await askAccount(this.deps, slot, options)
+      } catch (error) {
+        if (error instanceof LoggedOutError) this.loggedOut(slot, askedAt)
+        throw error
+      }
     }
-  }
-
-  async #ask(slot: TossSessionSlot, login: boolean): Promise<TossAccount> {
-    const { governor, guard } = this.deps
-    const logins = this.loginsOf(slot)
-    await governor.pace('toss', { ignoreCooldown: login })
-    const reply = await this.#send(slot).finally(() => governor.markSent('toss'))
-    governor.observe('toss', reply.status, blockTextOf(reply))
-    try {
-      return accountIn(guard.payloadOf(ACCOUNT_REQUEST, reply))
-    } catch (error) {
-      if (!(error instanceof TossRequestError) || error.cls !== 'auth') throw error
-      this.loggedOut(slot, logins)
-      throw new LoggedOutError('toss')
-    }
-  }
-
-  async #send({ partition }: TossSessionSlot): Promise<TossReply> {
-    const { host, path } = ACCOUNT_REQUEST
-    const headers = { accept: 'application/json', referer: CENTER, ...FRONTEND_SERVICE }
-    try {
-      const answer = await this.deps.shell
-        .session(partition)
-        .fetch(`${APIS[host]}${path}`, { headers, timeoutMs: 10 * SECOND })
-      return { status: answer.status, text: answer.text() }
-    } catch (cause) {
-      const timedOut = cause instanceof Error && cause.name === 'TimeoutError'
-      throw timedOut ? serverSilent(ACCOUNT_TIMEOUT, cause) : noConnection(messageOf(cause), cause)
-    }
+    return this.#checks.get(slot.slotId, ask, maxAgeMs)
   }
 }
 
-const WRONG_ACCOUNT =
-  '이 토스쇼핑 로그인 계정에 해당 상점이 없습니다. 이 상점을 관리하는 토스 계정으로 다시 로그인하세요.'
-
-const merchantIdOf = ({ credentials }: Store) => Number(credentials?.toss?.merchantId)
+function merchantIdIn({ credentials }: Store): number | undefined {
+  const merchantId = Number(credentials?.toss?.merchantId)
+  return merchantId > 0 ? merchantId : undefined
+}

@@ -31,7 +31,10 @@ afterEach(async () => {
   setup.login.open = false
   setup.pages.loggedOutBy = 'answer'
   setup.governor.clearCooldown('toss', 'test')
-  expect([setup.accounts.orders.lock.isBusy(), setup.accounts.products.lock.isBusy()]).toEqual([false, false])
+  expect([setup.accounts.queues.orders.lock.isBusy(), setup.accounts.queues.products.lock.isBusy()]).toEqual([
+    false,
+    false,
+  ])
 })
 
 type Lane = 'orders' | 'products'

@@ -1,20 +1,22 @@
 import type { Shell, WebPage } from '../../../platform/shell'
 import { SECOND } from '../../../shared/base/time'
 import type { CollectorStore } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
+import type { AnswerGuard } from '../../market/answer-guard'
 import { deadline } from '../../market/center-deadline'
 import { CenterWork, storeIn } from '../../market/center-work'
 import { governedLoad, queueRequests } from '../../market/governed-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 import type { MarketSessionApi } from '../../market/market-session'
 import type { AccountQueue, TossAccounts } from '../accounts/toss-accounts'
-import type { TossGuard } from '../guard'
 import { CENTER, isCenterPage, isLoginPage } from '../hosts'
 import { TossPage } from './toss-page'
 
 interface TossCenterDeps {
+  clock: Pick<Clock, 'now'>
   governor: MarketGovernor
   shell: Pick<Shell, 'openHiddenPage'>
-  guard: TossGuard
+  guard: AnswerGuard
   accounts: TossAccounts
   session: Pick<MarketSessionApi, 'isLoginOpen'>
   /** The stores as they are now, so that work never uses a store as it was. */
@@ -43,9 +45,8 @@ export interface TossCenter {
 const market = 'toss'
 
 export function openTossCenter(deps: TossCenterDeps): TossCenter {
-  const { governor, shell, guard, accounts, session, listStores } = deps
-  /** How often the account had logged in when a page was opened. */
-  const loginsAt = new WeakMap<WebPage, number>()
+  const { clock, governor, shell, guard, accounts, session, listStores } = deps
+  const openedAt = new WeakMap<WebPage, number>()
 
   const workWith = ({ lock, pages }: AccountQueue, lockKind: string): TossWork =>
     new CenterWork({
@@ -55,12 +56,12 @@ export function openTossCenter(deps: TossCenterDeps): TossCenter {
       session: {
         slots: accounts.slots,
         isLoginOpen: session.isLoginOpen,
-        checkStatus: (storeId) => accounts.checkForWork(storeId),
+        checkStatus: (storeId) => accounts.statusForWork(storeId),
       },
       async openPage(slot) {
-        const logins = accounts.loginsOf(slot)
+        const now = clock.now()
         const page = await shell.openHiddenPage(slot.partition)
-        loginsAt.set(page, logins)
+        openedAt.set(page, now)
         return page
       },
       center: {
@@ -76,16 +77,16 @@ export function openTossCenter(deps: TossCenterDeps): TossCenter {
             ),
           ),
         canReuse: (page) => isCenterPage(page.url()) && !isLoginPage(page.url()),
-        async workFor(page, store, { slotId }, label = '센터 작업') {
+        async workFor(page, store, { slotId, partition }, label) {
           const slot = accounts.slots.get(store.storeId)
           const merchantId = accounts.merchantIdOf(store.storeId)
-          if (isLoginPage(page.url())) accounts.loggedOut({ slotId }, loginsAt.get(page) ?? 0)
+          if (isLoginPage(page.url())) accounts.loggedOut({ slotId, partition }, openedAt.get(page) ?? 0)
           const isReady = isCenterPage(page.url()) && !isLoginPage(page.url())
           if (!isReady || slot?.slotId !== slotId || merchantId === undefined)
             throw new LoggedOutError(market)
           // The center may have loaded a page anew since it was used last.
           await queueRequests(governor, market, page)
-          const { merchantUserId } = await accounts.currentAccount(slot)
+          const { merchantUserId } = await accounts.accountForWork(slot)
           return new TossPage({
             governor,
             guard,
@@ -101,7 +102,7 @@ export function openTossCenter(deps: TossCenterDeps): TossCenter {
     })
 
   return {
-    orders: workWith(accounts.orders, 'toss-orders'),
-    products: workWith(accounts.products, 'toss-products'),
+    orders: workWith(accounts.queues.orders, 'toss-orders'),
+    products: workWith(accounts.queues.products, 'toss-products'),
   }
 }

@@ -3,12 +3,13 @@ import type { Script, WebPage } from '../../../platform/shell'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { pageScript } from '../../base/page-script'
+import type { AnswerGuard } from '../../market/answer-guard'
+import { blockTextOf, readAnswer } from '../../market/center-answer'
 import { deadline } from '../../market/center-deadline'
 import { governedScript, localScript } from '../../market/governed-page'
 import type { MarketGovernor } from '../../market/market-governor'
 import { addressOf } from '../../market/page-address'
-import { blockTextOf } from '../envelope'
-import type { TossGuard } from '../guard'
+import { unwrapTossResponse } from '../envelope'
 import { APIS, FRONTEND_SERVICE, type TossApi } from '../hosts'
 import { noConnection, serverSilent, TossRequestError } from '../toss-error'
 
@@ -16,7 +17,7 @@ const api = pageScript<typeof import('../../../in-page/api-request')>(text)
 
 interface TossPageDeps {
   governor: MarketGovernor
-  guard: TossGuard
+  guard: AnswerGuard
   page: WebPage
   store: CollectorStore
   merchantId: number
@@ -94,9 +95,11 @@ export class TossPage {
       inDoubt()
       throw reply.timedOut ? serverSilent(tooLong) : noConnection(reply.failure)
     }
-    governor.observe('toss', reply.status, blockTextOf(reply))
+    const answer = readAnswer(reply.status, reply.text)
+    governor.observe('toss', answer.status, blockTextOf(answer))
+    const verdict = guard.check({ method, host, path }, answer, store.storeId)
     try {
-      return guard.payloadOf({ method, host, path }, reply, store.storeId)
+      return unwrapTossResponse(answer, verdict, `${method} ${path.split('?')[0]}`)
     } catch (error) {
       if (error instanceof TossRequestError && [401, 403].includes(error.status)) inDoubt()
       throw error

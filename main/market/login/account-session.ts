@@ -1,0 +1,26 @@
+import type { NumberedSlot } from '../account-registry'
+import type { MarketSessionApi } from '../market-session'
+import type { AccountLogins } from './account-logins'
+
+/** What is the same in the sessions of all marketplaces whose accounts log in on one form. */
+export function accountSession<Slot extends NumberedSlot>(
+  accounts: Pick<MarketSessionApi, 'setStores' | 'removeStore' | 'checkStatus'>,
+  logins: AccountLogins<Slot>,
+  ordersPage: string,
+) {
+  return {
+    setStores: (stores) => accounts.setStores(stores),
+    removeStore(storeId) {
+      accounts.removeStore(storeId)
+      logins.removeStore(storeId)
+    },
+
+    checkStatus: (storeId, options?) => accounts.checkStatus(storeId, options),
+    isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
+    loginWindowStates: () => logins.loginWindowStates(),
+    openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
+    getLoginStores: (storeId) => logins.getLoginStores(storeId),
+    logout: (storeId) => logins.logout(storeId),
+    openInCenter: (storeId, { url = ordersPage } = {}) => logins.openInCenter(storeId, url),
+  } satisfies Omit<MarketSessionApi, 'slots' | 'loginNewAccount'>
+}
