@@ -3,10 +3,11 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { clickOn, typeInto } from '../../../tools/login-setup'
 import { until } from '../../../tools/until'
 import { testProcess } from '../../../platform/chromium/test-process'
 import { type TestShell, testShell } from '../../../platform/chromium/test-shell'
-import type { WebPage, WebWindow } from '../../../platform/shell'
+import type { WebWindow } from '../../../platform/shell'
 import type { Store } from '../../../shared/stores/store-record'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
@@ -108,24 +109,10 @@ function start() {
   session.setStores(stores)
 }
 
-/** Works a page like a person: waits for the element, and types or clicks. */
-async function onceThere(page: WebPage, selector: string, act: string) {
-  const found = `(() => { const element = document.querySelector(${JSON.stringify(selector)})
-    return element !== null && !element.disabled && (element.focus(), ${act}, true) })()`
-  await until(() => page.run(found, { userGesture: true }).catch(() => false), selector)
-}
-const type = (page: WebPage, selector: string, text: string) =>
-  onceThere(
-    page,
-    selector,
-    `document.execCommand('selectAll'), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
-  )
-const click = (page: WebPage, selector: string) => onceThere(page, selector, 'element.click()')
-
 async function logInByHand({ page }: WebWindow, { commerceId, password }: NaverLogin) {
-  await type(page, 'main [name=loginId]', commerceId)
-  await type(page, 'main [type=password]', password)
-  await click(page, 'main button')
+  await typeInto(page, 'main [name=loginId]', commerceId)
+  await typeInto(page, 'main [type=password]', password)
+  await clickOn(page, 'main button')
 }
 const partitions = () => {
   const parent = join(folder, 'Partitions')
@@ -181,8 +168,8 @@ test('shows the window to the person where the account asks for a second factor'
   expect(window!.isVisible()).toBe(false)
   await limits.advance(20_000)
   await until(() => window!.isVisible(), 'the window is shown')
-  await type(window!.page, '[name=number]', '123456')
-  await click(window!.page, 'button')
+  await typeInto(window!.page, '[name=number]', '123456')
+  await clickOn(window!.page, 'button')
   expect(await login).toMatchObject({ state: 'logged-in' })
 })
 
@@ -201,8 +188,8 @@ test('a person who asks for a hidden login gets to see it', async () => {
   expect(windows[0]!.isVisible()).toBe(false)
   const asked = session.openLogin(living.storeId, living.title)
   await until(() => windows[0]!.isVisible())
-  await type(page, '[name=captcha]', '7K2P9')
-  await click(page, 'main button')
+  await typeInto(page, '[name=captcha]', '7K2P9')
+  await clickOn(page, 'main button')
   expect(await asked).toEqual(await hidden)
   expect(windows).toHaveLength(1)
 })
@@ -216,7 +203,7 @@ test('an account without a way to log in is only filled in, and the person sends
   expect(windows[0]!.isVisible()).toBe(true)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(new URL(page.url()).pathname).toBe('/login')
-  await click(page, 'main button')
+  await clickOn(page, 'main button')
   expect(await login).toMatchObject({ state: 'logged-in' })
 })
 

@@ -185,7 +185,7 @@ test.each<[string, (answer: Row) => unknown, string]>([
 })
 
 const refused = (status: number, errorCode?: string) =>
-  new TossRequestError({ reason: '김다솜 님의 주문', status, errorCode, cls: 'business' })
+  new TossRequestError('김다솜 님의 주문', { status, errorCode, cls: 'business' })
 test.each([
   [refused(401), { state: 'logged-out', code: 'LOGGED_OUT' }],
   [refused(400, 'E7'), { state: 'error', code: 'TOSS_400_E7', cls: 'business' }],

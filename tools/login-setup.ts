@@ -1,0 +1,143 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import { clockOf, systemClock } from '../main/base/clock'
+import { fakeClock } from '../main/base/fake-clock'
+import type { AccountLoginsDeps } from '../main/market/login/account-logins'
+import { unpacedGovernor } from '../main/market/unpaced-governor'
+import { testProcess } from '../platform/chromium/test-process'
+import { type TestShell, testShell } from '../platform/chromium/test-shell'
+import type { Shell, WebPage, WebWindow } from '../platform/shell'
+import type { CenterCredential } from '../shared/account/center-credential'
+import { type FakeServer, type Site, startFakeServer } from '../stand-ins/server'
+import { until } from './until'
+
+type LoginDeps = Pick<AccountLoginsDeps<never>, 'clock' | 'governor' | 'saved' | 'centerCredentials'> & {
+  dataFolder: string
+  shell: Pick<Shell, 'session' | 'openWindow' | 'dialogs'>
+}
+
+/** Shows a hidden login to the person after a while. That time passes when a test says so, not on a busy machine. */
+const limits = fakeClock()
+const clock = clockOf({
+  now: () => systemClock.now(),
+  after: (milliseconds, ...work) =>
+    (milliseconds < 15_000 ? systemClock : limits).after(milliseconds, ...work),
+})
+
+/**
+ * For tests of a marketplace's logins: its stand-ins, and a browser without any login for each test. Call it at the top
+ * of the file:
+ *
+ *     const at = loginSetup(sites, openTossSession, (session) => session.setStores(stores))
+ *     test('…', async () => {
+ *       const login = at.session.openLogin(storeId, title)
+ *       await typeInto(at.windows[0].page, '[name=username]', '…')
+ */
+export function loginSetup<Session>(
+  sites: readonly Site<any>[],
+  open: (deps: LoginDeps) => Session,
+  prepare: (session: Session) => void,
+) {
+  let server: FakeServer
+  let browserFolder: string
+  let browser: ReturnType<typeof testProcess>
+  let shell: TestShell
+
+  const start = () => {
+    shell = testShell({ dataFolder: at.folder, standIns: server.address, browser })
+    at.windows = []
+    at.governor = unpacedGovernor()
+    at.session = open({
+      dataFolder: at.folder,
+      clock,
+      governor: at.governor,
+      saved: { read: () => at.saved },
+      centerCredentials: {
+        saveCenterCredential: (_market, _storeId, typed) => {
+          at.saved = typed
+        },
+        stashCenterCredential: (...login) => at.stashed.push(login),
+      },
+      shell: {
+        session: shell.session,
+        openWindow(options) {
+          const window = shell.openWindow(options)
+          at.windows.push(window)
+          return window
+        },
+        dialogs: {
+          ask: async () => 0,
+          openFile: async () => undefined,
+          saveFile: async () => false,
+          startFailure: async () => {},
+        },
+      },
+    })
+    prepare(at.session)
+  }
+
+  const at = {
+    folder: '',
+    /** Opened before each test. */
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- see `start`
+    session: undefined as Session,
+    governor: unpacedGovernor(),
+    /** The windows that the logins have opened, oldest first. */
+    windows: [] as WebWindow[],
+    /** The saved account of all stores. */
+    saved: undefined as CenterCredential | undefined,
+    /** What was typed for accounts without a store. */
+    stashed: [] as unknown[],
+    limits,
+    /** Ends the application with its browser, and starts it again on the same data. */
+    async restart() {
+      await shell.close()
+      browser = testProcess(browserFolder, server.address)
+      start()
+    },
+  }
+
+  beforeAll(async () => {
+    server = await startFakeServer(sites)
+    browserFolder = await mkdtemp(join(tmpdir(), 'login-setup-browser-'))
+    browser = testProcess(browserFolder, server.address)
+  })
+  afterAll(async () => {
+    await browser.close()
+    await server.stop()
+    await rm(browserFolder, { recursive: true, force: true, maxRetries: 5 })
+  })
+  beforeEach(async () => {
+    at.folder = await mkdtemp(join(tmpdir(), 'login-setup-'))
+    at.saved = undefined
+    at.stashed = []
+    start()
+  })
+  afterEach(async () => {
+    for (const site of sites) {
+      site.clearFailures()
+      site.forgetCalls()
+    }
+    await shell.leave()
+    await rm(at.folder, { recursive: true, force: true, maxRetries: 5 })
+  })
+  return at
+}
+
+/** Works a page like a person: waits for the element, and types or clicks. */
+async function onceThere(page: WebPage, selector: string, act: string) {
+  const found = `(() => { const element = document.querySelector(${JSON.stringify(selector)})
+    return element !== null && !element.disabled && (element.focus(), ${act}, true) })()`
+  await until(() => page.run(found, { userGesture: true }).catch(() => false), selector)
+}
+
+export const typeInto = (page: WebPage, selector: string, text: string) =>
+  onceThere(
+    page,
+    selector,
+    `document.execCommand('selectAll'), document.execCommand('insertText', false, ${JSON.stringify(text)})`,
+  )
+
+export const clickOn = (page: WebPage, selector: string) => onceThere(page, selector, 'element.click()')
