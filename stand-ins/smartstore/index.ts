@@ -17,6 +17,7 @@ import { productRoutes } from './products'
 import { BulkChanges } from './products/bulk'
 import { ProductExports } from './products/export'
 import { ProductBook } from './products/product-book'
+import { BulkRegistrations } from './products/registration'
 import { salesRoutes } from './sales'
 import { Sessions, type Visitor } from './sessions'
 import { shops } from './shops'
@@ -38,6 +39,7 @@ import { Sources } from './sources'
  *     products.byCode('ncp_hana_01', 'QV_W1A2B3C')                        // see `CenterProduct`
  *     bulkChanges.jobMs = Infinity                                        // a bulk change never ends
  *     productExports.jobMs = Infinity                                     // nor does the export of products
+ *     registrations.statuses.set('QV_W1A2B3C', 'SUSPENSION')              // the center stops it at once
  *     protection.limit = { calls: 2, withinMs: 500 }                      // whoever is faster gets a 429
  *     pages.ownRequests = 25                                              // of the delivery page itself
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
@@ -76,7 +78,8 @@ export function standInSmartstore() {
   }
   const bulkChanges = new BulkChanges(products)
   const productExports = new ProductExports(products)
-  productRoutes(center, products, bulkChanges, productExports)
+  const registrations = new BulkRegistrations(products)
+  productRoutes(center, products, bulkChanges, productExports, registrations)
   dashboardRoutes(center, orders, products)
   inquiryRoutes(center, questions)
   salesRoutes(center, orders, products)
@@ -158,6 +161,7 @@ export function standInSmartstore() {
     products,
     bulkChanges,
     productExports,
+    registrations,
     questions,
     executions: (productOrderNo: string) => executions(center, productOrderNo),
   }

@@ -5,6 +5,7 @@ import type { ProductExports } from './export'
 import { productForms } from './forms'
 import { productList } from './list'
 import type { ProductBook } from './product-book'
+import type { BulkRegistrations } from './registration'
 
 /** All that the center does with products. */
 export function productRoutes(
@@ -12,9 +13,15 @@ export function productRoutes(
   book: ProductBook,
   bulk: BulkChanges,
   files: ProductExports,
+  registrations: BulkRegistrations,
 ) {
-  productList(center, book, bulk.settleAll)
+  const settle = (now: number) => {
+    bulk.settleAll(now)
+    registrations.settleAll(now)
+  }
+  productList(center, book, settle)
   bulk.routes(center)
   files.routes(center)
-  productForms(center, book, bulk.settleAll)
+  registrations.routes(center)
+  productForms(center, book, settle)
 }

@@ -1,0 +1,236 @@
+import { type Call, type Site, json, noContent, text } from '../../server'
+import { channelOf } from '../center-login'
+import { badRequest, sends } from '../demands'
+import type { Visitor } from '../sessions'
+import { numberOptions, type ProductStatus } from './product'
+import type { ProductBook } from './product-book'
+import { type UploadedRow, uploadedRows } from './uploaded-form'
+
+interface Outcome {
+  saved: boolean
+  reason?: string
+  id?: number
+  statusType?: ProductStatus
+}
+
+interface Job {
+  endsAt: number
+  rows: UploadedRow[]
+  outcomes?: Outcome[]
+}
+
+interface CategoryRules {
+  exceptionalCategoryTypes?: string[]
+  registAuthCategoryTypes?: string[]
+  restrictProductRegist?: boolean
+}
+
+const BULK = '/api/products-for-excel/channel-products/bulk'
+const LONGEST_OPTION = 25
+
+const materials = ['스텐', '실리콘', '원목', '플라스틱']
+const colours = ['화이트', '그레이', '베이지']
+
+/** The attributes of a category. Those whose number ends with 6 have none. */
+const attributesOf = (categoryId: string) =>
+  categoryId.endsWith('6')
+    ? undefined
+    : [
+        attribute(101, '주요소재', 'SINGLE_SELECT', materials),
+        attribute(102, '색상', 'MULTI_SELECT', colours),
+      ]
+
+const attribute = (
+  id: number,
+  attributeName: string,
+  attributeClassificationType: string,
+  values: string[],
+) => ({
+  id,
+  attributeSeq: id,
+  attributeName,
+  attributeClassificationType,
+  attributeValues: values.map((minAttributeValue, index) => ({
+    attributeSeq: id,
+    attributeValueSeq: id * 100 + index,
+    minAttributeValue,
+    exposureOrder: index + 1,
+    valid: true,
+    deleted: false,
+  })),
+})
+
+/** 상품 일괄등록: products from an uploaded form, and what the center tells about categories. */
+export class BulkRegistrations {
+  /** How long the center works on a form. With Infinity it never ends. */
+  jobMs = 30
+  /** How many products a store may have. */
+  productLimit = 10_000
+  /** What becomes of products with these seller codes. All others are for sale at once. */
+  readonly statuses = new Map<string, ProductStatus>()
+  readonly categories = new Map<string, CategoryRules>()
+  /** All forms that were taken, oldest first. */
+  readonly uploads: { accountId: string; rows: UploadedRow[] }[] = []
+  readonly #jobs = new Map<string, Job>()
+  readonly #tags = new Map<string, number>()
+
+  constructor(private readonly book: ProductBook) {}
+
+  routes(center: Site<Visitor>) {
+    center.on<Buffer>(`POST ${BULK}?_action=excelSave`, async (call) => {
+      const { accountId } = channelOf(call)
+      this.#settle(accountId, call.time)
+      const present = this.#jobs.get(accountId)
+      if (present && !present.outcomes) throw badRequest('이미 진행 중인 일괄등록이 있습니다.')
+      const rows = await uploadedRows(await fileIn(call))
+      this.#jobs.set(accountId, { endsAt: call.time + this.jobMs, rows })
+      this.uploads.push({ accountId, rows })
+      return noContent(200)
+    })
+
+    center.on(`GET ${BULK}?_action=excelSaveProgress`, (call) => {
+      const { accountId } = channelOf(call)
+      this.#settle(accountId, call.time)
+      const job = this.#jobs.get(accountId)
+      return json({ progress: job ? (job.outcomes ? '100' : '40') : '-1' })
+    })
+
+    center.on(`GET ${BULK}?_action=excelSaveResult`, (call) => {
+      const { accountId } = channelOf(call)
+      this.#settle(accountId, call.time)
+      return json(this.#jobs.get(accountId)?.outcomes ?? [])
+    })
+
+    center.on('GET /api/v1/sellers/tasks/additional-data?code=PRODUCT_LIMIT_CALCULATION_NOTICE', (call) => {
+      const products = this.book.of(channelOf(call).accountId)
+      return json({
+        data: { saleLimitProductCount: this.productLimit, currentProductCount: products.length },
+      })
+    })
+
+    center.on('GET /api/product/shared/category-restrictions', (call) => {
+      const { accountNo } = channelOf(call)
+      if (call.query.accountNo !== String(accountNo)) throw badRequest('accountNo 값을 확인해 주세요.')
+      const {
+        exceptionalCategoryTypes = [],
+        registAuthCategoryTypes = [],
+        restrictProductRegist = false,
+      } = this.categories.get(call.query.categoryId ?? '') ?? {}
+      return json({
+        exceptionalCategoryTypes,
+        registAuthCategoryTypes,
+        restrictCategory: { restrictProductRegist },
+      })
+    })
+
+    center.on('GET /api/product/shared/attributes', (call) => {
+      channelOf(call)
+      const attributes = attributesOf(call.query.leafCategoryId ?? '')
+      return attributes ? json(attributes) : text('')
+    })
+
+    center.on('GET /api/product/shared/recommend-tags', (call) => {
+      channelOf(call)
+      const word = (call.query.query ?? '').replaceAll(/\s/g, '')
+      return json([word, `${word}추천`].map((tagNm) => ({ tagSeq: this.#tagNumber(tagNm), tagNm })))
+    })
+
+    // The page itself is sent, though the request calls it JSON.
+    center.on<unknown>('POST /api/v2/editor/convert?editorType=NONE', (call) => {
+      channelOf(call)
+      sends(call)
+      const html = call.bytes.toString()
+      if (!html.includes('<')) throw badRequest('변환할 내용을 확인해 주세요.')
+      return json({ document: { version: '2.8.0', components: [{ '@ctype': 'text', value: html }] } })
+    })
+  }
+
+  /** Call it before products are shown. */
+  readonly settleAll = (now: number) => {
+    for (const accountId of this.#jobs.keys()) this.#settle(accountId, now)
+  }
+
+  #settle(accountId: string, now: number) {
+    const job = this.#jobs.get(accountId)
+    if (!job || job.outcomes || job.endsAt > now) return
+    job.outcomes = job.rows.map((row) => this.#register(accountId, row))
+  }
+
+  #register(accountId: string, row: UploadedRow): Outcome {
+    const code = row['판매자 상품코드']
+    const values = row.옵션값.split('\n').map((group) => group.split(','))
+    const [prices, quantities] = [row.옵션가, row['옵션 재고수량']].map((list) => list.split(',').map(Number))
+    const refusals: [boolean, string][] = [
+      [!(Number(row.판매가) > 0), '판매가를 확인해 주세요.'],
+      [row.상품명 === '' || row.대표이미지 === '' || row.상세설명 === '', '필수 항목을 입력해 주세요.'],
+      [values.flat().some((value) => value.length > LONGEST_OPTION), '옵션값은 25자까지 입력할 수 있습니다.'],
+      [prices?.length !== quantities?.length, '옵션가와 재고수량의 개수가 다릅니다.'],
+      [this.book.byCode(accountId, code).length > 0, '이미 사용 중인 판매자 상품코드입니다.'],
+    ]
+    const reason = refusals.find(([isRefused]) => isRefused)?.[1]
+    if (reason !== undefined) return { saved: false, reason }
+
+    const statusType = this.statuses.get(code) ?? 'SALE'
+    const product = this.book.add(accountId, {
+      code,
+      name: row.상품명,
+      price: Number(row.판매가),
+      status: statusType,
+      category: row.카테고리코드,
+    })
+    const { detailContent, detailAttribute } = product.form.product
+    Object.assign(Object(detailContent), { productDetailInfoContent: row.상세설명 })
+    if (row.옵션형태 !== '') Object.assign(detailAttribute.optionInfo, optionsOf(row, values))
+    return { saved: true, id: product.channelNo, statusType }
+  }
+
+  #tagNumber(tag: string): number {
+    const number = this.#tags.get(tag) ?? 9000 + this.#tags.size
+    this.#tags.set(tag, number)
+    return number
+  }
+}
+
+async function fileIn({ bytes, headers }: Call<Visitor, unknown>): Promise<Buffer> {
+  const form = await new Response(new Uint8Array(bytes), {
+    headers: { 'content-type': headers['content-type'] ?? '' },
+  })
+    .formData()
+    .catch(() => undefined)
+  const file = form?.get('excelFile')
+  if (!(file instanceof Blob) || form?.get('version') !== '2') throw badRequest('엑셀 파일을 선택해 주세요.')
+  return Buffer.from(await file.arrayBuffer())
+}
+
+/** Prices and stocks are given for each value of the first group. */
+function optionsOf(row: UploadedRow, groups: string[][]) {
+  const prices = row.옵션가.split(',').map(Number)
+  const quantities = row['옵션 재고수량'].split(',').map(Number)
+  const [first = [], ...others] = groups
+  const rows = first.flatMap((value, index) => {
+    const combined = others.reduce<string[][]>(
+      (names, group) => names.flatMap((before) => group.map((one) => [...before, one])),
+      [[value]],
+    )
+    return combined.map((names) => ({
+      ...Object.fromEntries(names.map((name, group) => [`optionName${group + 1}`, name])),
+      price: prices[index] ?? 0,
+      stockQuantity: quantities[index] ?? 0,
+      usable: true,
+      sellerManagerCode: '',
+    }))
+  })
+  numberOptions(rows)
+  return {
+    optionUsable: true,
+    useStockManagement: true,
+    options: row.옵션명.split('\n').map((groupName) => ({
+      groupName,
+      usable: true,
+      optionType: 'COMBINATION',
+      sortType: 'CREATE',
+    })),
+    optionCombinations: rows,
+    optionStandards: [],
+  }
+}
