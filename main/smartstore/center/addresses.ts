@@ -171,7 +171,7 @@ export async function loadClaimAddressSelection(
 }
 
 /** The center's number for the seller's address book. */
-async function accountNoOf(request: CenterRequest, accountId: string): Promise<unknown> {
+export async function accountNoOf(request: CenterRequest, accountId: string): Promise<unknown> {
   const channels = recordsIn(await request('/api/login/channels'))
   const accountNo = channels.find((channel) => channel.accountId === accountId)?.accountNo
   if (!accountNo) throw new Error('센터 계정번호를 확인하지 못했습니다.')

@@ -1,0 +1,231 @@
+import type { AppSettings } from '../../../shared/account/settings-record'
+import { buildEnrichment } from '../../../shared/products/naver/enrichment'
+import type { RegistrationProgress, RegistrationResult } from '../../../shared/products/registration-record'
+import { entryOf } from '../../../shared/stores/per-store'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { codeOf, messageOf } from '../../base/errors'
+import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import { centerProductOperation } from '../../market/product-operations'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { DeleteProductRow } from '../../market/products/deletion'
+import { CenterRequestError } from '../../smartstore/center/center-page'
+import type { EnrichmentPort, WithEnrichmentCenter } from '../../smartstore/products/enrichment-center'
+import type { SelectedCandidate } from './candidates'
+import { EnrichProducts } from './enrich-product'
+import {
+  type EnrichmentQueue,
+  type EnrichQueueItem,
+  isPending,
+  isProductNo,
+  MOST_TRIES,
+} from './enrichment-queue'
+import type { RegistrationRecords } from './records'
+
+/** Each product takes several requests, so other work gets its turn after a few. */
+const BATCH = 5
+
+/** A product that the center lists. */
+export interface ConfirmedProduct extends SelectedCandidate {
+  listed: DeleteProductRow
+}
+
+interface SaveOptions {
+  store: StoreSettingsView
+  forbiddenWords: readonly string[]
+  result: RegistrationResult
+  /** It takes the place of a product that the center has stopped. */
+  replacement: boolean
+}
+
+interface ProductEnrichmentsDeps {
+  queue: EnrichmentQueue
+  records: RegistrationRecords
+  withCenter: WithEnrichmentCenter
+  getSettings: () => AppSettings
+  /** Asks the marketplace, not what was known before. */
+  isLoggedIn: (storeId: string) => Promise<boolean>
+  catalog: Pick<RegisteredProducts, 'add'>
+}
+
+/**
+ * Completes registered SmartStore products: the center's form can't take their search texts, attributes and addresses,
+ * so these are written into each product afterwards. What is not done yet goes on after a restart.
+ */
+export class ProductEnrichments {
+  readonly #passes = new Map<string, Promise<void>>()
+
+  constructor(private readonly deps: ProductEnrichmentsDeps) {}
+
+  pending(storeId: string): number {
+    return this.deps.queue.read(storeId).filter(isPending).length
+  }
+
+  isRunning(storeId: string): boolean {
+    return this.#passes.has(storeId)
+  }
+
+  /** Resolves when the present pass has ended, whatever came of it. */
+  async settled(storeId: string) {
+    await this.#passes.get(storeId)?.catch(() => {})
+  }
+
+  /** Resolves when the pass has ended. None begins while other work is done on the store's products. */
+  readonly resumeProductEnrichment = (storeId: string): Promise<void> => {
+    const running = this.#passes.get(storeId)
+    if (running !== undefined) return running
+    if (isBusy(storeId)) return Promise.resolve()
+    const pass = this.#pass(storeId).finally(() => this.#passes.delete(storeId))
+    this.#passes.set(storeId, pass)
+    return pass
+  }
+
+  /** Records what stands on the store. Never call it while a pass runs: that would write its older list. */
+  saveRegistered(
+    storeId: string,
+    confirmed: readonly ConfirmedProduct[],
+    { store, forbiddenWords, result, replacement }: SaveOptions,
+  ) {
+    if (confirmed.length === 0) return
+    const { queue } = this.deps
+    const items = queue.read(storeId)
+    const registered = new Set(result.registered.map(({ originProductNo }) => originProductNo))
+    const queued = new Set(items.map(({ originProductNo }) => originProductNo))
+    for (const { product, row, listed } of confirmed) {
+      const { id: originProductNo, channelNos } = listed
+      const { productId } = product
+      if (!registered.has(originProductNo)) {
+        const { productName } = row
+        result.registered.push({ productId, productName, originProductNo, channelProductNo: channelNos[0] })
+        if (replacement) result.replaced++
+      }
+      // One bad number would make the whole file unreadable.
+      if (!queued.has(originProductNo) && isProductNo(originProductNo)) {
+        items.push({ originProductNo, enrichment: buildEnrichment(product, store, forbiddenWords), tries: 0 })
+      }
+    }
+    const done = new Set(confirmed.map(({ product }) => product.productId))
+    result.failed = result.failed.filter(({ productId }) => !done.has(productId))
+    queue.save(storeId, items)
+    result.enrichPending = items.filter(isPending).length
+    for (const product of confirmed) this.#catalogue(storeId, product)
+  }
+
+  #catalogue(storeId: string, { product, listed }: ConfirmedProduct) {
+    const { id, channelNos, name } = listed
+    try {
+      this.deps.catalog.add(storeId, product.productId, { id: channelNos[0] ?? id, channelNos, name })
+    } catch (error) {
+      const message = `등록한 상품을 상품 목록에 더하지 못했습니다: ${messageOf(error)}`
+      warn(storeId, 'CATALOG_ADD_FAILED', message, error)
+    }
+  }
+
+  async #pass(storeId: string) {
+    const { queue, records, withCenter, getSettings } = this.deps
+    let items = queue.read(storeId)
+    const eligible = items.filter(isPending)
+    if (eligible.length === 0) return
+    const record = records.get(storeId)
+    const report = (change: Partial<RegistrationProgress>) => record && records.report(record, change)
+    const products = new EnrichProducts({
+      choice: entryOf(getSettings().naverAddresses, storeId),
+      warn: (code, message) => warn(storeId, code, message),
+    })
+    const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
+      try {
+        const isDone = await this.#try(port, products, item, storeId)
+        if (isDone) items = items.filter((other) => other !== item)
+      } finally {
+        queue.save(storeId, items)
+      }
+      if (record) report({ stage: 'enriching', ...progressOf(record, items, eligible.length) })
+    }
+
+    report({ enrichRunning: true })
+    try {
+      await withCenter(storeId, async (run) => {
+        for (let first = 0; first < eligible.length && !isBusy(storeId); first += BATCH) {
+          // oxlint-disable-next-line no-await-in-loop -- one batch after another
+          await run(async (port) => {
+            for (const item of eligible.slice(first, first + BATCH)) {
+              if (isBusy(storeId)) return
+              // oxlint-disable-next-line no-await-in-loop
+              await work(port, item)
+            }
+          })
+        }
+      })
+    } finally {
+      const waiting = itemsOf(record, items).filter(isPending)
+      report({
+        enrichRunning: false,
+        enrichLastError: waiting.find(({ lastError }) => lastError !== undefined)?.lastError,
+      })
+    }
+  }
+
+  /** Returns whether the product can leave the queue. Throws when all others would fail as well. */
+  async #try(
+    port: EnrichmentPort,
+    products: EnrichProducts,
+    item: EnrichQueueItem,
+    storeId: string,
+  ): Promise<boolean> {
+    item.tries++
+    try {
+      await products.enrich(port, item)
+      return true
+    } catch (error) {
+      if (await this.#concernsAll(storeId, error)) {
+        item.tries--
+        throw error
+      }
+      if (error instanceof CenterRequestError && error.status === 404) return true
+      item.lastError = messageOf(error, '상품 보강 실패')
+      const isLast = item.tries >= MOST_TRIES
+      const [code, message] = isLast
+        ? ['ENRICH_ABANDONED', '상품 보강을 5회 실패하여 자동 재시도를 중단했습니다']
+        : ['ENRICH_PENDING', '상품 보강을 대기열에서 다시 시도합니다']
+      warn(storeId, code, message, error)
+      return false
+    }
+  }
+
+  /** The login is lost, or the marketplace wants to be left alone. */
+  async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
+    if (codeOf(error) === 'MARKET_COOLDOWN') return true
+    if (classifyError(error) !== 'auth') return false
+    // The center also answers like this for a single product that it doesn't give out.
+    const isForbidden = error instanceof CenterRequestError && error.status === 403
+    return !(isForbidden && (await this.deps.isLoggedIn(storeId)))
+  }
+}
+
+const isBusy = (storeId: string) => centerProductOperation(storeId) !== undefined
+
+/** The products of this run. After a restart there is none, and all of the queue count. */
+function itemsOf(record: RegistrationProgress | undefined, items: readonly EnrichQueueItem[]) {
+  if (record?.result === undefined) return items
+  const own = new Set(record.result.registered.map(({ originProductNo }) => originProductNo))
+  return items.filter(({ originProductNo }) => own.has(originProductNo))
+}
+
+function progressOf(record: RegistrationProgress, items: readonly EnrichQueueItem[], eligible: number) {
+  const own = itemsOf(record, items)
+  const { result } = record
+  if (result) result.enrichPending = own.filter(isPending).length
+  const enrichTotal = result?.registered.length ?? eligible
+  return { enrichTotal, enrichDone: enrichTotal - own.length }
+}
+
+const warn = (storeId: string, code: string, message: string, error?: unknown) =>
+  diag.log({
+    level: 'warn',
+    area: 'smartstore',
+    operation: 'product-register',
+    storeId,
+    code,
+    message,
+    ...(error !== undefined && { cls: classifyFollowUp(error) }),
+  })

@@ -1,0 +1,215 @@
+import { MINUTE } from '../../../shared/base/time'
+import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
+import { StoreSettingMissingError } from '../../../shared/products/register-settings'
+import type {
+  RegisterPreview,
+  RegistrationProgress,
+  RegistrationRequest,
+  RegistrationResult,
+} from '../../../shared/products/registration-record'
+import type { KovelaApi } from '../../account/kovela-api'
+import type { Clock } from '../../base/clock'
+import { codeOf, messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import { beginCenterProductOperation, centerProductOperation } from '../../market/product-operations'
+import {
+  type MarketRegistration,
+  refusal,
+  type RegistrationOptions,
+  StoreSetupError,
+} from '../../market/products/registration'
+import type { RegisterProducts } from '../registration-port'
+import type { RegistrationGuard } from './guard'
+import type { RegistrationRecords } from './records'
+
+const REVIEW_MS = 30 * MINUTE
+
+interface ProductRegistrationDeps {
+  clock: Pick<Clock, 'now'>
+  api: Pick<KovelaApi, 'getStoreSettings'>
+  markets: Readonly<Record<MarketplaceType, MarketRegistration>>
+  records: RegistrationRecords
+  guard: RegistrationGuard
+}
+
+interface Run {
+  record: RegistrationProgress
+  request: RegistrationRequest
+  options: RegistrationOptions
+  result: RegistrationResult
+  /** Lets other work on the store's products begin. */
+  release: () => void
+}
+
+/**
+ * Registers products, on request or by itself, one run for each store at a time. What a marketplace does differently
+ * stands behind its `MarketRegistration`.
+ */
+export class ProductRegistration {
+  /** The supplier's codes of the products that the last preview has shown. */
+  readonly #reviews = new Map<string, { at: number; ids: ReadonlySet<string> }>()
+
+  constructor(private readonly deps: ProductRegistrationDeps) {}
+
+  readonly registerProducts: RegisterProducts = async (storeId, request, options = {}) => {
+    const { guard } = this.deps
+    await guard.wait(storeId, options.automatic)
+    guard.check(storeId, options.automatic)
+    return this.#track(this.#begin(storeId, request, options))
+  }
+
+  /** Resolves when the run has begun. What becomes of it is told by its progress. */
+  readonly startProductRegistration = async (storeId: string, request: RegistrationRequest) => {
+    const { api, guard, markets } = this.deps
+    guard.check(storeId, undefined)
+    if (centerProductOperation(storeId) !== undefined) throw alreadyRunning()
+    this.#refuseSecond(storeId)
+    const { marketplaceType } = await api.getStoreSettings(storeId)
+    markets[marketplaceType].assertOpen?.(storeId)
+    // Other work may have begun meanwhile.
+    guard.check(storeId, undefined)
+    void this.#track(this.#begin(storeId, request, {})).catch(isTold)
+  }
+
+  /** Chooses products, and remembers them for `startReviewedRegistration`. */
+  readonly previewRandomProducts = async (
+    storeId: string,
+    request: { count: number },
+  ): Promise<RegisterPreview> => {
+    const { api, clock, guard, markets } = this.deps
+    guard.check(storeId, undefined)
+    const store = await api.getStoreSettings(storeId)
+    const preview = await markets[store.marketplaceType].preview(store, request)
+    const ids = new Set(preview.candidates.map(({ productId }) => productId))
+    this.#reviews.set(storeId, { at: clock.now(), ids })
+    return preview
+  }
+
+  /** Registers products that a preview has shown in the last half hour. */
+  readonly startReviewedRegistration = async (storeId: string, ids: string[]) => {
+    const review = this.#reviews.get(storeId)
+    if (review === undefined || this.deps.clock.now() - review.at > REVIEW_MS) {
+      throw refusal('검토 목록이 없거나 30분이 지났습니다. 후보를 다시 불러오세요.')
+    }
+    if (ids.some((id) => !review.ids.has(id))) {
+      throw refusal('검토 목록에 없는 상품입니다. 후보를 다시 불러오세요.')
+    }
+    await this.startProductRegistration(storeId, { ids })
+  }
+
+  #refuseSecond(storeId: string) {
+    if (this.deps.records.isRegisteringProducts(storeId)) throw alreadyRunning()
+  }
+
+  /** Throws when the store's products are being changed. From here on the store counts as registering. */
+  #begin(storeId: string, request: RegistrationRequest, options: RegistrationOptions): Run {
+    this.#refuseSecond(storeId)
+    const isCounted = 'count' in request
+    // Codes are prepared first, and that takes long. The marketplace marks the store when it gets there.
+    const release = isCounted ? beginCenterProductOperation(storeId, 'register') : () => {}
+    const record: RegistrationProgress = {
+      storeId,
+      state: 'running',
+      stage: 'preparing',
+      automatic: options.automatic !== undefined,
+      requested: isCounted ? request.count : new Set(request.ids).size,
+      registered: 0,
+      failed: 0,
+      excluded: 0,
+      enrichDone: 0,
+      enrichTotal: 0,
+      startedAt: this.deps.clock.now(),
+    }
+    this.deps.records.begin(record)
+    const result = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
+    return { record, request, options, result, release }
+  }
+
+  async #track(run: Run): Promise<RegistrationResult> {
+    const { record, result, release } = run
+    let market: MarketplaceType = 'naver'
+    try {
+      const store = await this.deps.api.getStoreSettings(record.storeId)
+      market = store.marketplaceType
+      await this.#carryOut(run, store)
+      this.#end(run, { state: 'done', enrichTotal: result.enrichPending })
+      return result
+    } catch (error) {
+      if (!this.#fail(run, market, error)) throw error
+      return result
+    } finally {
+      release()
+      this.deps.markets[market].afterwards?.(record.storeId)
+    }
+  }
+
+  async #carryOut(
+    { record, request, options, result, release }: Run,
+    store: Awaited<ReturnType<KovelaApi['getStoreSettings']>>,
+  ) {
+    const { guard, markets, records } = this.deps
+    const { storeId } = record
+    const { automatic } = options
+    const market = markets[store.marketplaceType]
+    const check = () => guard.check(storeId, automatic, marketplaces[store.marketplaceType].area)
+    if (market.takesTurns) release()
+    await market.register({
+      storeId,
+      store,
+      request,
+      options,
+      result,
+      report: (change) => records.report(record, { ...countsOf(result), ...change }),
+      guard: check,
+      ready: async () => {
+        await guard.wait(storeId, automatic)
+        check()
+      },
+    })
+  }
+
+  #end({ record, result }: Run, change: Partial<RegistrationProgress>) {
+    const finishedAt = this.deps.clock.now()
+    this.deps.records.report(record, { finishedAt, result, ...countsOf(result), ...change })
+  }
+
+  /** Returns whether the run only stopped: what is missing would stop each automatic run, and is no fault of it. */
+  #fail(run: Run, market: MarketplaceType, error: unknown): boolean {
+    const { record, result, options } = run
+    const message = messageOf(error, '상품 등록 실패')
+    const log = (code: string, text: string) =>
+      diag.log({
+        level: 'warn',
+        area: marketplaces[market].area,
+        operation: 'product-register',
+        storeId: record.storeId,
+        code,
+        message: text,
+        cls: classifyFollowUp(error),
+      })
+    const isSetup = error instanceof StoreSetupError || error instanceof StoreSettingMissingError
+    if (isSetup && options.automatic !== undefined) {
+      if (error instanceof StoreSetupError) log(error.code, error.reason)
+      else log('STORE_SETTING_MISSING', message)
+      result.stopped = message
+      this.#end(run, { state: 'done' })
+      return true
+    }
+    // The contract checks have logged a change themselves.
+    if (!isSetup && codeOf(error) !== 'CONTRACT_CHANGED') log('REQUEST_FAILED', message)
+    this.#end(run, { state: 'failed', error: message })
+    return false
+  }
+}
+
+const alreadyRunning = () => refusal('이 스토어의 상품 등록이 이미 진행 중입니다.')
+
+/** The progress has told the page. */
+const isTold = () => {}
+
+const countsOf = ({ registered, failed, excluded }: RegistrationResult) => ({
+  registered: registered.length,
+  failed: failed.length,
+  excluded: excluded.length,
+})

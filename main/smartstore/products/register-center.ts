@@ -1,0 +1,166 @@
+import text from '../../../in-page/bulk-registration?text'
+import { recordOf, textFrom } from '../../../shared/base/checks'
+import type { Fields } from '../../../shared/products/center-form'
+import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import type { CategoryAttribute } from '../../../shared/products/prepare/types'
+import type { NaverTag } from '../../../shared/products/prepared-product'
+import { parseProductStatusCounts, PRODUCT_STATUSES_PATH } from '../../../shared/products/parse-counts'
+import { sellerCode } from '../../../shared/products/seller-code'
+import { recordsIn } from '../../../shared/smartstore/center-values'
+import type { Clock } from '../../base/clock'
+import { pageScript } from '../../base/page-script'
+import type { DeleteProductRow } from '../../market/products/deletion'
+import { accountNoOf } from '../center/addresses'
+import type { CenterPage } from '../center/center-page'
+import type { WithCenterSession } from '../center/center-session'
+import { deletePort } from './deletion'
+import { deleteNewlyRegisteredProducts } from './new-products'
+import { forms } from './product-forms'
+
+const script = pageScript<typeof import('../../../in-page/bulk-registration')>(text)
+
+const BULK = '/api/products-for-excel/channel-products/bulk'
+const LIMIT_PATH = '/api/v1/sellers/tasks/additional-data?code=PRODUCT_LIMIT_CALCULATION_NOTICE'
+/** How many values the center looks for at once. */
+const CHUNK = 100
+
+export interface CenterCapacity {
+  /** How many products the store may have. */
+  limit: number
+  current: number
+  room: number
+  /** The center's number of the seller. */
+  accountNo: string
+}
+
+/** What has become of one row of an uploaded form. */
+export interface RowOutcome {
+  saved: boolean
+  /** Empty when the center gives none. */
+  reason: string
+  /** The number of the new product, as shoppers know it. */
+  channelProductNo: string | undefined
+}
+
+/** What a registration asks the center, in one batch. */
+export interface RegisterPort {
+  capacity: () => Promise<CenterCapacity>
+  /** Finds the store's own products by the supplier's codes. */
+  findByCodes: (itemKeys: readonly string[]) => Promise<DeleteProductRow[]>
+  findByChannelNos: (channelNos: readonly string[]) => Promise<DeleteProductRow[]>
+  restriction: (accountNo: string, categoryId: string) => Promise<CategoryRestriction>
+  attributes: (categoryId: string) => Promise<CategoryAttribute[]>
+  recommendTags: (query: string) => Promise<NaverTag[]>
+  /** Resolves when the center has the file. It then registers the products by itself. */
+  upload: (workbook: Uint8Array) => Promise<void>
+  /** `100` when the last upload is done, `-1` when there was none. */
+  uploadProgress: () => Promise<string>
+  /** One for each row of the last upload, in their order. */
+  uploadOutcomes: () => Promise<RowOutcome[]>
+}
+
+/** One visit to the center, in batches. */
+export interface RegisterCenter {
+  accountId: string
+  run: <Result>(task: (port: RegisterPort) => Promise<Result>) => Promise<Result>
+  /** Deletes products that the center has stopped at once. Has batches of its own, so never call it in one. */
+  deleteStopped: (rows: readonly DeleteProductRow[]) => Promise<string[]>
+}
+
+export type WithRegisterCenter = <Result>(
+  storeId: string,
+  work: (center: RegisterCenter) => Promise<Result>,
+) => Promise<Result>
+
+export const registerCenters =
+  (withCenterSession: WithCenterSession, clock: Pick<Clock, 'now' | 'sleep'>): WithRegisterCenter =>
+  (storeId, work) =>
+    withCenterSession(storeId, (center) =>
+      work({
+        accountId: center.accountId,
+        run: (task) => center.run((page) => task(registerPort(page, center.accountId))),
+        deleteStopped: (rows) => deleteNewlyRegisteredProducts({ clock, center, rows }),
+      }),
+    )
+
+const query = (path: string, values: Record<string, string>) => `${path}?${new URLSearchParams(values)}`
+
+function registerPort(page: CenterPage, accountId: string): RegisterPort {
+  const { request } = page
+  return {
+    async capacity() {
+      const { saleLimitProductCount: limit } = recordOf(recordOf(await request(LIMIT_PATH)).data)
+      const statuses = parseProductStatusCounts(await request(PRODUCT_STATUSES_PATH))
+      const accountNo = String(await accountNoOf(request, accountId))
+      if (typeof limit !== 'number' || !statuses.ok) throw new Error('센터 등록 한도를 확인하지 못했습니다.')
+      const { sale, outOfStock, wait = 0 } = statuses.counts
+      const current = sale + outOfStock + wait
+      return { limit, current, room: Math.max(0, limit - current), accountNo }
+    },
+
+    async findByCodes(itemKeys) {
+      const rows: DeleteProductRow[] = []
+      for (let first = 0; first < itemKeys.length; first += CHUNK) {
+        const codes = new Set(itemKeys.slice(first, first + CHUNK).map(sellerCode))
+        // oxlint-disable-next-line no-await-in-loop -- one request after another
+        const found = await page.centerCall(forms.call('findByCodes', [...codes]))
+        // The center also finds longer codes, products of the seller's other stores, and deleted ones.
+        const isMeant = (row: DeleteProductRow) =>
+          row.accountId === accountId && row.status !== 'DELETE' && codes.has(row.sellerManagementCode ?? '')
+        rows.push(...found.filter(isMeant))
+      }
+      return rows
+    },
+
+    findByChannelNos: (channelNos) => deletePort(page).findByChannelNos(channelNos),
+
+    async restriction(accountNo, categoryId) {
+      const answer = await request(
+        query('/api/product/shared/category-restrictions', { accountNo, categoryId }),
+      )
+      const { exceptionalCategoryTypes, registAuthCategoryTypes, restrictCategory } = recordOf(answer)
+      return {
+        exceptionalCategoryTypes: textsIn(exceptionalCategoryTypes),
+        registAuthCategoryTypes: textsIn(registAuthCategoryTypes),
+        restrictProductRegist: recordOf(restrictCategory).restrictProductRegist === true,
+      }
+    },
+
+    async attributes(leafCategoryId) {
+      const attributes = await categoryAttributes(page, leafCategoryId)
+      // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the contract check has seen what is needed
+      return attributes.map((one) => ({ attributeSeq: one.id, ...one })) as unknown as CategoryAttribute[]
+    },
+
+    async recommendTags(word) {
+      const tags = await request(query('/api/product/shared/recommend-tags', { query: word }))
+      return recordsIn(tags).map(({ tagSeq, tagNm }) => ({ code: Number(tagSeq), text: String(tagNm) }))
+    },
+
+    upload(workbook) {
+      const base64 = Buffer.from(workbook).toString('base64')
+      return page.centerCall(script.call('uploadWorkbook', `${BULK}?_action=excelSave`, base64), {
+        sendOnce: true,
+      })
+    },
+
+    uploadProgress: async () => String(recordOf(await request(`${BULK}?_action=excelSaveProgress`)).progress),
+
+    uploadOutcomes: async () => recordsIn(await request(`${BULK}?_action=excelSaveResult`)).map(outcomeIn),
+  }
+}
+
+const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value : []).map(String)
+
+/** The attributes that products of a category can have. For a category without any the center sends nothing. */
+export async function categoryAttributes(
+  { request }: Pick<CenterPage, 'request'>,
+  leafCategoryId: string,
+): Promise<Fields[]> {
+  return recordsIn(await request(query('/api/product/shared/attributes', { leafCategoryId })))
+}
+
+function outcomeIn({ saved, reason, id }: Record<string, unknown>): RowOutcome {
+  const reasons = (Array.isArray(reason) ? reason : [reason]).filter((one) => typeof one === 'string')
+  return { saved: saved === true, reason: reasons.join(', '), channelProductNo: textFrom(id) }
+}
