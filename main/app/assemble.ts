@@ -29,6 +29,7 @@ import { type Ownerclan, openOwnerclan } from './open-ownerclan'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openTasks } from './open-tasks'
+import { openToss } from './open-toss'
 import { openUpdates } from './open-updates'
 import { openStores, type Stores } from './open-stores'
 import { emitToPage } from './page-events'
@@ -54,18 +55,28 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     checkLogins: () => logins.checkLogins(),
   })
   const smartstore = openSmartstore(context, account, life, () => stores.list)
+  const toss = openToss(context, account, life, {
+    stores: () => stores.list,
+    orders: () => orders.collector,
+  })
   const ownerclan: Ownerclan = openOwnerclan(context, account, life, () => orders.collector)
   const orders = openOrders(
     context,
     life,
-    { naver: smartstore.orders, supplier: ownerclan.supplier },
+    { naver: smartstore.orders, toss: toss.orders, supplier: ownerclan.supplier },
     () => stores.list,
   )
-  const inquiries = openInquiries(context, life, { naver: smartstore.inquiries }, () => stores.list)
+  const inquiries = openInquiries(
+    context,
+    life,
+    { naver: smartstore.inquiries, toss: toss.inquiries },
+    () => stores.list,
+  )
   const collected = { orders: orders.collector, inquiries: inquiries.collector }
   const stores: Stores = openStores(context, account, life, {
     ...collected,
     smartstore: smartstore.session,
+    toss: toss.session,
     ownerclan,
   })
   const logins: Logins = openLogins(context, account, life, {
@@ -92,7 +103,12 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     reporter: diagnosticsRoom.reporter,
     mainWindow,
   })
-  const actions = openActions({ orders, stores: stores.list, naver: smartstore.orderCenter })
+  const actions = openActions({
+    orders,
+    stores: stores.list,
+    naver: smartstore.orderCenter,
+    toss: toss.orderCenter,
+  })
   openAutomations(context, account, life, {
     orders,
     stores: stores.list,

@@ -1,6 +1,7 @@
-import { OrderActions } from '../market/order-actions'
+import { OrderActions, type OrderCenter } from '../market/order-actions'
 import { actionsByStore } from '../orders/actions'
 import type { SmartstoreOrderCenter } from '../smartstore/actions/smartstore-order-center'
+import type { TossOrderCenter } from '../toss/actions/toss-order-center'
 import type { StoreList } from '../stores/store-list'
 import type { Orders } from './open-orders'
 import type { RoomHandlers } from './room-handlers'
@@ -11,14 +12,16 @@ interface ActionsOptions {
   orders: Orders
   stores: StoreList
   naver: SmartstoreOrderCenter
+  toss: TossOrderCenter
 }
 
 /** What the seller and the automations do with orders. */
-export function openActions({ orders, stores, naver }: ActionsOptions) {
+export function openActions({ orders, stores, naver, toss }: ActionsOptions) {
   const { collector, sent } = orders
+  const actionsIn = (center: OrderCenter) => new OrderActions({ center, orders: collector, sent })
   const actions = actionsByStore({
     listStores: stores.collectorStores,
-    markets: { naver: new OrderActions({ center: naver, orders: collector, sent }) },
+    markets: { naver: actionsIn(naver), toss: actionsIn(toss) },
   })
   return { actions, handlers: { actions } satisfies RoomHandlers }
 }

@@ -14,7 +14,7 @@ export type Inquiries = ReturnType<typeof openInquiries>
 export function openInquiries(
   { clock, governor, emit }: AppContext,
   life: Life,
-  { naver }: { naver: MarketInquiries },
+  markets: { naver: MarketInquiries; toss: MarketInquiries },
   stores: () => StoreList,
 ) {
   const openCount = new Emitter<number>()
@@ -22,7 +22,7 @@ export function openInquiries(
     clock,
     governor,
     listStores: () => stores().collectorStores(),
-    markets: { naver },
+    markets,
     publish(snapshot) {
       openCount.emit(snapshot.inquiries.length)
       emit('inquiries', 'onUpdated', snapshot)

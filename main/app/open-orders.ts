@@ -17,7 +17,7 @@ export type Orders = ReturnType<typeof openOrders>
 export function openOrders(
   { clock, file, governor, emit, ends }: AppContext,
   life: Life,
-  { naver, supplier }: { naver: MarketOrders; supplier: OrderSupplier },
+  { naver, toss, supplier }: { naver: MarketOrders; toss: MarketOrders; supplier: OrderSupplier },
   stores: () => StoreList,
 ) {
   const unread = unreadMarket(clock)
@@ -31,7 +31,7 @@ export function openOrders(
     clock,
     governor,
     listStores: () => stores().collectorStores(),
-    markets: { naver, toss: unread, st11: unread },
+    markets: { naver, toss, st11: unread },
     supplier,
     mark: (line) => {
       for (const mark of marks) mark(line)

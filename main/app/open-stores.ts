@@ -1,6 +1,7 @@
 import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import type { SmartstoreSession } from '../smartstore/session'
+import type { TossSession } from '../toss/session'
 import type { Marketplaces } from '../stores/marketplaces'
 import { storeHandlers } from '../stores/store-handlers'
 import { StoreList } from '../stores/store-list'
@@ -16,6 +17,7 @@ export type Stores = ReturnType<typeof openStores>
 
 interface StoresOptions {
   smartstore: SmartstoreSession
+  toss: TossSession
   ownerclan: Ownerclan
   orders: OrderCollector
   inquiries: InquiryCollector
@@ -26,9 +28,9 @@ export function openStores(
   { clock }: AppContext,
   { api, settings, centerCredentials }: Account,
   life: Life,
-  { smartstore, ownerclan, orders, inquiries }: StoresOptions,
+  { smartstore, toss, ownerclan, orders, inquiries }: StoresOptions,
 ) {
-  const marketplaces: Marketplaces = { naver: smartstore, toss: emptyMarketplace, st11: emptyMarketplace }
+  const marketplaces: Marketplaces = { naver: smartstore, toss, st11: emptyMarketplace }
   const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
   life.add({ stop: () => list.signedOut() })
 

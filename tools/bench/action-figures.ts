@@ -130,7 +130,7 @@ export const actionFigures: FigureGroup = {
       let application = await start()
       try {
         await ask(application, `auth.signIn('${seller.email}', '${seller.password}', true)`)
-        await logInAtCenter(application, living, hanaNaver)
+        await logInAtCenter(application, living, hanaNaver.commerceId, hanaNaver.password)
         const first = await look(application)
         const whole = await timed(() => work(application, first, 2))
         for (let kill = 0; kill < KILLS; kill++) {

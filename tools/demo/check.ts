@@ -17,6 +17,7 @@ import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
+import { tossSteps } from './toss-steps'
 import { updateSteps } from './update-steps'
 
 const steps: readonly Step[] = [
@@ -25,6 +26,7 @@ const steps: readonly Step[] = [
   ...accountSteps,
   ...smartstoreSteps,
   ...storeSteps,
+  ...tossSteps,
   automationsOff,
   ...orderSteps,
   ...actionSteps,

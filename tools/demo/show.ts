@@ -31,7 +31,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
   console.log(`One store still waits for its login: ${commerceId}, password ${password}`)
   try {
     await signIn(application)
-    await logInAtCenter(application, stores[0], hanaNaver)
+    await logInAtCenter(application, stores[0], hanaNaver.commerceId, hanaNaver.password)
     const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
     if (hidden) await takePictures(application, join(folder, 'pictures'))
   } catch (error) {

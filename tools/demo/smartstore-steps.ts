@@ -1,42 +1,25 @@
 import { hanaNaver, stores } from '../../stand-ins/seed'
-import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAddressBookView } from '../../shared/smartstore/address-book'
 import { until } from '../until'
 import { ask } from './ask'
-import { logInAtCenter } from './center-login'
+import { isLoggedIn, logInAtCenter, loginStateOf, renewedAlone, restartSignedIn } from './center-login'
 import { inMarketWindow, clickOn } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const [living, camping] = stores
 const LOGIN_PAGE = 'GET /login'
 
-const stateOf = async ({ application }: Demo, storeId: string) =>
-  (await ask<LoginStatus>(application, `smartstore.status(${JSON.stringify(storeId)})`)).state
-
-const isLoggedIn = (demo: Demo) => async () => (await stateOf(demo, living.storeId)) === 'logged-in'
-
-/** Ends the login at the center, and restarts the application so that it notices. */
-async function loseLogin(demo: Demo) {
-  demo.standIns.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
-  await demo.restart()
-  await ask(demo.application, 'auth.restore()')
-}
-
-async function mustBeHidden({ application }: Demo) {
-  const shown = (await application.ask('market.windows')).find(({ visible }) => visible)
-  if (shown) throw new Error(`${shown.title} was shown`)
-}
+/** The login ends at the center. */
+const endLogin = ({ standIns }: Demo) =>
+  standIns.smartstore.center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
 
 export const smartstoreSteps: readonly Step[] = [
   {
     name: 'smartstore-logged-in',
     async run(demo) {
-      await logInAtCenter(demo.application, living, hanaNaver)
-      await loseLogin(demo)
-      const start = performance.now()
-      await until(isLoggedIn(demo), 'logged in without a person')
-      await mustBeHidden(demo)
-      return `${Math.round(performance.now() - start)} ms`
+      await logInAtCenter(demo.application, living, hanaNaver.commerceId, hanaNaver.password)
+      endLogin(demo)
+      return renewedAlone(demo, living)
     },
   },
   {
@@ -44,11 +27,10 @@ export const smartstoreSteps: readonly Step[] = [
     async run(demo) {
       const [, accountsSite] = demo.standIns.smartstore.sites
       const before = accountsSite?.calls(LOGIN_PAGE).length
-      await demo.restart()
-      await ask(demo.application, 'auth.restore()')
-      await until(isLoggedIn(demo), 'still logged in')
+      await restartSignedIn(demo)
+      await until(isLoggedIn(demo, living), 'still logged in')
       if (accountsSite?.calls(LOGIN_PAGE).length !== before) throw new Error('It had to log in again')
-      return stateOf(demo, camping.storeId)
+      return loginStateOf(demo, camping)
     },
   },
   {
@@ -83,7 +65,8 @@ export const smartstoreSteps: readonly Step[] = [
     async run(demo) {
       const account = demo.standIns.smartstore.account(hanaNaver.naverId)
       account.mode = 'two-factor'
-      await loseLogin(demo)
+      endLogin(demo)
+      await restartSignedIn(demo)
       const isShown = async () =>
         (await demo.application.ask('market.windows')).some(({ visible }) => visible)
       const start = performance.now()
@@ -93,7 +76,7 @@ export const smartstoreSteps: readonly Step[] = [
         demo,
         `(document.querySelector('[name=number]').value = '123456', ${clickOn('확인')})`,
       )
-      await until(isLoggedIn(demo), 'logged in with the second factor')
+      await until(isLoggedIn(demo, living), 'logged in with the second factor')
       account.mode = 'ok'
       return `after ${took} s`
     },

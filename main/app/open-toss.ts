@@ -1,0 +1,67 @@
+import { noProductNumbers } from '../market/market-orders'
+import { SoldHistories } from '../market/sold-history'
+import { StoreOrders } from '../market/store-orders'
+import type { OrderCollector } from '../orders/collector'
+import type { StoreList } from '../stores/store-list'
+import { TossOrderCenter } from '../toss/actions/toss-order-center'
+import { openTossCenter } from '../toss/center/toss-center'
+import { TossOrders } from '../toss/collection/toss-orders'
+import { TossInquiries } from '../toss/inquiries/toss-inquiries'
+import { openTossSession } from '../toss/session'
+import type { AppContext } from './app-context'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+
+interface TossOptions {
+  stores: () => StoreList
+  orders: () => OrderCollector
+}
+
+/** The logins of Toss Shopping, and the way into its seller center for all work there. */
+export function openToss(
+  { shell, clock, dataFolder, file, governor, ends }: AppContext,
+  { credentialSlots, centerCredentials }: Account,
+  life: Life,
+  { stores, orders }: TossOptions,
+) {
+  const session = openTossSession({
+    dataFolder,
+    clock,
+    governor,
+    shell,
+    saved: credentialSlots.toss,
+    centerCredentials,
+  })
+  const { accounts } = session
+  const center = openTossCenter({
+    clock,
+    governor,
+    shell,
+    guard: session.guard,
+    accounts,
+    session,
+    listStores: () => stores().collectorStores(),
+  })
+  ends.add(() => accounts.stop())
+  for (const { lock } of Object.values(accounts.queues)) life.busyWhile(() => lock.isBusy())
+
+  const source = new TossOrders({ clock })
+  return {
+    session,
+    center,
+    orders: new StoreOrders({
+      clock,
+      center: center.orders,
+      source,
+      sold: new SoldHistories({ clock, folder: file('toss-sold-history') }),
+      productNumbers: noProductNumbers,
+    }),
+    inquiries: new TossInquiries({ clock, center: center.orders }),
+    orderCenter: new TossOrderCenter({
+      center: center.orders,
+      session,
+      orders: source,
+      refresh: (storeId) => orders().refreshStoreOrders([storeId]),
+    }),
+  }
+}
