@@ -13,6 +13,8 @@ export default defineConfig({
   test: {
     // Processes and pages start no faster side by side, so more workers would only be in each other's way.
     maxWorkers: '50%',
+    // Files that run in the same process share its modules and its browser: loading them costs more than most tests.
+    isolate: false,
     testTimeout: 2 * PATIENCE_MS,
     hookTimeout: 2 * PATIENCE_MS,
     expect: { poll: { timeout: PATIENCE_MS } },
@@ -27,8 +29,6 @@ export default defineConfig({
           name: 'screens',
           include: [screens],
           globalSetup: 'renderer/testing/built-page.ts',
-          // Files that run in the same process share its browser.
-          isolate: false,
         },
       },
       {
