@@ -35,6 +35,8 @@ test.each<[unknown, string, string, boolean]>([
   [{ x: null }, 'x', 'string|null', true],
   [{}, 'x', 'string|null', false],
   [[], '', 'object', false],
+  [['a'], '', 'string|array', true],
+  [{}, '', 'string|array', false],
   [{}, '', 'array', false],
   ['2026-01-01', '', 'string', true],
 ])('%j at "%s" as %s: %s', (value, path, type, fits) => {

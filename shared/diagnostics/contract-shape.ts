@@ -64,11 +64,11 @@ function fits(value: unknown, [step, ...rest]: string[], type: string): boolean 
   return Object.hasOwn(value, key) && fits(field, rest, type)
 }
 
-function hasType(value: unknown, type: string): boolean {
-  if (type === 'array') return Array.isArray(value)
-  if (type === 'object') return isObject(value) && !Array.isArray(value)
-  return type.split('|').includes(typeName(value))
-}
+const hasType = (value: unknown, types: string): boolean =>
+  types.split('|').some((type) => {
+    if (type === 'array') return Array.isArray(value)
+    return typeName(value) === type && !Array.isArray(value)
+  })
 
 const typeName = (value: unknown) => (value === null ? 'null' : typeof value)
 

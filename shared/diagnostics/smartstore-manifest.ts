@@ -313,7 +313,7 @@ export const smartstore: CapabilityManifest = {
           expect: {
             '[]': 'object',
             '[].saved': 'boolean',
-            '[].reason?': 'string',
+            '[].reason?': 'string|array',
             '[].id?': NUMERIC,
             '[].statusType?': 'string',
           },
@@ -346,7 +346,12 @@ export const smartstore: CapabilityManifest = {
           expect: { '[]': 'object', '[].tagSeq': 'number', '[].tagNm': 'string' },
         },
       ],
-      code: [],
+      code: [
+        'in-page/bulk-registration.ts',
+        'main/smartstore/products/register-center.ts',
+        'main/smartstore/products/register-workbook.ts',
+        'shared/products/naver/bulk-headers.ts',
+      ],
     },
     {
       name: 'product-form',
@@ -373,7 +378,9 @@ export const smartstore: CapabilityManifest = {
         'in-page/product-forms.ts',
         'main/smartstore/products/product-forms.ts',
         'main/smartstore/products/product-edits.ts',
+        'main/smartstore/products/enrichment-center.ts',
         'shared/products/center-form.ts',
+        'shared/products/naver/product-patch.ts',
       ],
     },
     {

@@ -8,7 +8,7 @@ import { type UploadedRow, uploadedRows } from './uploaded-form'
 
 interface Outcome {
   saved: boolean
-  reason?: string
+  reason?: string | string[]
   id?: number
   statusType?: ProductStatus
 }
@@ -167,8 +167,8 @@ export class BulkRegistrations {
       [prices?.length !== quantities?.length, '옵션가와 재고수량의 개수가 다릅니다.'],
       [this.book.byCode(accountId, code).length > 0, '이미 사용 중인 판매자 상품코드입니다.'],
     ]
-    const reason = refusals.find(([isRefused]) => isRefused)?.[1]
-    if (reason !== undefined) return { saved: false, reason }
+    const reasons = refusals.filter(([isRefused]) => isRefused).map(([, reason]) => reason)
+    if (reasons.length > 0) return { saved: false, reason: reasons.length === 1 ? reasons[0] : reasons }
 
     const statusType = this.statuses.get(code) ?? 'SALE'
     const product = this.book.add(accountId, {
