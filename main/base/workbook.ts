@@ -76,6 +76,8 @@ async function rowsOf(file: PackedFile | undefined, texts: readonly string[]): P
     closed(tag) {
       if (tag === 'row' && row.length > 0) rows.push(row)
       if (tag !== 'c' || value === '') return
+      // Joins the pieces that a long text was read in. They would need many times its memory.
+      value.charCodeAt(0)
       while (row.length < column - 1) row.push('')
       row[column - 1] = cellOf(type, value, texts)
     },

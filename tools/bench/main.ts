@@ -12,6 +12,7 @@ import { marketFigures } from './market-figures'
 import { inquiryFigures } from './inquiry-figures'
 import { pageFigures } from './page-figures'
 import { purchaseFigures } from './purchase-figures'
+import { registrationFigures } from './registration-figures'
 import { settingsFigures } from './settings-figures'
 import { supplierFigures } from './supplier-figures'
 
@@ -36,6 +37,7 @@ const groups: FigureGroup = {
   ...supplierFigures,
   ...purchaseFigures,
   ...actionFigures,
+  ...registrationFigures,
 }
 
 const wanted = process.argv[2] ?? ''

@@ -1,5 +1,6 @@
 import { isIntegerBetween, isRecord } from '../../../shared/base/checks'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
+import { isItemKey } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
@@ -17,26 +18,39 @@ export interface EnrichQueueItem {
   lastError?: string
 }
 
+/** A product in a form that was sent. Nobody has seen yet whether the center has registered it. */
+export interface SentProduct {
+  /** The supplier's code. */
+  productId: string
+  enrichment: ProductEnrichment
+  sentAt: number
+}
+
 export const isPending = ({ tries }: EnrichQueueItem): boolean => tries < MOST_TRIES
 export const isProductNo = (text: string): boolean => /^\d+$/.test(text)
 
-interface EnrichmentQueueDeps {
+interface StoreListsOptions<Item> {
   /** Keeps a file for each store. */
   folder: string
   clock: Pick<Clock, 'now'>
+  isItem: (value: unknown) => value is Item
 }
 
-/** The products of each store that wait for their search texts, in a file that outlives the application. */
-export class EnrichmentQueue {
-  constructor(private readonly deps: EnrichmentQueueDeps) {}
+/** A list of products for each store that outlives the application. */
+export class StoreLists<Item> {
+  constructor(private readonly options: StoreListsOptions<Item>) {}
 
   /** Throws when the file cannot be read now. */
-  read(storeId: string): EnrichQueueItem[] {
-    const file = stateFileOf(this.deps.folder, storeId)
-    const reading = readState(file, itemsIn)
+  read(storeId: string): Item[] {
+    const { folder, clock, isItem } = this.options
+    const file = stateFileOf(folder, storeId)
+    const reading = readState(file, (json) => {
+      if (!Array.isArray(json) || !json.every(isItem)) throw new Error('no list of products')
+      return json
+    })
     if (reading.state === 'unreadable') throw reading.error
     if (reading.state === 'damaged') {
-      moveAside(file, this.deps.clock.now())
+      moveAside(file, clock.now())
       diag.log({
         level: 'warn',
         area: 'smartstore',
@@ -49,25 +63,29 @@ export class EnrichmentQueue {
     return reading.state === 'read' ? reading.content : []
   }
 
-  save(storeId: string, items: readonly EnrichQueueItem[]) {
-    writeState(stateFileOf(this.deps.folder, storeId), items)
+  save(storeId: string, items: readonly Item[]) {
+    writeState(stateFileOf(this.options.folder, storeId), items, { flush: true })
   }
 }
 
-function itemsIn(json: unknown): EnrichQueueItem[] {
-  if (!Array.isArray(json) || !json.every(isItem)) throw new Error('no list of products')
-  return json
-}
+type Options = Omit<StoreListsOptions<unknown>, 'isItem'>
 
-function isItem(value: unknown): value is EnrichQueueItem {
-  if (!isRecord(value)) return false
-  const { originProductNo, enrichment, tries } = value
-  return (
-    typeof originProductNo === 'string' &&
-    isProductNo(originProductNo) &&
-    isIntegerBetween(tries, 0, Number.MAX_SAFE_INTEGER) &&
-    isRecord(enrichment) &&
-    Array.isArray(enrichment.sellerTags) &&
-    Array.isArray(enrichment.attributes)
-  )
-}
+export const enrichmentQueue = (options: Options) => new StoreLists({ ...options, isItem: isQueued })
+export const sentProducts = (options: Options) => new StoreLists({ ...options, isItem: isSent })
+
+const isEnrichment = (value: unknown) =>
+  isRecord(value) && Array.isArray(value.sellerTags) && Array.isArray(value.attributes)
+
+const isQueued = (value: unknown): value is EnrichQueueItem =>
+  isRecord(value) &&
+  typeof value.originProductNo === 'string' &&
+  isProductNo(value.originProductNo) &&
+  isIntegerBetween(value.tries, 0, Number.MAX_SAFE_INTEGER) &&
+  isEnrichment(value.enrichment)
+
+const isSent = (value: unknown): value is SentProduct =>
+  isRecord(value) &&
+  typeof value.productId === 'string' &&
+  isItemKey(value.productId) &&
+  Number.isFinite(value.sentAt) &&
+  isEnrichment(value.enrichment)

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
+import { HOUR } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
 import type { RegistrationProgress, RegistrationResult } from '../../../shared/products/registration-record'
@@ -12,8 +13,15 @@ import { recordedLog } from '../../diagnostics/recorded-log'
 import { beginCenterProductOperation } from '../../market/product-operations'
 import { CenterRequestError } from '../../smartstore/center/center-page'
 import type { EnrichmentPort } from '../../smartstore/products/enrichment-center'
+import { row } from '../deletion/testing'
 import { ProductEnrichments } from './enrichment'
-import { EnrichmentQueue, type EnrichQueueItem } from './enrichment-queue'
+import {
+  enrichmentQueue,
+  type EnrichQueueItem,
+  type SentProduct,
+  sentProducts,
+  type StoreLists,
+} from './enrichment-queue'
 import { RegistrationRecords } from './records'
 
 const storeId = 'store/1'
@@ -48,12 +56,15 @@ const refused = (status: number, ...names: string[]) =>
   )
 
 let folder: string
-let queue: EnrichmentQueue
+let queue: StoreLists<EnrichQueueItem>
+let sent: StoreLists<SentProduct>
+let now: number
 let records: RegistrationRecords
 let told: RegistrationProgress[]
 let log: DiagLogInput[]
 let batches: number
 let isLoggedIn: boolean
+const findByCodes = vi.fn<EnrichmentPort['findByCodes']>()
 const readForm = vi.fn<EnrichmentPort['readForm']>()
 const save = vi.fn<EnrichmentPort['save']>()
 const convert = vi.fn<EnrichmentPort['convert']>()
@@ -63,25 +74,30 @@ let enrichments: ProductEnrichments
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'enrichment-'))
-  queue = new EnrichmentQueue({ folder, clock: { now: () => 7 } })
+  now = 7
+  const clock = { now: () => now }
+  queue = enrichmentQueue({ folder, clock })
+  sent = sentProducts({ folder: join(folder, 'sent'), clock })
   told = []
   records = new RegistrationRecords({ changed: (progress) => told.push(progress) })
   log = recordedLog()
   batches = 0
   isLoggedIn = true
-  for (const fake of [readForm, save, convert, attributes, addresses]) fake.mockReset()
+  for (const fake of [findByCodes, readForm, save, convert, attributes, addresses]) fake.mockReset()
   readForm.mockImplementation(async (number) => formOf(number))
   save.mockResolvedValue({})
   convert.mockResolvedValue({ document: { components: [1] } })
   attributes.mockResolvedValue([])
   addresses.mockResolvedValue({ shippingAddressId: 1 })
   enrichments = new ProductEnrichments({
+    clock,
     queue,
+    sent,
     records,
     withCenter: (_storeId, work) =>
       work((task) => {
         batches++
-        return task({ readForm, save, convert, attributes, addresses })
+        return task({ findByCodes, readForm, save, convert, attributes, addresses })
       }),
     getSettings: () => DEFAULT_APP_SETTINGS,
     isLoggedIn: async () => isLoggedIn,
@@ -250,3 +266,20 @@ test.each(['{}', '[{"originProductNo":"1a","tries":0,"enrichment":{"sellerTags":
     expect(codes()).toEqual(['ENRICH_QUEUE_CORRUPT'])
   },
 )
+
+test('products that were sent before the application ended are found again', async () => {
+  const product = (productId: string) => ({ productId, enrichment, sentAt: now })
+  sent.save(storeId, [product('WSENT01'), product('WSENT02'), product('WSENT03')])
+  const listed = (number: number, code: string, status = 'SALE') =>
+    row(number, { sellerManagementCode: `QV_${code}`, status })
+  findByCodes.mockResolvedValueOnce([listed(1, 'WSENT01'), listed(2, 'WSENT03', 'SUSPENSION')])
+  await pass()
+  expect(save).toHaveBeenCalledTimes(1)
+  expect(sent.read(storeId)).toHaveLength(2)
+  now += HOUR
+  findByCodes.mockResolvedValueOnce([])
+  await pass()
+  expect([save.mock.calls.length, sent.read(storeId)]).toEqual([1, []])
+  await pass()
+  expect(findByCodes).toHaveBeenCalledTimes(2)
+})

@@ -1,8 +1,10 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { buildEnrichment } from '../../../shared/products/naver/enrichment'
+import { HOUR } from '../../../shared/base/time'
+import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
 import type { RegistrationProgress, RegistrationResult } from '../../../shared/products/registration-record'
+import { sellerCode } from '../../../shared/products/seller-code'
 import { entryOf } from '../../../shared/stores/per-store'
-import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -14,32 +16,41 @@ import type { EnrichmentPort, WithEnrichmentCenter } from '../../smartstore/prod
 import type { SelectedCandidate } from './candidates'
 import { EnrichProducts } from './enrich-product'
 import {
-  type EnrichmentQueue,
   type EnrichQueueItem,
   isPending,
   isProductNo,
   MOST_TRIES,
+  type SentProduct,
+  type StoreLists,
 } from './enrichment-queue'
 import type { RegistrationRecords } from './records'
 
 /** Each product takes several requests, so other work gets its turn after a few. */
 const BATCH = 5
 
+/** How long the center may take to register what it was sent. */
+const SENT_LIFE_MS = HOUR
+
+/** A product with what it will get once it is registered. */
+export interface EnrichedCandidate extends SelectedCandidate {
+  enrichment: ProductEnrichment
+}
+
 /** A product that the center lists. */
-export interface ConfirmedProduct extends SelectedCandidate {
+export interface ConfirmedProduct extends EnrichedCandidate {
   listed: DeleteProductRow
 }
 
 interface SaveOptions {
-  store: StoreSettingsView
-  forbiddenWords: readonly string[]
   result: RegistrationResult
   /** It takes the place of a product that the center has stopped. */
   replacement: boolean
 }
 
 interface ProductEnrichmentsDeps {
-  queue: EnrichmentQueue
+  clock: Pick<Clock, 'now'>
+  queue: StoreLists<EnrichQueueItem>
+  sent: StoreLists<SentProduct>
   records: RegistrationRecords
   withCenter: WithEnrichmentCenter
   getSettings: () => AppSettings
@@ -80,52 +91,92 @@ export class ProductEnrichments {
     return pass
   }
 
+  /** Call it right before these products are sent: if the application ends now, they are looked for later. */
+  noteSent(storeId: string, products: readonly EnrichedCandidate[]) {
+    const { clock, sent } = this.deps
+    const sentAt = clock.now()
+    const noted = products.map(({ product, enrichment }) => ({
+      productId: product.productId,
+      enrichment,
+      sentAt,
+    }))
+    sent.save(storeId, [...sent.read(storeId), ...noted])
+  }
+
+  /** It is known what has become of these. */
+  forgetSent(storeId: string, products: readonly SelectedCandidate[]) {
+    const { sent } = this.deps
+    const known = new Set(products.map(({ product }) => product.productId))
+    sent.save(
+      storeId,
+      sent.read(storeId).filter(({ productId }) => !known.has(productId)),
+    )
+  }
+
   /** Records what stands on the store. Never call it while a pass runs: that would write its older list. */
   saveRegistered(
     storeId: string,
     confirmed: readonly ConfirmedProduct[],
-    { store, forbiddenWords, result, replacement }: SaveOptions,
+    { result, replacement }: SaveOptions,
   ) {
     if (confirmed.length === 0) return
     const { queue } = this.deps
-    const items = queue.read(storeId)
     const registered = new Set(result.registered.map(({ originProductNo }) => originProductNo))
-    const queued = new Set(items.map(({ originProductNo }) => originProductNo))
     for (const { product, row, listed } of confirmed) {
       const { id: originProductNo, channelNos } = listed
+      if (registered.has(originProductNo)) continue
       const { productId } = product
-      if (!registered.has(originProductNo)) {
-        const { productName } = row
-        result.registered.push({ productId, productName, originProductNo, channelProductNo: channelNos[0] })
-        if (replacement) result.replaced++
-      }
-      // One bad number would make the whole file unreadable.
-      if (!queued.has(originProductNo) && isProductNo(originProductNo)) {
-        items.push({ originProductNo, enrichment: buildEnrichment(product, store, forbiddenWords), tries: 0 })
-      }
+      const { productName } = row
+      result.registered.push({ productId, productName, originProductNo, channelProductNo: channelNos[0] })
+      if (replacement) result.replaced++
     }
     const done = new Set(confirmed.map(({ product }) => product.productId))
     result.failed = result.failed.filter(({ productId }) => !done.has(productId))
+    const items = withNew(queue.read(storeId), confirmed)
     queue.save(storeId, items)
     result.enrichPending = items.filter(isPending).length
-    for (const product of confirmed) this.#catalogue(storeId, product)
+    for (const { product, listed } of confirmed) this.#catalogue(storeId, product.productId, listed)
   }
 
-  #catalogue(storeId: string, { product, listed }: ConfirmedProduct) {
-    const { id, channelNos, name } = listed
+  #catalogue(storeId: string, productId: string, { id, channelNos, name }: DeleteProductRow) {
     try {
-      this.deps.catalog.add(storeId, product.productId, { id: channelNos[0] ?? id, channelNos, name })
+      this.deps.catalog.add(storeId, productId, { id: channelNos[0] ?? id, channelNos, name })
     } catch (error) {
       const message = `등록한 상품을 상품 목록에 더하지 못했습니다: ${messageOf(error)}`
       warn(storeId, 'CATALOG_ADD_FAILED', message, error)
     }
   }
 
+  /** Looks for products that were sent before the application ended, or whose registration could not be seen. */
+  async #findSent(
+    port: EnrichmentPort,
+    storeId: string,
+    noted: readonly SentProduct[],
+  ): Promise<EnrichQueueItem[]> {
+    const { clock, queue, sent } = this.deps
+    const rows = await port.findByCodes(noted.map(({ productId }) => productId))
+    const found = noted.flatMap((product) => {
+      const [listed, another] = rows.filter(
+        (row) => row.sellerManagementCode === sellerCode(product.productId) && row.status !== 'SUSPENSION',
+      )
+      return listed === undefined || another !== undefined ? [] : [{ ...product, listed }]
+    })
+    const all = withNew(queue.read(storeId), found)
+    queue.save(storeId, all)
+    for (const { productId, listed } of found) this.#catalogue(storeId, productId, listed)
+    const done = new Set(found.map(({ productId }) => productId))
+    const isOpen = ({ productId, sentAt }: SentProduct) =>
+      !done.has(productId) && clock.now() - sentAt < SENT_LIFE_MS
+    sent.save(storeId, noted.filter(isOpen))
+    return all
+  }
+
   async #pass(storeId: string) {
-    const { queue, records, withCenter, getSettings } = this.deps
+    const { queue, records, sent, withCenter, getSettings } = this.deps
     let items = queue.read(storeId)
-    const eligible = items.filter(isPending)
-    if (eligible.length === 0) return
+    let eligible = items.filter(isPending)
+    const noted = sent.read(storeId)
+    if (eligible.length === 0 && noted.length === 0) return
     const record = records.get(storeId)
     const report = (change: Partial<RegistrationProgress>) => record && records.report(record, change)
     const products = new EnrichProducts({
@@ -145,6 +196,8 @@ export class ProductEnrichments {
     report({ enrichRunning: true })
     try {
       await withCenter(storeId, async (run) => {
+        if (noted.length > 0) items = await run((port) => this.#findSent(port, storeId, noted))
+        eligible = items.filter(isPending)
         for (let first = 0; first < eligible.length && !isBusy(storeId); first += BATCH) {
           // oxlint-disable-next-line no-await-in-loop -- one batch after another
           await run(async (port) => {
@@ -200,6 +253,19 @@ export class ProductEnrichments {
     const isForbidden = error instanceof CenterRequestError && error.status === 403
     return !(isForbidden && (await this.deps.isLoggedIn(storeId)))
   }
+}
+
+/** Adds the products to the queue. One bad number would make the whole file unreadable. */
+function withNew(
+  items: readonly EnrichQueueItem[],
+  products: readonly { enrichment: ProductEnrichment; listed: DeleteProductRow }[],
+): EnrichQueueItem[] {
+  const queued = new Set(items.map(({ originProductNo }) => originProductNo))
+  const added = products.filter(({ listed }) => !queued.has(listed.id) && isProductNo(listed.id))
+  return [
+    ...items,
+    ...added.map(({ enrichment, listed }) => ({ originProductNo: listed.id, enrichment, tries: 0 })),
+  ]
 }
 
 const isBusy = (storeId: string) => centerProductOperation(storeId) !== undefined

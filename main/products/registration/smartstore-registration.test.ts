@@ -15,7 +15,7 @@ import { beginCenterProductOperation, centerProductOperation } from '../../marke
 import { unbuiltRegistration } from '../../market/products/registration'
 import type { PrepareOwnerclanCodes } from '../preparation/preparation-context'
 import { ProductEnrichments } from './enrichment'
-import { EnrichmentQueue } from './enrichment-queue'
+import { enrichmentQueue, sentProducts } from './enrichment-queue'
 import { ForbiddenWords } from './forbidden-words'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
@@ -60,7 +60,9 @@ beforeEach(() => {
   }
   const records = new RegistrationRecords({ changed: (record) => progress.push(record) })
   enrichments = new ProductEnrichments({
-    queue: new EnrichmentQueue({ folder, clock }),
+    clock,
+    queue: enrichmentQueue({ folder, clock }),
+    sent: sentProducts({ folder: join(folder, 'sent'), clock }),
     records,
     withCenter: async () => {
       throw new Error('no center')

@@ -1,6 +1,7 @@
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fingerprint } from '../../../shared/diagnostics/contract-shape'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
+import { buildEnrichment } from '../../../shared/products/naver/enrichment'
 import { sellerCode } from '../../../shared/products/seller-code'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
@@ -12,7 +13,7 @@ import type { RegistrationRun } from '../../market/products/registration'
 import type { RegisterCenter, RowOutcome } from '../../smartstore/products/register-center'
 import { MOST_ROWS } from '../../smartstore/products/register-workbook'
 import type { SelectedCandidate } from './candidates'
-import type { ConfirmedProduct, ProductEnrichments } from './enrichment'
+import type { ConfirmedProduct, EnrichedCandidate, ProductEnrichments } from './enrichment'
 
 const POLL_MS = 3 * SECOND
 const LIMIT_MS = 10 * MINUTE
@@ -27,7 +28,7 @@ interface UploadOptions {
   run: RegistrationRun
   center: RegisterCenter
   api: Pick<KovelaApi, 'suspendedProduct'>
-  enrichments: Pick<ProductEnrichments, 'saveRegistered'>
+  enrichments: Pick<ProductEnrichments, 'noteSent' | 'forgetSent' | 'saveRegistered'>
   buildWorkbook: (rows: readonly BulkRow[]) => Promise<Uint8Array>
   forbiddenWords: readonly string[]
 }
@@ -63,9 +64,14 @@ export class Upload {
     return deleted
   }
 
-  async #sendForm(products: readonly SelectedCandidate[], replacement: boolean): Promise<number> {
-    const { run, center, buildWorkbook } = this.options
+  async #sendForm(selected: readonly SelectedCandidate[], replacement: boolean): Promise<number> {
+    const { run, center, buildWorkbook, enrichments, forbiddenWords } = this.options
+    const { storeId, store } = run
     await run.ready()
+    const products = selected.map((candidate) => ({
+      ...candidate,
+      enrichment: buildEnrichment(candidate.product, store, forbiddenWords),
+    }))
     const workbook = await buildWorkbook(products.map(({ row }) => row))
     run.report({ stage: replacement ? 'replacing' : 'uploading' })
     await this.#waitExcel(['100', '-1'])
@@ -73,6 +79,7 @@ export class Upload {
     try {
       await center.run((port) => {
         run.guard()
+        enrichments.noteSent(storeId, products)
         isSent = true
         return port.upload(workbook)
       })
@@ -81,6 +88,7 @@ export class Upload {
       const matched = await this.#match(products, outcomes)
       // What stands on the store can't be undone, so it is recorded before anything else.
       this.#save(matched.confirmed, replacement)
+      enrichments.forgetSent(storeId, products)
       run.result.failed.push(...matched.failed)
       const deleted = await this.#deleteStopped(matched.stopped, replacement)
       run.report()
@@ -103,7 +111,7 @@ export class Upload {
     }
   }
 
-  async #match(products: readonly SelectedCandidate[], outcomes: readonly RowOutcome[]): Promise<Matched> {
+  async #match(products: readonly EnrichedCandidate[], outcomes: readonly RowOutcome[]): Promise<Matched> {
     if (outcomes.length === products.length) {
       const matched = await this.#matchByNumber(products, outcomes)
       if (matched !== undefined) return matched
@@ -128,7 +136,7 @@ export class Upload {
 
   /** Returns undefined when the result is in another order, or that of another form. */
   async #matchByNumber(
-    products: readonly SelectedCandidate[],
+    products: readonly EnrichedCandidate[],
     outcomes: readonly RowOutcome[],
   ): Promise<Matched | undefined> {
     const numbers = outcomes.map(({ saved, channelProductNo }) => (saved ? channelProductNo : undefined))
@@ -149,7 +157,7 @@ export class Upload {
   }
 
   #sort(
-    products: readonly SelectedCandidate[],
+    products: readonly EnrichedCandidate[],
     rowsOf: (product: SelectedCandidate, index: number) => readonly DeleteProductRow[],
     outcomeOf: (index: number) => RowOutcome | undefined = () => undefined,
   ): Matched {
@@ -197,9 +205,8 @@ export class Upload {
   }
 
   #save(confirmed: readonly ConfirmedProduct[], replacement: boolean) {
-    const { run, enrichments, forbiddenWords } = this.options
-    const { storeId, store, result } = run
-    enrichments.saveRegistered(storeId, confirmed, { store, forbiddenWords, result, replacement })
+    const { run, enrichments } = this.options
+    enrichments.saveRegistered(run.storeId, confirmed, { result: run.result, replacement })
   }
 
   async #deleteStopped(stopped: readonly ConfirmedProduct[], replacement: boolean): Promise<number> {
@@ -246,7 +253,7 @@ export class Upload {
   }
 
   /** The form was sent, but nobody knows what came of it. Whatever the store lists is recorded. */
-  async #recover(products: readonly SelectedCandidate[], replacement: boolean, cause: unknown) {
+  async #recover(products: readonly EnrichedCandidate[], replacement: boolean, cause: unknown) {
     const { run } = this.options
     const { result } = run
     try {

@@ -2,16 +2,19 @@ import type { NaverAddressesSetting } from '../../../shared/account/settings-rec
 import type { Fields, SaveBody } from '../../../shared/products/center-form'
 import type { ClaimAddressSelection } from '../../../shared/smartstore/address-rules'
 import { isRecord, recordOf } from '../../../shared/base/checks'
+import type { DeleteProductRow } from '../../market/products/deletion'
 import { loadClaimAddressSelection } from '../center/addresses'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { forms } from './product-forms'
-import { categoryAttributes } from './register-center'
+import { categoryAttributes, findByCodes } from './register-center'
 
 const CONVERT = '/api/v2/editor/convert?editorType=NONE'
 
 /** What completing a registered product asks the center, in one batch. */
 export interface EnrichmentPort {
+  /** Finds the store's own products by the supplier's codes. */
+  findByCodes: (itemKeys: readonly string[]) => Promise<DeleteProductRow[]>
   /** Everything that the center's edit screen has of the product. */
   readForm: (originProductNo: string) => Promise<unknown>
   attributes: (categoryId: string) => Promise<readonly Fields[]>
@@ -35,9 +38,12 @@ export type WithEnrichmentCenter = <Result>(
 export const enrichmentCenters =
   (withCenterSession: WithCenterSession): WithEnrichmentCenter =>
   (storeId, work) =>
-    withCenterSession(storeId, ({ run }) => work((task) => run((page) => task(enrichmentPort(page)))))
+    withCenterSession(storeId, ({ accountId, run }) =>
+      work((task) => run((page) => task(enrichmentPort(page, accountId)))),
+    )
 
-const enrichmentPort = (page: CenterPage): EnrichmentPort => ({
+const enrichmentPort = (page: CenterPage, accountId: string): EnrichmentPort => ({
+  findByCodes: (itemKeys) => findByCodes(page, accountId, itemKeys),
   readForm: (originProductNo) => page.centerCall(forms.call('readForm', originProductNo)),
   attributes: (categoryId) => categoryAttributes(page, categoryId),
 

@@ -38,7 +38,7 @@ test('products that are uploaded stand on the store, and can be completed there'
   const plain = preparedProduct({ productId: 'WUPLD01', title, description: `<p>${title}</p>` })
   const options = productOptions(['색상'], { 빨강: [13_240, 5], 파랑: [15_000, 7] })
   const product = preparedProduct({ productId: 'WUPLD02', options })
-  const taken = preparedProduct({ productId: 'WTAKEN1' })
+  const taken = preparedProduct({ productId: 'WTAKEN1', description: '' })
   setup.products.add(living.naverAccountId, { code: 'QV_WTAKEN1', name: '컵', price: 9000 })
   setup.products.add(camping.naverAccountId, { code: 'QV_WUPLD01', name: '컵', price: 9000 })
 
@@ -65,7 +65,7 @@ test('products that are uploaded stand on the store, and can be completed there'
   expect(outcomes).toMatchObject([
     { saved: true },
     { saved: true },
-    { saved: false, reason: '이미 사용 중인 판매자 상품코드입니다.' },
+    { saved: false, reason: '필수 항목을 입력해 주세요., 이미 사용 중인 판매자 상품코드입니다.' },
   ])
   expect(after).toEqual({ ...before, current: before.current + 2, room: before.room - 2 })
   expect(before.accountNo).toBe(String(setup.account(living.naver.naverId).channels[0]?.accountNo))

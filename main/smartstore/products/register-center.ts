@@ -98,20 +98,7 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
       return { limit, current, room: Math.max(0, limit - current), accountNo }
     },
 
-    async findByCodes(itemKeys) {
-      const rows: DeleteProductRow[] = []
-      for (let first = 0; first < itemKeys.length; first += CHUNK) {
-        const codes = new Set(itemKeys.slice(first, first + CHUNK).map(sellerCode))
-        // oxlint-disable-next-line no-await-in-loop -- one request after another
-        const found = await page.centerCall(forms.call('findByCodes', [...codes]))
-        // The center also finds longer codes, products of the seller's other stores, and deleted ones.
-        const isMeant = (row: DeleteProductRow) =>
-          row.accountId === accountId && row.status !== 'DELETE' && codes.has(row.sellerManagementCode ?? '')
-        rows.push(...found.filter(isMeant))
-      }
-      return rows
-    },
-
+    findByCodes: (itemKeys) => findByCodes(page, accountId, itemKeys),
     findByChannelNos: (channelNos) => deletePort(page).findByChannelNos(channelNos),
 
     async restriction(accountNo, categoryId) {
@@ -148,6 +135,25 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
 
     uploadOutcomes: async () => recordsIn(await request(`${BULK}?_action=excelSaveResult`)).map(outcomeIn),
   }
+}
+
+/** Finds the store's own products by the supplier's codes. */
+export async function findByCodes(
+  page: Pick<CenterPage, 'centerCall'>,
+  accountId: string,
+  itemKeys: readonly string[],
+): Promise<DeleteProductRow[]> {
+  const rows: DeleteProductRow[] = []
+  for (let first = 0; first < itemKeys.length; first += CHUNK) {
+    const codes = new Set(itemKeys.slice(first, first + CHUNK).map(sellerCode))
+    // oxlint-disable-next-line no-await-in-loop -- one request after another
+    const found = await page.centerCall(forms.call('findByCodes', [...codes]))
+    // The center also finds longer codes, products of the seller's other stores, and deleted ones.
+    const isMeant = (row: DeleteProductRow) =>
+      row.accountId === accountId && row.status !== 'DELETE' && codes.has(row.sellerManagementCode ?? '')
+    rows.push(...found.filter(isMeant))
+  }
+  return rows
 }
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value : []).map(String)
