@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import type { DeletionPlan } from '../../shared/products/deletion-record'
 import type { Store } from '../../shared/stores/store-record'
-import { productActions } from './product-actions'
+import { deletionActions, registrationActions } from './product-actions'
 
-type Actions = ReturnType<typeof productActions>
+type Actions = ReturnType<typeof deletionActions> & ReturnType<typeof registrationActions>
 
 /** Runs an action with a request; returns its error code, or what reached the service. */
 async function outcome(
@@ -18,14 +18,14 @@ async function outcome(
     if (failure) throw failure
   }
   const stores = ['ours', 'web'].map((id) => ({ storeId: id, managedBy: id === 'web' ? 'web' : 'app' }))
-  const actions = productActions({
-    listStores: async () => {
-      if (offline) throw new Error('fetch failed')
-      // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nothing else of a store is read
-      return stores as Store[]
-    },
+  const listStores = async () => {
+    if (offline) throw new Error('fetch failed')
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nothing else of a store is read
+    return stores as Store[]
+  }
+  const deletion = deletionActions({
+    listStores,
     deletion: {
-      isRunning: () => deleting,
       preview: async (...request) => {
         await work(...request)
         return noDeletion
@@ -33,6 +33,10 @@ async function outcome(
       start: work,
       startReviewed: work,
     },
+  })
+  const registration = registrationActions({
+    listStores,
+    isDeleting: () => deleting,
     registration: {
       preview: async (...request) => {
         await work(...request)
@@ -42,7 +46,7 @@ async function outcome(
       startReviewed: work,
     },
   })
-  const result = await actions[name](storeId, request)
+  const result = await { ...deletion, ...registration }[name](storeId, request)
   return result.ok ? asked : result.error.code
 }
 interface Options {

@@ -9,17 +9,28 @@ import { codeOf, messageOf } from '../base/errors'
 
 const MOST_PRODUCTS = MAX_DELETE_COUNT
 
-interface ProductActionsDeps {
-  /** All stores of the seller, as the backend lists them now. */
-  listStores: () => Promise<readonly Store[]>
+/*
+ * What the page asks for on a store's products. Each request is checked before anybody else hears of it: products are
+ * deleted for good, and a store that the web edition runs would get everything twice.
+ */
+
+/** All stores of the seller, as the backend lists them now. */
+type ListStores = () => Promise<readonly Store[]>
+
+interface DeletionActionsDeps {
+  listStores: ListStores
   deletion: {
-    /** Also true between two batches, when other work may run. */
-    isRunning: (storeId: string) => boolean
     preview: (storeId: string, request: DeleteRequest) => Promise<DeletionPlan>
     /** These return when the work has begun, and throw when it may not. */
     start: (storeId: string, request: DeleteRequest) => void | Promise<void>
     startReviewed: (storeId: string, productNos: string[]) => void | Promise<void>
   }
+}
+
+interface RegistrationActionsDeps {
+  listStores: ListStores
+  /** Also true between two batches, when other work may run. */
+  isDeleting: (storeId: string) => boolean
   registration: {
     preview: (storeId: string, request: { count: number }) => Promise<RegisterPreview>
     start: (storeId: string, request: RegistrationRequest) => void | Promise<void>
@@ -47,55 +58,64 @@ const isCodes = listOfTexts(/^W[0-9A-Z]{6}$/)
 
 const refusal = (code: string, message: string) => ({ ok: false, error: { code, message } }) as const
 
-/**
- * What the page asks for on a store's products. Each request is checked before anybody else hears of it: products are
- * deleted for good, and a store that the web edition runs would get everything twice.
- */
-export function productActions({ listStores, deletion, registration }: ProductActionsDeps) {
-  const action =
-    <Request, Result>(
-      kind: keyof typeof kinds,
-      isValid: Check<Request>,
-      work: (storeId: string, request: Request) => Result | Promise<Result>,
-    ) =>
-    async (storeId: string, request: unknown): Promise<IpcResult<Result>> => {
-      const { code, name } = kinds[kind]
-      if (kind === 'registration' && deletion.isRunning(storeId)) {
-        const message = '상품 삭제가 진행 중이라 등록할 수 없습니다. 삭제가 끝난 뒤 다시 시도하세요.'
-        return refusal('PRODUCT_DELETE_RUNNING', message)
-      }
-      if (!isValid(request)) {
-        return refusal('INVALID_REQUEST', `${name} 요청이 올바르지 않습니다(1~${MOST_PRODUCTS}개).`)
-      }
-      const foreign = await notOurs(storeId)
-      if (foreign !== undefined) return refusal('STORE_MANAGED_BY_WEB', foreign)
-      try {
-        return { ok: true, data: await work(storeId, request) }
-      } catch (error) {
-        const changed = codeOf(error) === 'CONTRACT_CHANGED'
-        return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
-      }
-    }
+type Refuse = (storeId: string) => { code: string; message: string } | undefined
 
-  async function notOurs(storeId: string): Promise<string | undefined> {
+/** Makes actions that check their request, then the store, and then begin. */
+const checkedActions =
+  (kind: keyof typeof kinds, listStores: ListStores, refuse: Refuse = () => undefined) =>
+  <Request, Result>(
+    isValid: Check<Request>,
+    work: (storeId: string, request: Request) => Result | Promise<Result>,
+  ) =>
+  async (storeId: string, request: unknown): Promise<IpcResult<Result>> => {
+    const { code, name } = kinds[kind]
+    const refused = refuse(storeId)
+    if (refused) return refusal(refused.code, refused.message)
+    if (!isValid(request)) {
+      return refusal('INVALID_REQUEST', `${name} 요청이 올바르지 않습니다(1~${MOST_PRODUCTS}개).`)
+    }
+    const foreign = await notOurs(storeId, listStores)
+    if (foreign !== undefined) return refusal('STORE_MANAGED_BY_WEB', foreign)
     try {
-      const store = (await listStores()).find((known) => known.storeId === storeId)
-      if (isAppManaged(store)) return undefined
-      return '앱에 추가되지 않은 스토어입니다. 앱에서 상품 작업을 하려면 먼저 스토어를 추가하세요.'
-    } catch {
-      return '스토어 정보를 확인하지 못했습니다. 네트워크를 확인한 뒤 다시 시도하세요.'
+      return { ok: true, data: await work(storeId, request) }
+    } catch (error) {
+      const changed = codeOf(error) === 'CONTRACT_CHANGED'
+      return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
     }
   }
 
+async function notOurs(storeId: string, listStores: ListStores): Promise<string | undefined> {
+  try {
+    const store = (await listStores()).find((known) => known.storeId === storeId)
+    if (isAppManaged(store)) return undefined
+    return '앱에 추가되지 않은 스토어입니다. 앱에서 상품 작업을 하려면 먼저 스토어를 추가하세요.'
+  } catch {
+    return '스토어 정보를 확인하지 못했습니다. 네트워크를 확인한 뒤 다시 시도하세요.'
+  }
+}
+
+export function deletionActions({ listStores, deletion }: DeletionActionsDeps) {
+  const action = checkedActions('deletion', listStores)
   return {
-    previewProductDeletion: action('deletion', validDeleteRequest, deletion.preview),
-    deleteProducts: action('deletion', validDeleteRequest, deletion.start),
-    deleteReviewedProducts: action('deletion', isProductNos, deletion.startReviewed),
-    addRandomProducts: action('registration', isCounted, registration.start),
-    previewRandomProducts: action('registration', isCounted, registration.preview),
-    registerReviewedProducts: action('registration', isCodes, registration.startReviewed),
-    registerByOwnerclanCodes: action('registration', isCodes, (storeId, ids) =>
-      registration.start(storeId, { ids }),
-    ),
+    previewProductDeletion: action(validDeleteRequest, deletion.preview),
+    deleteProducts: action(validDeleteRequest, deletion.start),
+    deleteReviewedProducts: action(isProductNos, deletion.startReviewed),
+  }
+}
+
+export function registrationActions({ listStores, isDeleting, registration }: RegistrationActionsDeps) {
+  const action = checkedActions('registration', listStores, (storeId) =>
+    isDeleting(storeId)
+      ? {
+          code: 'PRODUCT_DELETE_RUNNING',
+          message: '상품 삭제가 진행 중이라 등록할 수 없습니다. 삭제가 끝난 뒤 다시 시도하세요.',
+        }
+      : undefined,
+  )
+  return {
+    addRandomProducts: action(isCounted, registration.start),
+    previewRandomProducts: action(isCounted, registration.preview),
+    registerReviewedProducts: action(isCodes, registration.startReviewed),
+    registerByOwnerclanCodes: action(isCodes, (storeId, ids) => registration.start(storeId, { ids })),
   }
 }

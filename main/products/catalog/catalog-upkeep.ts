@@ -1,0 +1,191 @@
+import { HOUR } from '../../../shared/base/time'
+import { marketplaces } from '../../../shared/market/marketplace'
+import type { Store } from '../../../shared/stores/store-record'
+import { marketOf } from '../../../shared/stores/stores'
+import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import { type CatalogChange, type ProductCatalog, RECONCILE_OVERDUE_MS } from './product-catalog'
+
+/** Shorter than a day, so that a check late last night does not put off the next one to the day after. */
+const RECONCILE_INTERVAL_MS = 18 * HOUR
+const RECONCILE_RETRY_MS = 6 * HOUR
+
+interface CatalogUpkeepDeps {
+  clock: Pick<Clock, 'now'>
+  catalog: Pick<ProductCatalog, 'isBuilt' | 'build' | 'reconcile' | 'reconciledAt' | 'count'>
+  /** The stores that this application runs. */
+  stores: () => Promise<readonly Store[]>
+  automationOwner: () => boolean
+  /** Somebody works on the store's products, or logs it in. */
+  busy: (storeId: string) => boolean
+  isLoggedIn: (storeId: string) => Promise<boolean>
+}
+
+/** In the early morning nobody needs the marketplaces. Counts by this computer's own clock. */
+export const inNightWindow = (at: number): boolean => {
+  const hour = new Date(at).getHours()
+  return hour >= 3 && hour < 6
+}
+
+const texts = {
+  build: {
+    done: 'CATALOG_BUILT',
+    failed: 'CATALOG_BUILD_FAILED',
+    what: '상품 목록 만듦',
+    label: '상품 목록',
+    verb: '만들지',
+  },
+  reconcile: {
+    done: 'CATALOG_RECONCILED',
+    failed: 'CATALOG_RECONCILE_FAILED',
+    what: '상품 목록 점검',
+    label: '상품 목록 점검',
+    verb: '점검하지',
+  },
+} as const
+
+const blockedTexts = { busy: '이 스토어 작업 중', 'logged-out': '로그인 필요' } as const
+
+/**
+ * Keeps the catalogs of all stores current: builds those that are missing, and checks each about once a day, at night
+ * where that is possible. Where a store cannot be read now, it waits for the next time.
+ */
+export class CatalogUpkeep {
+  readonly #failedAt = new Map<string, number>()
+  readonly #deferredAt = new Map<string, number>()
+  #begun = false
+
+  constructor(private readonly deps: CatalogUpkeepDeps) {}
+
+  /** Rejects only when the list of stores cannot be had. */
+  readonly tick = async () => {
+    const stores = (await this.deps.stores()).filter(({ storeId }) => storeId)
+    if (!this.#begun) for (const store of stores) this.#logStatus(store)
+    this.#begun = true
+    if (await this.#buildMissing(stores)) await this.#reconcileDue(stores)
+  }
+
+  /** Returns false when another computer has taken over. */
+  async #buildMissing(stores: readonly Store[]): Promise<boolean> {
+    const { catalog, automationOwner } = this.deps
+    for (const store of stores) {
+      if (!automationOwner()) return false
+      // oxlint-disable-next-line no-await-in-loop -- one store after another
+      if (catalog.isBuilt(store.storeId) || (await this.#blocked(store.storeId))) continue
+      // oxlint-disable-next-line no-await-in-loop
+      await this.#run('build', store)
+    }
+    return true
+  }
+
+  /** Checks at most one store of each marketplace, so that none sees a burst. */
+  async #reconcileDue(stores: readonly Store[]) {
+    const { clock, automationOwner } = this.deps
+    const night = inNightWindow(clock.now())
+    const served = new Set<string>()
+    for (const store of stores) {
+      const { storeId } = store
+      if (served.has(marketOf(store)) || !this.#isDue(storeId, night)) continue
+      if (!automationOwner()) return
+      // oxlint-disable-next-line no-await-in-loop -- one store after another
+      const reason = await this.#blocked(storeId)
+      if (reason) {
+        this.#logDeferred(store, blockedTexts[reason])
+        continue
+      }
+      served.add(marketOf(store))
+      // oxlint-disable-next-line no-await-in-loop
+      if (await this.#run('reconcile', store)) this.#failedAt.delete(storeId)
+      else this.#failedAt.set(storeId, clock.now())
+    }
+  }
+
+  #isDue(storeId: string, night: boolean): boolean {
+    const reconciledAt = this.deps.catalog.reconciledAt(storeId)
+    if (reconciledAt === undefined || this.#isRecent(this.#failedAt, storeId)) return false
+    const age = this.deps.clock.now() - reconciledAt
+    return age >= (night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS)
+  }
+
+  #isRecent(times: ReadonlyMap<string, number>, storeId: string): boolean {
+    const at = times.get(storeId)
+    return at !== undefined && this.deps.clock.now() - at < RECONCILE_RETRY_MS
+  }
+
+  async #blocked(storeId: string): Promise<keyof typeof blockedTexts | undefined> {
+    const { busy, isLoggedIn } = this.deps
+    if (busy(storeId)) return 'busy'
+    if (!(await isLoggedIn(storeId).catch(() => false))) return 'logged-out'
+    // Work may have begun during the check.
+    return busy(storeId) ? 'busy' : undefined
+  }
+
+  /** Returns whether that succeeded. */
+  async #run(kind: keyof typeof texts, store: Store): Promise<boolean> {
+    const { done, failed, what, label, verb } = texts[kind]
+    if (kind === 'reconcile') log(store, 'CATALOG_RECONCILE_STARTED', '상품 목록 점검 시작')
+    try {
+      const change = await this.deps.catalog[kind](store.storeId)
+      const { pending, total } = change
+      if (pending) {
+        const message = `${label} 진행 중: 목록 ${total}개 중 관리코드를 못 읽은 상품 ${pending}개는 다음 주기에 이어서 읽습니다(요청 반복 경고를 피하려고 한 주기에 조금씩 읽습니다)`
+        log(store, 'CATALOG_PARTIAL', message)
+      } else log(store, done, `${what}: ${summaryOf(change)}`)
+      return true
+    } catch (error) {
+      const message = `상품 목록을 ${verb} 못했습니다(예전 목록 유지): ${messageOf(error)}`
+      log(store, failed, message, { level: 'warn', cls: classifyFollowUp(error) })
+      return false
+    }
+  }
+
+  #logStatus(store: Store) {
+    const { clock, catalog } = this.deps
+    const reconciledAt = catalog.reconciledAt(store.storeId)
+    if (reconciledAt === undefined) {
+      log(store, 'CATALOG_STATUS', '상품 목록 상태: 아직 없음 — 곧 만듭니다')
+      return
+    }
+    const hours = Math.trunc((clock.now() - reconciledAt) / HOUR)
+    const [interval, overdue] = [RECONCILE_INTERVAL_MS / HOUR, RECONCILE_OVERDUE_MS / HOUR]
+    const wait =
+      hours >= overdue
+        ? '바로 점검'
+        : hours >= interval
+          ? `새벽 또는 ${overdue - hours}시간 뒤 점검`
+          : `${interval - hours}시간 뒤 새벽부터 점검`
+    const count = catalog.count(store.storeId) ?? 0
+    const message = `상품 목록 상태: 전체 ${count}개 · 마지막 점검 ${hours}시간 전 → ${wait}`
+    log(store, 'CATALOG_STATUS', message)
+  }
+
+  #logDeferred(store: Store, reason: string) {
+    if (this.#isRecent(this.#deferredAt, store.storeId)) return
+    this.#deferredAt.set(store.storeId, this.deps.clock.now())
+    const message = `상품 목록 점검을 미뤘습니다(${reason}) — 다음 주기에 다시 봅니다`
+    log(store, 'CATALOG_RECONCILE_DEFERRED', message)
+  }
+}
+
+const summaryOf = ({ added, removed, total, kept }: CatalogChange) =>
+  `추가 ${added}개 · 제거 ${removed}개 · 전체 ${total}개${kept ? ` · 엑셀에 없어 그대로 둔 ${kept}개` : ''}`
+
+function log(
+  store: Store,
+  code: string,
+  message: string,
+  more: Partial<Pick<Parameters<typeof diag.log>[0], 'level' | 'cls'>> = {},
+) {
+  const { area } = marketplaces[marketOf(store)]
+  diag.log({
+    level: 'info',
+    area,
+    operation: 'product-catalog',
+    code,
+    message,
+    storeId: store.storeId,
+    ...more,
+  })
+}

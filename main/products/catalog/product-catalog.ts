@@ -1,0 +1,316 @@
+import { rmSync } from 'node:fs'
+import { DAY, HOUR } from '../../../shared/base/time'
+import { sellerCode } from '../../../shared/products/seller-code'
+import type { Clock } from '../../base/clock'
+import { readState, writeStateBytes } from '../../base/state-file'
+import type {
+  CatalogProgress,
+  CatalogRow,
+  CatalogScan,
+  RegisteredProducts,
+} from '../../market/products/catalog'
+import { storeFile } from '../store-file'
+import {
+  addScanned,
+  applyEdit,
+  type Catalog,
+  type CatalogEdit,
+  catalogText,
+  catalogIn,
+  type CatalogItems,
+  idsIn,
+  type Interrupted,
+  interruptedFile,
+  interruptedIn,
+} from './catalog-record'
+
+/** From this age on a catalog is checked at any hour, and no longer proves that a product is missing. */
+export const RECONCILE_OVERDUE_MS = 30 * HOUR
+const LIST_FALLBACK_INTERVAL_MS = 7 * DAY
+/** What an older scan has found is no longer worth going on with. */
+const PARTIAL_MAX_AGE_MS = DAY
+/** Rows that are taken in at once, so that nothing else waits long. */
+const SLICE = 5000
+
+export interface CatalogChange {
+  added: number
+  removed: number
+  total: number
+  /** The scan goes on next time; this many products have no code yet. */
+  pending?: number
+  /** Missing from the scan, which does not prove that they are gone. */
+  kept?: number
+}
+
+interface ProductCatalogDeps {
+  clock: Pick<Clock, 'now' | 'sleep'>
+  folder: string
+  scan: CatalogScan
+}
+
+interface Found {
+  items: CatalogItems
+  ids: ReadonlySet<string>
+  /** It does not prove that a missing product is gone. */
+  additive: boolean
+}
+
+/**
+ * Knows which products of ours each store sells, without asking the marketplace. It is a copy: where it is missing,
+ * callers ask there. What is registered or deleted while the marketplace is read is done again on the result.
+ */
+export class ProductCatalog implements RegisteredProducts {
+  readonly #catalogs = new Map<string, Catalog | undefined>()
+  readonly #interrupted = new Map<string, Interrupted | undefined>()
+  /** What has changed since the store's scan began, which may have been in an earlier run. */
+  readonly #journals = new Map<string, CatalogEdit[]>()
+  readonly #reading = new Set<string>()
+  /** Stores whose catalog is being written in steps. */
+  readonly #unsaved = new Set<string>()
+
+  constructor(private readonly deps: ProductCatalogDeps) {}
+
+  readonly isBuilt = (storeId: string): boolean => this.#load(storeId) !== undefined
+
+  readonly reconciledAt = (storeId: string): number | undefined => this.#load(storeId)?.reconciledAt
+
+  readonly count = (storeId: string): number | undefined => this.productIds(storeId)?.size
+
+  readonly productIds = (storeId: string): ReadonlySet<string> | undefined => {
+    const catalog = this.#load(storeId)
+    return catalog && (catalog.ids ??= idsIn(catalog.items))
+  }
+
+  readonly itemKeys = (storeId: string): string[] | undefined => {
+    const catalog = this.#load(storeId)
+    return catalog && [...catalog.items.keys()]
+  }
+
+  readonly lookup = (storeId: string, itemKey: string): readonly CatalogRow[] | 'absent' | undefined => {
+    const catalog = this.#load(storeId)
+    if (catalog === undefined) return undefined
+    const rows = catalog.items.get(itemKey) ?? []
+    return rows.length > 0 ? rows : 'absent'
+  }
+
+  readonly isAbsent = (storeId: string, itemKey: string): boolean => {
+    const age = this.deps.clock.now() - (this.reconciledAt(storeId) ?? 0)
+    return age >= 0 && age < RECONCILE_OVERDUE_MS && this.lookup(storeId, itemKey) === 'absent'
+  }
+
+  readonly add = (storeId: string, itemKey: string, row: CatalogRow) =>
+    this.#edit(storeId, { kind: 'add', itemKey, row })
+
+  readonly removeIds = (storeId: string, ids: readonly string[]) => {
+    if (ids.length > 0) this.#edit(storeId, { kind: 'ids', ids })
+  }
+
+  readonly removeKey = (storeId: string, itemKey: string) => this.#edit(storeId, { kind: 'key', itemKey })
+
+  /** Reads all products anew. When that fails, the catalog stays as it was. */
+  readonly build = (storeId: string): Promise<CatalogChange> =>
+    this.#read(storeId, (found) => this.#replace(storeId, found))
+
+  /** Compares the catalog with the marketplace: adds what is new there, and removes what is gone. */
+  readonly reconcile = (storeId: string): Promise<CatalogChange> =>
+    this.#read(storeId, (found) => {
+      const catalog = this.#load(storeId)
+      return catalog ? this.#compare(catalog, found) : this.#replace(storeId, found)
+    })
+
+  #replace(storeId: string, { items, ids }: Found): CatalogChange {
+    const before = this.productIds(storeId) ?? new Set<string>()
+    const now = this.deps.clock.now()
+    this.#catalogs.set(storeId, { builtAt: now, reconciledAt: now, items, ids })
+    return { added: missingIn(before, ids).size, removed: missingIn(ids, before).size, total: ids.size }
+  }
+
+  #compare(catalog: Catalog, { items, ids, additive }: Found): CatalogChange {
+    const current = catalog.ids ?? idsIn(catalog.items)
+    const added = missingIn(current, ids)
+    const gone = missingIn(ids, current)
+    catalog.reconciledAt = this.deps.clock.now()
+    delete catalog.ids
+    if (added.size > 0) {
+      for (const [itemKey, rows] of items) {
+        for (const row of rows) if (added.has(row.id)) applyEdit(catalog.items, { kind: 'add', itemKey, row })
+      }
+    }
+    if (additive) {
+      const kept = gone.size > 0 && { kept: gone.size }
+      return { added: added.size, removed: 0, total: current.size + added.size, ...kept }
+    }
+    if (gone.size > 0) applyEdit(catalog.items, { kind: 'ids', ids: [...gone] })
+    return { added: added.size, removed: gone.size, total: ids.size }
+  }
+
+  /** `take` gets the result in the same moment in which the changes made meanwhile have been done on it. */
+  async #read(storeId: string, take: (found: Found) => CatalogChange): Promise<CatalogChange> {
+    if (this.#reading.has(storeId)) throw new Error('이 스토어의 상품 목록을 이미 읽고 있습니다')
+    this.#reading.add(storeId)
+    try {
+      const { rows, unresolved, additive = false } = await this.#scan(storeId)
+      if (unresolved.length > 0) {
+        const total = this.count(storeId) ?? rows.length
+        return { added: 0, removed: 0, total, pending: unresolved.length }
+      }
+      const items: CatalogItems = new Map()
+      let ids = new Set<string>()
+      for (let first = 0; first < rows.length; first += SLICE) {
+        for (const row of rows.slice(first, first + SLICE)) if (addScanned(items, row)) ids.add(row.id)
+        // oxlint-disable-next-line no-await-in-loop
+        await this.#pause()
+      }
+      // So that nothing is left to do in the moment that counts.
+      this.productIds(storeId)
+      await this.#pause()
+      const edits = this.#journals.get(storeId) ?? []
+      for (const edit of edits) applyEdit(items, edit)
+      if (edits.length > 0) ids = idsIn(items)
+      const change = take({ items, ids, additive })
+      this.#forgetInterrupted(storeId)
+      await this.#saveGently(storeId)
+      return change
+    } finally {
+      if (this.#interrupted.get(storeId) === undefined) this.#journals.delete(storeId)
+      this.#reading.delete(storeId)
+    }
+  }
+
+  async #scan(storeId: string): Promise<CatalogProgress> {
+    const { clock, scan } = this.deps
+    let left = this.#loadInterrupted(storeId)
+    if (left && clock.now() - left.listedAt > PARTIAL_MAX_AGE_MS) {
+      this.#forgetInterrupted(storeId)
+      left = undefined
+    }
+    const edits = this.#journals.get(storeId) ?? []
+    this.#journals.set(storeId, edits)
+    const listedAt = left?.listedAt ?? clock.now()
+    const checkpoint = ({ rows, unresolved }: CatalogProgress) =>
+      this.#saveInterrupted(storeId, { listedAt, rows, unresolved, edits })
+    const catalog = this.#load(storeId)
+    const found = await scan(storeId, {
+      // Not every scan needs them, and a large store has many.
+      get known() {
+        return codesIn(catalog)
+      },
+      ...(left && { resume: { rows: left.rows, unresolved: left.unresolved } }),
+      checkpoint,
+      listFallback: catalog === undefined || clock.now() - catalog.reconciledAt >= LIST_FALLBACK_INTERVAL_MS,
+    })
+    if (Array.isArray(found)) return { rows: found, unresolved: [] }
+    if (found.unresolved.length > 0) checkpoint(found)
+    return found
+  }
+
+  /** A large store keeps this process busy for a while. Everything else gets its turn here. */
+  #pause() {
+    return this.deps.clock.sleep(0)
+  }
+
+  #edit(storeId: string, edit: CatalogEdit) {
+    // Its changes must be known before another one is added.
+    const left = this.#loadInterrupted(storeId)
+    this.#journals.get(storeId)?.push(edit)
+    if (left) this.#saveInterrupted(storeId, left)
+    const catalog = this.#load(storeId)
+    if (catalog === undefined || !applyEdit(catalog.items, edit)) return
+    delete catalog.ids
+    this.#save(storeId)
+  }
+
+  #load(storeId: string): Catalog | undefined {
+    if (!this.#catalogs.has(storeId)) {
+      const reading = readState(this.#file(storeId), catalogIn)
+      this.#catalogs.set(storeId, reading.state === 'read' ? reading.content : undefined)
+    }
+    return this.#catalogs.get(storeId)
+  }
+
+  #save(storeId: string) {
+    const catalog = this.#catalogs.get(storeId)
+    if (catalog === undefined) return
+    this.#unsaved.delete(storeId)
+    writeOrForget(this.#file(storeId), [...catalogText(catalog)].join(''))
+  }
+
+  /** The same in several steps, for a catalog that nobody has changed in a moment. */
+  async #saveGently(storeId: string) {
+    const catalog = this.#catalogs.get(storeId)
+    if (catalog === undefined) return
+    this.#unsaved.add(storeId)
+    const parts: string[] = []
+    for (const part of catalogText(catalog)) {
+      parts.push(part)
+      // oxlint-disable-next-line no-await-in-loop
+      await this.#pause()
+    }
+    // Who changes the catalog meanwhile saves all of it.
+    if (this.#unsaved.delete(storeId)) writeOrForget(this.#file(storeId), parts.join(''))
+  }
+
+  #loadInterrupted(storeId: string): Interrupted | undefined {
+    if (!this.#interrupted.has(storeId)) {
+      const reading = readState(this.#partialFile(storeId), interruptedIn)
+      const left = reading.state === 'read' ? reading.content : undefined
+      this.#interrupted.set(storeId, left)
+      if (left && !this.#journals.has(storeId)) this.#journals.set(storeId, left.edits)
+    }
+    return this.#interrupted.get(storeId)
+  }
+
+  #saveInterrupted(storeId: string, left: Interrupted) {
+    this.#interrupted.set(storeId, left)
+    writeOrForget(this.#partialFile(storeId), JSON.stringify(interruptedFile(left)))
+  }
+
+  #forgetInterrupted(storeId: string) {
+    this.#interrupted.set(storeId, undefined)
+    this.#journals.delete(storeId)
+    remove(this.#partialFile(storeId))
+  }
+
+  #file(storeId: string) {
+    return storeFile(this.deps.folder, storeId)
+  }
+
+  #partialFile(storeId: string) {
+    return storeFile(this.deps.folder, storeId, '.partial.json')
+  }
+}
+
+/**
+ * What can't be written must not be read in the next run either: the old file misses products, and those would count as
+ * deleted.
+ */
+function writeOrForget(file: string, text: string) {
+  try {
+    writeStateBytes(file, text)
+  } catch {
+    remove(file)
+  }
+}
+
+function remove(file: string) {
+  try {
+    rmSync(file, { force: true })
+  } catch {
+    // Nothing more can be done about it.
+  }
+}
+
+/** Those of `ids` that are not in `present`. */
+function missingIn(present: ReadonlySet<string>, ids: ReadonlySet<string>): Set<string> {
+  const missing = new Set<string>()
+  for (const id of ids) if (!present.has(id)) missing.add(id)
+  return missing
+}
+
+function codesIn(catalog: Catalog | undefined): Map<string, string> {
+  const codes = new Map<string, string>()
+  for (const [itemKey, rows] of catalog?.items ?? []) {
+    for (const { id } of rows) codes.set(id, sellerCode(itemKey))
+  }
+  return codes
+}

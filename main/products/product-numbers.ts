@@ -1,0 +1,80 @@
+import { isRecord } from '../../shared/base/checks'
+import { HOUR, MINUTE } from '../../shared/base/time'
+import type { ProductCounts, ProductStatusCounts } from '../../shared/products/counts'
+import type { Clock } from '../base/clock'
+import { readState, writeState } from '../base/state-file'
+import type { ProductNumbers, ProductNumbersCache } from '../market/market-orders'
+
+const INTERVAL_MS = 6 * HOUR
+/** For stores whose numbers were never read. */
+const EMPTY_RETRY_MS = 30 * MINUTE
+
+interface Entry extends ProductNumbers {
+  attemptedAt: number
+  /** When one of the two was last read. */
+  fetchedAt?: number
+}
+
+/** Remembers how many products each store has, so that not every collection of orders counts them. */
+export class KeptProductNumbers implements ProductNumbersCache {
+  readonly #entries: Map<string, Entry>
+
+  constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now'> }) {
+    const reading = readState(deps.file, entriesIn)
+    this.#entries = reading.state === 'read' ? reading.content : new Map()
+  }
+
+  due(storeId: string): boolean {
+    const entry = this.#entries.get(storeId)
+    if (entry === undefined) return true
+    const age = this.deps.clock.now() - entry.attemptedAt
+    const isEmpty = !entry.productCounts && !entry.productStatuses
+    // In the future, when the clock was set back.
+    return age < 0 || age >= (isEmpty ? EMPTY_RETRY_MS : INTERVAL_MS)
+  }
+
+  carry(storeId: string, read?: ProductNumbers): ReturnType<ProductNumbersCache['carry']> {
+    if (read) this.#record(storeId, read)
+    const { productCounts, productStatuses, fetchedAt } = this.#entries.get(storeId) ?? {}
+    return {
+      ...(productCounts && { productCounts }),
+      ...(productStatuses && { productStatuses }),
+      ...(fetchedAt !== undefined && { productCountsAt: fetchedAt }),
+    }
+  }
+
+  #record(storeId: string, { productCounts, productStatuses }: ProductNumbers) {
+    const now = this.deps.clock.now()
+    this.#entries.set(storeId, {
+      ...this.#entries.get(storeId),
+      attemptedAt: now,
+      ...(productCounts && { productCounts }),
+      ...(productStatuses && { productStatuses }),
+      ...((productCounts || productStatuses) && { fetchedAt: now }),
+    })
+    try {
+      writeState(this.deps.file, { version: 1, stores: Object.fromEntries(this.#entries) })
+    } catch {
+      // They are only counted once more after the next start.
+    }
+  }
+}
+
+function entriesIn(json: unknown): Map<string, Entry> {
+  const { version, stores } = isRecord(json) ? json : {}
+  if (version !== 1 || !isRecord(stores)) throw new Error('not a list of numbers')
+  return new Map(
+    Object.entries(stores).flatMap(([storeId, entry]) => (isEntry(entry) ? [[storeId, entry]] : [])),
+  )
+}
+
+const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
+
+const areCounts = (value: unknown): value is ProductCounts & ProductStatusCounts =>
+  isRecord(value) && Object.values(value).every(isNumber)
+
+const isEntry = (value: unknown): value is Entry =>
+  isRecord(value) &&
+  isNumber(value.attemptedAt) &&
+  [value.fetchedAt].every((at) => at === undefined || isNumber(at)) &&
+  [value.productCounts, value.productStatuses].every((counts) => counts === undefined || areCounts(counts))
