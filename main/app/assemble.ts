@@ -10,11 +10,12 @@ import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/market-governor'
 import { STAND_IN_PACE } from '../market/market-limits'
 import { unbuiltEdits } from '../market/products/edits'
+import { unbuiltProducts } from '../market/products/market-products'
+import { KeptProductNumbers } from '../products/product-numbers'
 import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { emptyAnswers } from './not-built/answers'
-import { emptyCatalog, emptyDeletion } from './not-built/products'
 import { openActions } from './open-actions'
 import { openAutomations } from './open-automations'
 import { openAccount } from './open-account'
@@ -26,6 +27,7 @@ import { type Logins, openLogins } from './open-logins'
 import { openNotices } from './open-notices'
 import { openOrders } from './open-orders'
 import { type Ownerclan, openOwnerclan } from './open-ownerclan'
+import { openProducts } from './open-products'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openTasks } from './open-tasks'
@@ -54,10 +56,12 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     listStores: () => stores.list.listStoresWithAccounts(),
     checkLogins: () => logins.checkLogins(),
   })
-  const smartstore = openSmartstore(context, account, life, () => stores.list)
+  const productNumbers = new KeptProductNumbers({ clock, file: context.file('product-counts.json') })
+  const smartstore = openSmartstore(context, account, life, () => stores.list, productNumbers)
   const toss = openToss(context, account, life, {
     stores: () => stores.list,
     orders: () => orders.collector,
+    productNumbers,
   })
   const ownerclan: Ownerclan = openOwnerclan(context, account, life, () => orders.collector)
   const orders = openOrders(
@@ -87,11 +91,16 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const settings = openSettings(context, account, life)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
+  const products = openProducts(context, life, {
+    stores,
+    orders: orders.collector,
+    markets: { naver: smartstore.products, toss: unbuiltProducts, st11: unbuiltProducts },
+  })
   const tasks = openTasks(context, life, {
     stores,
+    deletion: products.deletion,
+    catalog: products.catalog,
     edits: { naver: smartstore.productEdits, toss: unbuiltEdits, st11: unbuiltEdits },
-    deletion: emptyDeletion,
-    catalog: emptyCatalog,
   })
   const notices = openNotices(context, account, life, {
     ...collected,
@@ -131,13 +140,15 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     diagnosticsRoom,
     notices,
     actions,
+    products,
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )
 
   if (!RELEASE && line.remoteControlFd !== undefined) {
     const { http, emit } = context
-    const tell = openRemoteControl(line.remoteControlFd, { shell, http, mainWindow, emit })
+    const { runNow } = life
+    const tell = openRemoteControl(line.remoteControlFd, { shell, http, mainWindow, emit, runNow })
     tell('services-ready')
     mainWindow.onPageShown(() => tell('page-shown'))
   }

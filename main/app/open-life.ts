@@ -72,6 +72,7 @@ export function openLife(
     }),
   )
 
+  const recurring = new Map<string, RecurringWork['run']>()
   const busyTests: (() => boolean)[] = [governor.isBusy]
   const automations = new AfterCollection({ automationOwner, heartbeat: () => lease.heartbeat() })
   return {
@@ -81,8 +82,9 @@ export function openLife(
     signedIn,
     automationOwner,
     /** The same with the reason why not. */
-    standing: () => lease.standing(),
     onLeaseChanged: lease.onChanged,
+    /** For automatic work that waits for the lease, or tells why it has stopped. */
+    lease,
     installId: copy.installId,
     /** Commands that the maker sends to this copy. */
     onAppCommands: appCommands.on,
@@ -96,7 +98,16 @@ export function openLife(
     busyWhile: (...tests: (() => boolean)[]) => void busyTests.push(...tests),
     isBusy: () => busyTests.some((test) => test()),
     /** Runs again and again until the process ends. */
-    recurring: (work: RecurringWork) => ends.add(startRecurring({ clock, signedIn, automationOwner }, work)),
+    recurring(work: RecurringWork) {
+      recurring.set(work.name, work.run)
+      ends.add(startRecurring({ clock, signedIn, automationOwner }, work))
+    },
+    /** Development runs only: the recurring work of this name, without waiting for its time. */
+    runNow: async (name: string) => {
+      const run = recurring.get(name)
+      if (run === undefined) throw new Error(`No recurring work is called ${name}.`)
+      await run()
+    },
     handlers: {
       automation: { status: () => lease.snapshot(), claim: () => lease.claim() },
     } satisfies RoomHandlers,

@@ -1,7 +1,7 @@
 import { DAY } from '../../shared/base/time'
 import { CenterSelfCheck } from '../diagnostics/center-self-check'
 import { governedScript } from '../market/governed-page'
-import { noProductNumbers } from '../market/market-orders'
+import type { ProductNumbersCache } from '../market/market-orders'
 import { SmartstoreOrderCenter } from '../smartstore/actions/smartstore-order-center'
 import { NaverAddresses } from '../smartstore/center/addresses'
 import { centerSessions } from '../smartstore/center/center-session'
@@ -10,6 +10,8 @@ import { SmartstoreOrders } from '../smartstore/collection/store-collection'
 import { SmartstoreInquiries } from '../smartstore/inquiries/smartstore-inquiries'
 import { SmartstoreProductEdits } from '../smartstore/products/product-edits'
 import { FormSessions } from '../smartstore/products/product-forms'
+import { smartstoreScan } from '../smartstore/products/catalog-scan'
+import { smartstoreDeletion } from '../smartstore/products/deletion'
 import { openSmartstoreSession } from '../smartstore/session'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
@@ -24,6 +26,7 @@ export function openSmartstore(
   { credentials, centerCredentials, settings }: Account,
   life: Life,
   stores: () => StoreList,
+  productNumbers: ProductNumbersCache,
 ) {
   const session = openSmartstoreSession({
     dataFolder,
@@ -52,7 +55,7 @@ export function openSmartstore(
     session,
     center,
     selfCheck,
-    productNumbers: noProductNumbers,
+    productNumbers,
   })
 
   // While the network was coming back they may have failed.
@@ -78,6 +81,11 @@ export function openSmartstore(
     inquiries: new SmartstoreInquiries({ clock, center, session }),
     orderCenter: new SmartstoreOrderCenter({ center }),
     productEdits: new SmartstoreProductEdits(new FormSessions({ withCenterSession })),
+    withCenterSession,
+    products: {
+      deletion: smartstoreDeletion(withCenterSession),
+      scan: smartstoreScan({ clock, withCenterSession }),
+    },
     handlers: {
       stores: {
         naverAddresses: addresses.naverAddressBookView,

@@ -36,7 +36,7 @@ export function openTasks(
     loggedIn: async (storeId: string) =>
       (await marketplaceOf(storeId).checkStatus(storeId)).state === 'logged-in',
   }
-  const registry = new TaskRegistry({ ...deps, standing: life.standing })
+  const registry = new TaskRegistry({ ...deps, standing: () => life.lease.standing() })
   const actions = new TaskActions({
     ...deps,
     openInCenter: (storeId, url) => marketplaceOf(storeId).openInCenter(storeId, { url }),

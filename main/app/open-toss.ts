@@ -1,4 +1,4 @@
-import { noProductNumbers } from '../market/market-orders'
+import type { ProductNumbersCache } from '../market/market-orders'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import type { OrderCollector } from '../orders/collector'
@@ -15,6 +15,7 @@ import type { Life } from './open-life'
 interface TossOptions {
   stores: () => StoreList
   orders: () => OrderCollector
+  productNumbers: ProductNumbersCache
 }
 
 /** The logins of Toss Shopping, and the way into its seller center for all work there. */
@@ -22,7 +23,7 @@ export function openToss(
   { shell, clock, dataFolder, file, governor, ends }: AppContext,
   { credentialSlots, centerCredentials }: Account,
   life: Life,
-  { stores, orders }: TossOptions,
+  { stores, orders, productNumbers }: TossOptions,
 ) {
   const session = openTossSession({
     dataFolder,
@@ -54,7 +55,7 @@ export function openToss(
       center: center.orders,
       source,
       sold: new SoldHistories({ clock, folder: file('toss-sold-history') }),
-      productNumbers: noProductNumbers,
+      productNumbers,
     }),
     inquiries: new TossInquiries({ clock, center: center.orders }),
     orderCenter: new TossOrderCenter({

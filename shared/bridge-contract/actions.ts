@@ -65,10 +65,10 @@ export const actions = {
   approveCancel: call<Lines<CancelApprovalResult>>([text, texts], own),
   handleReturn: call<Claim>([text, texts, text], own),
   handleExchange: call<Claim>([text, texts, text], own),
-  previewProductDeletion: planned(call<ProductRequest<DeletionPlan>>([text, anything], own)),
+  previewProductDeletion: call<ProductRequest<DeletionPlan>>([text, anything], own),
   // These return when the work has begun. What becomes of it is told as the progress of the store.
-  deleteProducts: planned(call<ProductRequest>([text, anything], own)),
-  deleteReviewedProducts: planned(call<ProductRequest>([text, anything], own)),
+  deleteProducts: call<ProductRequest>([text, anything], own),
+  deleteReviewedProducts: call<ProductRequest>([text, anything], own),
   addRandomProducts: planned(call<ProductRequest>([text, anything], own)),
   previewRandomProducts: planned(call<ProductRequest<RegisterPreview>>([text, anything], own)),
   registerReviewedProducts: planned(call<ProductRequest>([text, anything], own)),

@@ -95,6 +95,9 @@ export const smartstore: CapabilityManifest = {
         'in-page/order-page.ts',
         'main/smartstore/collection/order-lines.ts',
         'main/smartstore/collection/queries.ts',
+        'in-page/merchant-no.ts',
+        'in-page/order-query.ts',
+        'in-page/sold-orders.ts',
       ],
     },
     {
@@ -252,7 +255,7 @@ export const smartstore: CapabilityManifest = {
           },
         },
       ],
-      code: [],
+      code: ['in-page/center-products.ts', 'main/smartstore/products/catalog-scan.ts'],
     },
     {
       name: 'product-counts',
@@ -295,7 +298,11 @@ export const smartstore: CapabilityManifest = {
         { method: 'PATCH', path: '/api/v2/products/async-download/health', expect: { type: 'string' } },
         { method: 'POST', path: '/api/v2/products/async-download/download' },
       ],
-      code: [],
+      code: [
+        'in-page/product-export.ts',
+        'main/smartstore/products/product-export.ts',
+        'shared/products/product-csv.ts',
+      ],
     },
     {
       name: 'product-register',
@@ -388,7 +395,11 @@ export const smartstore: CapabilityManifest = {
       label: '상품 삭제',
       mode: 'enforce',
       endpoints: [{ path: '/api/products/bulk-update' }],
-      code: [],
+      code: [
+        'in-page/center-products.ts',
+        'main/smartstore/products/deletion.ts',
+        'main/smartstore/products/new-products.ts',
+      ],
     },
     {
       name: 'sales',
@@ -398,7 +409,12 @@ export const smartstore: CapabilityManifest = {
         { method: 'GET', path: '/api/v1/seller-insight/store-analytics/filter' },
         { method: 'POST', path: '/api/v1/seller-insight/store-analytics/metrics/query' },
       ],
-      code: ['in-page/sales-analysis.ts', 'main/smartstore/sales.ts', 'shared/sales/figures.ts'],
+      code: [
+        'in-page/sales-analysis.ts',
+        'main/smartstore/sales.ts',
+        'shared/sales/figures.ts',
+        'in-page/center-products.ts',
+      ],
     },
     {
       name: 'addresses',

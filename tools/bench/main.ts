@@ -11,6 +11,7 @@ import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { inquiryFigures } from './inquiry-figures'
 import { pageFigures } from './page-figures'
+import { productFigures } from './product-figures'
 import { purchaseFigures } from './purchase-figures'
 import { registrationFigures } from './registration-figures'
 import { settingsFigures } from './settings-figures'
@@ -38,6 +39,7 @@ const groups: FigureGroup = {
   ...purchaseFigures,
   ...actionFigures,
   ...registrationFigures,
+  ...productFigures,
 }
 
 const wanted = process.argv[2] ?? ''

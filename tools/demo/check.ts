@@ -12,6 +12,7 @@ import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
 import { orderSteps } from './order-steps'
 import { pageSteps } from './page-steps'
+import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
@@ -35,6 +36,7 @@ const steps: readonly Step[] = [
   ...supplierSteps,
   ...automationSteps,
   ...inquirySteps,
+  ...productSteps,
   ...computerSteps,
   ...updateSteps,
 ]

@@ -1,4 +1,5 @@
 import { Socket } from 'node:net'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
 import type { Shell, WebPage, WebWindow } from '../../../platform/shell'
@@ -51,6 +52,10 @@ export interface RemoteCommands {
   'session.clear': (o: { partition: string }) => Promise<void>
   /** A request of the main process itself, as it calls its own services. */
   'http.send': (o: { url: string } & HttpRequest) => Promise<HttpAnswer>
+  /** What the application does by itself from time to time, now: `{"name": "product catalog"}`. */
+  'work.run': (o: { name: string }) => Promise<void>
+  /** The longest time in milliseconds that the main process heard nobody, since the last time this was asked. */
+  'main.busy': () => Promise<number>
   /** This process and all that it started, with their memory. The first one is the main process. */
   processes: () => Promise<RunningProcess[]>
   quit: () => Promise<void>
@@ -64,6 +69,7 @@ interface Controlled {
   http: HttpClient
   mainWindow: Pick<MainWindow, 'current' | 'showAppWindow'>
   emit: EmitToPage
+  runNow: (name: string) => Promise<void>
 }
 
 export function openRemoteControl(descriptor: number, controlled: Controlled) {
@@ -96,7 +102,19 @@ export function serveRemoteControl(pipe: Duplex, controlled: Controlled): (event
   return (event) => say({ event })
 }
 
-function commandsOf({ shell, http, mainWindow, emit }: Controlled): RemoteCommands {
+/** Measures only from the first question on. */
+function longestTask() {
+  const resolution = 5
+  const delay = monitorEventLoopDelay({ resolution })
+  return async () => {
+    const longest = delay.max / 1e6 - resolution
+    delay.enable()
+    delay.reset()
+    return longest
+  }
+}
+
+function commandsOf({ shell, http, mainWindow, emit, runNow }: Controlled): RemoteCommands {
   const hiddenPages = new Map<number, WebPage>()
   const marketWindows = new Map<WebWindow, string>()
   const openWindow = Reflect.get(shell, 'openWindow')
@@ -157,6 +175,8 @@ function commandsOf({ shell, http, mainWindow, emit }: Controlled): RemoteComman
     'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),
+    'work.run': ({ name }) => runNow(name),
+    'main.busy': longestTask(),
     processes: async () => processTree(process.pid),
     // Not at once: the result must be sent first.
     quit: async () => void setImmediate(() => shell.app.quit()),

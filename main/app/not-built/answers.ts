@@ -5,7 +5,6 @@ export function emptyAnswers() {
   return {
     handlers: {
       productRegistration: { get: () => undefined },
-      productDeletion: { get: () => undefined },
     } satisfies RoomHandlers,
   }
 }

@@ -1,0 +1,101 @@
+import { MINUTE } from '../../shared/base/time'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { isOurs } from '../../shared/stores/stores'
+import { delayIn } from '../market/jitter'
+import { STARTUP_DELAY } from '../market/market-limits'
+import { centerProductOperation, isCenterRegistering } from '../market/product-operations'
+import type { MarketProducts } from '../market/products/market-products'
+import type { OrderCollector } from '../orders/collector'
+import { CatalogUpkeep } from '../products/catalog/catalog-upkeep'
+import { ProductCatalog } from '../products/catalog/product-catalog'
+import { PopularProducts } from '../products/deletion/popular-products'
+import { ProductDeletion } from '../products/deletion/product-deletion'
+import { SalesHistory } from '../products/deletion/sales-history'
+import { deletionActions } from '../products/product-actions'
+import type { AppContext } from './app-context'
+import { logRecurring } from './life/recurring-work'
+import type { Life } from './open-life'
+import type { Stores } from './open-stores'
+import type { RoomHandlers } from './room-handlers'
+
+export type Products = ReturnType<typeof openProducts>
+
+interface ProductsOptions {
+  stores: Stores
+  orders: OrderCollector
+  markets: Readonly<Record<MarketplaceType, MarketProducts>>
+}
+
+/** The products of the seller's stores: which there are, and which go. */
+export function openProducts(
+  { clock, file, emit }: AppContext,
+  life: Life,
+  { stores: { list, marketplaces }, orders, markets }: ProductsOptions,
+) {
+  const catalog = new ProductCatalog({
+    clock,
+    folder: file('product-catalog'),
+    scan: (storeId, context) => markets[list.storeMarkets(storeId)].scan(storeId, context),
+  })
+  const deletion = new ProductDeletion({
+    clock,
+    marketOf: list.storeMarkets,
+    markets: {
+      naver: markets.naver.deletion,
+      toss: markets.toss.deletion,
+      st11: markets.st11.deletion,
+    },
+    lease: life.lease,
+    sales: new SalesHistory({ clock, folder: file('sold-history') }),
+    popular: new PopularProducts({ clock, folder: file('popular-products') }),
+    catalog,
+    refreshStoreOrders: orders.refreshStoreOrders,
+    changed: (progress) => emit('productDeletion', 'onUpdated', progress),
+  })
+  life.busyWhile(deletion.isDeletingProducts)
+
+  const upkeep = new CatalogUpkeep({
+    clock,
+    catalog,
+    stores: async () => (await list.listStoresWithAccounts()).filter(isOurs),
+    automationOwner: life.automationOwner,
+    busy: (storeId) =>
+      centerProductOperation(storeId) !== undefined ||
+      isCenterRegistering(storeId) ||
+      marketplaces[list.storeMarkets(storeId)].isLoginOpen(storeId),
+    async isLoggedIn(storeId) {
+      const { state } = await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)
+      return state === 'logged-in'
+    },
+  })
+  life.recurring({
+    name: 'product catalog',
+    every: 30 * MINUTE,
+    first: delayIn(STARTUP_DELAY.catalog),
+    where: 'owner',
+    run: upkeep.tick,
+    failed: (error) =>
+      logRecurring(error, {
+        area: 'app',
+        operation: 'product-catalog',
+        code: 'CATALOG_TICK_FAILED',
+        message: '상품 목록 점검 대상 스토어를 가져오지 못했습니다',
+      }),
+  })
+
+  return {
+    catalog,
+    deletion,
+    handlers: {
+      productDeletion: { get: deletion.get },
+      actions: deletionActions({
+        listStores: list.listStoresWithAccounts,
+        deletion: {
+          preview: deletion.previewProductDeletion,
+          start: deletion.startProductDeletion,
+          startReviewed: deletion.startReviewedDeletion,
+        },
+      }),
+    } satisfies RoomHandlers,
+  }
+}
