@@ -32,6 +32,7 @@ import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openTasks } from './open-tasks'
 import { openToss } from './open-toss'
+import { openSt11 } from './open-st11'
 import { openUpdates } from './open-updates'
 import { openStores, type Stores } from './open-stores'
 import { emitToPage } from './page-events'
@@ -63,11 +64,12 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     orders: () => orders.collector,
     productNumbers,
   })
+  const st11 = openSt11(context, account, life)
   const ownerclan: Ownerclan = openOwnerclan(context, account, life, () => orders.collector)
   const orders = openOrders(
     context,
     life,
-    { naver: smartstore.orders, toss: toss.orders, supplier: ownerclan.supplier },
+    { naver: smartstore.orders, toss: toss.orders, st11: st11.orders, supplier: ownerclan.supplier },
     () => stores.list,
   )
   const inquiries = openInquiries(
@@ -81,6 +83,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     ...collected,
     smartstore: smartstore.session,
     toss: toss.session,
+    st11: st11.session,
     ownerclan,
   })
   const logins: Logins = openLogins(context, account, life, {
@@ -117,6 +120,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     stores: stores.list,
     naver: smartstore.orderCenter,
     toss: toss.orderCenter,
+    st11: st11.orderCenter,
   })
   openAutomations(context, account, life, {
     orders,
@@ -130,6 +134,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     account,
     life,
     smartstore,
+    st11,
     ownerclan,
     orders,
     inquiries,

@@ -1,3 +1,4 @@
+import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { delayIn } from '../market/jitter'
 import { WAKE_DELAY } from '../market/market-limits'
@@ -5,7 +6,6 @@ import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from '../orders/collector'
 import { SentOrders } from '../orders/sent-orders'
 import type { OrderSupplier } from '../orders/supplier'
-import { unreadMarket } from '../orders/unread-market'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
 import type { Life } from './open-life'
@@ -17,10 +17,9 @@ export type Orders = ReturnType<typeof openOrders>
 export function openOrders(
   { clock, file, governor, emit, ends }: AppContext,
   life: Life,
-  { naver, toss, supplier }: { naver: MarketOrders; toss: MarketOrders; supplier: OrderSupplier },
+  { supplier, ...markets }: Record<MarketplaceType, MarketOrders> & { supplier: OrderSupplier },
   stores: () => StoreList,
 ) {
-  const unread = unreadMarket(clock)
   const sent = new SentOrders({
     clock,
     file: file('sent-orders.json'),
@@ -31,7 +30,7 @@ export function openOrders(
     clock,
     governor,
     listStores: () => stores().collectorStores(),
-    markets: { naver, toss, st11: unread },
+    markets,
     supplier,
     mark: (line) => {
       for (const mark of marks) mark(line)

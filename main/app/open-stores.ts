@@ -2,12 +2,12 @@ import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import type { SmartstoreSession } from '../smartstore/session'
 import type { TossSession } from '../toss/session'
+import type { St11Session } from '../st11/session'
 import type { Marketplaces } from '../stores/marketplaces'
 import { storeHandlers } from '../stores/store-handlers'
 import { StoreList } from '../stores/store-list'
 import { StoreSetup } from '../stores/store-setup'
 import type { AppContext } from './app-context'
-import { emptyMarketplace } from './not-built/marketplace'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { Ownerclan } from './open-ownerclan'
@@ -18,6 +18,7 @@ export type Stores = ReturnType<typeof openStores>
 interface StoresOptions {
   smartstore: SmartstoreSession
   toss: TossSession
+  st11: St11Session
   ownerclan: Ownerclan
   orders: OrderCollector
   inquiries: InquiryCollector
@@ -28,9 +29,9 @@ export function openStores(
   { clock }: AppContext,
   { api, settings, centerCredentials }: Account,
   life: Life,
-  { smartstore, toss, ownerclan, orders, inquiries }: StoresOptions,
+  { smartstore, toss, st11, ownerclan, orders, inquiries }: StoresOptions,
 ) {
-  const marketplaces: Marketplaces = { naver: smartstore, toss, st11: emptyMarketplace }
+  const marketplaces: Marketplaces = { naver: smartstore, toss, st11 }
   const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
   life.add({ stop: () => list.signedOut() })
 

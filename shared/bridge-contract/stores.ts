@@ -7,12 +7,13 @@ import type {
   StoreListRow,
   StoreSettingsView,
 } from '../stores/store-record'
-import type { NaverAddressesSetting } from '../account/settings-record'
+import type { NaverAddressesSetting, St11DeliverySetting } from '../account/settings-record'
 import type {
   CreatedNaverAddress,
   NaverAddressBookView,
   NaverAddressSearchResult,
 } from '../smartstore/address-book'
+import type { St11AddressBookView } from '../st11/address-book'
 import { isMarketplace } from '../market/marketplace'
 
 /** The settings of a store, and whether its center set-up is saved on this computer. */
@@ -60,8 +61,10 @@ export const stores = {
   saveNaverAddresses: call<(storeId: string, selection: unknown) => NaverAddressesSetting>([text, anything]),
   searchNaverAddress: call<(storeId: string, keyword: string) => NaverAddressSearchResult>([text, text]),
   createNaverAddressBook: call<(storeId: string, input: unknown) => CreatedNaverAddress>([text, anything]),
-  st11Addresses: planned(call<(storeId: string) => unknown>([text])),
-  saveSt11Addresses: planned(call<(storeId: string, selection: unknown) => unknown>([text, anything])),
-  openSt11AddressBook: planned(call<(storeId: string, kind: string) => void>([text, text])),
-  createSt11SendCloseTemplate: planned(call<(storeId: string, days: number) => unknown>([text, number])),
+  st11Addresses: call<(storeId: string) => St11AddressBookView>([text]),
+  saveSt11Addresses: call<(storeId: string, selection: unknown) => St11DeliverySetting>([text, anything]),
+  /** `inbound` shows the addresses for returns, anything else those from which goods are sent. */
+  openSt11AddressBook: call<(storeId: string, kind: string) => void>([text, text]),
+  /** Returns the number of the new template. */
+  createSt11SendCloseTemplate: call<(storeId: string, days?: number) => number>([text, optional(number)]),
 }

@@ -53,7 +53,7 @@ export const st11: CapabilityManifest = {
     observed(
       'addresses',
       '출고지·반품지·발송예정일',
-      [PAGE],
+      [PAGE, 'main/st11/center/addresses.ts', 'main/st11/center/address-parser.ts'],
       [
         apis.get('/product/bruce/selleroffice/v1/delivery/default-address', {
           expect: { outAddressSequence: 'number', inAddressSequence: 'number' },

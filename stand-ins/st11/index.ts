@@ -4,6 +4,7 @@ import { OrderBook } from '../orders/order-book'
 import { hanaSt11, saeromSt11 } from '../seed'
 import { noContent, Site } from '../server'
 import { type LoginMode, seededAccounts } from './accounts'
+import { addressBookRoutes } from './address-book'
 import { APIS_HOST, FILE_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
 import { exportRoutes } from './exports'
 import { loginRoutes } from './login'
@@ -50,6 +51,7 @@ export function standInSt11() {
   const products = seededProducts()
   productRoutes(office, products)
   productPages({ office, apis }, products, [...livingGoods, ...homeGoods])
+  const sendCloseTemplates = addressBookRoutes({ apis, office })
   const files = new Site<Visitor>(FILE_HOST)
   exportRoutes({ apis, files }, products)
 
@@ -103,6 +105,7 @@ export function standInSt11() {
     loginForm,
     account,
     sessions,
+    sendCloseTemplates,
     /** By seller number. */
     products,
     /** By seller number, too. */

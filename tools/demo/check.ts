@@ -16,6 +16,7 @@ import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
+import { st11Steps } from './st11-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
 import { tossSteps } from './toss-steps'
@@ -37,6 +38,7 @@ const steps: readonly Step[] = [
   ...automationSteps,
   ...inquirySteps,
   ...productSteps,
+  ...st11Steps,
   ...computerSteps,
   ...updateSteps,
 ]

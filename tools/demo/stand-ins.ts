@@ -4,6 +4,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
 import { standInSmartstore } from '../../stand-ins/smartstore'
 import { standInToss } from '../../stand-ins/toss'
+import { standInSt11 } from '../../stand-ins/st11'
 import { trialShop } from '../../stand-ins/trial'
 import { standInUpdates } from '../../stand-ins/updates'
 
@@ -14,6 +15,7 @@ export interface StandIns {
   ownerclan: ReturnType<typeof standInOwnerclan>
   smartstore: ReturnType<typeof standInSmartstore>
   toss: ReturnType<typeof standInToss>
+  st11: ReturnType<typeof standInSt11>
   trial: ReturnType<typeof trialShop>
   updates: ReturnType<typeof standInUpdates>
   stop(): Promise<void>
@@ -29,6 +31,7 @@ export async function startStandIns(): Promise<StandIns> {
   const trial = trialShop()
   const smartstore = standInSmartstore()
   const toss = standInToss()
+  const st11 = standInSt11()
   const updates = standInUpdates()
   buySoldGoods(ownerclan.warehouse, { smartstore: smartstore.orders, toss: toss.orders })
   const server = await startFakeServer([
@@ -36,8 +39,9 @@ export async function startStandIns(): Promise<StandIns> {
     ...ownerclan.sites,
     ...smartstore.sites,
     ...toss.sites,
+    ...st11.sites,
     ...trial.sites,
     updates.site,
   ])
-  return { server, backend, ownerclan, smartstore, toss, trial, updates, stop: () => server.stop() }
+  return { server, backend, ownerclan, smartstore, toss, st11, trial, updates, stop: () => server.stop() }
 }

@@ -47,13 +47,9 @@ test('reads the product list from inside the office, with its login', async () =
 })
 
 test('asks the host of the data too, and sends a change once when its answer is lost', async () => {
-  setup.apis.on('POST /product/bruce/selleroffice/v1/delivery/send-close', ({ body }) => ({
-    status: 200,
-    headers: { 'content-type': 'application/json' },
-    body: JSON.stringify(body),
-  }))
   const body = { prdInfoTmpltNm: '코벨라 기본 3일' }
-  expect(await work((page) => page.call(TEMPLATES, { body }))).toEqual(body)
+  expect(await work((page) => page.call(TEMPLATES, { body }))).toEqual({ data: 7002 })
+  expect(setup.sendCloseTemplates.at(-1)).toMatchObject(body)
   setup.apis.forgetCalls()
   setup.apis.fail('POST /product/bruce/selleroffice/v1/delivery/send-close', {
     carriedOut: true,
