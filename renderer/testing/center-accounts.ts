@@ -1,4 +1,5 @@
 import type { NaverAccountView } from '../../shared/smartstore/accounts'
+import type { St11AccountLogin } from '../../shared/st11/accounts'
 import type { TossAccountLogin } from '../../shared/toss/accounts'
 
 /** Seller-center logins: one of each state, with stores of each kind. */
@@ -34,4 +35,11 @@ export const someTossLogin = (...names: string[]): TossAccountLogin => ({
   slotKey: 'toss-1',
   alreadyLoggedIn: false,
   merchants: names.map((merchantName, index) => ({ merchantId: String(index + 1), merchantName })),
+})
+
+/** A finished login of an 11번가 account, which has one shop. */
+export const someSt11Login = (): St11AccountLogin => ({
+  slotKey: 'st11-1',
+  alreadyLoggedIn: false,
+  seller: { sellerNo: '60310072', memberId: 'saerom11', nickname: '새롬상회' },
 })

@@ -1,9 +1,12 @@
-import { someNaverAccounts, someTossLogin } from './center-accounts'
+import { someNaverAccounts, someSt11Login, someTossLogin } from './center-accounts'
 import { refusing } from './screen'
 import type { Scene } from './scenes'
 import { someBackend } from './fake-backend'
 
 const withAccounts = () => ({ handlers: { smartstore: { listAccountChannels: someNaverAccounts } } })
+
+const blockedBySt11 =
+  '11번가가 이 인터넷 주소(IP 203.0.113.7)의 접속을 차단했습니다(Cloudflare 1006). 같은 인터넷을 쓰는 PC에서는 11번가 작업을 할 수 없습니다. 다른 인터넷(휴대폰 핫스팟 등)으로 연결하거나 11번가 판매자센터에 차단 해제를 요청하세요. (Ray ID 8f2a3c) 14:05에 이미 다시 확인했습니다. 14:10 이후에 다시 누르거나, 14:35 이후 자동 확인을 기다리세요.'
 
 export const storeScenes: Scene[] = [
   {
@@ -38,6 +41,23 @@ export const storeScenes: Scene[] = [
       await screen.press('스토어')
       await screen.press('스토어 삭제')
       await screen.type('삭제할 스토어 이름', '달토끼상점')
+    },
+  },
+  {
+    // The longest message that a connection shows: what helps, and when it is tried again.
+    name: 'store-blocked',
+    options: () => ({
+      backend: someBackend(),
+      stored: { 'kovela.selectedStore': 'store-7' },
+      handlers: {
+        smartstore: {
+          status: () => ({ state: 'error', message: blockedBySt11, sessionLabel: '11번가 계정 1' }),
+        },
+      },
+    }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.sees('휴대폰 핫스팟')
     },
   },
   {
@@ -89,6 +109,17 @@ export const storeScenes: Scene[] = [
       await screen.press('새벽시장 선택')
       await screen.press('선택한 상점 추가')
       await screen.sees('추가 실패:')
+    },
+  },
+  {
+    name: 'add-11st',
+    options: () => ({ handlers: { st11: { loginNewAccount: someSt11Login } } }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.press('+ 스토어 추가')
+      await screen.press('11번가')
+      await screen.press('11번가 셀러오피스 로그인')
+      await screen.sees('11번가 스토어를 불러왔습니다.')
     },
   },
 ]
