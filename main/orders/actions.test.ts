@@ -14,7 +14,6 @@ import { actionsByStore } from './actions'
 import { OrderCollector } from './collector'
 import { SentOrders } from './sent-orders'
 import { noSupplier } from './supplier'
-import { unreadMarket } from './unread-market'
 
 const [living] = stores
 const { storeId, naverAccountId } = living
@@ -29,7 +28,6 @@ beforeAll(async () => {
   setup = await centerSetup()
   folder = await mkdtemp(join(tmpdir(), 'order-actions-'))
   const listStores = async () => stores.map(collectorStore)
-  const unread = unreadMarket(systemClock)
   const sent = new SentOrders({
     clock: systemClock,
     file: join(folder, 'sent-orders.json'),
@@ -47,7 +45,7 @@ beforeAll(async () => {
     clock: systemClock,
     governor: setup.governor,
     listStores,
-    markets: { naver, toss: unread, st11: unread },
+    markets: { naver, toss: naver, st11: naver },
     supplier: noSupplier,
     mark: sent.mark,
     publish: () => {},

@@ -7,7 +7,6 @@ import { noProductNumbers } from '../market/market-orders'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'
 import { OrderCollector } from './collector'
 import { noSupplier } from './supplier'
-import { unreadMarket } from './unread-market'
 
 let setup: Awaited<ReturnType<typeof centerSetup>>
 beforeAll(async () => {
@@ -16,7 +15,6 @@ beforeAll(async () => {
 afterAll(() => setup.close())
 
 test('the orders of all accounts arrive, and a change in the center with the next collection', async () => {
-  const unread = unreadMarket(systemClock)
   const naver = new SmartstoreOrders({
     clock: systemClock,
     governor: setup.governor,
@@ -29,7 +27,7 @@ test('the orders of all accounts arrive, and a change in the center with the nex
     clock: systemClock,
     governor: setup.governor,
     listStores: async () => stores.map(collectorStore),
-    markets: { naver, toss: unread, st11: unread },
+    markets: { naver, toss: naver, st11: naver },
     supplier: noSupplier,
     publish: () => {},
   })

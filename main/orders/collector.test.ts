@@ -9,7 +9,6 @@ import { unpacedGovernor } from '../market/unpaced-governor'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from './collector'
 import { noSupplier, type OrderSupplier } from './supplier'
-import { unreadMarket } from './unread-market'
 
 const MINUTE = 60_000
 const store = (storeId: string, more: Partial<CollectorStore> = {}): CollectorStore => ({
@@ -90,7 +89,7 @@ beforeEach(() => {
     governor,
     random: () => 0.5,
     listStores: () => listStores(),
-    markets: { naver, toss: unreadMarket(clock), st11: unreadMarket(clock) },
+    markets: { naver, toss: naver, st11: naver },
     supplier: {
       enrich: (...run) => supplier.enrich(...run),
       overlay: (order) => supplier.overlay(order),
