@@ -120,6 +120,7 @@ function held() {
 
 test('the stores of one account are read in one go, and all see the orders without phone numbers', async () => {
   stores.push(store('t1', { marketplaceType: 'toss' }))
+  states.set('t1', { state: 'skipped' })
   collector.start()
   expect(published.at(-1)).toMatchObject({ running: false, manualOnly: true, stores: [] })
   const told: (OrdersSnapshot | undefined)[][] = []
@@ -131,7 +132,7 @@ test('the stores of one account are read in one go, and all see the orders witho
   collector.refreshOrders()
   await settle()
 
-  expect(groups).toEqual([['a1', 'a2'], ['b1']])
+  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['t1']])
   expect(rows()).toEqual(['a1 ok', 'a2 ok', 'b1 ok', 't1 skipped'])
   expect(snapshot()).toMatchObject({ running: false, collectedAt: clock.now(), progress: { phase: 'done' } })
   expect(snapshot().nextRunAt).toBeUndefined()

@@ -51,7 +51,10 @@ export const storeScenes: Scene[] = [
       stored: { 'kovela.selectedStore': 'store-7' },
       handlers: {
         smartstore: {
-          status: () => ({ state: 'error', message: blockedBySt11, sessionLabel: '11번가 계정 1' }),
+          status: (storeId) =>
+            storeId === 'store-7'
+              ? { state: 'error', message: blockedBySt11, sessionLabel: '11번가 계정 1' }
+              : { state: 'logged-in' },
         },
       },
     }),
