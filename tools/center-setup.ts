@@ -1,17 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { systemClock } from '../main/base/clock'
-import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { centerSessions } from '../main/smartstore/center/center-session'
 import { openSmartstoreCenter } from '../main/smartstore/center/smartstore-center'
 import type { AccountSlot } from '../main/market/market-session'
 import { NaverAccounts } from '../main/smartstore/accounts/naver-accounts'
-import { testShell } from '../platform/chromium/test-shell'
 import type { CollectorStore } from '../shared/stores/store-record'
-import { startFakeServer } from '../stand-ins/server'
 import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
+import { loginCookie, standInShell } from './stand-in-shell'
 
 /** A seeded store in the form in which the collectors get it. */
 export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore): CollectorStore => ({
@@ -30,16 +25,10 @@ export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore):
  *     await setup.close()
  */
 export async function centerSetup() {
-  const folder = await mkdtemp(join(tmpdir(), 'center-setup-'))
   const smartstore = standInSmartstore()
-  const server = await startFakeServer(smartstore.sites)
-  const shell = testShell({ dataFolder: folder, standIns: server.address })
-  // Without a page that stays, the browser would open a window for each hidden one.
-  await shell.openHiddenPage('persist:stays')
-  const governor = unpacedGovernor()
-
+  const { dataFolder, shell, governor, close } = await standInShell(smartstore.sites)
   const accounts = new NaverAccounts({
-    dataFolder: folder,
+    dataFolder,
     clock: systemClock,
     governor,
     shell,
@@ -54,9 +43,8 @@ export async function centerSetup() {
   )
   for (const naverId of new Set(stores.map(({ naver }) => naver.naverId))) {
     const { session } = accounts.ensurePartition(accounts.slots.create())
-    const cookie = { ...smartstore.logIn(naverId), hostOnly: false, path: '/', secure: true, httpOnly: true }
     // oxlint-disable-next-line no-await-in-loop -- two accounts
-    await session.cookies.set(cookie)
+    await session.cookies.set(loginCookie(smartstore.logIn(naverId)))
   }
   await accounts.listAccountChannels()
 
@@ -89,10 +77,6 @@ export async function centerSetup() {
     look,
     access,
     withCenterSession: centerSessions(access, governor),
-    async close() {
-      await shell.close()
-      await server.stop()
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-    },
+    close,
   }
 }

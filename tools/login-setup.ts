@@ -1,16 +1,12 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
+import { beforeEach } from 'vitest'
 import { clockOf, systemClock } from '../main/base/clock'
 import { fakeClock } from '../main/base/fake-clock'
 import type { AccountLoginsDeps } from '../main/market/login/account-logins'
 import { unpacedGovernor } from '../main/market/unpaced-governor'
-import { testProcess } from '../platform/chromium/test-process'
-import { type TestShell, testShell } from '../platform/chromium/test-shell'
 import type { Shell, WebPage, WebWindow } from '../platform/shell'
 import type { CenterCredential } from '../shared/account/center-credential'
-import { type FakeServer, type Site, startFakeServer } from '../stand-ins/server'
+import type { Site } from '../stand-ins/server'
+import { freshShells } from './fresh-shells'
 import { until } from './until'
 
 type LoginDeps = Pick<AccountLoginsDeps<never>, 'clock' | 'governor' | 'saved' | 'centerCredentials'> & {
@@ -19,8 +15,8 @@ type LoginDeps = Pick<AccountLoginsDeps<never>, 'clock' | 'governor' | 'saved' |
 }
 
 /** Shows a hidden login to the person after a while. That time passes when a test says so, not on a busy machine. */
-const limits = fakeClock()
-const clock = clockOf({
+export const limits = fakeClock()
+export const loginClock = clockOf({
   now: () => systemClock.now(),
   after: (milliseconds, ...work) =>
     (milliseconds < 15_000 ? systemClock : limits).after(milliseconds, ...work),
@@ -40,18 +36,12 @@ export function loginSetup<Session>(
   open: (deps: LoginDeps) => Session,
   prepare: (session: Session) => void,
 ) {
-  let server: FakeServer
-  let browserFolder: string
-  let browser: ReturnType<typeof testProcess>
-  let shell: TestShell
-
-  const start = () => {
-    shell = testShell({ dataFolder: at.folder, standIns: server.address, browser })
+  const restart = freshShells(sites, (shell, dataFolder) => {
     at.windows = []
     at.governor = unpacedGovernor()
     at.session = open({
-      dataFolder: at.folder,
-      clock,
+      dataFolder,
+      clock: loginClock,
       governor: at.governor,
       saved: { read: () => at.saved },
       centerCredentials: {
@@ -76,12 +66,11 @@ export function loginSetup<Session>(
       },
     })
     prepare(at.session)
-  }
+  })
 
   const at = {
-    folder: '',
     /** Opened before each test. */
-    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- see `start`
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- no test runs before
     session: undefined as Session,
     governor: unpacedGovernor(),
     /** The windows that the logins have opened, oldest first. */
@@ -92,36 +81,12 @@ export function loginSetup<Session>(
     stashed: [] as unknown[],
     limits,
     /** Ends the application with its browser, and starts it again on the same data. */
-    async restart() {
-      await shell.close()
-      browser = testProcess(browserFolder, server.address)
-      start()
-    },
+    restart,
   }
-
-  beforeAll(async () => {
-    server = await startFakeServer(sites)
-    browserFolder = await mkdtemp(join(tmpdir(), 'login-setup-browser-'))
-    browser = testProcess(browserFolder, server.address)
-  })
-  afterAll(async () => {
-    await browser.close()
-    await server.stop()
-    await rm(browserFolder, { recursive: true, force: true, maxRetries: 5 })
-  })
-  beforeEach(async () => {
-    at.folder = await mkdtemp(join(tmpdir(), 'login-setup-'))
+  beforeEach(() => {
     at.saved = undefined
     at.stashed = []
-    start()
-  })
-  afterEach(async () => {
-    for (const site of sites) {
-      site.clearFailures()
-      site.forgetCalls()
-    }
-    await shell.leave()
-    await rm(at.folder, { recursive: true, force: true, maxRetries: 5 })
+    for (const site of sites) site.forgetCalls()
   })
   return at
 }

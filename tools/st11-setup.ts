@@ -1,15 +1,10 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { systemClock } from '../main/base/clock'
-import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { St11Accounts } from '../main/st11/accounts/st11-accounts'
 import { openSt11Center } from '../main/st11/center/st11-center'
 import { openSt11Guard } from '../main/st11/session'
-import { testShell } from '../platform/chromium/test-shell'
 import { hanaSt11, st11Store } from '../stand-ins/seed'
-import { startFakeServer } from '../stand-ins/server'
 import { standInSt11 } from '../stand-ins/st11'
+import { loginCookie, standInShell } from './stand-in-shell'
 
 /**
  * The stand-in for 11번가, and a browser in which the seeded store's account is logged in. Requests are not slowed down.
@@ -20,27 +15,15 @@ import { standInSt11 } from '../stand-ins/st11'
  *     await setup.close()
  */
 export async function st11Setup() {
-  const folder = await mkdtemp(join(tmpdir(), 'st11-setup-'))
   const st11 = standInSt11()
-  const server = await startFakeServer(st11.sites)
-  const shell = testShell({ dataFolder: folder, standIns: server.address })
-  // Without a page that stays, the browser would open a window for each hidden one.
-  await shell.openHiddenPage('persist:stays')
-  const governor = unpacedGovernor()
+  const { dataFolder, shell, governor, close } = await standInShell(st11.sites)
   const guard = openSt11Guard(systemClock)
-  const accounts = new St11Accounts({ dataFolder: folder, clock: systemClock, governor, guard, shell })
+  const accounts = new St11Accounts({ dataFolder, clock: systemClock, governor, guard, shell })
   const { storeId, title } = st11Store
   accounts.setStores([{ storeId, title, marketplaceType: 'st11', credentials: { st11: st11Store.st11 } }])
   const slot = accounts.slots.create()
   const logIn = async () => {
-    const cookie = {
-      ...st11.logIn(hanaSt11.loginId),
-      hostOnly: false,
-      path: '/',
-      secure: true,
-      httpOnly: true,
-    }
-    await shell.session(slot.partition).cookies.set(cookie)
+    await shell.session(slot.partition).cookies.set(loginCookie(st11.logIn(hanaSt11.loginId)))
     await accounts.loggedIn(slot, await accounts.ask(slot, { login: true }))
     governor.markLoggedIn('st11', slot.slotId)
   }
@@ -63,10 +46,6 @@ export async function st11Setup() {
       st11.sessions.has(hanaSt11.loginId),
     /** Logs the account in again, after a test has ended its login. */
     logInAgain: logIn,
-    async close() {
-      await shell.close()
-      await server.stop()
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-    },
+    close,
   }
 }

@@ -1,16 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { systemClock } from '../main/base/clock'
-import { unpacedGovernor } from '../main/market/unpaced-governor'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
 import { openTossGuard } from '../main/toss/session'
-import { testShell } from '../platform/chromium/test-shell'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
-import { startFakeServer } from '../stand-ins/server'
 import { standInToss } from '../stand-ins/toss'
+import { loginCookie, standInShell } from './stand-in-shell'
 
 /** Two stores of one account. */
 export const tossStores = [
@@ -42,25 +37,18 @@ export const tossCollectorStores = tossStores.map(
  *     await setup.close()
  */
 export async function tossSetup() {
-  const folder = await mkdtemp(join(tmpdir(), 'toss-setup-'))
   const toss = standInToss()
   // Requests of the page itself would only disturb those of a test.
   toss.pages.asksForNews = false
-  const server = await startFakeServer(toss.sites)
-  const shell = testShell({ dataFolder: folder, standIns: server.address })
-  // Without a page that stays, the browser would open a window for each hidden one.
-  await shell.openHiddenPage('persist:stays')
-  const governor = unpacedGovernor()
+  const { dataFolder, shell, governor, close } = await standInShell(toss.sites)
   const guard = openTossGuard(systemClock)
-  const accounts = new TossAccounts({ dataFolder: folder, clock: systemClock, governor, shell, guard })
+  const accounts = new TossAccounts({ dataFolder, clock: systemClock, governor, shell, guard })
   accounts.setStores(tossStoreRecords)
 
   const slot = accounts.slots.create()
   /** Logs the account in as a finished login window does. */
   const logIn = async () => {
-    const cookie = { ...toss.logIn(hanaToss.email), hostOnly: false, path: '/', secure: true, httpOnly: true }
-    const expires = Date.now() / 1000 + 3600
-    await shell.session(slot.partition).cookies.set({ ...cookie, expires })
+    await shell.session(slot.partition).cookies.set(loginCookie(toss.logIn(hanaToss.email)))
     await accounts.loggedIn(slot, await accounts.askForLogin(slot))
     governor.markLoggedIn('toss', slot.slotId)
   }
@@ -94,9 +82,7 @@ export async function tossSetup() {
     access,
     async close() {
       accounts.stop()
-      await shell.close()
-      await server.stop()
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 })
+      await close()
     },
   }
 }

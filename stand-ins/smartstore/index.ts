@@ -1,5 +1,6 @@
 import { Site } from '../server'
-import { type LoginMode, seededAccounts } from './accounts'
+import { loginEvents } from '../login-events'
+import { seededAccounts } from './accounts'
 import { addressBook } from './address-book'
 import { centerLogin } from './center-login'
 import { commerceLogin } from './commerce-login'
@@ -85,21 +86,17 @@ export function standInSmartstore() {
   salesRoutes(center, orders, products)
   orderEvents(center, orders)
 
-  const account = (naverId: string) => {
-    const found = accounts.find((other) => other.naverId === naverId)
-    if (!found) throw new Error(`nobody has the Naver ID ${naverId}`)
-    return found
-  }
+  const account = loginEvents(center, {
+    accounts,
+    name: 'naverId',
+    modes: ['ok', 'two-factor', 'captcha', 'wrong-password'],
+    logOut: (known) => sessions.logOut(known),
+  })
 
   const loginEndsDuring = (naverId: string, route: string) => {
     const before = () => sessions.logOut(account(naverId))
     center.fail(route, { times: 1, who: { account: naverId }, before })
   }
-  center.event('login-ends', {
-    title: 'A login ends',
-    fields: ['naverId'],
-    run: ({ naverId = '' }) => sessions.logOut(account(naverId)),
-  })
   center.event('login-ends-during', {
     title: 'A login ends right before its next call of a route, such as POST /o/v3/oa/delivery/refund',
     fields: ['naverId', 'route'],
@@ -110,17 +107,6 @@ export function standInSmartstore() {
     fields: ['naverId'],
     run: ({ naverId = '' }) => sessions.endCenterSessions(account(naverId)),
   })
-  center.event('login-mode', {
-    title: 'What follows the password at the next logins: ok, two-factor, captcha or wrong-password',
-    fields: ['naverId', 'mode'],
-    run: ({ naverId = '', mode = '' }) => {
-      const modes: readonly LoginMode[] = ['ok', 'two-factor', 'wrong-password', 'captcha']
-      const known = modes.find((other) => other === mode)
-      if (!known) throw new Error(`no login mode is called ${mode}`)
-      account(naverId).mode = known
-    },
-  })
-
   center.event('buyer-asks', {
     title: 'A buyer asks (kind: product or customer)',
     fields: ['accountId', 'kind'],

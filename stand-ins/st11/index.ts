@@ -3,7 +3,8 @@ import { orderEvents } from '../orders/events'
 import { OrderBook } from '../orders/order-book'
 import { hanaSt11, saeromSt11 } from '../seed'
 import { noContent, Site } from '../server'
-import { type LoginMode, seededAccounts } from './accounts'
+import { loginEvents } from '../login-events'
+import { seededAccounts } from './accounts'
 import { addressBookRoutes } from './address-book'
 import { APIS_HOST, FILE_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } from './hosts'
 import { exportRoutes } from './exports'
@@ -69,30 +70,16 @@ export function standInSt11() {
   orderActions(office, orders)
   orderEvents(office, orders)
 
-  const account = (loginId: string) => {
-    const found = accounts.find((other) => other.loginId === loginId)
-    if (!found) throw new Error(`nobody logs in as ${loginId}`)
-    return found
-  }
-  login.event('login-ends', {
-    title: 'A login ends',
-    fields: ['loginId'],
-    run: ({ loginId = '' }) => sessions.logOut(account(loginId)),
+  const account = loginEvents(login, {
+    accounts,
+    name: 'loginId',
+    modes: ['ok', 'two-factor', 'wrong-password'],
+    logOut: (known) => sessions.logOut(known),
   })
   login.event('two-factor', {
     title: 'The office asks a login for its second factor',
     fields: ['loginId'],
     run: ({ loginId = '' }) => sessions.demandTwoFactor(account(loginId)),
-  })
-  login.event('login-mode', {
-    title: 'What follows the password at the next logins: ok, two-factor or wrong-password',
-    fields: ['loginId', 'mode'],
-    run: ({ loginId = '', mode = '' }) => {
-      const modes: readonly LoginMode[] = ['ok', 'two-factor', 'wrong-password']
-      const known = modes.find((other) => other === mode)
-      if (!known) throw new Error(`no login mode is called ${mode}`)
-      account(loginId).mode = known
-    },
   })
 
   return {

@@ -1,5 +1,6 @@
 import { noContent, Site, type SiteOptions, withCookies } from '../server'
-import { type Account, type LoginMode, seededAccounts } from './accounts'
+import { loginEvents } from '../login-events'
+import { type Account, seededAccounts } from './accounts'
 import { centerPages } from './center-pages'
 import { callerOf, success } from './envelope'
 import { API_HOST, CENTER, CENTER_HOST, MERCHANT_API_HOST, TOSS_PARENT } from './hosts'
@@ -54,25 +55,11 @@ export function standInToss() {
 
   const { orders, chats } = openShops(center, api)
 
-  const account = (email: string) => {
-    const found = accounts.find((other) => other.email === email)
-    if (!found) throw new Error(`nobody has the e-mail ${email}`)
-    return found
-  }
-  center.event('login-ends', {
-    title: 'A login ends',
-    fields: ['email'],
-    run: ({ email = '' }) => sessions.logOut(account(email)),
-  })
-  center.event('login-mode', {
-    title: 'What follows the password at the next logins: ok, identity-check or wrong-password',
-    fields: ['email', 'mode'],
-    run: ({ email = '', mode = '' }) => {
-      const modes: readonly LoginMode[] = ['ok', 'identity-check', 'wrong-password']
-      const known = modes.find((other) => other === mode)
-      if (!known) throw new Error(`no login mode is called ${mode}`)
-      account(email).mode = known
-    },
+  const account = loginEvents(center, {
+    accounts,
+    name: 'email',
+    modes: ['ok', 'identity-check', 'wrong-password'],
+    logOut: (known) => sessions.logOut(known),
   })
   return {
     sites: [center, api, merchantApi, identity],

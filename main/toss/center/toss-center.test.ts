@@ -103,6 +103,23 @@ test.each<{ failure: Parameters<typeof setup.api.fail>[1]; error: object }>([
   expect(setup.api.calls(CONFIRM)).toHaveLength(1)
 })
 
+test('a silent server and a page that hangs are told apart, and the next work goes on', async () => {
+  setup.api.fail('GET /api-public/v3/test/who', { ending: 'silence', times: 1 })
+  await expect(call('/v3/test/who', { timeoutMs: 2500 })).rejects.toMatchObject({
+    code: 'TIMEOUT',
+    message: '토스쇼핑 주문 수집 응답 시간 초과 — 토스 서버가 응답하지 않음',
+  })
+  const hangs = work(living, async (page) => {
+    void page.evaluate('(() => { for (;;); })()').catch(() => {})
+    return page.call('/v3/test/who', { timeoutMs: 2500 })
+  })
+  await expect(hangs).rejects.toMatchObject({
+    code: 'TIMEOUT',
+    message: '토스쇼핑 주문 수집 응답 시간 초과 — 페이지가 답하지 않음(화면 shopping-seller.toss.im)',
+  })
+  expect(await work(living, (page) => page.evaluate('1 + 1'))).toBe(2)
+})
+
 test('a path that could lead elsewhere is refused before anything is sent', async () => {
   for (const path of ['//evil.example/x', 'v3/test/who']) {
     // oxlint-disable-next-line no-await-in-loop

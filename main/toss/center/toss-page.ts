@@ -40,9 +40,10 @@ export interface TossCallOptions {
    * by itself when a connection breaks; all others are sent once.
    */
   reads?: boolean
+  /** One minute by default. */
+  timeoutMs?: number
 }
 
-const CALL_TIMEOUT_MS = MINUTE
 /** The page gives up a little earlier. That tells a silent server from a page that hangs. */
 const ABORT_MARGIN_MS = 1.5 * SECOND
 
@@ -73,7 +74,7 @@ export class TossPage {
    *   is not known. The message of a `TIMEOUT` may be logged.
    */
   async call(path: string, options: TossCallOptions = {}): Promise<unknown> {
-    const { method = 'GET', body, host = 'api', reads = method === 'GET' } = options
+    const { method = 'GET', body, host = 'api', reads = method === 'GET', timeoutMs = MINUTE } = options
     if (!/^\/(?!\/)/.test(path)) throw new Error('허용되지 않은 토스쇼핑 API 경로입니다.')
     const { governor, guard, page, store, label, inDoubt } = this.deps
     const sent = {
@@ -81,10 +82,12 @@ export class TossPage {
       headers: { ...this.#headers(), ...(body !== undefined && { 'content-type': 'application/json' }) },
       body: body === undefined ? undefined : JSON.stringify(body),
     }
-    const script = api.call('send', `${APIS[host]}${path}`, sent, CALL_TIMEOUT_MS - ABORT_MARGIN_MS)
+    const script = api.call('send', `${APIS[host]}${path}`, sent, timeoutMs - ABORT_MARGIN_MS)
     const tooLong = `토스쇼핑 ${label} 응답 시간 초과`
     const reply = await governedScript(governor, 'toss', page, () =>
-      this.#inTime(tooLong, (timeoutMs) => page.run(script, { timeoutMs, sendOnce: !reads })),
+      this.#inTime(tooLong, timeoutMs, (limitMs) =>
+        page.run(script, { timeoutMs: limitMs, sendOnce: !reads }),
+      ),
     ).catch((error) => {
       // The page may have gone to the login.
       inDoubt()
@@ -110,7 +113,9 @@ export class TossPage {
   evaluate<Answer>(script: Script<Answer>): Promise<Answer> {
     const { page, label } = this.deps
     return localScript(page, () =>
-      this.#inTime(`토스쇼핑 ${label} 이미지 처리 시간 초과`, (timeoutMs) => page.run(script, { timeoutMs })),
+      this.#inTime(`토스쇼핑 ${label} 이미지 처리 시간 초과`, MINUTE, (timeoutMs) =>
+        page.run(script, { timeoutMs }),
+      ),
     )
   }
 
@@ -123,10 +128,14 @@ export class TossPage {
     }
   }
 
-  #inTime<Answer>(tooLong: string, run: (timeoutMs: number) => Promise<Answer>): Promise<Answer> {
+  #inTime<Answer>(
+    tooLong: string,
+    timeoutMs: number,
+    run: (limitMs: number) => Promise<Answer>,
+  ): Promise<Answer> {
     const message = `${tooLong} — 페이지가 답하지 않음(화면 ${placeOf(this.deps.page.url())})`
     // The page's own limit is longer. It only stops a script that has blocked the page.
-    return deadline(() => run(CALL_TIMEOUT_MS + SECOND), CALL_TIMEOUT_MS, message)
+    return deadline(() => run(timeoutMs + SECOND), timeoutMs, message)
   }
 }
 
