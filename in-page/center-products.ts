@@ -30,14 +30,19 @@ export const productListHeaders = () => ({
 const send = (method: string, url: string, body: object) =>
   request(url, { method, headers: productListHeaders(), body: JSON.stringify(body) })
 
-/** Searches with everything that the list's own filters would send. */
-export const searchBody = (search: object) => ({
+/** Finds everything: the list's fields for words, all empty. */
+export const noWords = {
   searchKeywordType: 'CHANNEL_PRODUCT_NO',
   searchKeyword: '',
   productName: '',
   modelName: '',
   manufacturerName: '',
   brandName: '',
+}
+
+/** Searches with everything that the list's own filters would send. */
+export const searchBody = (search: object) => ({
+  ...noWords,
   searchPeriodType: 'PROD_REG_DAY',
   fromDate: '',
   toDate: '',

@@ -2,7 +2,7 @@
 import { isRecord } from '../shared/base/checks'
 import { type ExportedProduct, ProductCsvError, productsInCsv } from '../shared/products/product-csv'
 import { PRODUCT_STATUSES } from '../shared/products/product-status'
-import { productListHeaders } from './center-products'
+import { noWords, productListHeaders } from './center-products'
 import { request } from './center-request'
 import { ownFetch } from './own-fetch'
 import { page } from './page-globals'
@@ -114,12 +114,7 @@ function summaryOf(answer: unknown): Record<string, unknown> {
 
 /** The conditions of the center's own search screen, all fields of it. */
 const everyProduct = {
-  searchKeywordType: 'CHANNEL_PRODUCT_NO',
-  searchKeyword: '',
-  productName: '',
-  modelName: '',
-  manufacturerName: '',
-  brandName: '',
+  ...noWords,
   searchDynamicPricingType: 'ALL',
   searchPeriodType: 'PROD_REG_DAY',
   stockQuantity: '',

@@ -1,10 +1,11 @@
 import { MINUTE } from '../../shared/base/time'
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import { isOurs } from '../../shared/stores/stores'
+import type { Store } from '../../shared/stores/store-record'
+import { isOurs, marketOf } from '../../shared/stores/stores'
 import { delayIn } from '../market/jitter'
 import { STARTUP_DELAY } from '../market/market-limits'
 import { centerProductOperation, isCenterRegistering } from '../market/product-operations'
-import type { MarketProducts } from '../market/products/market-products'
+import { type MarketProducts, unbuiltProducts } from '../market/products/market-products'
 import type { OrderCollector } from '../orders/collector'
 import { CatalogUpkeep } from '../products/catalog/catalog-upkeep'
 import { ProductCatalog } from '../products/catalog/product-catalog'
@@ -40,11 +41,7 @@ export function openProducts(
   const deletion = new ProductDeletion({
     clock,
     marketOf: list.storeMarkets,
-    markets: {
-      naver: markets.naver.deletion,
-      toss: markets.toss.deletion,
-      st11: markets.st11.deletion,
-    },
+    markets,
     lease: life.lease,
     sales: new SalesHistory({ clock, folder: file('sold-history') }),
     popular: new PopularProducts({ clock, folder: file('popular-products') }),
@@ -54,10 +51,11 @@ export function openProducts(
   })
   life.busyWhile(deletion.isDeletingProducts)
 
+  const isRead = (store: Store) => isOurs(store) && markets[marketOf(store)] !== unbuiltProducts
   const upkeep = new CatalogUpkeep({
     clock,
     catalog,
-    stores: async () => (await list.listStoresWithAccounts()).filter(isOurs),
+    stores: async () => (await list.listStoresWithAccounts()).filter(isRead),
     automationOwner: life.automationOwner,
     busy: (storeId) =>
       centerProductOperation(storeId) !== undefined ||

@@ -21,6 +21,8 @@ function knownProducts({ application }: Demo): string[] {
 
 const productsOf = ({ standIns }: Demo) => standIns.smartstore.products.of(living.naverAccountId)
 
+const deletedIn = (demo: Demo) => productsOf(demo).filter((product) => statusOf(product) === 'DELETE')
+
 export const productSteps: readonly Step[] = [
   {
     name: 'products-listed',
@@ -43,12 +45,13 @@ export const productSteps: readonly Step[] = [
       const { application } = demo
       const storeId = JSON.stringify(living.storeId)
       const request = `${storeId}, { count: ${COUNT}, order: 'oldest' }`
+      const before = new Set(deletedIn(demo))
       const plan = await ask<DeletionPlan>(application, `actions.previewProductDeletion(${request})`)
       await ask(application, `actions.deleteProducts(${request})`)
       const progress = () => ask<DeletionProgress>(application, `productDeletion.get(${storeId})`)
       await until(async () => (await progress()).state !== 'running', 'the deletion ends')
       const { deleted, error } = await progress()
-      const gone = productsOf(demo).filter((product) => statusOf(product) === 'DELETE')
+      const gone = deletedIn(demo).filter((product) => !before.has(product))
       const planned = new Set(plan.candidates.map(({ id }) => id))
       if (deleted !== COUNT || gone.length !== COUNT || gone.some(({ id }) => !planned.has(String(id)))) {
         throw new Error(`${gone.length} of ${COUNT} are gone: ${error ?? JSON.stringify(await progress())}`)

@@ -29,7 +29,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
   const withCenter = vi.fn((_storeId, work) =>
     work({ accountId: 'mine', run: (task: (given: DeletePort) => unknown) => task(port) }),
   )
-  const market = { progressTimeoutMs: 3 * MINUTE, withCenter }
+  const market = { deletion: { progressTimeoutMs: 3 * MINUTE, withCenter } }
   const deletion = new ProductDeletion({
     clock,
     marketOf: () => 'naver',

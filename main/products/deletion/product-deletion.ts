@@ -34,7 +34,7 @@ export interface DeletionOptions {
 interface ProductDeletionDeps {
   clock: Clock
   marketOf: (storeId: string) => MarketplaceType
-  markets: Readonly<Record<MarketplaceType, MarketDeletion>>
+  markets: Readonly<Record<MarketplaceType, { deletion: MarketDeletion }>>
   lease: Pick<
     AutomationLeaseManager,
     'automationOwner' | 'standing' | 'waitForOwner' | 'automationStopMessage'
@@ -307,7 +307,7 @@ export class ProductDeletion {
   }
 
   #market(storeId: string): MarketDeletion {
-    return this.deps.markets[this.deps.marketOf(storeId)]
+    return this.deps.markets[this.deps.marketOf(storeId)].deletion
   }
 
   #area(storeId: string) {

@@ -46,7 +46,7 @@ export async function exportedProducts(
   while (products.length < outcome.products) {
     // oxlint-disable-next-line no-await-in-loop -- one part after another
     const part = await page.centerCall(productExport.call('takeProducts', SLICE))
-    if (part.length === 0) throw new Error('The page has lost the products that it read')
+    if (part.length === 0) throw new Error('센터 페이지가 읽은 상품 목록을 잃었습니다.')
     for (const { channelNo, ...known } of part) {
       products.push({ id: channelNo, channelNos: [channelNo], ...known })
     }

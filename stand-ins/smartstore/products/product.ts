@@ -1,16 +1,7 @@
 import { centerOptionName, centerOptionValue } from '../../../shared/products/center-option'
+import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
 
-export const productStatuses = [
-  'WAIT',
-  'SALE',
-  'OUTOFSTOCK',
-  'UNADMISSION',
-  'REJECTION',
-  'SUSPENSION',
-  'CLOSE',
-  'PROHIBITION',
-  'DELETE',
-] as const
+export const productStatuses = [...PRODUCT_STATUSES, 'DELETE'] as const
 export type ProductStatus = (typeof productStatuses)[number]
 
 export interface OptionRow {
