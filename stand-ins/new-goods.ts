@@ -40,5 +40,8 @@ const goods = (prefix: string, wanted: readonly string[]): NewGoods[] =>
 /** 320 products that the backend's pool holds, ready to be sold: `WN00001` to `WN00320`. */
 export const pooledGoods = goods('WN', makes)
 
+/** 16 that the first store sells already: `WR00001` to `WR00016`. */
+export const registeredGoods = goods('WR', ['베스트', '리뉴얼'])
+
 /** 16 that only the supplier knows: `WQ00001` to `WQ00016`. */
 export const unknownGoods = goods('WQ', ['한정판', '신상'])

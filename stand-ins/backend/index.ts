@@ -4,7 +4,7 @@ import { appSettingsRoutes } from './app-settings'
 import { automationRoutes } from './automation'
 import { errorReportRoutes } from './error-reports'
 import { LanguageModel } from './language-model'
-import { notificationRoutes } from './notifications'
+import { notificationRoutes, type SupplierItem } from './notifications'
 import { type ProductPool, productRoutes } from './products'
 import { reportRoutes } from './reports'
 import { seededAccount, seededProducts } from './seed'
@@ -18,6 +18,8 @@ interface BackendOptions {
   now?: () => number
   /** Lets an account of the supplier read items. */
   registerPartner?: (userName: string) => void
+  /** What the supplier has. */
+  supplierItem?: (itemKey: string) => SupplierItem | undefined
 }
 
 /**
@@ -29,7 +31,11 @@ interface BackendOptions {
  *     backend.site.fail('GET /stores', failures.tooMany)
  *     backend.trigger('end-sessions')
  */
-export function standInBackend({ now = Date.now, registerPartner }: BackendOptions = {}) {
+export function standInBackend({
+  now = Date.now,
+  registerPartner,
+  supplierItem = () => undefined,
+}: BackendOptions = {}) {
   const account = seededAccount(now())
   const pool: ProductPool = {
     products: seededProducts(now()),
@@ -48,7 +54,7 @@ export function standInBackend({ now = Date.now, registerPartner }: BackendOptio
   storeRoutes(site, now, registerPartner)
   appSettingsRoutes(site)
   automationRoutes(site, accounts, now)
-  notificationRoutes(site, accounts, now)
+  notificationRoutes(site, accounts, { now, supplierItem })
   reportRoutes(site)
   errorReportRoutes(site, accounts, now)
   productRoutes(site, pool)

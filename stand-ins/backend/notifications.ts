@@ -5,13 +5,54 @@ import { type Account, type BackendSite, accountOf, pageOf } from './account'
 
 /** The supplier's notices about a product, which the application applies to the stores. */
 const SUPPLIER_NOTICES = new Map([
-  ['product.soldout', { title: '상품 품절', ocStatus: 'soldout' }],
-  ['product.discontinued', { title: '상품 단종', ocStatus: 'discontinued' }],
-  ['product.price', { title: '상품 가격 변경', ocStatus: 'available' }],
-  ['product.restocked', { title: '상품 재입고', ocStatus: 'available' }],
+  ['product.soldout', '상품 품절'],
+  ['product.discontinued', '상품 단종'],
+  ['product.price', '상품 가격 변경'],
+  ['product.restocked', '상품 재입고'],
+  ['option.soldout', '옵션 품절'],
+  ['option.price', '옵션 가격 변경'],
+  ['option.changed', '옵션 변경'],
+  ['option.restocked', '옵션 재입고'],
 ])
 
-export function notificationRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
+/** A product as the supplier has it. */
+export interface SupplierItem {
+  name: string
+  status: string
+  price: number
+  shippingFee: number
+  options: {
+    key: string | number
+    price: number
+    quantity: number
+    optionAttributes: { name: string; value: string }[]
+  }[]
+}
+
+/** What a notice tells about a product: its whole state at that moment. */
+function payloadOf(itemKey: string, { name, status, price, shippingFee, options }: SupplierItem) {
+  const known = options.map((option) => ({ ...option, key: String(option.key) }))
+  return {
+    itemKey,
+    productName: name,
+    soldOutOptions: known
+      .filter(({ quantity }) => quantity === 0)
+      .map(({ key, optionAttributes: attributes }) => ({ key, attributes })),
+    oc: { status, price, shippingFee, options: known },
+  }
+}
+
+interface NotificationOptions {
+  now: () => number
+  /** Asks the supplier, as the backend does before each notice. */
+  supplierItem: (itemKey: string) => SupplierItem | undefined
+}
+
+export function notificationRoutes(
+  site: BackendSite,
+  accounts: readonly Account[],
+  { now, supplierItem }: NotificationOptions,
+) {
   site.on('GET /notifications', (call) => {
     const since = Number(call.query.since ?? 0)
     const until = Number(call.query.until ?? now())
@@ -28,18 +69,18 @@ export function notificationRoutes(site: BackendSite, accounts: readonly Account
   }
 
   site.event('supplier-notice', {
-    title: 'The supplier reports a product (product.soldout, .discontinued, .price, .restocked)',
-    fields: ['type', 'itemKey', 'productName'],
-    run({ type = '', itemKey = '', productName = '' }) {
+    title: `The supplier reports a product (${[...SUPPLIER_NOTICES.keys()].join(', ')})`,
+    fields: ['type', 'itemKey'],
+    run({ type = '', itemKey = '' }) {
       const kind = type || 'product.soldout'
-      const { title, ocStatus } = SUPPLIER_NOTICES.get(kind) ?? { title: kind, ocStatus: 'available' }
-      const name = productName || '접이식 캠핑 의자'
+      const key = itemKey || 'WR00001'
+      const item = supplierItem(key)
       return tell({
         handler: 'system',
         type: kind,
-        title,
-        body: name,
-        payload: { itemKey: itemKey || 'W0A1B2C', productName: name, ocStatus, soldOutOptions: [] },
+        title: SUPPLIER_NOTICES.get(kind) ?? kind,
+        body: item?.name ?? key,
+        payload: item ? payloadOf(key, item) : { itemKey: key, soldOutOptions: [] },
       })
     },
   })

@@ -94,12 +94,14 @@ export function standInOwnerclan(
     },
   })
   api.event('change-item', {
-    title: 'An item changes (status: available, soldout, …)',
-    fields: ['itemKey', 'status', 'price'],
-    run({ itemKey, status, price }) {
+    title: 'An item changes (status: available, soldout, …), or one of its options by its value',
+    fields: ['itemKey', 'status', 'price', 'option', 'quantity'],
+    run({ itemKey, status, price, option, quantity }) {
       const item = warehouse.item(itemKey)
       if (status) item.status = oneOf(itemStatuses, status)
       if (price) for (const priced of [item, ...item.options]) priced.price = Number(price)
+      const changed = item.options.find((one) => one.optionAttributes.some(({ value }) => value === option))
+      if (changed) changed.quantity = Number(quantity)
     },
   })
   api.event('purchase-advances', {

@@ -1,6 +1,6 @@
 import type { OwnerclanOrderInput } from '../../shared/ownerclan/purchase-record'
 import { type Goods, campingGoods, homeGoods, livingGoods } from '../goods'
-import { type NewGoods, pooledGoods, unknownGoods } from '../new-goods'
+import { type NewGoods, pooledGoods, registeredGoods, unknownGoods } from '../new-goods'
 import type { OwnerclanLogin } from '../seed'
 import { type ItemDetails, detailsOf } from './item-details'
 
@@ -144,7 +144,9 @@ export class Warehouse {
       const item = itemOf(goods)
       if (item) this.items.set(item.key, item)
     }
-    for (const goods of [...pooledGoods, ...unknownGoods]) this.items.set(goods.code, newItemOf(goods))
+    for (const goods of [...pooledGoods, ...registeredGoods, ...unknownGoods]) {
+      this.items.set(goods.code, newItemOf(goods))
+    }
   }
 
   account(userName: string | undefined): OwnerclanAccount {

@@ -1,3 +1,5 @@
+import { registeredGoods } from '../new-goods'
+import { stores } from '../seed'
 import { Site } from '../server'
 import { loginEvents } from '../login-events'
 import { seededAccounts } from './accounts'
@@ -73,6 +75,7 @@ export function standInSmartstore() {
   orderActions(center, orders)
   otherQueries(center)
   const products = new ProductBook(accounts.flatMap(({ channels }) => channels))
+  products.addRegistered(stores[0].naverAccountId, registeredGoods)
   for (const shop of shops) {
     products.addGoods(shop.accountId, shop.goods)
     products.fill(shop.accountId, shop.products)

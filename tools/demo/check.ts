@@ -7,6 +7,7 @@ import { actionSteps } from './action-steps'
 import { automationSteps, automationsOff } from './automation-steps'
 import { bulkSteps } from './bulk-steps'
 import { computerSteps } from './computer-steps'
+import { followSteps } from './follow-steps'
 import { inquirySteps } from './inquiry-steps'
 import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
@@ -36,6 +37,7 @@ const steps: readonly Step[] = [
   ...noticeSteps,
   ...supplierSteps,
   ...automationSteps,
+  ...followSteps,
   ...inquirySteps,
   ...productSteps,
   ...st11Steps,

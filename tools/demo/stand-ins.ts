@@ -27,6 +27,7 @@ export async function startStandIns(): Promise<StandIns> {
     registerPartner: (userName) => {
       ownerclan.warehouse.account(userName).registered = true
     },
+    supplierItem: (itemKey) => ownerclan.warehouse.items.get(itemKey),
   })
   const trial = trialShop()
   const smartstore = standInSmartstore()

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/base/checks'
+import { isRecord, recordOf } from '../../../shared/base/checks'
 import { Refusal, type Site, json } from '../../server'
 import { channelOf } from '../center-login'
 import { badRequest, sends } from '../demands'
@@ -21,7 +21,9 @@ const broken = () => new Refusal(json({ code: 'ERROR', message: '오류가 발�
 function optionMistake(row: OptionRow, groups: number): InvalidInput | undefined {
   const { price, stockQuantity } = row
   const names = Array.from({ length: groups }, (_, index) => row[`optionName${index + 1}`])
-  if (names.some((name) => typeof name !== 'string' || name.trim() === '' || /[\\*?"<>]/.test(name))) {
+  const isName = (name: unknown) =>
+    typeof name === 'string' && name.trim() !== '' && name.length <= 25 && !/[\\*?"<>]/.test(name)
+  if (!names.every(isName)) {
     return invalid('optionCombinations', '옵션값을 확인해 주세요.')
   }
   if (!Number.isInteger(price) || price % 10 !== 0) {
@@ -35,7 +37,7 @@ function optionMistake(row: OptionRow, groups: number): InvalidInput | undefined
 
 /** What the center's edit screen would mark in red. */
 function mistakes({ product }: ProductForm): InvalidInput[] {
-  const { name, salePrice, stockQuantity, detailAttribute } = product
+  const { name, salePrice, stockQuantity, customerBenefit, detailAttribute } = product
   const { optionUsable, options, optionCombinations } = detailAttribute.optionInfo
   const found: (InvalidInput | undefined)[] = [
     typeof name === 'string' && name.trim() !== '' && name.length <= 100
@@ -48,19 +50,37 @@ function mistakes({ product }: ProductForm): InvalidInput[] {
       ? undefined
       : invalid('stockQuantity', '재고수량을 확인해 주세요.'),
   ]
+  const discount = recordOf(recordOf(recordOf(customerBenefit).immediateDiscountPolicy).discountMethod)
+  if (discount.discountUnitType === 'WON' && Number(discount.value) >= salePrice) {
+    found.push(invalid('immediateDiscountPolicy', '할인가는 판매가보다 작아야 합니다.'))
+  }
   if (optionUsable) {
     const rows = optionCombinations ?? []
     const groups = options ?? []
     if (rows.length === 0 || groups.length === 0) found.push(invalid('options', '옵션을 입력해 주세요.'))
     for (const row of rows) found.push(optionMistake(row, groups.length))
-    const free = rows.some(({ price }) => price === 0)
-    if (!free) found.push(invalid('optionCombinations.price', '옵션가가 0원인 옵션이 있어야 합니다.'))
-    const half = salePrice / 2
-    if (rows.some(({ price }) => Math.abs(price) > half)) {
+    const values = rows.map((row) => JSON.stringify(groups.map((_, index) => row[`optionName${index + 1}`])))
+    if (new Set(values).size < values.length) {
+      found.push(invalid('optionCombinations', '중복된 옵션이 있습니다.'))
+    }
+    const isOpen = rows.some(({ stockQuantity: stock }) => stock > 0)
+    if (!rows.some(({ price, stockQuantity: stock }) => price === 0 && (stock > 0 || !isOpen))) {
+      found.push(invalid('optionCombinations.price', '옵션가가 0원이고 재고가 있는 옵션이 있어야 합니다.'))
+    }
+    const least = salePrice < 2000 ? 0 : -salePrice / 2
+    const most = salePrice < 10_000 ? salePrice : salePrice / 2
+    if (rows.some(({ price }) => price < least || price > most)) {
       found.push(invalid('optionCombinations.price', '옵션가는 판매가의 50%까지 입력할 수 있습니다.'))
     }
   }
   return found.filter((mistake) => mistake !== undefined)
+}
+
+const withoutOptions = {
+  optionUsable: false,
+  options: null,
+  optionCombinations: null,
+  optionStandards: null,
 }
 
 const isForm = (value: unknown): value is ProductForm =>
@@ -86,19 +106,25 @@ export function productForms(center: Site<Visitor>, book: ProductBook, settle: (
     }
     const product = book.find(channelOf(call).accountId, body.product.id)
     if (!product) return json({ code: 'NOT_FOUND', message: '상품이 없습니다.' }, 404)
-    const { options, optionCombinations } = body.product.detailAttribute.optionInfo
+    const { options } = body.product.detailAttribute.optionInfo
     // A group with its name alone is more than the center can bear.
     if (options?.some(({ optionType, sortType }) => !optionType || !sortType)) throw broken()
     const found = mistakes(body)
+    const { statusType } = product.form.product
+    if (statusType === 'CLOSE' || statusType === 'PROHIBITION') {
+      found.push(invalid('statusType', '수정할 수 없는 상태의 상품입니다.'))
+    }
     if (product.trouble === 'refused') found.push(invalid('product', '수정이 제한된 상품입니다.'))
     if (found.length > 0) {
       return json({ code: 'INVALID_INPUT', message: '입력값을 확인해 주세요.', invalidInputs: found }, 400)
     }
     const { product: saved, singleChannelProductMap } = structuredClone(body)
-    const { statusType } = product.form.product
     product.form = { ...product.form, product: { ...saved, statusType }, singleChannelProductMap }
-    numberOptions(product.form.product.detailAttribute.optionInfo.optionCombinations ?? [])
-    if (optionCombinations === null) saved.detailAttribute.optionInfo.optionUsable = false
+    const { optionInfo } = saved.detailAttribute
+    if (!optionInfo.optionUsable || optionInfo.optionCombinations === null) {
+      Object.assign(optionInfo, withoutOptions)
+    }
+    numberOptions(optionInfo.optionCombinations ?? [])
     followStock(product)
     return json({ productId: product.id })
   })

@@ -1,6 +1,8 @@
 import { DAY } from '../../../shared/base/time'
+import { immediateDiscount, makePrice } from '../../../shared/products/sale-price'
 import { Dice } from '../../dice'
 import type { Goods } from '../../goods'
+import type { NewGoods } from '../../new-goods'
 import type { Channel } from '../accounts'
 import {
   type CenterProduct,
@@ -100,6 +102,23 @@ export class ProductBook {
           visits: this.#dice.whole(100, 5000),
         },
       )
+    }
+  }
+
+  /** What was registered from the supplier's list not long ago, and has not sold yet. */
+  addRegistered(accountId: string, goods: readonly NewGoods[], now = Date.now()) {
+    for (const { code, name, cost, colours } of goods) {
+      const price = makePrice(cost, undefined)
+      const option = colours.length > 0 ? { name: '색상', values: colours } : undefined
+      const product = this.add(
+        accountId,
+        { code: `QV_${code}`, name, price, ...(option && { option }) },
+        { registeredAt: now - this.#dice.whole(DAY, 30 * DAY) },
+      )
+      const discount = { value: immediateDiscount(price), discountUnitType: 'WON' }
+      product.form.product.customerBenefit = {
+        immediateDiscountPolicy: { discountMethod: discount, mobileDiscountMethod: { ...discount } },
+      }
     }
   }
 

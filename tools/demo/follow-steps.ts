@@ -1,0 +1,79 @@
+import { makePrice } from '../../shared/products/sale-price'
+import { sellerCode } from '../../shared/products/seller-code'
+import { registeredGoods } from '../../stand-ins/new-goods'
+import { stores } from '../../stand-ins/seed'
+import { stockOf, statusOf } from '../../stand-ins/smartstore/products/product'
+import { PATIENCE_MS, until } from '../until'
+import { ask } from './ask'
+import type { Demo, Step } from './steps'
+
+const [{ storeId, naverAccountId }] = stores
+const SAVE = 'PATCH /api/products'
+/** The center is asked again and again, behind whatever else works there. */
+const DONE_MS = 2 * PATIENCE_MS
+
+/** A product that the store sells, at the supplier and in the center. */
+function productAt({ standIns }: Demo, place: number) {
+  const itemKey = registeredGoods[place]?.code ?? ''
+  const [product] = standIns.smartstore.products.byCode(naverAccountId, sellerCode(itemKey))
+  if (product === undefined) throw new Error(`The store has no ${itemKey}`)
+  return { itemKey, item: standIns.ownerclan.warehouse.item(itemKey), product }
+}
+
+/** The supplier tells of a change, and the application looks for news. */
+async function report({ application, standIns }: Demo, type: string, itemKey: string) {
+  standIns.backend.trigger('supplier-notice', { type, itemKey })
+  await ask(application, 'notifications.refresh()')
+}
+
+export const followSteps: readonly Step[] = [
+  {
+    name: 'product-edited',
+    async run(demo) {
+      const { center } = demo.standIns.smartstore
+      const { itemKey, item, product } = productAt(demo, 0)
+      const [gone, other] = item.options
+      if (gone === undefined || other === undefined) throw new Error(`${itemKey} has no options`)
+      gone.quantity = 0
+      item.options.push({ ...other, key: 99, optionAttributes: [{ name: '색상', value: '민트' }] })
+      const rows = () => product.form.product.detailAttribute.optionInfo.optionCombinations ?? []
+      const isDone = () => rows().length === item.options.length && rows()[0]?.stockQuantity === 0
+      await report(demo, 'option.changed', itemKey)
+      await until(isDone, 'the options are as the supplier has them', DONE_MS)
+      const saves = center.calls(SAVE).length
+      await report(demo, 'option.changed', itemKey)
+      if (center.calls(SAVE).length !== saves) throw new Error('It was saved again without a change')
+      return rows()
+        .map(({ optionName1, stockQuantity }) => `${optionName1} ${stockQuantity}`)
+        .join(', ')
+    },
+  },
+  {
+    name: 'price-followed',
+    async run(demo) {
+      const { itemKey, item, product } = productAt(demo, 1)
+      const before = product.form.product.salePrice
+      item.price += 2000
+      const store = demo.standIns.backend.account.stores.find((known) => known.storeId === storeId)
+      const price = makePrice(item.price, store?.priceRates)
+      await report(demo, 'product.price', itemKey)
+      await until(() => product.form.product.salePrice === price, 'the price follows', DONE_MS)
+      return `${before} → ${price}`
+    },
+  },
+  {
+    name: 'sold-out-handled',
+    async run(demo) {
+      const [fresh, sold] = [productAt(demo, 2), productAt(demo, 4)]
+      sold.product.sales = 3
+      for (const { itemKey, item } of [fresh, sold]) {
+        item.status = 'soldout'
+        // oxlint-disable-next-line no-await-in-loop -- one after another
+        await report(demo, 'product.soldout', itemKey)
+      }
+      const isDone = () => statusOf(fresh.product) === 'DELETE' && stockOf(sold.product.form) === 0
+      await until(isDone, 'one is deleted, and the other is off sale', DONE_MS)
+      return `${statusOf(fresh.product)}, ${statusOf(sold.product)}`
+    },
+  },
+]
