@@ -9,7 +9,6 @@ import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/market-governor'
 import { STAND_IN_PACE } from '../market/market-limits'
-import { unbuiltEdits } from '../market/products/edits'
 import { unbuiltProducts } from '../market/products/market-products'
 import { KeptProductNumbers } from '../products/product-numbers'
 import type { AppContext } from './app-context'
@@ -94,17 +93,9 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const settings = openSettings(context, account, life)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
-  const products = openProducts(context, life, {
-    stores,
-    orders: orders.collector,
-    markets: { naver: smartstore.products, toss: unbuiltProducts, st11: unbuiltProducts },
-  })
-  const tasks = openTasks(context, life, {
-    stores,
-    deletion: products.deletion,
-    catalog: products.catalog,
-    edits: { naver: smartstore.productEdits, toss: unbuiltEdits, st11: unbuiltEdits },
-  })
+  const markets = { naver: smartstore.products, toss: unbuiltProducts, st11: unbuiltProducts }
+  const products = openProducts(context, life, { stores, orders: orders.collector, markets })
+  const tasks = openTasks(context, life, { stores, products, markets })
   const notices = openNotices(context, account, life, {
     ...collected,
     inquiries,

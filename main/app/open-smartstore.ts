@@ -80,11 +80,11 @@ export function openSmartstore(
     orders,
     inquiries: new SmartstoreInquiries({ clock, center, session }),
     orderCenter: new SmartstoreOrderCenter({ center }),
-    productEdits: new SmartstoreProductEdits(new FormSessions({ withCenterSession })),
     withCenterSession,
     products: {
       deletion: smartstoreDeletion(withCenterSession),
       scan: smartstoreScan({ clock, withCenterSession }),
+      edits: new SmartstoreProductEdits(new FormSessions({ withCenterSession })),
     },
     handlers: {
       stores: {

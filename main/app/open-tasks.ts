@@ -1,32 +1,36 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { RegisteredProducts } from '../market/products/catalog'
-import type { ProductEdits } from '../market/products/edits'
+import type { MarketProducts } from '../market/products/market-products'
 import { TaskActions } from '../tasks/task-actions'
 import { TaskBook } from '../tasks/task-book'
-import { TaskCenter, type TaskCenterDeps } from '../tasks/task-center'
+import { TaskCenter } from '../tasks/task-center'
 import { TaskRegistry } from '../tasks/task-registry'
 import type { AppContext } from './app-context'
 import type { Life } from './open-life'
+import type { Products } from './open-products'
 import type { Stores } from './open-stores'
 
 export type Tasks = ReturnType<typeof openTasks>
 
 interface TasksOptions {
   stores: Stores
-  edits: Readonly<Record<MarketplaceType, ProductEdits>>
-  deletion: Pick<TaskCenterDeps, 'isDeletingProducts' | 'deleteProductTargets'>
-  catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
+  products: Products
+  markets: Readonly<Record<MarketplaceType, MarketProducts>>
 }
 
 /** Carries out the supplier's notices in the stores. The notification centre brings them, and says when to try again. */
 export function openTasks(
   { clock, file, governor }: AppContext,
   life: Life,
-  { stores: { list, marketplaces }, edits, deletion, catalog }: TasksOptions,
+  { stores: { list, marketplaces }, products: { catalog, deletion }, markets }: TasksOptions,
 ) {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const book = new TaskBook({ file: file('tasks.json'), clock })
-  const center = new TaskCenter({ markets: edits, storeMarkets: list.storeMarkets, ...deletion })
+  const center = new TaskCenter({
+    markets,
+    storeMarkets: list.storeMarkets,
+    isDeletingProducts: deletion.isDeletingProducts,
+    deleteProductTargets: deletion.deleteProductTargets,
+  })
   const deps = {
     clock,
     book,

@@ -10,11 +10,12 @@ import {
   productOperationSubject,
 } from '../market/product-operations'
 import type { ProductEdits } from '../market/products/edits'
+import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 
 export interface TaskCenterDeps {
-  markets: Readonly<Record<MarketplaceType, ProductEdits>>
+  markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits'>>>
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType
   /** Also true between two batches of a deletion. */
@@ -81,7 +82,7 @@ export class TaskCenter {
 
   sync(store: Store, id: string, snapshot: OcSyncSnapshot) {
     const { storeId } = store
-    const edits = this.deps.markets[marketOf(store)]
+    const { edits } = this.deps.markets[marketOf(store)]
     return this.#change(storeId, () => edits.sync(storeId, id, snapshot, store))
   }
 
@@ -91,7 +92,7 @@ export class TaskCenter {
   }
 
   #edits(storeId: string): ProductEdits {
-    return this.deps.markets[this.deps.storeMarkets(storeId)]
+    return this.deps.markets[this.deps.storeMarkets(storeId)].edits
   }
 
   async #change<Result>(storeId: string, work: () => Promise<Result>): Promise<Result> {

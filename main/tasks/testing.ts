@@ -155,7 +155,7 @@ export function openTasks({
       })),
     )
   const center = new TaskCenter({
-    markets: { naver: edits, toss: edits, st11: edits },
+    markets: { naver: { edits }, toss: { edits }, st11: { edits } },
     storeMarkets: (storeId) => stores[storeId] ?? 'naver',
     isDeletingProducts: (storeId) => state.busy.has(storeId),
     async deleteProductTargets(storeId, targets, { automatic }) {
