@@ -1,7 +1,7 @@
 import { DAY } from '../shared/base/time'
 import { Dice } from './dice'
 import type { Warehouse } from './ownerclan/warehouse'
-import { stores, tossStore, webStore } from './seed'
+import { st11Store, stores, tossStore, webStore } from './seed'
 import type { Order } from './orders/order'
 import type { OrderBook } from './orders/order-book'
 
@@ -12,11 +12,13 @@ const BALANCE = 2_000_000
 interface Books {
   smartstore: OrderBook
   toss: OrderBook
+  st11: OrderBook
 }
 
-const sellersIn = ({ smartstore, toss }: Books) => [
+const sellersIn = ({ smartstore, toss, st11 }: Books) => [
   ...[...stores, webStore].map((store) => ({ ...store, accountId: store.naverAccountId, book: smartstore })),
   { ...tossStore, accountId: tossStore.toss.merchantId, book: toss },
+  { ...st11Store, accountId: st11Store.st11.sellerNo, book: st11 },
 ]
 
 /**

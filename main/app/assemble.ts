@@ -63,7 +63,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     orders: () => orders.collector,
     productNumbers,
   })
-  const st11 = openSt11(context, account, life)
+  const st11 = openSt11(context, account, life, { orders: () => orders.collector, productNumbers })
   const ownerclan: Ownerclan = openOwnerclan(context, account, life, () => orders.collector)
   const orders = openOrders(
     context,
@@ -93,7 +93,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const settings = openSettings(context, account, life)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
-  const markets = { naver: smartstore.products, toss: unbuiltProducts, st11: unbuiltProducts }
+  const markets = { naver: smartstore.products, toss: unbuiltProducts, st11: st11.products }
   const products = openProducts(context, life, { stores, orders: orders.collector, markets })
   const tasks = openTasks(context, life, { stores, products, markets })
   const notices = openNotices(context, account, life, {

@@ -1,22 +1,25 @@
-import { noProductNumbers } from '../market/market-orders'
-import { SoldHistories } from '../market/sold-history'
-import { StoreOrders } from '../market/store-orders'
-import { St11OrderCenter } from '../st11/actions/st11-order-center'
+import type { ProductNumbersCache } from '../market/market-orders'
+import type { OrderCollector } from '../orders/collector'
 import { St11Addresses } from '../st11/center/addresses'
 import { openSt11Center } from '../st11/center/st11-center'
-import { OrderRefs } from '../st11/collection/order-refs'
-import { St11Orders } from '../st11/collection/st11-orders'
 import { openSt11Session } from '../st11/session'
+import { openSt11Shop } from '../st11/shop'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 
-/** The logins of 11번가, and the way into its seller office for all work there. */
+interface St11Options {
+  orders: () => OrderCollector
+  productNumbers: ProductNumbersCache
+}
+
+/** The logins of 11번가, and all work in its seller office. */
 export function openSt11(
-  { shell, clock, dataFolder, file, governor }: AppContext,
+  { shell, clock, http, dataFolder, file, governor }: AppContext,
   { credentialSlots, centerCredentials, settings }: Account,
   life: Life,
+  { orders, productNumbers }: St11Options,
 ) {
   const session = openSt11Session({
     dataFolder,
@@ -33,7 +36,6 @@ export function openSt11(
     getSettings: settings.getSettings,
     setSettings: settings.setSettings,
   })
-  const refs = new OrderRefs()
   const { locks } = session.accounts
   life.busyWhile(
     () => locks.orders.isBusy(),
@@ -42,14 +44,15 @@ export function openSt11(
   return {
     session,
     center,
-    orders: new StoreOrders({
+    ...openSt11Shop({
       clock,
-      center: center.orders,
-      source: new St11Orders({ clock, refs }),
-      sold: new SoldHistories({ clock, folder: file('st11-sold-history') }),
-      productNumbers: noProductNumbers,
+      http,
+      center,
+      session,
+      soldFolder: file('st11-sold-history'),
+      productNumbers,
+      getOrdersSnapshot: () => orders().getOrdersSnapshot(),
     }),
-    orderCenter: new St11OrderCenter({ center: center.orders, session, refs }),
     handlers: {
       stores: {
         st11Addresses: addresses.st11AddressBookView,

@@ -3,8 +3,7 @@ import type { Clock } from '../base/clock'
 import type { HttpClient } from '../base/http-client'
 import type { MarketOrders, ProductNumbersCache } from '../market/market-orders'
 import type { MarketSessionApi } from '../market/market-session'
-import type { CatalogScan } from '../market/products/catalog'
-import type { MarketDeletion } from '../market/products/deletion'
+import { type MarketProducts, unbuiltProducts } from '../market/products/market-products'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import { St11OrderCenter } from './actions/st11-order-center'
@@ -28,7 +27,7 @@ interface St11ShopDeps {
 export interface St11Shop {
   orders: MarketOrders
   orderCenter: St11OrderCenter
-  products: { deletion: MarketDeletion; scan: CatalogScan }
+  products: MarketProducts
 }
 
 /** What the seller sells on 11번가: the orders, what is done with them, and the products. */
@@ -53,6 +52,8 @@ export function openSt11Shop({
     }),
     orderCenter: new St11OrderCenter({ center: center.orders, session, refs }),
     products: {
+      // Their prices and stock are changed in the office only.
+      ...unbuiltProducts,
       deletion: st11Deletion({
         clock,
         center: center.products,

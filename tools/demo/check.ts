@@ -17,6 +17,7 @@ import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { smartstoreSteps } from './smartstore-steps'
+import { st11ShopSteps } from './st11-shop-steps'
 import { st11Steps } from './st11-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
@@ -41,6 +42,7 @@ const steps: readonly Step[] = [
   ...inquirySteps,
   ...productSteps,
   ...st11Steps,
+  ...st11ShopSteps,
   ...computerSteps,
   ...updateSteps,
 ]

@@ -34,7 +34,7 @@ export async function startStandIns(): Promise<StandIns> {
   const toss = standInToss()
   const st11 = standInSt11()
   const updates = standInUpdates()
-  buySoldGoods(ownerclan.warehouse, { smartstore: smartstore.orders, toss: toss.orders })
+  buySoldGoods(ownerclan.warehouse, { smartstore: smartstore.orders, toss: toss.orders, st11: st11.orders })
   const server = await startFakeServer([
     ...backend.sites,
     ...ownerclan.sites,
