@@ -16,18 +16,15 @@ const FILLED = '__kovelaAutofilled'
  * Fills in the saved account, and returns whether the form was there. For a person it does so once in each document,
  * and not over a password: what they correct stays. A hidden login also replaces another account's name.
  */
-export function fillAccount(
-  form: AccountLoginForm,
-  { username, password }: CenterCredential,
-  hidden: boolean,
-): boolean {
+export function fillAccount(form: AccountLoginForm, hidden: boolean, saved?: CenterCredential): boolean {
   const fields =
     formAt([form], location) && [form.username, form.password].map((field) => document.querySelector(field))
   const [name, secret] = fields ?? []
   if (!(name instanceof HTMLInputElement) || !(secret instanceof HTMLInputElement)) return false
-  if (!hidden && Reflect.has(globalThis, FILLED)) return true
+  if (saved === undefined || (!hidden && Reflect.has(globalThis, FILLED))) return true
   Reflect.set(globalThis, FILLED, true)
   tick(form.remember)
+  const { username, password } = saved
   if (secret.value !== '' && (!hidden || name.value === username)) return true
   if (name.value !== username) typeInto(name, username)
   if (secret.value !== password) typeInto(secret, password)

@@ -1,3 +1,5 @@
+import { addressOf } from '../market/page-address'
+
 /* The hosts of 11번가: its login, the data of the seller office, and the office's own screens. */
 
 /** All hosts get cookies of this domain. */
@@ -20,7 +22,6 @@ export const FILE_DOMAIN = 'amazonaws.com'
 
 /** Whether our requests and windows may go there: cookies must not travel in the clear, or to anybody else. */
 export function isSt11Address(url: string): boolean {
-  if (!URL.canParse(url)) return false
-  const { protocol, hostname } = new URL(url)
+  const { protocol, hostname } = addressOf(url)
   return protocol === 'https:' && [LOGIN_HOST, APIS_HOST, OFFICE_HOST].includes(hostname)
 }

@@ -12,7 +12,7 @@ interface AccountAutofillOptions {
   clock: Clock
   page: WebPage
   form: AccountLoginForm
-  /** Runs before the form is filled, also when there is nothing to fill in. */
+  /** Runs when the form is there, also when there is nothing to fill in. */
   prepare?: Script
   credential?: CenterCredential
   /** Set for an automatic login. */
@@ -55,11 +55,10 @@ export class AccountAutofill {
   /** Returns whether nothing is left to do on this page. */
   async #try(signal: AbortSignal): Promise<boolean> {
     const { page, form, prepare, credential, run } = this.options
-    if (prepare !== undefined) await page.runIsolated(WORLD, prepare).catch(() => {})
-    if (credential === undefined) return true
-    const fill = script.call('fillAccount', form, credential, run?.hidden === true)
-    const filled = await page.runIsolated(WORLD, fill).catch(() => false)
-    if (!filled || run === undefined || !run.canSubmit(page)) return filled
+    const fill = script.call('fillAccount', form, run?.hidden === true, credential)
+    const isThere = await page.runIsolated(WORLD, fill).catch(() => false)
+    if (isThere && prepare !== undefined) await page.runIsolated(WORLD, prepare).catch(() => {})
+    if (!isThere || run === undefined || !run.canSubmit(page)) return isThere
     await run.submit(page, async () => {
       // The login may have ended while the page processed the input.
       return !signal.aborted && page.run(script.call('submitAccount', form), { userGesture: true })

@@ -15,7 +15,7 @@ import { governPopups, isHttps } from './popups'
 export interface LoginSite<Slot> {
   readonly market: MarketplaceType
   readonly form: AccountLoginForm
-  /** Runs on the login page before anything is filled in. */
+  /** Runs on the login page before the form is sent. */
   readonly prepare?: Script
   /** Tells from an address alone what the page shows. */
   readonly screen: (url: string) => LoginScreen

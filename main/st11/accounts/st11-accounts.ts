@@ -163,7 +163,9 @@ export class St11Accounts {
   /** The same for work that is about to begin. Rejects with the reason when 11번가 could not be asked. */
   async statusForWork(storeId: string): Promise<LoginStatus> {
     const slot = this.slots.get(storeId)
-    if (slot === undefined) return { state: 'logged-out' }
+    // Others may have found the account logged out while this work waited for its turn.
+    if (slot === undefined || this.deps.governor.isLoggedOut('st11', slot.slotId))
+      return { state: 'logged-out' }
     try {
       const check = await this.#checkSlot(slot)
       const status = this.#judge(storeId, slot, check)
@@ -195,11 +197,18 @@ export class St11Accounts {
   /** Whether a login had finished when its window was closed. Keeps it if so. */
   async checkClosedLogin(slot: St11Slot, storeId?: string): Promise<LoginStatus | undefined> {
     this.#checks.forget(slot.slotId)
-    const check = await this.#checkSlot(slot, { login: true })
-    const status = withTwoFactor(this.statusFor(check, storeId), check.twoFactor)
-    if (status.state === 'logged-out') this.deps.governor.markLoggedOut('st11', slot.slotId)
+    const asked = { login: true }
+    const answers = await this.ask(slot, asked)
+    const found = this.statusFor(answers, storeId)
+    const waits = found.state === 'logged-in' && (await this.probeTwoFactor(slot, asked))
+    if (waits) this.awaitTwoFactor(slot)
+    const status = withTwoFactor(found, waits)
+    // An account that has never logged in is forgotten, and nobody asks for it.
+    if (status.state === 'logged-out' && slot.loggedInAt > 0) {
+      this.deps.governor.markLoggedOut('st11', slot.slotId)
+    }
     if (!isConfirmed(status)) return undefined
-    await this.loggedIn(slot, check)
+    await this.loggedIn(slot, answers)
     return status
   }
 

@@ -5,6 +5,7 @@ import { SECOND } from '../../../shared/base/time'
 import { pageScript } from '../../base/page-script'
 import { isConfirmed, type OpenLogin } from '../../market/login/account-login-window'
 import type { AccountLoginsDeps } from '../../market/login/account-logins'
+import { addressOf, isWithin } from '../../market/page-address'
 import type { St11Accounts } from '../accounts/st11-accounts'
 import type { St11Slot } from '../accounts/st11-slots'
 import { isSt11Address, LOGIN, LOGIN_HOST, OFFICE, ST11_PARENT } from '../hosts'
@@ -28,10 +29,10 @@ const ASKED_BY_PERSON = { login: true, limitMs: 5 * SECOND }
 /** What a login window shows, judged by its address only. */
 export function st11LoginScreen(url: string): LoginScreen {
   if (url.includes(ST11_TWO_FACTOR_PATH)) return 'two-factor'
-  const { protocol, hostname } = URL.canParse(url) ? new URL(url) : { protocol: '', hostname: '' }
-  const isOurs = hostname === ST11_PARENT || hostname.endsWith(`.${ST11_PARENT}`)
+  const { protocol, hostname } = addressOf(url)
   // Identity checks are on the pages of other companies.
-  return protocol === 'https:' && isOurs && hostname !== LOGIN_HOST ? 'app' : 'login'
+  const isOurs = protocol === 'https:' && isWithin(hostname, ST11_PARENT)
+  return isOurs && hostname !== LOGIN_HOST ? 'app' : 'login'
 }
 
 /** How accounts log in at 11번가. */

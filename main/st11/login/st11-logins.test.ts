@@ -17,6 +17,8 @@ afterEach(() => {
 })
 
 async function logInByHand({ page }: WebWindow, { loginId, password }: St11Login) {
+  // Nobody types as fast as this test. The form has been asked to keep the login by then.
+  await until(() => page.run<boolean>('document.querySelector("#soKeepLogin") !== null').catch(() => false))
   await typeInto(page, '#loginName', loginId)
   await typeInto(page, '#passWord', password)
   await clickOn(page, '.c-button--submit')
