@@ -10,11 +10,11 @@ import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/market-governor'
 import { STAND_IN_PACE } from '../market/market-limits'
 import { unbuiltProducts } from '../market/products/market-products'
+import { unbuiltRegistration } from '../market/products/registration'
 import { KeptProductNumbers } from '../products/product-numbers'
 import type { AppContext } from './app-context'
 import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
-import { emptyAnswers } from './not-built/answers'
 import { openActions } from './open-actions'
 import { openAutomations } from './open-automations'
 import { openAccount } from './open-account'
@@ -26,7 +26,9 @@ import { type Logins, openLogins } from './open-logins'
 import { openNotices } from './open-notices'
 import { openOrders } from './open-orders'
 import { type Ownerclan, openOwnerclan } from './open-ownerclan'
+import { openPreparation } from './open-preparation'
 import { openProducts } from './open-products'
+import { openRegistration } from './open-registration'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openTasks } from './open-tasks'
@@ -96,6 +98,14 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const markets = { naver: smartstore.products, toss: unbuiltProducts, st11: st11.products }
   const products = openProducts(context, life, { stores, orders: orders.collector, markets })
   const tasks = openTasks(context, life, { stores, products, markets })
+  const registration = openRegistration(context, account, life, {
+    stores: stores.list,
+    orders: orders.collector,
+    products,
+    preparation: openPreparation(context, account, ownerclan),
+    smartstore,
+    others: { toss: unbuiltRegistration, st11: unbuiltRegistration },
+  })
   const notices = openNotices(context, account, life, {
     ...collected,
     inquiries,
@@ -121,7 +131,6 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     logins,
   })
   const handlers = handlersOf(
-    emptyAnswers(),
     account,
     life,
     smartstore,
@@ -137,6 +146,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     notices,
     actions,
     products,
+    registration,
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )
@@ -176,7 +186,7 @@ function contextOf(
   })
   if (!RELEASE && line.standIns !== undefined) {
     http.route(line.standIns)
-    governor.configure({ pace: STAND_IN_PACE })
+    governor.configure({ pace: STAND_IN_PACE, unitPause: [0, 10] })
   }
   return {
     shell,

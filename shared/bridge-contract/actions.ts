@@ -14,7 +14,7 @@ import type {
 import { isRecord } from '../base/checks'
 import type { DeletionPlan } from '../products/deletion-record'
 import type { RegisterPreview } from '../products/registration-record'
-import { type ArgumentCheck, anything, call, flag, listOf, optional, planned, text } from './define'
+import { type ArgumentCheck, anything, call, flag, listOf, optional, text } from './define'
 
 type Lines<Result = unknown> = (storeId: string, productOrderNos: string[]) => Result
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
@@ -69,9 +69,9 @@ export const actions = {
   // These return when the work has begun. What becomes of it is told as the progress of the store.
   deleteProducts: call<ProductRequest>([text, anything], own),
   deleteReviewedProducts: call<ProductRequest>([text, anything], own),
-  addRandomProducts: planned(call<ProductRequest>([text, anything], own)),
-  previewRandomProducts: planned(call<ProductRequest<RegisterPreview>>([text, anything], own)),
-  registerReviewedProducts: planned(call<ProductRequest>([text, anything], own)),
-  registerByOwnerclanCodes: planned(call<ProductRequest>([text, anything], own)),
+  addRandomProducts: call<ProductRequest>([text, anything], own),
+  previewRandomProducts: call<ProductRequest<RegisterPreview>>([text, anything], own),
+  registerReviewedProducts: call<ProductRequest>([text, anything], own),
+  registerByOwnerclanCodes: call<ProductRequest>([text, anything], own),
   testOwnerclanLogin: call<(storeId: string, input: unknown) => unknown>([text, anything], own),
 }

@@ -16,6 +16,7 @@ import { pageSteps } from './page-steps'
 import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
+import { registrationSteps } from './registration-steps'
 import { smartstoreSteps } from './smartstore-steps'
 import { st11ShopSteps } from './st11-shop-steps'
 import { st11Steps } from './st11-steps'
@@ -41,6 +42,7 @@ const steps: readonly Step[] = [
   ...followSteps,
   ...inquirySteps,
   ...productSteps,
+  ...registrationSteps,
   ...st11Steps,
   ...st11ShopSteps,
   ...computerSteps,
