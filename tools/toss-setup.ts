@@ -55,19 +55,13 @@ export async function tossSetup() {
   await logIn()
 
   const login = { open: false }
-  const session = {
-    slots: accounts.slots,
-    isLoginOpen: () => login.open,
-    checkStatus: (storeId: string) => accounts.checkStatus(storeId),
-  }
   const access = openTossCenter({
     clock: systemClock,
     governor,
     shell,
     guard,
     accounts,
-    session,
-    listStores: async () => tossCollectorStores,
+    isLoginOpen: () => login.open,
   })
   return {
     ...toss,
@@ -75,7 +69,6 @@ export async function tossSetup() {
     governor,
     accounts,
     slot,
-    session,
     /** Set `open` to act as if a login window were open, for all accounts. */
     login,
     logInAgain: logIn,

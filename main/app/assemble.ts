@@ -61,7 +61,6 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const productNumbers = new KeptProductNumbers({ clock, file: context.file('product-counts.json') })
   const smartstore = openSmartstore(context, account, life, () => stores.list, productNumbers)
   const toss = openToss(context, account, life, {
-    stores: () => stores.list,
     orders: () => orders.collector,
     productNumbers,
   })

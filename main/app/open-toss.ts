@@ -2,7 +2,6 @@ import type { ProductNumbersCache } from '../market/market-orders'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import type { OrderCollector } from '../orders/collector'
-import type { StoreList } from '../stores/store-list'
 import { TossOrderCenter } from '../toss/actions/toss-order-center'
 import { openTossCenter } from '../toss/center/toss-center'
 import { TossOrders } from '../toss/collection/toss-orders'
@@ -13,7 +12,6 @@ import type { Account } from './open-account'
 import type { Life } from './open-life'
 
 interface TossOptions {
-  stores: () => StoreList
   orders: () => OrderCollector
   productNumbers: ProductNumbersCache
 }
@@ -23,7 +21,7 @@ export function openToss(
   { shell, clock, dataFolder, file, governor, ends }: AppContext,
   { credentialSlots, centerCredentials }: Account,
   life: Life,
-  { stores, orders, productNumbers }: TossOptions,
+  { orders, productNumbers }: TossOptions,
 ) {
   const session = openTossSession({
     dataFolder,
@@ -34,15 +32,7 @@ export function openToss(
     centerCredentials,
   })
   const { accounts } = session
-  const center = openTossCenter({
-    clock,
-    governor,
-    shell,
-    guard: session.guard,
-    accounts,
-    session,
-    listStores: () => stores().collectorStores(),
-  })
+  const center = openTossCenter({ ...session, clock, governor, shell })
   ends.add(() => accounts.stop())
   for (const { lock } of Object.values(accounts.queues)) life.busyWhile(() => lock.isBusy())
 

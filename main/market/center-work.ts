@@ -1,7 +1,6 @@
 import type { WebPage } from '../../platform/shell'
 import type { LoginState } from '../../shared/market/login'
 import type { MarketArea } from '../../shared/market/marketplace'
-import type { CollectorStore } from '../../shared/stores/store-record'
 import { CodedError } from '../base/errors'
 import { centerFailure, deadline } from './center-deadline'
 import type { CenterSlotLock } from './center-slot-lock'
@@ -202,15 +201,6 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     return slot
   }
 }
-
-/** Finds a store in the list of the moment. Rejects when it is not there any more. */
-export const storeIn =
-  (listStores: () => Promise<readonly CollectorStore[]>) =>
-  async (storeId: string): Promise<CollectorStore> => {
-    const store = (await listStores()).find((known) => known.storeId === storeId)
-    if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
-    return store
-  }
 
 /** A login window for the account is open. */
 export class LoginOpenError extends CodedError {

@@ -16,7 +16,7 @@ import { governPopups, isHttps } from './popups'
 
 /** The accounts of a marketplace, as their logins use them. */
 export interface LoginAccounts<Slot extends NumberedSlot> {
-  readonly slots: AccountSlots<Slot> & { create(): Slot }
+  readonly slots: AccountSlots<Slot> & { readonly all: readonly Slot[]; create(): Slot }
   checkStatus: MarketSessionApi['checkStatus']
   /** Forgets a slot whose first login never finished, with its browser session. */
   removeSlot(slot: Slot): Promise<void>
@@ -63,7 +63,10 @@ export class AccountLogins<Slot extends NumberedSlot> {
   /** The slot in which each store's last login ended. */
   readonly #lastSlots = new Map<string, Slot>()
 
-  constructor(private readonly deps: AccountLoginsDeps<Slot>) {}
+  constructor(private readonly deps: AccountLoginsDeps<Slot>) {
+    // First logins that were still open when the application ended.
+    for (const slot of deps.accounts.slots.all) void this.#removeUnused(slot)
+  }
 
   async openLogin(storeId: string, title: string, { auto = false } = {}): Promise<LoginStatus> {
     const { accounts, site } = this.deps

@@ -3,7 +3,7 @@ import type { CollectorStore } from '../../../shared/stores/store-record'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { prepareCenter } from '../../diagnostics/contracts'
 import { deadline } from '../../market/center-deadline'
-import { CenterWork, type SellerCenter, storeIn } from '../../market/center-work'
+import { CenterWork, type SellerCenter } from '../../market/center-work'
 import { governedLoad, queueRequests } from '../../market/governed-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 import { CENTER, WORK_PAGE } from '../hosts'
@@ -47,7 +47,11 @@ const sellerCenter = ({
 }: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> => ({
   market,
   lockKind: 'naver-center',
-  storeOf: storeIn(listStores),
+  async storeOf(storeId) {
+    const store = (await listStores()).find((known) => known.storeId === storeId)
+    if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
+    return store
+  },
   enter: (page) =>
     governedLoad(governor, market, page, () =>
       deadline(() => page.load(WORK_PAGE, { timeoutMs: 31_000 }), 30_000, '페이지 로드 시간 초과 (30초)'),

@@ -20,6 +20,14 @@ export interface TossAccountsDeps extends AccountCheckDeps {
   clock: Clock
 }
 
+/** A store as the work in the seller center needs it. */
+export interface TossStore {
+  storeId: string
+  title: string
+  /** The number of its shop. */
+  merchantId: number
+}
+
 /** One of the ways to work in an account. Only one job at a time may use its page. */
 export interface AccountQueue {
   readonly lock: CenterSlotLock
@@ -67,10 +75,11 @@ export class TossAccounts {
     if (slot !== undefined) this.closePages(slot)
   }
 
-  /** The number of the store's shop. Without one it can't be logged in. */
-  merchantIdOf(storeId: string): number | undefined {
+  /** Undefined for a store without a shop. It can't be logged in. */
+  storeOf(storeId: string): TossStore | undefined {
     const store = this.#stores.find((known) => known.storeId === storeId)
-    return store && merchantIdIn(store)
+    const merchantId = store && merchantIdIn(store)
+    return merchantId === undefined ? undefined : { storeId, title: store?.title ?? '', merchantId }
   }
 
   /** Returns the slot that the person has chosen for a store of this shop. */
@@ -103,7 +112,7 @@ export class TossAccounts {
   }
 
   /** Who was logged in when the last work began. */
-  accountForWork(slot: TossSlot): Promise<TossAccount> {
+  accountForWork(slot: AccountSlot): Promise<TossAccount> {
     return this.#check(slot, {}, WORK_CHECK_LIFE_MS)
   }
 
@@ -120,7 +129,7 @@ export class TossAccounts {
 
   /** Whether the account has the store's shop. Without a store any account will do. */
   statusOf({ merchants }: TossAccount, storeId?: string): LoginStatus {
-    const merchantId = storeId === undefined ? undefined : this.merchantIdOf(storeId)
+    const merchantId = storeId === undefined ? undefined : this.storeOf(storeId)?.merchantId
     return merchantId === undefined || merchants.some((merchant) => merchant.merchantId === merchantId)
       ? { state: 'logged-in' }
       : { state: 'wrong-account', message: WRONG_ACCOUNT }
@@ -213,7 +222,7 @@ export class TossAccounts {
     }
   }
 
-  #check(slot: TossSlot, options: AskOptions, maxAgeMs?: number): Promise<TossAccount> {
+  #check(slot: AccountSlot, options: AskOptions, maxAgeMs?: number): Promise<TossAccount> {
     const ask = async () => {
       const askedAt = this.deps.clock.now()
       try {

@@ -2,10 +2,10 @@ import { recordOf } from '../../../shared/base/checks'
 import type { IpcResult } from '../../../shared/bridge-contract/define'
 import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/orders/action-results'
 import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/unclear-action'
-import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { OnPage } from '../../market/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
 import type { OrderCenter, OrderDesk } from '../../market/order-actions'
+import type { TossStore } from '../accounts/toss-accounts'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
 import type { TossClaimRecord, TossOrders } from '../collection/toss-orders'
@@ -27,7 +27,7 @@ interface TossOrderCenterDeps {
   refresh: (storeId: string) => void
 }
 
-type Visit = OnPage<CollectorStore, TossPage>
+type Visit = OnPage<TossStore, TossPage>
 
 const failures: Readonly<Record<MarketOrderAction, { code: string; message: string }>> = {
   confirm: {

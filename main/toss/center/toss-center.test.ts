@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { hanaToss } from '../../../stand-ins/seed'
-import { success } from '../../../stand-ins/toss/envelope'
+import { shopOf, success } from '../../../stand-ins/toss/envelope'
 import { NO_CORS } from '../../../stand-ins/toss'
 import { tossSetup, tossStores } from '../../../tools/toss-setup'
 import { until } from '../../../tools/until'
@@ -15,8 +15,8 @@ let setup: Awaited<ReturnType<typeof tossSetup>>
 
 beforeAll(async () => {
   setup = await tossSetup()
-  setup.api.on('GET /api-public/v3/test/who', ({ headers }) =>
-    success([headers['x-merchant-id'], headers['x-merchant-user-id']]),
+  setup.api.on('GET /api-public/v3/test/who', (asked) =>
+    success([String(shopOf(asked).merchantId), asked.headers['x-merchant-user-id']]),
   )
   setup.api.on(CONFIRM, ({ body }) => success(body))
   setup.merchantApi.forgetCalls()

@@ -1,29 +1,26 @@
 import type { Shell, WebPage } from '../../../platform/shell'
 import { SECOND } from '../../../shared/base/time'
-import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
 import type { AnswerGuard } from '../../market/answer-guard'
 import { deadline } from '../../market/center-deadline'
-import { CenterWork, storeIn } from '../../market/center-work'
+import { CenterWork, type SellerCenter } from '../../market/center-work'
 import { governedLoad, queueRequests } from '../../market/governed-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
-import type { MarketSessionApi } from '../../market/market-session'
-import type { AccountQueue, TossAccounts } from '../accounts/toss-accounts'
+import type { AccountSlot } from '../../market/market-session'
+import type { TossAccounts, TossStore } from '../accounts/toss-accounts'
 import { CENTER, isCenterPage, isLoginPage } from '../hosts'
 import { TossPage } from './toss-page'
 
 interface TossCenterDeps {
   clock: Pick<Clock, 'now'>
   governor: MarketGovernor
-  shell: Pick<Shell, 'openHiddenPage'>
   guard: AnswerGuard
+  shell: Pick<Shell, 'openHiddenPage'>
   accounts: TossAccounts
-  session: Pick<MarketSessionApi, 'isLoginOpen'>
-  /** The stores as they are now, so that work never uses a store as it was. */
-  listStores: () => Promise<readonly CollectorStore[]>
+  isLoginOpen: (storeId: string) => boolean
 }
 
-type TossWork = CenterWork<CollectorStore, TossPage>
+type TossWork = CenterWork<TossStore, TossPage>
 
 /**
  * The two ways into the Toss seller center, for all hidden work there:
@@ -45,64 +42,56 @@ export interface TossCenter {
 const market = 'toss'
 
 export function openTossCenter(deps: TossCenterDeps): TossCenter {
-  const { clock, governor, shell, guard, accounts, session, listStores } = deps
+  const { clock, governor, shell, accounts, isLoginOpen } = deps
   const openedAt = new WeakMap<WebPage, number>()
-
-  const workWith = ({ lock, pages }: AccountQueue, lockKind: string): TossWork =>
-    new CenterWork({
-      governor,
-      lock,
-      pages,
-      session: {
-        slots: accounts.slots,
-        isLoginOpen: session.isLoginOpen,
-        checkStatus: (storeId) => accounts.statusForWork(storeId),
-      },
-      async openPage(slot) {
-        const now = clock.now()
-        const page = await shell.openHiddenPage(slot.partition)
-        openedAt.set(page, now)
-        return page
-      },
-      center: {
-        market,
-        lockKind,
-        storeOf: storeIn(listStores),
-        enter: (page) =>
-          governedLoad(governor, market, page, () =>
-            deadline(
-              () => page.load(CENTER, { timeoutMs: 31 * SECOND }),
-              30 * SECOND,
-              '토스쇼핑 페이지 로드 시간 초과 (30초)',
-            ),
-          ),
-        canReuse: (page) => isCenterPage(page.url()) && !isLoginPage(page.url()),
-        async workFor(page, store, { slotId, partition }, label) {
-          const slot = accounts.slots.get(store.storeId)
-          const merchantId = accounts.merchantIdOf(store.storeId)
-          if (isLoginPage(page.url())) accounts.loggedOut({ slotId, partition }, openedAt.get(page) ?? 0)
-          const isReady = isCenterPage(page.url()) && !isLoginPage(page.url())
-          if (!isReady || slot?.slotId !== slotId || merchantId === undefined)
-            throw new LoggedOutError(market)
-          // The center may have loaded a page anew since it was used last.
-          await queueRequests(governor, market, page)
-          const { merchantUserId } = await accounts.accountForWork(slot)
-          return new TossPage({
-            governor,
-            guard,
-            page,
-            store,
-            merchantId,
-            merchantUserId,
-            label,
-            inDoubt: () => accounts.forgetCheck(slot),
-          })
-        },
-      },
-    })
-
-  return {
-    orders: workWith(accounts.queues.orders, 'toss-orders'),
-    products: workWith(accounts.queues.products, 'toss-products'),
+  const session = {
+    slots: accounts.slots,
+    isLoginOpen,
+    checkStatus: (storeId: string) => accounts.statusForWork(storeId),
   }
+  const openPage = async (slot: AccountSlot) => {
+    const now = clock.now()
+    const page = await shell.openHiddenPage(slot.partition)
+    openedAt.set(page, now)
+    return page
+  }
+  const workIn = (lane: 'orders' | 'products'): TossWork => {
+    const center = sellerCenter(deps, `toss-${lane}`, (page) => openedAt.get(page) ?? 0)
+    return new CenterWork({ governor, session, openPage, center, ...accounts.queues[lane] })
+  }
+  return { orders: workIn('orders'), products: workIn('products') }
 }
+
+const sellerCenter = (
+  { governor, guard, accounts }: TossCenterDeps,
+  lockKind: string,
+  openedAt: (page: WebPage) => number,
+): SellerCenter<TossStore, TossPage> => ({
+  market,
+  lockKind,
+  async storeOf(storeId) {
+    const store = accounts.storeOf(storeId)
+    if (store === undefined) throw new LoggedOutError(market)
+    return store
+  },
+  enter: (page) =>
+    governedLoad(governor, market, page, () =>
+      deadline(
+        () => page.load(CENTER, { timeoutMs: 31 * SECOND }),
+        30 * SECOND,
+        '토스쇼핑 페이지 로드 시간 초과 (30초)',
+      ),
+    ),
+  canReuse: showsCenter,
+  async workFor(page, store, slot, label) {
+    if (isLoginPage(page.url())) accounts.loggedOut(slot, openedAt(page))
+    if (!showsCenter(page)) throw new LoggedOutError(market)
+    // The center may have loaded a page anew since it was used last.
+    await queueRequests(governor, market, page)
+    const { merchantUserId } = await accounts.accountForWork(slot)
+    const inDoubt = () => accounts.forgetCheck(slot)
+    return new TossPage({ governor, guard, page, store, merchantUserId, label, inDoubt })
+  },
+})
+
+const showsCenter = (page: WebPage) => isCenterPage(page.url()) && !isLoginPage(page.url())

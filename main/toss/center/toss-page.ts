@@ -1,14 +1,14 @@
 import text from '../../../in-page/api-request?text'
 import type { Script, WebPage } from '../../../platform/shell'
 import { MINUTE, SECOND } from '../../../shared/base/time'
-import type { CollectorStore } from '../../../shared/stores/store-record'
 import { pageScript } from '../../base/page-script'
 import type { AnswerGuard } from '../../market/answer-guard'
 import { blockTextOf, readAnswer } from '../../market/center-answer'
-import { deadline } from '../../market/center-deadline'
+import { centerFailure, deadline } from '../../market/center-deadline'
 import { governedScript, localScript } from '../../market/governed-page'
 import type { MarketGovernor } from '../../market/market-governor'
 import { addressOf } from '../../market/page-address'
+import type { TossStore } from '../accounts/toss-accounts'
 import { unwrapTossResponse } from '../envelope'
 import { APIS, FRONTEND_SERVICE, type TossApi } from '../hosts'
 import { noConnection, serverSilent, TossRequestError } from '../toss-error'
@@ -19,8 +19,7 @@ interface TossPageDeps {
   governor: MarketGovernor
   guard: AnswerGuard
   page: WebPage
-  store: CollectorStore
-  merchantId: number
+  store: TossStore
   merchantUserId: number
   /** What the work is called in messages. */
   label: string
@@ -55,13 +54,13 @@ const ABORT_MARGIN_MS = 1.5 * SECOND
 export class TossPage {
   constructor(private readonly deps: TossPageDeps) {}
 
-  get store(): CollectorStore {
+  get store(): TossStore {
     return this.deps.store
   }
 
   /** The number of the store's shop. */
   get merchantId(): number {
-    return this.deps.merchantId
+    return this.deps.store.merchantId
   }
 
   /**
@@ -91,7 +90,7 @@ export class TossPage {
     ).catch((error) => {
       // The page may have gone to the login.
       inDoubt()
-      throw error
+      throw centerFailure(error)
     })
     if (reply.failure !== undefined) {
       // It may be a block that the page cannot read. The account check sees more.
@@ -120,9 +119,9 @@ export class TossPage {
   }
 
   #headers() {
-    const { merchantId, merchantUserId } = this.deps
+    const { merchantUserId } = this.deps
     return {
-      'x-merchant-id': String(merchantId),
+      'x-merchant-id': String(this.merchantId),
       'x-merchant-user-id': String(merchantUserId),
       ...FRONTEND_SERVICE,
     }

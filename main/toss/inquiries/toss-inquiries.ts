@@ -111,7 +111,7 @@ export class TossInquiries implements MarketInquiries<TossChatRoom> {
   ): Promise<Result> {
     const job: CenterJob = { label: 'inquiries', priority: 'inquiry' }
     try {
-      return await this.deps.center.work(store, { ...job, ...limits }, task)
+      return await this.deps.center.work(store.storeId, { ...job, ...limits }, task)
     } catch (error) {
       throw error instanceof LoggedOutError ? new LoginStatusError('toss', 'logged-out') : error
     }

@@ -37,7 +37,7 @@ export function tossLoginSite(accounts: TossAccounts): AccountLoginsDeps<TossSlo
     isCenter: isCenterPage,
     firstPage: () => LOGIN_PAGE,
     assertShop(storeId) {
-      if (accounts.merchantIdOf(storeId) === undefined) {
+      if (accounts.storeOf(storeId) === undefined) {
         throw new Error('스토어에 토스쇼핑 상점 ID가 없습니다.')
       }
     },

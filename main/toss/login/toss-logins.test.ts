@@ -94,6 +94,13 @@ test('adds an account with its shops, and tells which are there already', async 
   expect(await again).toMatchObject({ alreadyLoggedIn: true })
 })
 
+test('a first login that was open when the application ended leaves nothing behind', async () => {
+  at.session.slots.prefer(storeId, at.session.slots.create())
+  await at.restart()
+  expect(at.session.slots.all).toEqual([])
+  expect(await at.session.checkStatus(storeId)).toEqual({ state: 'logged-out' })
+})
+
 test('nothing brings a login back that the person has ended', async () => {
   const login = at.session.openLogin(storeId, title)
   await logInByHand(at.windows[0]!, hanaToss)
