@@ -10,8 +10,8 @@ import type { TossClaimRecord } from '../collection/toss-orders'
 
 type Page = Pick<TossPage, 'call' | 'merchantId'>
 
-/** The name that Toss has for the courier of each row. */
-export type Couriers = ReadonlyMap<DispatchRow, string>
+/** Toss's names for couriers, by our codes for them. */
+export type Couriers = ReadonlyMap<string, string>
 
 const numbersOf = (rows: readonly { productOrderNo: string }[]) =>
   rows.map(({ productOrderNo }) => productOrderNo)
@@ -53,20 +53,17 @@ export async function findCouriers(
 ): Promise<DispatchableRows & { couriers: Couriers }> {
   const list = await page.call('/v1/shopping-order/delivery-companies')
   if (!Array.isArray(list)) throw new TypeError('토스쇼핑 택배사 목록을 확인할 수 없습니다.')
-  const couriers = new Map<DispatchRow, string>()
-  for (const row of rows) {
-    const name = tossDeliveryCompany(row.deliveryCompanyCode, list)
-    if (name !== undefined) couriers.set(row, name)
+  const couriers = new Map<string, string>()
+  for (const { deliveryCompanyCode: code } of rows) {
+    const name = tossDeliveryCompany(code, list)
+    if (name !== undefined) couriers.set(code, name)
   }
+  const isKnown = ({ deliveryCompanyCode }: DispatchRow) => couriers.has(deliveryCompanyCode)
   const reason = '토스쇼핑 택배사를 매칭하지 못했습니다. 파트너스에서 직접 처리하세요.'
-  return {
-    rows: [...couriers.keys()],
-    skipped: numbersOf(rows.filter((row) => !couriers.has(row))).map((productOrderNo) => ({
-      productOrderNo,
-      reason,
-    })),
-    couriers,
-  }
+  const skipped = rows
+    .filter((row) => !isKnown(row))
+    .map(({ productOrderNo }) => ({ productOrderNo, reason }))
+  return { rows: rows.filter(isKnown), skipped, couriers }
 }
 
 /** 송장 등록. Toss takes one line at a time. Its answers decide nothing: the store is read afterwards. */
@@ -79,7 +76,7 @@ export async function dispatchOrders(
     const body = {
       merchantId: page.merchantId,
       orderProductId: Number(row.productOrderNo),
-      deliveryCompany: couriers.get(row),
+      deliveryCompany: couriers.get(row.deliveryCompanyCode),
       shippingTrackingNumber: row.invoiceNo,
     }
     sending([row.productOrderNo])
