@@ -22,6 +22,7 @@ import { st11ShopSteps } from './st11-shop-steps'
 import { st11Steps } from './st11-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
+import { tossShopSteps } from './toss-shop-steps'
 import { tossSteps } from './toss-steps'
 import { updateSteps } from './update-steps'
 
@@ -45,6 +46,7 @@ const steps: readonly Step[] = [
   ...registrationSteps,
   ...st11Steps,
   ...st11ShopSteps,
+  ...tossShopSteps,
   ...computerSteps,
   ...updateSteps,
 ]

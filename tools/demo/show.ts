@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { doriNaver, hanaNaver, seller, stores } from '../../stand-ins/seed'
+import { doriNaver, hanaNaver, hanaToss, seller, stores, tossStore } from '../../stand-ins/seed'
 import { Application } from '../application'
 import { logInAtCenter } from './center-login'
 import { sees } from './page-actions'
@@ -32,6 +32,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
   try {
     await signIn(application)
     await logInAtCenter(application, stores[0], hanaNaver.commerceId, hanaNaver.password)
+    await logInAtCenter(application, tossStore, hanaToss.email, hanaToss.password)
     const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
     if (hidden) await takePictures(application, join(folder, 'pictures'))
   } catch (error) {

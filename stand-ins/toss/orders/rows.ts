@@ -57,6 +57,10 @@ export function receiverOf({ purchase: { buyer, memo } }: Order, isMasked = fals
   }
 }
 
+/** Sellers register an option under the supplier's number for it, and a product without options under 0. */
+const optionCode = ({ goods: { option }, option: bought }: Order) =>
+  `QV_${(option?.values.findIndex((value) => bought === `${option.name}: ${value}`) ?? -1) + 1}`
+
 export function orderRow(order: Order, now: number, isMasked: boolean): Record<string, unknown> {
   const { purchase, goods, quantity, dueAt } = order
   return {
@@ -72,7 +76,7 @@ export function orderRow(order: Order, now: number, isMasked: boolean): Record<s
     ordererName: purchase.buyer.name,
     ...receiverOf(order, isMasked || isHidden(order)),
     productManagementCode: goods.code,
-    productItemManagementCode: `${goods.code}-1`,
+    productItemManagementCode: optionCode(order),
     price: goods.price * quantity,
     // Every row has the fee of the whole parcel.
     deliveryFee: purchase.deliveryFee,
