@@ -124,7 +124,7 @@ export function orderActions(office: Site<Visitor>, book: OrderBook) {
         dispatch(order, courier, invoiceNo, call.time)
       }
     }
-    return text('처리되었습니다.')
+    return json({ result: 'SUCCESS' })
   })
 
   office.on('POST /escrow/OrderCancelManageList2nd.tmall?method=orderCancelRequestManage', (call) => {
@@ -143,7 +143,7 @@ export function orderActions(office: Site<Visitor>, book: OrderBook) {
       order.claim = 'CANCEL_DONE'
       order.status = 'CANCELED'
     }
-    return text('처리되었습니다.')
+    return json({ result: 'SUCCESS' })
   })
 }
 

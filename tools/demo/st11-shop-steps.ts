@@ -1,7 +1,10 @@
 import type { CancelApprovalResult, InvoiceResult } from '../../shared/orders/action-results'
+import type { DeletionProgress } from '../../shared/products/deletion-record'
 import type { Order } from '../../stand-ins/orders/order'
 import { st11Store } from '../../stand-ins/seed'
 import { cancelList, statusCode } from '../../stand-ins/st11/order-rows'
+import { until } from '../until'
+import { ask } from './ask'
 import { atStore, invoice } from './at-store'
 import type { Step } from './steps'
 
@@ -50,6 +53,27 @@ export const st11ShopSteps: readonly Step[] = [
       const result = await act<CancelApprovalResult>(demo, 'approveCancel', [productOrderNo])
       if (result.approved.length !== 1) throw new Error(JSON.stringify(result))
       return expectSeen(demo, lineOf(order), '취소완료')
+    },
+  },
+  {
+    name: 'st11-products-deleted',
+    async run(demo) {
+      const { application, standIns } = demo
+      const onSale = () => standIns.st11.products.get(sellerNo) ?? []
+      const [some] = onSale()
+      if (some === undefined) throw new Error('The shop sells nothing')
+      const unsold = [1, 2, 3].map((prdNo) => ({ ...some, prdNo, sellerPrdCd: `QV_W0NEVR${prdNo}` }))
+      onSale().push(...unsold)
+      await collectStore(demo)
+      const store = JSON.stringify(storeId)
+      await ask(application, `actions.deleteProducts(${store}, { count: 100, order: 'oldest' })`)
+      const progress = () => ask<DeletionProgress>(application, `productDeletion.get(${store})`)
+      await until(async () => (await progress()).state !== 'running', 'the deletion ends')
+      const left = onSale().filter(({ prdNo }) => unsold.some((product) => product.prdNo === prdNo))
+      const { deleted, error } = await progress()
+      // All others have sold.
+      if (deleted !== unsold.length || left.length > 0) throw new Error(error ?? `${deleted} are gone`)
+      return deleted
     },
   },
 ]

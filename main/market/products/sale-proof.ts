@@ -1,5 +1,6 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
+import { withoutPrefix } from '../../../shared/products/seller-code'
 import type { SoldHistory } from '../sold-history'
 
 /** Orders are collected every hour. Whatever is older proves nothing about today. */
@@ -19,7 +20,8 @@ interface SaleProofOptions {
  * not, and null if nobody knows. Some marketplaces don't say it themselves.
  */
 export function saleProof({ storeId, history, orders, now }: SaleProofOptions) {
-  const soldBefore = new Set(history?.soldCodes.map(bare))
+  // The same product may have been registered with and without our prefix.
+  const soldBefore = new Set(history?.soldCodes.map(withoutPrefix))
   let seen: { lines: readonly OrderLine[]; codes: ReadonlySet<string> } | undefined
   const soldNow = () => {
     const lines = orders()
@@ -43,19 +45,16 @@ export function saleProof({ storeId, history, orders, now }: SaleProofOptions) {
   /** `registeredAt` is 0 when it is unknown. */
   return (code: string | undefined, registeredAt: number): 0 | 1 | null => {
     if (!code) return null
-    if (soldBefore.has(bare(code)) || soldNow().has(bare(code))) return 1
+    if (soldBefore.has(withoutPrefix(code)) || soldNow().has(withoutPrefix(code))) return 1
     return provenSince(registeredAt) ? 0 : null
   }
 }
-
-/** The same product may have been registered with and without the shop's prefix. */
-const bare = (code: string) => code.replace(/^QV_/, '')
 
 const codesIn = (lines: readonly OrderLine[], storeId: string) =>
   new Set(
     lines.flatMap((line) =>
       line.storeId === storeId && line.sellerProductCode && line.productOrderStatus !== 'CANCELED'
-        ? [bare(line.sellerProductCode)]
+        ? [withoutPrefix(line.sellerProductCode)]
         : [],
     ),
   )
