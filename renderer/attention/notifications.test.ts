@@ -90,7 +90,7 @@ test('each to-do offers what can be done about it', async () => {
   const backend = someBackend()
   backend.inbox = someInbox()
   const screen = await stage.open({ backend })
-  await screen.press('할 일 3건')
+  await screen.press('할 일 4건')
   expect(await buttonsOf(screen, 'W5H2N81')).toEqual(['센터에서 처리', '처리했음', '상품 삭제'])
   expect(await buttonsOf(screen, 'W7K1M02')).toEqual([
     '센터에서 처리 · 은하잡화 · 토스쇼핑',

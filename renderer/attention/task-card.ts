@@ -41,7 +41,7 @@ export function taskCard(
       )
   if (storeId) card.append(element('p', labelOf(storeId), 'muted'))
   for (const [id, { result }] of perStore)
-    card.append(element('p', `${labelOf(id)}: ${result ?? ''}`, 'muted'))
+    card.append(element('p', `${labelOf(id)}: ${result ?? ''}`, 'text muted'))
 
   const failed = task.state === 'failed'
   const text = perStore.length === 0 ? attentionText(task) : failed ? task.result : ''

@@ -68,7 +68,8 @@ export const someInbox = (): InboxSnapshot => ({
     task(
       1,
       {
-        result: '옵션 품절 — 재고 0 2개, 센터에서 찾지 못한 옵션: 민트 — 센터에서 처리',
+        result:
+          '내열유리 밀폐용기 5종 세트 옵션 품절 — 재고 0 2개, 센터에서 찾지 못한 옵션: 민트 — 센터에서 처리',
         stores: { 'store-3': { state: 'manual', url: 'https://sell.example' } },
       },
       { storeId: 'store-3' },
@@ -77,10 +78,18 @@ export const someInbox = (): InboxSnapshot => ({
       2,
       {
         state: 'failed',
-        result: '판매자센터가 응답하지 않았습니다. 다시 시도하세요.',
+        result: '자동 처리 실패: 솔방울캠핑: 센터 응답 시간 초과 — 3시간 뒤 자동으로 다시 시도합니다',
         stores: {
-          'store-1': { state: 'done', result: '품절로 바꿈' },
-          'store-5': { state: 'manual', result: '센터에서 확인 필요', url: 'https://sell.example' },
+          'store-1': {
+            state: 'done',
+            result: '규조토 발매트 대형 품절 — 삭제 1개, 판매 이력으로 품절(재고 0) 0개',
+          },
+          'store-5': {
+            state: 'manual',
+            result:
+              '규조토 발매트 대형 품절 — 삭제 0개, 판매 이력으로 품절(재고 0) 0개, 재고 0 저장을 센터가 거절해 판매중지 1개(센터 사유: HTTP 400 · 상품명을 확인해 주세요.) — 센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요',
+            url: 'https://sell.example',
+          },
           'store-6': { state: 'skipped', result: NOT_IN_CENTER },
         },
       },
@@ -88,8 +97,30 @@ export const someInbox = (): InboxSnapshot => ({
     ),
     task(
       3,
-      { state: 'failed', result: '가격을 바꾸지 못했습니다.' },
+      {
+        state: 'failed',
+        result:
+          "자동 처리 실패: 센터에 변경이 저장되지 않았습니다 — 자동 재시도를 마쳤습니다. 센터에서 확인한 뒤 '다시 시도'를 누르세요",
+      },
       { type: 'product.price', payload: { productName: '원목 캠핑 선반', itemKey: 'W2C4P11' } },
+    ),
+    task(
+      4,
+      {
+        result: '',
+        stores: {
+          'store-1': { state: 'skipped', result: '오너클랜과 같아 바꿀 것이 없습니다' },
+          'store-2': {
+            state: 'manual',
+            result: [
+              '자석 화이트보드 A3 옵션 구성이 바뀌었습니다(단품 → 옵션 2개(우드, 화이트)) — 판매를 멈추었습니다(재고 0). 센터에서 확인하세요',
+              '자석 화이트보드 A3 센터에 넣지 못한 옵션: 민트 — 센터에서 처리',
+            ].join('\n'),
+            url: 'https://sell.example',
+          },
+        },
+      },
+      { type: 'option.changed', payload: { productName: '자석 화이트보드 A3', itemKey: 'W9B3F20' } },
     ),
   ],
   notifications: [
