@@ -1,7 +1,7 @@
 import type { Dialogs, WebWindow } from '../../../platform/shell'
 import { guardCenterUnload } from '../leave-guard'
 
-interface PopupOptions {
+export interface PopupOptions {
   dialogs: Pick<Dialogs, 'ask'>
   /** Whether popups may show this address. */
   allows: (url: string) => boolean

@@ -7,7 +7,8 @@ import { reportStray } from '../../base/errors'
 import { checkContract } from '../../diagnostics/contracts'
 import { bringToFront } from '../../market/login/auto-login'
 import { centerFailure } from '../../market/center-deadline'
-import { configurePopups } from '../login/center-popups'
+import { governPopups } from '../../market/login/popups'
+import { naverPopups } from '../login/center-popups'
 import { CHANNELS, isGood, jsonOf } from '../accounts/channels'
 import { CENTER, ORDERS_PAGE } from '../hosts'
 import type { NaverSessionSlot } from '../accounts/naver-sessions'
@@ -123,7 +124,7 @@ export class CenterWindows {
       height: 900,
       show: false,
     })
-    configurePopups(window, shell)
+    governPopups(window, naverPopups(shell))
     this.#windows.set(slotId, window)
     window.on('closed', () => this.#windows.delete(slotId))
     return window

@@ -4,17 +4,15 @@ import type {
   NaverLoginMethod,
   SmartstoreCredential,
 } from '../../../shared/account/center-credential'
-import type { LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import type { LoginStatus } from '../../../shared/market/login'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import type { Clock } from '../../base/clock'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { AutoLoginRun, bringToFront } from '../../market/login/auto-login'
 import { CenterCredentialCapture } from '../../market/login/center-credential-capture'
-import { loginSignalChanged } from '../../market/login/login-signals'
-import { LoginWatch } from '../../market/login/login-watch'
+import { isConfirmed, LoginWindow } from '../../market/login/login-window'
 import { LoginAutofill } from './autofill'
-import { configurePopups, type PopupShell } from './center-popups'
+import { naverPopups, type PopupShell } from './center-popups'
 import { addressOf } from '../../market/page-address'
 import { ACCOUNTS_HOST, LOGIN_PAGE } from '../hosts'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
@@ -44,73 +42,29 @@ export interface LoginWindowOptions {
   ended: (status: LoginStatus, typed: TypedLogin) => void
 }
 
-/**
- * A window in which an account logs in. It closes by itself when the center confirms the login. The person may also
- * close it.
- */
-export class LoginWindow {
-  /** Resolves with the result of the login. */
-  readonly result: Promise<LoginStatus>
-  #resolve: (status: LoginStatus) => void = () => {}
-  readonly #popups: ReadonlySet<WebWindow>
-  readonly #run: AutoLoginRun | undefined
-  readonly #watch: LoginWatch
+/** A window in which a Naver account logs in: with its commerce ID, or in a popup with the Naver ID. */
+export class NaverLoginWindow extends LoginWindow {
   readonly #autofill: LoginAutofill | undefined
   readonly #commerce = new CenterCredentialCapture([COMMERCE_FORM])
   readonly #naver = new CenterCredentialCapture(NAVER_FORMS)
   #withNaverId = false
-  #finished = false
 
   constructor(private readonly options: LoginWindowOptions) {
-    const { clock, shell, accounts, slot, window, storeId, credential, auto } = options
-    const area = 'smartstore'
-    this.result = new Promise((resolve) => {
-      this.#resolve = resolve
-    })
-    this.#popups = configurePopups(window, shell, {
-      onPopup: (popup) => this.#meet(popup.page),
-      hidden: () => this.#run?.hidden === true,
-    })
-    this.#run = auto ? new AutoLoginRun({ clock, area, storeId, window, popups: this.#popups }) : undefined
-    this.#watch = new LoginWatch({
-      clock,
-      area,
-      storeId,
-      auto,
-      window,
+    const { clock, shell, accounts, slot, window, credential } = options
+    super({
+      ...options,
+      slotId: slot.slotId,
+      area: 'smartstore',
       screen: naverLoginScreen,
       cookies: accounts.ensurePartition(slot).session.cookies,
       isAuthCookie: isNaverAuthCookie,
-      check: () => this.#check(),
+      popups: { ...naverPopups(shell), onPopup: (popup) => this.#meet(popup.page) },
     })
-    this.#autofill = credential && new LoginAutofill({ clock, page: window.page, credential, run: this.#run })
+    this.#autofill = credential && new LoginAutofill({ clock, page: window.page, credential, run: this.run })
     this.#commerce.attach(window.page)
     this.#fillOnArrival(window.page)
-    window.on('closed', () => void this.#closed())
-    this.#run?.armFormTimeout()
+    this.run?.armFormTimeout()
     void this.#load()
-  }
-
-  /** Call it when this login is requested again. If a person asks, the window is shown. */
-  join(auto: boolean) {
-    const { window } = this.options
-    if (!auto) this.#run?.reveal('사용자가 로그인 창을 열었습니다.')
-    if (!this.#run?.hidden) bringToFront(window)
-  }
-
-  /** Closes the window without asking its page. */
-  close() {
-    this.options.window.destroy()
-  }
-
-  isOpen(): boolean {
-    return !this.options.window.isDestroyed()
-  }
-
-  state(): LoginWindowState {
-    const { slot, storeId } = this.options
-    const twoFactor = this.#watch.onTwoFactor() || this.#run?.awaitingPerson === true
-    return { slotId: slot.slotId, storeId, twoFactor }
   }
 
   #meet(popup: WebPage) {
@@ -120,7 +74,7 @@ export class LoginWindow {
       if (isNaverCallback(navigation)) this.#withNaverId = true
     })
     // The login has reached its next step.
-    if (this.options.credential?.method === 'naver') this.#run?.armFormTimeout(true)
+    if (this.options.credential?.method === 'naver') this.run?.armFormTimeout(true)
   }
 
   #fillOnArrival(page: WebPage) {
@@ -145,7 +99,7 @@ export class LoginWindow {
         storeId: this.options.storeId,
       })
     }
-    this.#watch.start()
+    this.watch.start()
   }
 
   /** Whether the login has finished and its account has the store. */
@@ -160,14 +114,12 @@ export class LoginWindow {
       : { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
   }
 
-  async #check() {
-    if (this.#finished || !this.isOpen()) return
+  protected async check() {
     const status = await this.#status()
     if (this.isOpen() && isConfirmed(status)) await this.#finish(status)
   }
 
-  async #closed() {
-    if (this.#finished) return
+  protected async closed() {
     this.#autofill?.stop()
     // The login may have finished just before the window was closed.
     const status = await this.#status()
@@ -176,17 +128,10 @@ export class LoginWindow {
   }
 
   async #finish(found: LoginStatus) {
-    if (this.#finished) return
-    this.#finished = true
-    this.#watch.stop(found.state)
+    if (!this.stop(found.state)) return
     this.#autofill?.stop()
-    if (found.state === 'logged-in') this.#run?.succeed()
-    this.#run?.dispose()
     const status = isConfirmed(found) ? await this.#save(found) : found
-    for (const window of [...this.#popups, this.options.window]) window.destroy()
-    this.options.ended(status, this.#typed())
-    loginSignalChanged()
-    this.#resolve(status)
+    this.end(status, () => this.options.ended(status, this.#typed()))
   }
 
   /** Allows work for the account again, and saves the login, which a restart would otherwise lose. */
@@ -207,9 +152,6 @@ export class LoginWindow {
     return { method: credential && 'commerce', credential }
   }
 }
-
-/** The center has confirmed a login, of the right account or of another one. */
-export const isConfirmed = ({ state }: LoginStatus) => state === 'logged-in' || state === 'wrong-account'
 
 function isNaverCallback({ url, mainFrame }: Navigation): boolean {
   const { protocol, hostname, pathname } = addressOf(url)

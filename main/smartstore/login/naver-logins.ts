@@ -8,7 +8,8 @@ import { reportStray } from '../../base/errors'
 import type { CenterCredentials } from '../../market/login/center-credentials'
 import { loginSignalChanged } from '../../market/login/login-signals'
 import { cooldownMessage, type MarketGovernor } from '../../market/market-governor'
-import { isConfirmed, LoginWindow, type TypedLogin } from './login-window'
+import { isConfirmed } from '../../market/login/login-window'
+import { NaverLoginWindow, type TypedLogin } from './login-window'
 import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
 import type { NaverAccounts } from '../accounts/naver-accounts'
@@ -33,9 +34,9 @@ interface LoginRequest {
 /** The login windows of the Naver accounts, one for each account at most. */
 export class NaverLogins {
   /** The open login windows, by slot. */
-  readonly #windows = new Map<string, LoginWindow>()
+  readonly #windows = new Map<string, NaverLoginWindow>()
   /** Stores for which a free slot is being looked for. */
-  readonly #opening = new Map<string, Promise<LoginWindow>>()
+  readonly #opening = new Map<string, Promise<NaverLoginWindow>>()
   readonly #loginStores = new Map<string, string[]>()
 
   constructor(private readonly deps: NaverLoginsDeps) {}
@@ -79,7 +80,7 @@ export class NaverLogins {
     await window?.result
   }
 
-  windowOf({ slotId }: NaverSessionSlot): LoginWindow | undefined {
+  windowOf({ slotId }: NaverSessionSlot): NaverLoginWindow | undefined {
     return this.#windows.get(slotId)
   }
 
@@ -103,7 +104,7 @@ export class NaverLogins {
    * Opens the window in the store's own slot, the one that it had last, or a free one. Don't wait between checking a
    * slot and opening its window, or two stores could get the same slot.
    */
-  async #openForStore(storeId: string, request: LoginRequest): Promise<LoginWindow> {
+  async #openForStore(storeId: string, request: LoginRequest): Promise<NaverLoginWindow> {
     const { accounts } = this.deps
     const { slots } = accounts
     const isFree = (slot: NaverSessionSlot) =>
@@ -130,7 +131,7 @@ export class NaverLogins {
   #openSlotLogin(
     slot: NaverSessionSlot,
     { title, storeId, credential, auto = false }: LoginRequest,
-  ): LoginWindow {
+  ): NaverLoginWindow {
     const { clock, shell, accounts } = this.deps
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
@@ -141,7 +142,7 @@ export class NaverLogins {
     const hidden = auto && credential?.method !== undefined
     // Call this before the first page loads, so that its cookies are saved.
     accounts.ensurePartition(slot)
-    const window = new LoginWindow({
+    const window = new NaverLoginWindow({
       clock,
       shell,
       accounts,
@@ -214,7 +215,7 @@ export class NaverLogins {
   }
 
   /** The window in which the store's own account logs in, or the one that was opened for the store. */
-  #windowFor(storeId: string): LoginWindow | undefined {
+  #windowFor(storeId: string): NaverLoginWindow | undefined {
     const { slots } = this.deps.accounts
     const slot = slots.get(storeId)
     if (slot !== undefined) return this.#windows.get(slot.slotId)

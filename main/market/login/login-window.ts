@@ -1,0 +1,92 @@
+import type { WebWindow } from '../../../platform/shell'
+import type { LoginState, LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import { AutoLoginRun, bringToFront } from './auto-login'
+import { loginSignalChanged } from './login-signals'
+import { LoginWatch, type LoginWatchOptions } from './login-watch'
+import { governPopups, type PopupOptions } from './popups'
+
+interface LoginWindowParts extends Omit<LoginWatchOptions, 'check'> {
+  slotId: string
+  popups: Omit<PopupOptions, 'hidden'>
+}
+
+/**
+ * A window in which an account logs in. It closes by itself when the marketplace confirms the login. The person may also
+ * close it. A marketplace adds how its forms are filled in, and how it is asked.
+ */
+export abstract class LoginWindow {
+  /** Resolves with the result of the login. */
+  readonly result: Promise<LoginStatus>
+  /** Set while nobody needs to see the login. */
+  protected readonly run: AutoLoginRun | undefined
+  protected readonly watch: LoginWatch
+  readonly #popups: ReadonlySet<WebWindow>
+  #resolve: (status: LoginStatus) => void = () => {}
+  #ended = false
+
+  protected constructor(private readonly parts: LoginWindowParts) {
+    const { window, popups, auto } = parts
+    this.result = new Promise((resolve) => {
+      this.#resolve = resolve
+    })
+    this.#popups = governPopups(window, { ...popups, hidden: () => this.run?.hidden === true })
+    this.run = auto ? new AutoLoginRun({ ...parts, popups: this.#popups }) : undefined
+    this.watch = new LoginWatch({
+      ...parts,
+      check: async () => {
+        if (!this.#ended && this.isOpen()) await this.check()
+      },
+    })
+    window.on('closed', () => {
+      if (!this.#ended) void this.closed()
+    })
+  }
+
+  /** Call it when this login is requested again. If a person asks, the window is shown. */
+  join(auto: boolean) {
+    if (!auto) this.run?.reveal('사용자가 로그인 창을 열었습니다.')
+    if (!this.run?.hidden) bringToFront(this.parts.window)
+  }
+
+  /** Closes the window without asking its page. */
+  close() {
+    this.parts.window.destroy()
+  }
+
+  isOpen(): boolean {
+    return !this.parts.window.isDestroyed()
+  }
+
+  state(): LoginWindowState {
+    const { slotId, storeId } = this.parts
+    const twoFactor = this.watch.onTwoFactor() || this.run?.awaitingPerson === true
+    return { slotId, storeId, twoFactor }
+  }
+
+  /** Asks whether the login has finished, and ends it if so. */
+  protected abstract check(): Promise<void>
+  /** Called when the person has closed the window. The login may have finished just before. Must end it. */
+  protected abstract closed(): Promise<void>
+
+  /** Nothing is asked or filled in any more. Returns false if that was so before: the login has its result already. */
+  protected stop(state: LoginState): boolean {
+    if (this.#ended) return false
+    this.#ended = true
+    this.watch.stop(state)
+    if (state === 'logged-in') this.run?.succeed()
+    this.run?.dispose()
+    return true
+  }
+
+  /** Closes all windows of a stopped login. `told` is called before `result` resolves. */
+  protected end(status: LoginStatus, told: () => void) {
+    for (const window of [...this.#popups, this.parts.window]) window.destroy()
+    told()
+    loginSignalChanged()
+    this.#resolve(status)
+  }
+}
+
+/** The marketplace has confirmed a login, of the right account or of another one. */
+export const isConfirmed = ({ state }: LoginStatus): boolean =>
+  state === 'logged-in' || state === 'wrong-account'
