@@ -54,6 +54,23 @@ test.each([
   expect(matchEndpoint('smartstore', { method, path, graphqlOperation })?.capability.name).toBe(name)
 })
 
+const seller = '/product/bruce/selleroffice/v1/product-list'
+test.each([
+  ['GET', 'apis', `${seller}/123/download-url`, 'products'],
+  ['GET', 'apis', seller, undefined],
+  ['POST', 'soffice', '/escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList', 'claims'],
+  [
+    'POST',
+    'soffice',
+    '/escrow/OrderCancelManageList2nd.tmall?method=orderCancelRequestManage',
+    'claim-actions',
+  ],
+  ['GET', 'soffice', '/product/SellProductAction.tmall?method=getSellProductList', 'products'],
+  ['POST', 'soffice', '/product/SellProductAction.tmall?method=updateProductSelStat', 'product-delete'],
+])('the request %s %s %s of 11st serves %s', (method, host, path, name) => {
+  expect(matchEndpoint('st11', { method, host, path })?.capability.name).toBe(name)
+})
+
 test('the bulk upload is judged by what it is asked for', () => {
   const expected = (action: string) =>
     matchEndpoint('smartstore', { method: 'GET', path: `${bulk}?_action=${action}` })?.endpoint.expect
