@@ -31,6 +31,7 @@ import { openProducts } from './open-products'
 import { openRegistration } from './open-registration'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
+import { openStocking } from './open-stocking'
 import { openTasks } from './open-tasks'
 import { openToss } from './open-toss'
 import { openSt11 } from './open-st11'
@@ -97,11 +98,12 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   const markets = { naver: smartstore.products, toss: unbuiltProducts, st11: st11.products }
   const products = openProducts(context, life, { stores, orders: orders.collector, markets })
   const tasks = openTasks(context, life, { stores, products, markets })
+  const preparation = openPreparation(context, account, ownerclan)
   const registration = openRegistration(context, account, life, {
     stores: stores.list,
     orders: orders.collector,
     products,
-    preparation: openPreparation(context, account, ownerclan),
+    preparation,
     smartstore,
     others: { toss: unbuiltRegistration, st11: unbuiltRegistration },
   })
@@ -146,6 +148,7 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
     actions,
     products,
     registration,
+    openStocking(context, account, life, { stores, preparation, products, registration }),
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )

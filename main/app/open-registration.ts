@@ -22,6 +22,8 @@ import type { Products } from './open-products'
 import type { openSmartstore } from './open-smartstore'
 import type { RoomHandlers } from './room-handlers'
 
+export type Registration = ReturnType<typeof openRegistration>
+
 interface RegistrationOptions {
   stores: StoreList
   orders: OrderCollector

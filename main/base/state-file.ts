@@ -133,8 +133,8 @@ export function writeStateBytes(
 }
 
 /** The file in `folder` that belongs to an id, whatever text that is. */
-export const stateFileOf = (folder: string, id: string): string =>
-  join(folder, `${id.replaceAll(/[^\w-]/g, '_')}.json`)
+export const stateFileOf = (folder: string, id: string, ending = '.json'): string =>
+  join(folder, id.replaceAll(/[^\w-]/g, '_') + ending)
 
 /** Renames a damaged file, so that its content is not lost, and returns its new name. */
 export function moveAside(file: string, now: number, mark = 'corrupt'): string {

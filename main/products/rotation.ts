@@ -24,9 +24,9 @@ interface RotationDeps {
   idleSeconds: () => Promise<number | undefined>
   /** The store's products are being changed, or a person is logging in to it. */
   isBusy: (storeId: string) => boolean
-  checkStatus: (store: Store) => Promise<LoginStatus>
+  checkStatus: (storeId: string) => Promise<LoginStatus>
   /** Whether automatic filling still has products to register. */
-  isFillIncomplete: (store: Store) => Promise<boolean>
+  isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
     storeId: string,
     request: DeleteRequest,
@@ -69,8 +69,9 @@ export class Rotation {
   /** Returns the store's setting when its run is to begin now. */
   async #ready(store: Store): Promise<RotateSetting | undefined> {
     if (!(await this.#due(store))) return undefined
-    if ((await this.deps.checkStatus(store)).state !== 'logged-in') return undefined
-    if (isFilled(this.deps.settings(), store.storeId) && (await this.#waitsForFill(store))) return undefined
+    const { storeId } = store
+    if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
+    if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.
     return this.#due(store)
   }
@@ -89,15 +90,15 @@ export class Rotation {
     return due ? setting : undefined
   }
 
-  async #waitsForFill(store: Store): Promise<boolean> {
+  async #waitsForFill(storeId: string): Promise<boolean> {
     try {
-      if (!(await this.deps.isFillIncomplete(store))) return false
+      if (!(await this.deps.isFillIncomplete(storeId))) return false
     } catch {
       // Nobody knows, so it is asked again at the next run.
       return true
     }
-    const entry = this.#history.get(store.storeId)
-    if (!entry.waitingForFill) this.#history.set(store.storeId, { ...entry, waitingForFill: true })
+    const entry = this.#history.get(storeId)
+    if (!entry.waitingForFill) this.#history.set(storeId, { ...entry, waitingForFill: true })
     return true
   }
 

@@ -1,4 +1,4 @@
-import { call, event, planned, text } from './define'
+import { call, event, text } from './define'
 import type { DeletionProgress } from '../products/deletion-record'
 import type { RegistrationProgress } from '../products/registration-record'
 import type { RotationState } from '../products/rotation-record'
@@ -9,7 +9,7 @@ export const productRegistration = {
 }
 
 export const productRotate = {
-  get: planned(call<(storeId: string) => RotationState>([text])),
+  get: call<(storeId: string) => RotationState>([text]),
 }
 
 export const productDeletion = {

@@ -20,6 +20,7 @@ import { registrationSteps } from './registration-steps'
 import { smartstoreSteps } from './smartstore-steps'
 import { st11ShopSteps } from './st11-shop-steps'
 import { st11Steps } from './st11-steps'
+import { stockingSteps } from './stocking-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
 import { tossShopSteps } from './toss-shop-steps'
@@ -44,6 +45,7 @@ const steps: readonly Step[] = [
   ...inquirySteps,
   ...productSteps,
   ...registrationSteps,
+  ...stockingSteps,
   ...st11Steps,
   ...st11ShopSteps,
   ...tossShopSteps,

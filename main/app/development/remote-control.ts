@@ -2,6 +2,7 @@ import { Socket } from 'node:net'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { createInterface } from 'node:readline'
 import type { Duplex } from 'node:stream'
+import { HOUR, SECOND } from '../../../shared/base/time'
 import type { Shell, WebPage, WebWindow } from '../../../platform/shell'
 import { messageOf } from '../../base/errors'
 import type { HttpAnswer, HttpClient, HttpRequest } from '../../base/http-client'
@@ -54,6 +55,8 @@ export interface RemoteCommands {
   'http.send': (o: { url: string } & HttpRequest) => Promise<HttpAnswer>
   /** What the application does by itself from time to time, now: `{"name": "product catalog"}`. */
   'work.run': (o: { name: string }) => Promise<void>
+  /** For this run it is three at night from now on, and nobody has touched the computer for an hour. */
+  'computer.night': () => Promise<void>
   /** The longest time in milliseconds that the main process heard nobody, since the last time this was asked. */
   'main.busy': () => Promise<number>
   /** This process and all that it started, with their memory. The first one is the main process. */
@@ -176,6 +179,12 @@ function commandsOf({ shell, http, mainWindow, emit, runNow }: Controlled): Remo
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),
     'work.run': ({ name }) => runNow(name),
+    async 'computer.night'() {
+      const hoursAhead = ((3 - new Date().getUTCHours() + 36) % 24) - 12
+      // The names of these time zones have the opposite sign.
+      process.env['TZ'] = `Etc/GMT${hoursAhead > 0 ? '-' : '+'}${Math.abs(hoursAhead)}`
+      shell.idleSeconds = async () => HOUR / SECOND
+    },
     'main.busy': longestTask(),
     processes: async () => processTree(process.pid),
     // Not at once: the result must be sent first.

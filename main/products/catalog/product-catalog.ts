@@ -2,14 +2,13 @@ import { rmSync } from 'node:fs'
 import { DAY, HOUR } from '../../../shared/base/time'
 import { sellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
-import { readState, writeStateBytes } from '../../base/state-file'
+import { readState, stateFileOf, writeStateBytes } from '../../base/state-file'
 import type {
   CatalogProgress,
   CatalogRow,
   CatalogScan,
   RegisteredProducts,
 } from '../../market/products/catalog'
-import { storeFile } from '../store-file'
 import {
   addScanned,
   applyEdit,
@@ -272,11 +271,11 @@ export class ProductCatalog implements RegisteredProducts {
   }
 
   #file(storeId: string) {
-    return storeFile(this.deps.folder, storeId)
+    return stateFileOf(this.deps.folder, storeId)
   }
 
   #partialFile(storeId: string) {
-    return storeFile(this.deps.folder, storeId, '.partial.json')
+    return stateFileOf(this.deps.folder, storeId, '.partial.json')
   }
 }
 

@@ -3,10 +3,9 @@ import { DAY, HOUR, koreanDay, MINUTE } from '../../../shared/base/time'
 import { POPULAR_KEEP, VISIT_DAYS } from '../../../shared/products/deletion-choices'
 import type { Clock } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
-import { readState, writeState } from '../../base/state-file'
+import { readState, stateFileOf, writeState } from '../../base/state-file'
 import { classifyError } from '../../diagnostics/classify'
 import type { DeletePort } from '../../market/products/deletion'
-import { storeFile } from '../store-file'
 
 const WINDOW_DAYS = 60
 /** From this time on the center knows all visits of the day before. */
@@ -41,7 +40,7 @@ export class PopularProducts {
     if (visits === undefined) return new Set()
     const windows = visitWindows(this.deps.clock.now())
     const endDate = windows[0]?.endDate ?? ''
-    const file = storeFile(this.deps.folder, storeId)
+    const file = stateFileOf(this.deps.folder, storeId)
     const reading = readState(file, popularIn)
     const kept = reading.state === 'read' ? reading.content : undefined
     if (kept?.accountId === accountId && kept.endDate === endDate) return new Set(kept.products)

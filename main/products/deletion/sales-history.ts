@@ -9,9 +9,8 @@ import {
   type SoldHistory,
 } from '../../../shared/products/sold-history'
 import type { Clock } from '../../base/clock'
-import { moveAside, readState, writeState } from '../../base/state-file'
+import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import type { DeletePort } from '../../market/products/deletion'
-import { storeFile } from '../store-file'
 
 type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
 
@@ -33,7 +32,7 @@ export class SalesHistory {
     if (port.orders === undefined) {
       return { products: new Map(), coveredFrom: startedAt - LOOKBACK_DAYS * DAY }
     }
-    const file = storeFile(this.deps.folder, storeId)
+    const file = stateFileOf(this.deps.folder, storeId)
     let history = resumableHistory(this.#load(file), accountId, startedAt)
     for (const window of historyWindows(history, startedAt)) {
       // oxlint-disable-next-line no-await-in-loop -- one after another

@@ -1,0 +1,96 @@
+import { HOUR, MINUTE } from '../../shared/base/time'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import { marketOf } from '../../shared/stores/stores'
+import { messageOf } from '../base/errors'
+import { classifyError } from '../diagnostics/classify'
+import { delayIn } from '../market/jitter'
+import { STARTUP_DELAY } from '../market/market-limits'
+import { centerProductOperation } from '../market/product-operations'
+import { AutoFill } from '../products/auto-fill'
+import type { Preparation } from '../products/preparation/preparation'
+import { Rotation } from '../products/rotation'
+import type { AppContext } from './app-context'
+import { logRecurring } from './life/recurring-work'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { Products } from './open-products'
+import type { Registration } from './open-registration'
+import type { RoomHandlers } from './room-handlers'
+import type { Stores } from './open-stores'
+
+interface StockingOptions {
+  stores: Stores
+  preparation: Preparation
+  products: Products
+  registration: Registration
+}
+
+/** What keeps the stores stocked by itself: it fills them up, and exchanges what does not sell. */
+export function openStocking(
+  { shell, clock, file }: AppContext,
+  { settings }: Account,
+  life: Life,
+  { stores: { list, marketplaces }, preparation, products: { deletion }, registration }: StockingOptions,
+) {
+  const { records, enrichments, capacity } = registration
+  const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
+  const deps = {
+    settings: settings.getSettings,
+    listStores: list.listStoresWithAccounts,
+    isBusy: (storeId: string) =>
+      centerProductOperation(storeId) !== undefined ||
+      records.isRegisteringProducts(storeId) ||
+      deletion.isDeletingProducts(storeId) ||
+      marketplaceOf(storeId).isLoginOpen(storeId),
+    checkStatus: (storeId: string) => marketplaceOf(storeId).checkStatus(storeId),
+    register: registration.registration.registerProducts,
+  }
+  const naver = new AutoFill({
+    ...deps,
+    market: 'naver',
+    capacity,
+    pendingCodes: preparation.pendingProductPreparation,
+    enrich: enrichments.resumeProductEnrichment,
+  })
+  life.recurring({
+    name: 'auto-fill',
+    every: HOUR,
+    first: delayIn(STARTUP_DELAY.autoFill),
+    where: 'owner',
+    run: naver.run,
+    failed(error) {
+      const message = '자동 채우기 스토어 목록을 가져오지 못했습니다'
+      const entry = { area: 'smartstore', operation: 'product-register', code: 'AUTO_FILL_FAILED' } as const
+      logRecurring(error, { ...entry, message }, classifyError)
+    },
+  })
+
+  /** Products are exchanged only where new ones can be registered. */
+  const filled: Partial<Record<MarketplaceType, AutoFill>> = { naver }
+  const rotation = new Rotation({
+    ...deps,
+    clock,
+    file: file('auto-rotate.json'),
+    listStores: async () => (await deps.listStores()).filter((store) => filled[marketOf(store)]),
+    idleSeconds: () => shell.idleSeconds(),
+    isFillIncomplete: async (storeId) => filled[list.storeMarkets(storeId)]?.isIncomplete(storeId) ?? false,
+    remove: deletion.deleteProducts,
+    deletionOf: deletion.get,
+    registrationOf: records.get,
+  })
+  life.recurring({
+    name: 'rotation',
+    every: 10 * MINUTE,
+    first: delayIn(STARTUP_DELAY.rotate),
+    where: 'owner',
+    run: rotation.run,
+    failed(error) {
+      const message = messageOf(error, '상품 정기 교체 실패')
+      logRecurring(error, { area: 'app', operation: 'product-rotate', code: 'AUTO_ROTATE_FAILED', message })
+    },
+  })
+
+  return {
+    handlers: { productRotate: { get: rotation.getProductRotation } } satisfies RoomHandlers,
+  }
+}
