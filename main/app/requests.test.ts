@@ -97,7 +97,7 @@ test('a planned call tells the page that it is not built', async () => {
   const error = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
   for (const [channel, args] of [
     ['agent:detect', []],
-    ['actions:registerByOwnerclanCodes', ['store', ['W123']]],
+    ['agent:setup', ['claude']],
   ] as const) {
     expect(await answer(channel, [...args])).toEqual({ ok: false, error })
   }
