@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { marketOf } from '../../shared/stores/stores'
 import type { MarketRegistration } from '../market/products/registration'
@@ -59,13 +61,16 @@ export function openRegistration(
     },
     catalog,
   })
+  // The seller gets it in the seller center. It is not ours to ship.
+  const ownForm = file('naver-bulk-register.xlsx')
+  const madeUpForm = join(assets, 'templates/naver-bulk-register.xlsx')
   const withCenter = registerCenters(withCenterSession, clock)
   const naver = new SmartstoreRegistration({
     clock,
     api,
     getSettings,
     withCenter,
-    buildWorkbook: (rows) => buildRegisterWorkbook(rows, assets),
+    buildWorkbook: (rows) => buildRegisterWorkbook(rows, existsSync(ownForm) ? ownForm : madeUpForm),
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,
     prepareOwnerclanCodes: preparation.prepareOwnerclanCodes,

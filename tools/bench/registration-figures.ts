@@ -183,7 +183,7 @@ export const registrationFigures: FigureGroup = {
       if (!result.ok) throw new Error(result.reason)
       return result.row
     })
-    const assets = join(import.meta.dirname, 'assets')
+    const form = join(import.meta.dirname, 'assets/templates/naver-bulk-register.xlsx')
     const before = megabytes()
     let most = before
     const watch = setInterval(() => (most = Math.max(most, megabytes())), 20)
@@ -194,7 +194,7 @@ export const registrationFigures: FigureGroup = {
     const took = await timed(async () => {
       for (let first = 0; first < rows.length; first += 500) {
         // oxlint-disable-next-line no-await-in-loop -- the center takes one form at a time
-        const workbook = await buildRegisterWorkbook(rows.slice(first, first + 500), assets)
+        const workbook = await buildRegisterWorkbook(rows.slice(first, first + 500), form)
         // oxlint-disable-next-line no-await-in-loop
         const [sheet] = await readWorkbook(workbook)
         read += (sheet?.rows.length ?? 0) - 2

@@ -31,6 +31,10 @@ const BATCH = 5
 /** How long the center may take to register what it was sent. */
 const SENT_LIFE_MS = HOUR
 
+/** The statuses of a product that the center has taken. */
+export const isRegistered = ({ status }: DeleteProductRow): boolean =>
+  ['SALE', 'OUTOFSTOCK', 'WAIT'].includes(status)
+
 /** A product with what it will get once it is registered. */
 export interface EnrichedCandidate extends SelectedCandidate {
   enrichment: ProductEnrichment
@@ -157,7 +161,7 @@ export class ProductEnrichments {
     const rows = await port.findByCodes(noted.map(({ productId }) => productId))
     const found = noted.flatMap((product) => {
       const [listed, another] = rows.filter(
-        (row) => row.sellerManagementCode === sellerCode(product.productId) && row.status !== 'SUSPENSION',
+        (row) => row.sellerManagementCode === sellerCode(product.productId) && isRegistered(row),
       )
       return listed === undefined || another !== undefined ? [] : [{ ...product, listed }]
     })

@@ -88,6 +88,8 @@ export class SmartstoreRegistration implements MarketRegistration {
     { count }: { count: number },
   ): Promise<RegisterPreview> => {
     this.#requireSetup(store)
+    // The registration that follows needs them.
+    await this.deps.forbiddenWords.get()
     return this.deps.withCenter(store.storeId, async (center) => {
       const capacity = await center.run((port) => port.capacity())
       const { limit, room } = capacity

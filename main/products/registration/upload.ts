@@ -13,7 +13,12 @@ import type { RegistrationRun } from '../../market/products/registration'
 import type { RegisterCenter, RowOutcome } from '../../smartstore/products/register-center'
 import { MOST_ROWS } from '../../smartstore/products/register-workbook'
 import type { SelectedCandidate } from './candidates'
-import type { ConfirmedProduct, EnrichedCandidate, ProductEnrichments } from './enrichment'
+import {
+  type ConfirmedProduct,
+  type EnrichedCandidate,
+  isRegistered,
+  type ProductEnrichments,
+} from './enrichment'
 
 const POLL_MS = 3 * SECOND
 const LIMIT_MS = 10 * MINUTE
@@ -168,7 +173,7 @@ export class Upload {
         throw new Error('다른 스토어의 상품이 조회되었습니다.')
       }
       if (listed?.status === 'SUSPENSION') matched.stopped.push({ ...product, listed })
-      else if (listed !== undefined && ['SALE', 'OUTOFSTOCK', 'WAIT'].includes(listed.status)) {
+      else if (listed !== undefined && isRegistered(listed)) {
         matched.confirmed.push({ ...product, listed })
       } else {
         const outcome = outcomeOf(index)

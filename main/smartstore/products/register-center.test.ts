@@ -14,7 +14,7 @@ import { type RegisterCenter, registerCenters } from './register-center'
 import { buildRegisterWorkbook } from './register-workbook'
 
 const [living, camping] = stores
-const assets = join(import.meta.dirname, '../../../assets')
+const form = join(import.meta.dirname, '../../../assets/templates/naver-bulk-register.xlsx')
 const UPLOAD = 'POST /api/products-for-excel/channel-products/bulk'
 let setup: Awaited<ReturnType<typeof centerSetup>>
 
@@ -44,7 +44,7 @@ test('products that are uploaded stand on the store, and can be completed there'
 
   const { before, after, outcomes, found, byNumber } = await visit(async (center) => {
     const capacity = () => center.run((port) => port.capacity())
-    const workbook = await buildRegisterWorkbook([plain, product, taken].map(rowOf), assets)
+    const workbook = await buildRegisterWorkbook([plain, product, taken].map(rowOf), form)
     const counted = await capacity()
     expect(await center.run((port) => port.uploadProgress())).toBe('-1')
     await center.run((port) => port.upload(workbook))
@@ -89,14 +89,14 @@ test('products that are uploaded stand on the store, and can be completed there'
 })
 
 async function enrich(port: EnrichmentPort, number: string, product: PreparedProduct) {
-  const form = await port.readForm(number)
+  const read = await port.readForm(number)
   const attributes = await port.attributes('50009001')
-  const converted = await port.convert(convertibleDetailHtml(form) ?? '')
+  const converted = await port.convert(convertibleDetailHtml(read) ?? '')
   const { accountNo = 0 } = setup.account(living.naver.naverId).channels[0] ?? {}
   const addresses = await port.addresses(accountNo, { releaseAddressId: accountNo * 10 + 1 })
   if (!('document' in converted)) throw new Error(converted.refusal)
   await port.save(
-    applyEnrichment(form, number, buildEnrichment(product, {}, []), attributes, {
+    applyEnrichment(read, number, buildEnrichment(product, {}, []), attributes, {
       document: converted.document,
       addresses,
     }),

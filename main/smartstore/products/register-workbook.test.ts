@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -8,9 +8,8 @@ import { readWorkbook } from '../../base/workbook'
 import { unzip, zip } from '../../base/zip'
 import { buildRegisterWorkbook } from './register-workbook'
 
-const assets = join(import.meta.dirname, '../../../assets')
+const form = join(import.meta.dirname, '../../../assets/templates/naver-bulk-register.xlsx')
 const folder = mkdtempSync(join(tmpdir(), 'workbook-'))
-mkdirSync(join(folder, 'templates'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 const row = (cells: BulkRow['cells']): BulkRow => ({
@@ -31,7 +30,7 @@ test('products stand below the headings of the form, whatever their texts hold',
     row({ '판매자 상품코드': 'QV_W1A2B3C', 카테고리코드: '0012' }),
     row({ 판매가: 12.5, 상세설명: texts }),
   ]
-  const workbook = await buildRegisterWorkbook(rows, assets)
+  const workbook = await buildRegisterWorkbook(rows, form)
   const [sheet, guide] = await readWorkbook(workbook)
   expect(guide?.name).toBe('안내')
   const [, headers, first = [], second = []] = sheet?.rows ?? []
@@ -54,12 +53,12 @@ test('at most 500 products fit, and no number may be missing', async () => {
   const some = (count: number) =>
     buildRegisterWorkbook(
       Array.from({ length: count }, () => row({})),
-      assets,
+      form,
     )
   await expect(some(0)).rejects.toThrow(error)
   await expect(some(501)).rejects.toThrow(error)
   expect(await sheetOf(await some(500))).toContain('ref="A1:CO502"')
-  const broken = buildRegisterWorkbook([row({ 판매가: Number.NaN })], assets)
+  const broken = buildRegisterWorkbook([row({ 판매가: Number.NaN })], form)
   await expect(broken).rejects.toThrow('엑셀 숫자 값이 올바르지 않습니다.')
 })
 
@@ -70,11 +69,12 @@ test.each([
   ],
   ['it has no headings', (xml: string) => xml.replace(/<row r="2"[\s\S]*?<\/row>/, '<row r="2"/>')],
 ])('a form is refused when %s', async (_, change) => {
-  const files = await unzip(await buildRegisterWorkbook([row({})], assets))
+  const files = await unzip(await buildRegisterWorkbook([row({})], form))
   const changed = [...files].map(async ([name, file]) => {
     const xml = new TextDecoder().decode(await file.bytes())
     return [name, [new TextEncoder().encode(name.endsWith('sheet1.xml') ? change(xml) : xml)]] as const
   })
-  writeFileSync(join(folder, 'templates/naver-bulk-register.xlsx'), await zip(await Promise.all(changed)))
-  await expect(buildRegisterWorkbook([row({})], folder)).rejects.toThrow('양식 헤더가 올바르지 않습니다')
+  const other = join(folder, 'other.xlsx')
+  writeFileSync(other, await zip(await Promise.all(changed)))
+  await expect(buildRegisterWorkbook([row({})], other)).rejects.toThrow('양식 헤더가 올바르지 않습니다')
 })

@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { BULK_TEMPLATE_HEADERS } from '../../../shared/products/naver/bulk-headers'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import { readWorkbook } from '../../base/workbook'
@@ -7,16 +6,17 @@ import { unzip, zip } from '../../base/zip'
 
 /** How many products the center takes in one workbook. */
 export const MOST_ROWS = 500
-/** The center's own form. It refuses workbooks that were not made from it. */
-const FORM = 'templates/naver-bulk-register.xlsx'
 const SHEET = 'xl/worksheets/sheet1.xml'
 /** Below the headings stand the center's explanations, which make room for the products. */
 const FIRST_ROW = 3
 
-/** Fills the center's form for registering many products. `assets` is the folder of the application's own files. */
-export async function buildRegisterWorkbook(rows: readonly BulkRow[], assets: string): Promise<Uint8Array> {
+/**
+ * Fills the center's form for registering many products, which is the file `path`. The center refuses workbooks that were
+ * not made from its own.
+ */
+export async function buildRegisterWorkbook(rows: readonly BulkRow[], path: string): Promise<Uint8Array> {
   if (rows.length === 0 || rows.length > MOST_ROWS) throw new Error('엑셀은 1~500개 상품씩 생성합니다.')
-  const form = await readFile(join(assets, FORM))
+  const form = await readFile(path)
   const files = await unzip(form)
   const sheet = await files.get(SHEET)?.bytes()
   if (sheet === undefined) throw new Error('상품 등록 엑셀 양식에 시트가 없습니다.')
