@@ -1,6 +1,15 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { doriNaver, hanaNaver, hanaToss, seller, stores, tossStore } from '../../stand-ins/seed'
+import {
+  doriNaver,
+  hanaNaver,
+  hanaSt11,
+  hanaToss,
+  seller,
+  st11Store,
+  stores,
+  tossStore,
+} from '../../stand-ins/seed'
 import { Application } from '../application'
 import { logInAtCenter } from './center-login'
 import { sees } from './page-actions'
@@ -33,6 +42,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
     await signIn(application)
     await logInAtCenter(application, stores[0], hanaNaver.commerceId, hanaNaver.password)
     await logInAtCenter(application, tossStore, hanaToss.email, hanaToss.password)
+    await logInAtCenter(application, st11Store, hanaSt11.loginId, hanaSt11.password)
     const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
     if (hidden) await takePictures(application, join(folder, 'pictures'))
   } catch (error) {
