@@ -7,6 +7,7 @@ import { inquiriesPage } from './inquiries/inquiries'
 import { mountInquirySettings } from './inquiries/inquiry-settings'
 import { mountOrderSettings } from './orders/order-settings'
 import { ordersPage } from './orders/workboard'
+import { productsPage } from './products/products'
 import { storesPage } from './stores/stores'
 import { reportButton } from './support/report-dialog'
 import { reportsPage } from './support/sent-reports'
@@ -16,7 +17,16 @@ import { element } from './ui/elements'
 const root = element('main', undefined, 'page')
 document.body.append(root)
 startPage(root, {
-  pages: [ordersPage, inquiriesPage, storesPage, appSettingsPage, accountPage, statusPage, reportsPage],
+  pages: [
+    ordersPage,
+    inquiriesPage,
+    productsPage,
+    storesPage,
+    appSettingsPage,
+    accountPage,
+    statusPage,
+    reportsPage,
+  ],
   drawers: { orders: mountOrderSettings, inquiries: mountInquirySettings },
   parts: [loginAlerts, reportButton, notificationCentre],
 })

@@ -5,6 +5,7 @@ import { attentionScenes } from './testing/attention-scenes'
 import { frameScenes } from './testing/frame-scenes'
 import { inquiryScenes } from './testing/inquiry-scenes'
 import { orderScenes } from './testing/order-scenes'
+import { productScenes } from './testing/product-scenes'
 import { supportScenes } from './testing/support-scenes'
 import { storeScenes } from './testing/store-scenes'
 import { stage } from './testing/test-stage'
@@ -17,6 +18,7 @@ const scenes = [
   ...orderScenes,
   ...actionScenes,
   ...inquiryScenes,
+  ...productScenes,
   ...storeScenes,
   ...attentionScenes,
   ...supportScenes,

@@ -16,6 +16,7 @@ import { answeredInquiries, someInquiries } from './inquiries'
 import { obligingActions } from './order-actions'
 import { someSheet } from './order-sheet'
 import { someOrders } from './orders'
+import { countProducts, productActions, productHandlers } from './products'
 import { type Support, someSupport, supportHandlers } from './support'
 
 /** The data of a small Korean shop, from which the page's requests are answered. A test changes what it needs. */
@@ -71,6 +72,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
     rows.slice(0, 5).map(({ storeId }) => [storeId, { enabled: true, mode: 'limit', count: 1000 }]),
   )
   const orders = someOrders(rows)
+  countProducts(orders)
   return {
     user: { userId: 'user-1', email: 'seondal@example.com', name: '김선달', phoneNumber: '010-1234-5678' },
     settings: { ...settings, launchAtLoginAsked: true },
@@ -167,7 +169,8 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       refresh: () => {},
       refreshStoreOrders: () => {},
     },
-    actions: obligingActions,
+    actions: { ...obligingActions, ...productActions },
+    ...productHandlers,
     inquiries: {
       get: () => backend.inquiries,
       refresh: () => {},
@@ -190,7 +193,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
 function settingsOf({ stores }: FakeBackend, storeId: string): StoreSettings {
   const row = stores.find((store) => store.storeId === storeId)
   if (row === undefined) throw new Error(`No store ${storeId}`)
-  const { title, marketplaceType, managedBy, missingInfo = [] } = row
+  const { title, marketplaceType, managedBy, missingInfo = [], registerSetupMissing = [] } = row
   const hasOwnerclanPassword = !missingInfo.includes('오너클랜 계정')
   return {
     storeId,
@@ -200,6 +203,7 @@ function settingsOf({ stores }: FakeBackend, storeId: string): StoreSettings {
     hasOwnerclanPassword,
     ownerclanUserName: hasOwnerclanPassword ? 'moonrabbit' : undefined,
     credentials: {},
+    serviceCenterPhone: registerSetupMissing.length > 0 ? undefined : '02-000-0000',
     centerSetupSaved: missingInfo.every((missing) => missing === '오너클랜 계정'),
   }
 }

@@ -13,3 +13,12 @@ export const money = (value?: number | null): string =>
 
 /** Hour and minute of this computer's zone: 09:07. */
 export const clockTime = (time: number): string => orderDate(time).slice(-5)
+
+/** The day of this computer's zone: 2026-03-05. */
+export function calendarDay(time: number): string {
+  const date = new Date(time)
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
+}
+
+/** With separators: 12,000. */
+export const figure = (value: number): string => value.toLocaleString('ko-KR')

@@ -17,6 +17,11 @@ export interface DialogOptions {
   summaryExtra?: string
   /** Neither Escape nor a click outside closes the dialog. */
   persistent?: boolean
+  /**
+   * For a dialog that opens by itself: the main buttons do nothing for so long, because a seller who is typing elsewhere
+   * may press Enter just then.
+   */
+  settleMs?: number
 }
 
 export type Action = () => Promise<IpcResult>
@@ -73,6 +78,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   footer.append(auxiliary, buttons)
   dialog.append(heading, scroll, footer)
 
+  const settledAt = performance.now() + (options.settleMs ?? 0)
   let busy = false
   const lock = (locked: boolean) => {
     busy = locked
@@ -131,7 +137,9 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
     auxiliary,
     leave: leaveButton,
     submit(label, action, danger = false) {
-      const made = button(label, action)
+      const made = button(label, () => {
+        if (performance.now() >= settledAt) void action()
+      })
       made.className = danger ? 'main danger' : 'main filled'
       buttons.append(made)
       return made

@@ -1,0 +1,47 @@
+import type { AppSettings } from '../../shared/account/settings-record'
+import { isFilled, isPaused } from '../../shared/products/fill'
+import { entryOf } from '../../shared/stores/per-store'
+import { ask } from '../ui/bridge'
+import { button, element } from '../ui/elements'
+import { follow } from '../ui/follow'
+
+/** Stops and continues what is registered in a store by itself, without forgetting its target. */
+export function pauseRow(storeId: string, isShown: () => boolean) {
+  const row = element('div', undefined, 'fill-row')
+  row.hidden = true
+
+  function draw(settings: AppSettings) {
+    const paused = isPaused(settings, storeId)
+    const filled = isFilled(settings, storeId)
+    // The pause stops the exchange of old products too, and it must be possible to end it.
+    const rotates = entryOf(settings.autoRotateStores, storeId)?.enabled === true
+    row.hidden = !filled && !(paused && rotates)
+    const state = paused ? '자동 채우기 · 일시 중지됨' : '자동 채우기 · 켜짐'
+    const change = button(paused ? '다시 시작' : '일시 중지', () => turn(change, !paused))
+    row.replaceChildren(element('span', state, paused ? 'warning' : 'muted'), change)
+  }
+
+  async function turn(control: HTMLButtonElement, paused: boolean) {
+    control.disabled = true
+    // The map is written whole, so it must be the newest one.
+    const read = await ask(kovela.app.getSettings())
+    const answer = read.ok
+      ? await ask(
+          kovela.app.setSettings({ autoFillPaused: { ...read.data.autoFillPaused, [storeId]: paused } }),
+        )
+      : read
+    control.disabled = false
+    if (!answer.ok) row.append(element('span', answer.error.message, 'error'))
+    else if (isShown()) draw(answer.data)
+  }
+
+  const end = follow({
+    listen: kovela.app.onSettingsUpdated,
+    read: kovela.app.getSettings,
+    take(settings) {
+      if (isShown()) draw(settings)
+      else end()
+    },
+  })
+  return { row, end }
+}

@@ -1,0 +1,188 @@
+import type { AppSettings } from '../../shared/account/settings-record'
+import { entryOf } from '../../shared/stores/per-store'
+import type { StoreSettingsView } from '../../shared/stores/store-record'
+import { missingRegisterSettings } from '../../shared/products/register-settings'
+import { dataOf } from '../ui/bridge'
+import { modal } from '../ui/dialogs/work-dialog'
+import { element } from '../ui/elements'
+import { figure } from '../ui/formats'
+import { productForm, type ProductForm } from './product-form'
+import {
+  type FillInputs,
+  fillInputs,
+  type ProductDraft,
+  type RotateInputs,
+  rotateInputs,
+  switchedOn,
+} from './product-settings-draft'
+import type { CardStore } from './registration-card'
+import { line } from './run-output'
+
+export interface ProductSettings {
+  section: HTMLElement
+  unsaved: () => boolean
+  /** Opens the section and leads to the first required field that is empty. */
+  focusMissing: () => void
+}
+
+/**
+ * The settings with which products are registered in a store, and what is registered and exchanged there by itself.
+ * `tellMissing` is told the labels of the required settings that are empty.
+ */
+export function productSettings(
+  { storeId, title, marketplaceType: market }: CardStore,
+  isShown: () => boolean,
+  tellMissing: (labels: string[]) => void,
+): ProductSettings {
+  let view: StoreSettingsView | undefined
+  let saved = { fill: fillInputs(market), rotate: rotateInputs() }
+  let form: ProductForm | undefined
+  let loading = false
+
+  const section = element('details', undefined, 'product-settings')
+  const badges = element('span', undefined, 'badges')
+  const status = element('span', undefined, 'muted')
+  status.role = 'status'
+  const summary = element('summary')
+  summary.append(element('h2', '상품 등록 설정'), badges, status)
+  const body = element('div')
+  section.append(summary, body)
+  // After a failure, opening the section tries again.
+  summary.addEventListener('click', () => {
+    if (!section.open && form === undefined && !loading) void load()
+  })
+
+  function say(text: string, failed = false) {
+    status.textContent = text
+    status.className = failed ? 'error' : 'muted'
+  }
+
+  async function load() {
+    loading = true
+    say('')
+    try {
+      view = await dataOf(kovela.stores.getSettings(storeId))
+      await draw()
+    } catch (error) {
+      if (!isShown()) return
+      const message = messageOf(error, '설정을 불러오지 못했습니다.')
+      say(message, true)
+      body.replaceChildren(line(message, 'error'))
+      section.open = true
+    } finally {
+      loading = false
+    }
+  }
+
+  async function draw() {
+    const settings = await dataOf(kovela.app.getSettings())
+    if (view === undefined || !isShown()) return
+    takeSettings(settings)
+    form = productForm({ market, view, ...saved }, { save: askToSave, revert, history: readHistory })
+    body.replaceChildren(form.element)
+    const missing = missingRegisterSettings(view)
+    if (missing.length > 0) section.open = true
+    tellMissing(missing)
+  }
+
+  function takeSettings({ autoFillStores, autoRotateStores }: AppSettings) {
+    saved = {
+      fill: fillInputs(market, entryOf(autoFillStores, storeId)),
+      rotate: rotateInputs(entryOf(autoRotateStores, storeId)),
+    }
+    badges.replaceChildren(...badgesOf(saved.fill, saved.rotate))
+  }
+
+  async function revert() {
+    try {
+      await draw()
+      say('')
+    } catch (error) {
+      say(messageOf(error, '설정을 불러오지 못했습니다.'), true)
+    }
+  }
+
+  const readHistory = () => dataOf(kovela.productRotate.get(storeId))
+
+  /** What begins to buy time and places by itself is told in so many words first. */
+  function askToSave(draft: ProductDraft) {
+    const asked = switchedOn(draft, { market, ...saved })
+    if (asked.notices.length === 0) {
+      void save(draft)
+      return
+    }
+    const dialog = modal(asked.title, { meta: title })
+    dialog.body.append(...asked.notices.map((notice) => element('p', notice)))
+    dialog.submit('켜고 저장', () => {
+      dialog.close()
+      void save(draft)
+    })
+  }
+
+  async function save(draft: ProductDraft) {
+    const own = form
+    if (own === undefined || own.isLocked()) return
+    own.lock(true)
+    say('저장 중…')
+    try {
+      if (draft.fill ?? draft.rotate) await saveAutomations(draft)
+      if (Object.keys(draft.store).length > 0) await saveStore(draft)
+      if (isShown()) say('저장됨')
+    } catch (error) {
+      if (isShown()) say(messageOf(error, '저장하지 못했습니다. 다시 시도하세요.'), true)
+    } finally {
+      own.lock(false)
+    }
+  }
+
+  async function saveAutomations({ fill, rotate }: ProductDraft) {
+    // These maps are written whole, so they must be the newest ones.
+    const { autoFillStores, autoRotateStores } = await dataOf(kovela.app.getSettings())
+    const settings = await dataOf(
+      kovela.app.setSettings({
+        ...(fill && { autoFillStores: { ...autoFillStores, [storeId]: fill } }),
+        ...(rotate && { autoRotateStores: { ...autoRotateStores, [storeId]: rotate } }),
+      }),
+    )
+    if (!isShown()) return
+    takeSettings(settings)
+    form?.takeAutomations(saved, rotate !== undefined)
+  }
+
+  async function saveStore({ store }: ProductDraft) {
+    const answered = await dataOf(kovela.stores.saveSettings(storeId, store))
+    if (!isShown()) return
+    view = answered
+    form?.takeStore(answered)
+    tellMissing(missingRegisterSettings(answered))
+  }
+
+  void load()
+  return {
+    section,
+    unsaved: () => form?.hasChanges() === true,
+    focusMissing() {
+      section.open = true
+      const blank = form?.firstBlank()
+      ;(blank ?? section).scrollIntoView({ block: blank ? 'center' : 'start', behavior: 'smooth' })
+      blank?.focus({ preventScroll: true })
+    },
+  }
+}
+
+const messageOf = (error: unknown, otherwise: string) =>
+  (error instanceof Error && error.message) || otherwise
+
+/** What happens by itself, for a glance at the closed section. */
+function badgesOf(fill: FillInputs, rotate: RotateInputs): HTMLElement[] {
+  const target = fill.mode === 'limit' ? '센터 한도까지' : `목표 ${figure(Number(fill.count))}개`
+  const exchange = `${rotate.days}일마다 ${figure(Number(rotate.count))}개`
+  return [
+    ['자동 채우기', fill.enabled, target] as const,
+    ['정기 교체', rotate.enabled, exchange] as const,
+  ].map(([name, isOn, text]) => {
+    const badge = element('span', `${name} ${isOn ? text : '꺼짐'}`, 'chip')
+    if (isOn) badge.dataset.tone = 'success'
+    return badge
+  })
+}

@@ -1,0 +1,106 @@
+import { beforeEach, expect, test } from 'vitest'
+import type { DeletionProgress } from '../../shared/products/deletion-record'
+import { refused } from '../testing/order-actions'
+import { registrationOf, someResult } from '../testing/products'
+import type { Screen } from '../testing/screen'
+import { stage } from '../testing/test-stage'
+
+let screen: Screen
+beforeEach(async () => {
+  screen = await stage.open()
+  await screen.press('상품관리')
+  await screen.sees('센터 등록 제한')
+})
+
+const deletion: DeletionProgress = {
+  storeId: 'store-1',
+  state: 'running',
+  stage: 'deleting',
+  batches: 3,
+  batchesDone: 1,
+  deleted: 100,
+  failed: 0,
+  uncertain: 0,
+  skipped: 0,
+  startedAt: 1,
+}
+
+test('registers the pasted codes, and only one run at a time works in a store', async () => {
+  await screen.press('오너클랜 상품번호')
+  await screen.type('오너클랜 상품번호', 'w123abc, W123ABC w456de')
+  await screen.sees('잘못된 코드: W456DE')
+  await screen.type('오너클랜 상품번호', 'f')
+  await screen.press('2개 등록')
+  await screen.press('상품 등록')
+  await screen.sees('등록 준비 중')
+  expect(screen.calls('actions.registerByOwnerclanCodes')).toEqual([['store-1', ['W123ABC', 'W456DEF']]])
+  await screen.sees('상품 등록 진행 중')
+
+  // Another store's run changes nothing here.
+  await screen.tell('productRegistration', 'onUpdated', registrationOf('store-2', { state: 'done' }))
+  await screen.tell('productRegistration', 'onUpdated', registrationOf('store-1'))
+  await screen.sees('업로드 중… 요청 10개')
+  await screen.tell(
+    'productRegistration',
+    'onUpdated',
+    registrationOf('store-1', { state: 'failed', error: '센터 응답 시간 초과', result: someResult }),
+  )
+  await screen.sees('등록하지 못했습니다: 센터 응답 시간 초과')
+  await screen.sees('등록 8개 · 실패 1개 · 제외 1개 · 교체 0개')
+  await screen.misses('상품 등록 진행 중')
+})
+
+test('a refused start leaves the card as it was', async () => {
+  screen.answer({
+    actions: { addRandomProducts: async () => refused('PRODUCT_REGISTER', '이미 진행 중입니다.') },
+  })
+  await screen.press('10개 등록')
+  await screen.press('상품 등록')
+  await screen.sees('이미 진행 중입니다.')
+  await screen.misses('상품 등록 진행 중')
+})
+
+test('deletes only what was left chosen, and nothing by an Enter that was meant for another field', async () => {
+  await screen.press('삭제 전 목록 검토')
+  await screen.press('후보 10개 보기')
+  await screen.sees('10개 중 10개 선택')
+  await screen.page.keyboard.press('Enter')
+  expect(screen.calls('actions.deleteReviewedProducts')).toEqual([])
+  await screen.press('접이식 캠핑 의자 경량 릴렉스 체어 선택')
+  await screen.sees('10개 중 9개 선택')
+  await expect
+    .poll(async () => {
+      await screen.page.keyboard.press('Enter')
+      return screen.calls('actions.deleteReviewedProducts')
+    })
+    .toEqual([['store-1', Array.from({ length: 9 }, (_, index) => String(9_000_001 + index))]])
+
+  await screen.tell('productDeletion', 'onUpdated', deletion)
+  await screen.sees('삭제 중… 1/3 묶음 · 삭제 100개')
+  await screen.sees('상품 삭제 진행 중')
+  // What is gone is told even when the run broke off.
+  await screen.tell('productDeletion', 'onUpdated', { ...deletion, state: 'failed', error: 'HTTP 500' })
+  await screen.sees('삭제 100개 · 실패 0개 · 확인 필요 0개 · 제외 0개')
+})
+
+test('saves what was changed for this store only, and asks before something begins by itself', async () => {
+  await screen.press('구름살림')
+  await screen.press('상품 등록 설정')
+  await screen.type('제주/도서산간 추가비용', '4000')
+  await screen.press('정기적으로 오래된 상품을 새 상품으로 교체')
+  await screen.press('저장 (2개 변경)')
+  await screen.sees('판매 이력 없는 오래된 상품 최대 50개를 삭제')
+  await screen.press('켜고 저장')
+  await screen.sees('저장됨')
+  expect(screen.calls('stores.saveSettings')).toEqual([['store-2', { area2extraFee: 4000 }]])
+  expect(screen.backend.settings.autoRotateStores).toEqual({
+    'store-2': { enabled: true, intervalDays: 5, count: 50 },
+  })
+  expect(Object.keys(screen.backend.settings.autoFillStores ?? {})).toHaveLength(5)
+
+  screen.agrees = false
+  await screen.type('제주/도서산간 추가비용', '3000')
+  await screen.press('별빛주방')
+  expect(screen.questions).toHaveLength(1)
+  await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
+})
