@@ -27,7 +27,8 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
   const name = element('h2', title, 'cut')
   name.title = title
   first.append(name, badge)
-  names.append(first, element('p', market, 'muted'))
+  const facts = element('p', market, 'muted')
+  names.append(first, facts)
   const actions = element('div', undefined, 'store-actions')
   line.append(marketMark(marketplaceType), names, actions)
 
@@ -56,7 +57,13 @@ export function storeTitle({ title, marketplaceType }: StoreSettingsView, parts:
     advice.textContent = message || adviceFor(state)
   }
 
-  return { line, actions, banner, showStatus }
+  return {
+    line,
+    actions,
+    banner,
+    showStatus,
+    showFacts: (text: string) => void (facts.textContent = `${market} · ${text}`),
+  }
 }
 
 function headline(state: LoginState, market: string) {

@@ -6,6 +6,7 @@ import type { MarketplaceType } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
 import { type Home, type HomePage, pagePanel, type SetupStepId, type Wanted } from '../frame/home-parts'
 import { defaultStoreId } from '../frame/nav-config'
+import { renderStoreSettings } from '../store-settings/store-settings'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { notifySetupChanged } from '../ui/hooks'
@@ -14,7 +15,6 @@ import { addMarkets } from './add-markets'
 import { askDelete } from './delete-store'
 import { marketCards } from './market-cards'
 import { SELECTED_STORE, workStores } from './store-selection'
-import { renderStoreSettings } from './store-settings'
 
 const LEAVE_STORE = '저장하지 않은 변경 사항을 버리고 이동하시겠습니까?'
 const LEAVE_ADDING = '작성 중인 내용을 버리고 나갈까요?'
@@ -43,7 +43,7 @@ export function storesPage(home: Home): HomePage {
   }
 }
 
-function openStores({ data }: Home, panel: HTMLElement, wanted: Wanted, isCurrent: () => boolean) {
+function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCurrent: () => boolean) {
   let stores: readonly StoreListRow[] = []
   let isListed = false
   /** The store whose settings are shown; empty for none. */
@@ -181,6 +181,7 @@ function openStores({ data }: Home, panel: HTMLElement, wanted: Wanted, isCurren
       onSaved: showSettings,
       onStatus: (status) => reportStatus(storeId, status),
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
+      openAutomation: (page) => go(page, { storeId, settings: true }),
     })
     reveal = settings.reveal
     notifySetupChanged()

@@ -12,6 +12,7 @@ import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { centerSetupHandlers } from './center-setup'
 import { answeredInquiries, someInquiries } from './inquiries'
 import { obligingActions } from './order-actions'
 import { someSheet } from './order-sheet'
@@ -146,6 +147,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       },
       delete: (storeId) => void (backend.stores = backend.stores.filter((row) => row.storeId !== storeId)),
       copyOwnerclanAccount: () => {},
+      ...centerSetupHandlers,
     },
     smartstore: {
       status: statusOf,
@@ -202,7 +204,7 @@ function settingsOf({ stores }: FakeBackend, storeId: string): StoreSettings {
     managedBy,
     hasOwnerclanPassword,
     ownerclanUserName: hasOwnerclanPassword ? 'moonrabbit' : undefined,
-    credentials: {},
+    credentials: marketplaceType === 'naver' ? { naver: { accountId: `ncp_${storeId}` } } : {},
     serviceCenterPhone: registerSetupMissing.length > 0 ? undefined : '02-000-0000',
     centerSetupSaved: missingInfo.every((missing) => missing === '오너클랜 계정'),
   }

@@ -7,13 +7,18 @@ import type {
   StoreListRow,
   StoreSettingsView,
 } from '../stores/store-record'
-import type { NaverAddressesSetting, St11DeliverySetting } from '../account/settings-record'
+import type {
+  NaverAddressesSetting,
+  St11DeliverySetting,
+  TossTemplatesSetting,
+} from '../account/settings-record'
 import type {
   CreatedNaverAddress,
   NaverAddressBookView,
   NaverAddressSearchResult,
 } from '../smartstore/address-book'
 import type { St11AddressBookView } from '../st11/address-book'
+import type { TossAddressRow, TossTemplateFormOptions, TossTemplatesView } from '../toss/templates'
 import { isMarketplace } from '../market/marketplace'
 
 /** The settings of a store, and whether its center set-up is saved on this computer. */
@@ -51,12 +56,20 @@ export const stores = {
     ) => { store: StoreSettingsView; previous: ConvertedStoreSettings }
   >([text, conversion, optional(text)]),
   delete: call<(storeId: string) => void>([text]),
-  tossTemplates: planned(call<(storeId: string) => unknown>([text])),
-  saveTossTemplates: planned(call<(storeId: string, selection: unknown) => unknown>([text, anything])),
-  searchTossAddress: planned(call<(storeId: string, keyword: string) => unknown>([text, text])),
-  tossTemplateFormOptions: planned(call<(storeId: string) => unknown>([text])),
-  createTossDeliveryTemplate: planned(call<(storeId: string, input: unknown) => unknown>([text, anything])),
-  createTossReturnTemplate: planned(call<(storeId: string, input: unknown) => unknown>([text, anything])),
+  tossTemplates: planned(call<(storeId: string) => TossTemplatesView>([text])),
+  saveTossTemplates: planned(
+    call<(storeId: string, selection: unknown) => TossTemplatesSetting>([text, anything]),
+  ),
+  searchTossAddress: planned(call<(storeId: string, keyword: string) => TossAddressRow[]>([text, text])),
+  tossTemplateFormOptions: planned(call<(storeId: string) => TossTemplateFormOptions>([text])),
+  createTossDeliveryTemplate: planned(
+    call<(storeId: string, input: unknown) => { deliveryTemplateId: number }>([text, anything]),
+  ),
+  createTossReturnTemplate: planned(
+    call<
+      (storeId: string, input: unknown) => { exchangeRefundTemplateId: number; returnLocationId?: number }
+    >([text, anything]),
+  ),
   naverAddresses: call<(storeId: string) => NaverAddressBookView>([text]),
   saveNaverAddresses: call<(storeId: string, selection: unknown) => NaverAddressesSetting>([text, anything]),
   searchNaverAddress: call<(storeId: string, keyword: string) => NaverAddressSearchResult>([text, text]),

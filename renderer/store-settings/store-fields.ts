@@ -1,0 +1,87 @@
+import type { StoreSettings } from '../../shared/bridge-contract/stores'
+import { ask } from '../ui/bridge'
+import { toast } from '../ui/dialogs/toast'
+import { button, element } from '../ui/elements'
+import { field } from '../ui/fields'
+import { notifySetupChanged } from '../ui/hooks'
+
+/** The changed settings only, with what was typed. */
+export type SettingsPatch = Record<string, unknown>
+
+function textInput(form: string, value = '') {
+  const input = element('input')
+  input.value = value
+  input.setAttribute('form', form)
+  return input
+}
+
+/** How the store is called, and which account it belongs to. */
+export function storeFields(saved: StoreSettings, form: string) {
+  const { title, description = '', credentials, marketplaceType } = saved
+  const name = textInput(form, title)
+  const about = textInput(form, description)
+  const accountId = credentials.naver?.accountId ?? ''
+  const account = marketplaceType === 'naver' ? textInput(form, accountId) : undefined
+  const fields = element('div', undefined, 'store-fields')
+  if (marketplaceType === 'toss') {
+    fields.append(element('p', `토스쇼핑 상점 · ${credentials.toss?.merchantName || title}`, 'muted'))
+  }
+  fields.append(field('상점 이름', name), field('상점 설명', about))
+  if (account) {
+    fields.append(
+      field('네이버 판매자 계정 ID', account),
+      element('p', '수집할 스마트스토어 채널의 판매자 계정 ID와 일치해야 합니다.', 'muted small-text'),
+    )
+  }
+  return {
+    element: fields,
+    patch: (): SettingsPatch => ({
+      ...(name.value !== title && { title: name.value }),
+      ...(about.value !== description && { description: about.value }),
+      ...(account && account.value !== accountId && { credentials: { naver: { accountId: account.value } } }),
+    }),
+    problem: () =>
+      account?.value.trim() === '' ? '수집할 스토어의 네이버 판매자 계정 ID를 입력하세요.' : undefined,
+  }
+}
+
+/** The account at the supplier from which the store's goods are bought. */
+export function accountFields(saved: StoreSettings, form: string, isCurrent: () => boolean) {
+  const { storeId, ownerclanUserName = '', hasOwnerclanPassword } = saved
+  const user = textInput(form, ownerclanUserName)
+  const password = textInput(form)
+  password.type = 'password'
+  // The browser must not fill in a password that it has saved for another page.
+  password.autocomplete = 'new-password'
+  password.placeholder = hasOwnerclanPassword ? '설정됨 · 새 비밀번호 입력 시 변경' : '미설정'
+  const test = button('오너클랜 접속 테스트', async () => {
+    test.disabled = true
+    test.textContent = '접속 확인 중…'
+    const answer = await ask(
+      kovela.actions.testOwnerclanLogin(storeId, {
+        ownerclanUserName: user.value,
+        ...(password.value && { ownerclanPassword: password.value }),
+      }),
+    )
+    if (!isCurrent()) return
+    test.disabled = false
+    test.textContent = '오너클랜 접속 테스트'
+    toast(answer, '오너클랜 접속에 성공했습니다.')
+    notifySetupChanged()
+  })
+  const fields = element('div', undefined, 'store-fields')
+  fields.append(
+    element('h3', '오너클랜 계정'),
+    field('오너클랜 아이디 *', user),
+    field('오너클랜 비밀번호 변경 *', password),
+    test,
+  )
+  return {
+    element: fields,
+    user,
+    patch: (): SettingsPatch => ({
+      ...(user.value !== ownerclanUserName && { ownerclanUserName: user.value }),
+      ...(password.value !== '' && { ownerclanPassword: password.value }),
+    }),
+  }
+}

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest'
+import { someAddressBook } from '../testing/center-setup'
+import { refusing, type Screen } from '../testing/screen'
+import { stage } from '../testing/test-stage'
+
+async function open(storeId: string, heading: string): Promise<Screen> {
+  const screen = await stage.open({ stored: { 'kovela.selectedStore': storeId } })
+  await screen.press('스토어')
+  await screen.sees(heading)
+  await screen.sees('불러왔습니다')
+  return screen
+}
+const choose = (screen: Screen, label: string, value: string) =>
+  screen.page.evaluate(`{
+    const list = [...document.querySelectorAll('.field')].find((one) => one.innerText.startsWith('${label}')).querySelector('select')
+    list.value = '${value}'
+    list.dispatchEvent(new Event('change', { bubbles: true }))
+  }`)
+const count = (screen: Screen, changes: number) => screen.sees(`변경 사항 ${changes}개`)
+
+test('saves the choice from the center first, and nothing else when that fails', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  await screen.type('상점 설명', '달에서 온 물건')
+  await choose(screen, '출고지', '12')
+  await count(screen, 2)
+  screen.answer({ stores: { saveNaverAddresses: refusing('CENTER', '센터 로그인이 필요합니다.') } })
+  await screen.press('저장')
+  await screen.sees('센터 로그인이 필요합니다.')
+  expect(screen.calls('stores.saveSettings')).toEqual([])
+
+  screen.answer({ stores: { saveNaverAddresses: () => ({}) } })
+  await screen.press('저장')
+  await screen.sees('설정을 저장했습니다.')
+  expect(screen.calls('stores.saveNaverAddresses').at(-1)).toEqual([
+    'store-1',
+    { releaseAddressId: 12, returnAddressId: 21 },
+  ])
+  expect(screen.calls('stores.saveSettings')).toEqual([['store-1', { description: '달에서 온 물건' }]])
+})
+
+test('an address that was made in the center is kept, even if the center cannot be read after that', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  await choose(screen, '출고지', '__new__')
+  await screen.type('별칭 (2~12자, 센터 주소록에 보이는 이름)', '새 창고')
+  await screen.type('도로명 또는 지번', '윤슬')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('검색 결과 1건')
+  await screen.page.evaluate(`{
+    const list = document.querySelector('[aria-label="주소 검색 결과"]')
+    list.value = '0'
+    list.dispatchEvent(new Event('change'))
+  }`)
+  await screen.type('상세 주소', '302호')
+  await screen.type('연락처1 (숫자만, 필수)', '010-0000-1234')
+  screen.answer({ stores: { naverAddresses: refusing('CENTER', '센터 응답 시간 초과') } })
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('주소록을 불러오지 못했습니다: 센터 응답 시간 초과')
+  expect(screen.calls('stores.createNaverAddressBook')).toEqual([
+    [
+      'store-1',
+      expect.objectContaining({ addressBookType: 'RELEASE', zipCode: '99415', phone1: '01000001234' }),
+    ],
+  ])
+  await count(screen, 0)
+  const book = someAddressBook()
+  const [first] = book.releaseAddresses
+  if (first) book.releaseAddresses.push({ ...first, id: 13, alias: '새 창고' })
+  screen.answer({
+    stores: { naverAddresses: () => ({ ...book, selection: { ...book.selection, releaseAddressId: 13 } }) },
+  })
+  await screen.press('다시 불러오기')
+  await screen.holds(`document.querySelector('.center-content select').value === '13'`)
+  await count(screen, 0)
+})
+
+test('proposes what an 11st store has not saved yet, and saves it only when it is complete', async () => {
+  const screen = await stage.open({ stored: { 'kovela.selectedStore': 'store-7' } })
+  for (const store of screen.backend.stores) store.missingInfo = ['배송 설정']
+  await screen.press('스토어')
+  await screen.sees('아직 저장되지 않았습니다.')
+  await count(screen, 5)
+  await choose(screen, '발송예정일', '')
+  await screen.sees('출고지, 반품/교환지, 발송예정일을 모두 고르세요.')
+  await choose(screen, '발송예정일', '7001')
+  await screen.press('저장')
+  await screen.sees('설정을 저장했습니다.')
+  await screen.misses('아직 저장되지 않았습니다.')
+  await count(screen, 0)
+})

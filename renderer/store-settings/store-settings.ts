@@ -1,0 +1,216 @@
+import type { StoreSettings } from '../../shared/bridge-contract/stores'
+import type { LoginStatus } from '../../shared/market/login'
+import { isMarketplace } from '../../shared/market/marketplace'
+import { missingOperatingInfo } from '../../shared/stores/stores'
+import type { SetupStepId } from '../frame/home-parts'
+import { settingsSection } from '../frame/settings-section'
+import { appendSmartstoreConnection } from '../stores/connection'
+import { revealSetupTarget } from '../stores/reveal-setup'
+import { storeTitle } from '../stores/store-title'
+import { ask } from '../ui/bridge'
+import { toast } from '../ui/dialogs/toast'
+import { button, element } from '../ui/elements'
+import { notifySetupChanged } from '../ui/hooks'
+import type { CenterSection } from './center-draft'
+import { naverAddresses } from './naver-addresses'
+import { st11Addresses } from './st11-addresses'
+import { accountFields, type SettingsPatch, storeFields } from './store-fields'
+import { storeState } from './store-state'
+import { tossTemplates } from './toss-templates'
+
+/** What the settings of one store report to the page. */
+export interface StoreSettingsPage {
+  isCurrent: () => boolean
+  onStatus: (status: LoginStatus) => void
+  /** Takes the number of unsaved edits. */
+  onChanges: (count: number) => void
+  /** Draws the settings anew. */
+  onSaved: (saved: StoreSettings) => void
+  /** Takes the labels of the settings that are still empty. */
+  onMissingInfo: (missing: string[]) => void
+  /** Leads to what is done by itself in this store. */
+  openAutomation: (page: 'orders' | 'products') => void
+}
+
+/** The save button stands below all fields, but the connection has a form of its own, and forms can't be nested. */
+const FORM = 'store-settings-form'
+const SAVED = '설정을 저장했습니다.'
+
+/**
+ * Draws the settings of one store. `reveal` leads to the place of a set-up step, `actions` takes buttons for the whole
+ * store.
+ */
+export function renderStoreSettings(
+  pane: HTMLElement,
+  saved: StoreSettings,
+  { isCurrent, onStatus, onChanges, onSaved, onMissingInfo, openAutomation }: StoreSettingsPage,
+): { reveal: (step: SetupStepId) => void; actions: HTMLElement } {
+  const { storeId, marketplaceType } = saved
+  const title = storeTitle(saved, {
+    showConnection: () => reveal('login'),
+    recheck: () => connection.recheck(),
+    logIn: () => connection.logIn(),
+  })
+  if (!isMarketplace(marketplaceType)) {
+    pane.replaceChildren(title.line, element('p', '이 마켓의 설정은 준비 중입니다.', 'muted'))
+    return { reveal() {}, actions: title.actions }
+  }
+
+  let centerSaved = saved.centerSetupSaved
+  let busy = false
+  const state = storeState(storeId, isCurrent, title.showFacts)
+  const basics = storeFields(saved, FORM)
+  const account = accountFields(saved, FORM, isCurrent)
+  const connected = element('div')
+  const connection = appendSmartstoreConnection(connected, saved, isCurrent, (status) => {
+    title.showStatus(status)
+    state.showConnection(status)
+    onStatus(status)
+  })
+  const center = centerOf()
+
+  const sections = [
+    ['기본 정보', settingsSection('기본 정보', basics.element)],
+    ['계정 연동', settingsSection('계정 연동', connected, account.element)],
+    ['배송 설정', settingsSection('배송 설정', center.section)],
+    ['스토어 상태', settingsSection('스토어 상태', state.element)],
+    ['자동화 설정', settingsSection('자동화 설정', ...automationRows(openAutomation))],
+  ] as const
+  const tabs = element('nav', undefined, 'jump-tabs')
+  tabs.ariaLabel = '스토어 설정 바로가기'
+  tabs.append(...sections.map(([name, section]) => button(name, () => revealSetupTarget(section))))
+  for (const [, section] of sections) section.tabIndex = -1
+
+  const form = element('form', undefined, 'page-foot save-bar')
+  form.id = FORM
+  form.noValidate = true
+  const count = element('span', undefined, 'muted')
+  count.role = 'status'
+  const problem = element('p', undefined, 'error')
+  problem.role = 'alert'
+  const revert = button('되돌리기', () => {
+    onChanges(0)
+    onSaved({ ...saved, centerSetupSaved: centerSaved })
+  })
+  const submit = element('button', '저장', 'filled')
+  submit.type = 'submit'
+  form.append(count, problem, revert, submit)
+  const cards = element('div', undefined, 'store-cards')
+  cards.append(...sections.map(([, section]) => section))
+  pane.replaceChildren(title.line, title.banner, tabs, cards, form)
+  cards.addEventListener('input', ({ target }) => {
+    // Search fields and forms for something new are no settings.
+    if (target instanceof HTMLInputElement && target.form === form) recount()
+  })
+  form.addEventListener('submit', (event) => {
+    event.preventDefault()
+    if (!submit.disabled) void save()
+  })
+
+  function centerOf(): CenterSection {
+    const parts = {
+      storeId,
+      isCurrent,
+      onDraftChange: () => recount(),
+      onSavedChange(isComplete: boolean) {
+        centerSaved = isComplete
+        const { ownerclanUserName, hasOwnerclanPassword } = saved
+        onMissingInfo(
+          missingOperatingInfo(ownerclanUserName, hasOwnerclanPassword, {
+            marketplaceType,
+            saved: isComplete,
+          }),
+        )
+        notifySetupChanged()
+      },
+    }
+    if (marketplaceType === 'toss') return tossTemplates({ ...parts, islandFee: saved.area2extraFee })
+    return marketplaceType === 'st11'
+      ? st11Addresses({ ...parts, isSaved: saved.centerSetupSaved })
+      : naverAddresses(parts)
+  }
+
+  function recount(): SettingsPatch {
+    const patch = { ...basics.patch(), ...account.patch() }
+    const chosen = center.draft.changes()
+    const changes = Object.keys(patch).length + chosen
+    const wrong = basics.problem() ?? (chosen > 0 ? center.draft.problem() : undefined)
+    count.textContent = `변경 사항 ${changes}개`
+    problem.textContent = wrong ?? ''
+    submit.disabled = busy || changes === 0 || wrong !== undefined
+    revert.disabled = busy || changes === 0
+    onChanges(changes)
+    return patch
+  }
+
+  /** While a save runs, nothing may be typed that it would not take along. The connection stays in use. */
+  function lock(isLocked: boolean) {
+    busy = isLocked
+    basics.element.inert = account.element.inert = center.section.inert = isLocked
+    recount()
+  }
+
+  async function save() {
+    const patch = recount()
+    lock(true)
+    const refusal = center.draft.changes() > 0 ? await center.draft.save() : undefined
+    if (!isCurrent()) return
+    if (refusal !== undefined) {
+      lock(false)
+      problem.textContent = refusal
+      return
+    }
+    if (Object.keys(patch).length === 0) {
+      lock(false)
+      toast({ ok: true, data: undefined }, SAVED)
+      return
+    }
+    const answer = await ask(kovela.stores.saveSettings(storeId, patch))
+    if (!isCurrent()) return
+    toast(answer, SAVED)
+    if (answer.ok) {
+      onChanges(0)
+      onSaved(answer.data)
+      return
+    }
+    lock(false)
+    problem.textContent = `${answer.error.code}: ${answer.error.message}`
+  }
+
+  recount()
+
+  function reveal(step: SetupStepId) {
+    if (step === 'login') {
+      revealSetupTarget(connected, connected.querySelector<HTMLElement>('button:enabled') ?? undefined)
+    } else if (step === 'ownerclan') revealSetupTarget(account.element, account.user)
+    else {
+      // Its lists may still be loading.
+      const list = center.section.querySelector<HTMLElement>(':is(select, .center-content button):enabled')
+      center.section.tabIndex = -1
+      revealSetupTarget(center.section, list ?? undefined)
+    }
+  }
+  return { reveal, actions: title.actions }
+}
+
+function automationRows(open: (page: 'orders' | 'products') => void): HTMLElement[] {
+  const row = (title: string, text: string, label: string, page: 'orders' | 'products') => {
+    const made = element('div', undefined, 'setting-line')
+    const words = element('div')
+    words.append(element('h3', title), element('p', text, 'muted'))
+    made.append(
+      words,
+      button(label, () => open(page)),
+    )
+    return made
+  }
+  return [
+    row('주문 자동화', '자동 발주·자동 취소·송장 자동 등록, 주문 알림 휴대폰', '주문 설정 열기', 'orders'),
+    row(
+      '상품 자동 관리',
+      '상품 자동 등록(한도까지 채우기)·판매중지 상품 교체·등록 기본값',
+      '상품 등록 설정 열기',
+      'products',
+    ),
+  ]
+}
