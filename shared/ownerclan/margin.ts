@@ -7,9 +7,10 @@ import type { OwnerclanItem } from './purchase-record'
 const isPrice = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value >= 0
 
-/** The same text for the same option, however its parts are arranged and spaced. */
+/** The same text for the same option, however its parts are arranged and spaced. 11번가 separates them by commas. */
 const optionText = (parts: readonly string[]): string =>
   parts
+    .flatMap((part) => part.split(/[/,]/))
     .map((part) => part.trim().replaceAll(/\s*:\s*/g, ':'))
     .toSorted()
     .join('/')
@@ -25,7 +26,7 @@ export function expectedItemCost(
   includeShipping = true,
 ): number | undefined {
   if (!Number.isInteger(quantity) || quantity <= 0) return undefined
-  const price = unitPrice(item, optionText((option ?? '').split('/')))
+  const price = unitPrice(item, optionText([option ?? '']))
   if (!isPrice(price)) return undefined
   const { shippingType, shippingFee } = item
   const paysShipping =

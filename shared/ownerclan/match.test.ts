@@ -164,6 +164,7 @@ it.each([
   [item, undefined, 0, undefined],
   [{ ...item, shippingType: 'uponArrival' }, '아무거나', 1, 9000],
   [{ ...item, options: choices }, '크기 : L / 색상: 파랑', 1, 15_000],
+  [{ ...item, options: choices }, '색상:파랑,크기:L', 1, 15_000],
   [{ ...item, options: choices }, undefined, 1, undefined],
   [{ ...item, options: choices.slice(0, 1) }, '', 2, 20_000],
   [{ ...item, options: choices }, '색상: 초록 / 크기: L', 1, undefined],
