@@ -89,6 +89,13 @@ const datesOf = ({ startDate, endDate }: DayRange) => ({
   shDateTo: endDate.replaceAll('-', ''),
 })
 
+/** How often a list is read that becomes shorter meanwhile. */
+const MOST_READINGS = 3
+
+/**
+ * When a row leaves the list between two pages, another one slips from the next page to the last and is not seen. The
+ * list is then read again. The rows of all readings are returned, so some come twice.
+ */
 async function readPages(
   { signal }: OrderSearch,
   list: string,
@@ -96,6 +103,8 @@ async function readPages(
   ask: (start: number) => Promise<unknown>,
 ): Promise<SellerOfficeRow[]> {
   const all: SellerOfficeRow[] = []
+  let readings = 1
+  let longest = 0
   for (let start = 0; ; start += PAGE_SIZE) {
     signal.throwIfAborted()
     // oxlint-disable-next-line no-await-in-loop -- one page after another
@@ -104,7 +113,12 @@ async function readPages(
     heard?.(rows)
     all.push(...rows)
     const total = Number(answer.totalCount ?? rows.length)
-    if (rows.length < PAGE_SIZE || start + PAGE_SIZE >= total) return all
+    longest = Math.max(longest, total)
+    if (rows.length === PAGE_SIZE && start + PAGE_SIZE < total) continue
+    if (total === longest || readings === MOST_READINGS) return all
+    readings++
+    longest = 0
+    start = -PAGE_SIZE
   }
 }
 

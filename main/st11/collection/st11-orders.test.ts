@@ -107,6 +107,18 @@ test.each([
   expect(sold.read(store.storeId)?.lastCollectionOk).toBe(false)
 })
 
+test('an order that slips past while others leave the list is found', async () => {
+  for (let count = 0; count < 120; count++) st11.orders.addPaid(hanaSt11.sellerNo)
+  const [leaving] = book()
+  // Right before the second page of the new orders.
+  st11.office.fail(DELIVERIES, { skip: 2, times: 1, before: () => Object.assign(leaving!, { placedAt: 1 }) })
+  const { orders: lines } = await read()
+  const shown = new Set(lines.map(({ orderNo }) => orderNo))
+  expect(book().filter(({ status, purchase }) => status === 'PAYED' && !shown.has(purchase.orderNo))).toEqual(
+    [],
+  )
+})
+
 test('a reading that is stopped asks no further', async () => {
   const run = new AbortController()
   st11.office.fail(DELIVERIES, { skip: 2, times: 1, before: () => run.abort() })
