@@ -21,55 +21,49 @@ export interface ExportedProduct {
 
 const COLUMNS = ['상품번호(스마트스토어)', '판매자상품코드', '상품명'] as const
 
-/** Calls `onRow` with the fields of each row. */
-export function readCsv(text: string, onRow: (fields: string[]) => void) {
-  let at = text.startsWith('\uFEFF') ? 1 : 0
-  while (at < text.length) {
-    const fields: string[] = []
-    do {
-      if (fields.length > 0) at += 1
-      const [field, end] = text[at] === '"' ? quoted(text, at) : plain(text, at)
-      fields.push(field)
-      at = end
-    } while (text[at] === ',')
-    if (text[at] === '\r') at += 1
-    if (text[at] === '\n') at += 1
-    onRow(fields)
-  }
-}
-
 const COMMA = 44
+const QUOTE = 34
 const LINE_FEED = 10
 const RETURN = 13
 
-const endsField = (code: number) => code === COMMA || code === LINE_FEED || code === RETURN
+/** Calls `onRow` with the fields of each row. */
+export function readCsv(text: string, onRow: (fields: string[]) => void) {
+  let at = text.startsWith('\uFEFF') ? 1 : 0
+  /** Past the end of the text it is not a number, which equals nothing. */
+  const code = () => text.charCodeAt(at)
+  const endsField = () => at >= text.length || code() === COMMA || code() === LINE_FEED || code() === RETURN
 
-function plain(text: string, start: number): [field: string, end: number] {
-  let end = start
-  // Past the end of the text there is no code.
-  while (end < text.length && !endsField(text.charCodeAt(end))) end += 1
-  return [text.slice(start, end), end]
-}
-
-function quoted(text: string, start: number): [field: string, end: number] {
-  let field = ''
-  let from = start + 1
-  for (;;) {
-    const quote = text.indexOf('"', from)
-    if (quote === -1) {
-      throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표가 닫히지 않았습니다.')
-    }
-    field += text.slice(from, quote)
-    const end = quote + 1
-    if (text[end] !== '"') {
-      if (end < text.length && !endsField(text.charCodeAt(end))) {
+  const plain = () => {
+    const start = at
+    while (!endsField()) at += 1
+    return text.slice(start, at)
+  }
+  const quoted = () => {
+    let field = ''
+    for (;;) {
+      const start = at + 1
+      at = text.indexOf('"', start)
+      if (at === -1) throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표가 닫히지 않았습니다.')
+      field += text.slice(start, at)
+      at += 1
+      if (endsField()) return field
+      // Two quotes stand for one.
+      if (code() !== QUOTE) {
         throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표 뒤에 잘못된 글자가 있습니다.')
       }
-      return [field, end]
+      field += '"'
     }
-    // Two quotes stand for one.
-    field += '"'
-    from = end + 1
+  }
+
+  while (at < text.length) {
+    const fields = [code() === QUOTE ? quoted() : plain()]
+    while (code() === COMMA) {
+      at += 1
+      fields.push(code() === QUOTE ? quoted() : plain())
+    }
+    if (code() === RETURN) at += 1
+    if (code() === LINE_FEED) at += 1
+    onRow(fields)
   }
 }
 

@@ -119,9 +119,10 @@ export class ProductCatalog implements RegisteredProducts {
 
   #replace(storeId: string, { items, ids }: Found): CatalogChange {
     const before = this.productIds(storeId) ?? new Set<string>()
+    const removed = missingIn(ids, before).size
     const now = this.deps.clock.now()
     this.#catalogs.set(storeId, { builtAt: now, reconciledAt: now, items, ids })
-    return { added: missingIn(before, ids).size, removed: missingIn(ids, before).size, total: ids.size }
+    return { added: ids.size - (before.size - removed), removed, total: ids.size }
   }
 
   #compare(catalog: Catalog, { items, ids, additive }: Found): CatalogChange {
@@ -239,14 +240,14 @@ export class ProductCatalog implements RegisteredProducts {
     const catalog = this.#catalogs.get(storeId)
     if (catalog === undefined) return
     this.#unsaved.add(storeId)
-    const parts: string[] = []
+    const parts: Buffer[] = []
     for (const part of catalogText(catalog)) {
-      parts.push(part)
+      parts.push(Buffer.from(part))
       // oxlint-disable-next-line no-await-in-loop
       await this.#pause()
     }
     // Who changes the catalog meanwhile saves all of it.
-    if (this.#unsaved.delete(storeId)) writeOrForget(this.#file(storeId), parts.join(''))
+    if (this.#unsaved.delete(storeId)) writeOrForget(this.#file(storeId), Buffer.concat(parts))
   }
 
   #loadInterrupted(storeId: string): Interrupted | undefined {
@@ -283,9 +284,9 @@ export class ProductCatalog implements RegisteredProducts {
  * What can't be written must not be read in the next run either: the old file misses products, and those would count as
  * deleted.
  */
-function writeOrForget(file: string, text: string) {
+function writeOrForget(file: string, content: string | Uint8Array) {
   try {
-    writeStateBytes(file, text)
+    writeStateBytes(file, content)
   } catch {
     remove(file)
   }

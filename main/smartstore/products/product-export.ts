@@ -24,7 +24,7 @@ const SLICE = 2000
  * center gives up when it is not asked all the time.
  */
 export async function exportedProducts(
-  page: Pick<CenterPage, 'centerCall' | 'request'>,
+  page: Pick<CenterPage, 'centerCall' | 'request' | 'page'>,
   pollMs = SECOND,
 ): Promise<ScannedProduct[]> {
   const counted = parseProductStatusCounts(await page.request(PRODUCT_STATUSES_PATH))
@@ -44,8 +44,9 @@ export async function exportedProducts(
   }
   const products: ScannedProduct[] = []
   while (products.length < outcome.products) {
+    // This sends no request, so it need not wait for the marketplace's pace.
     // oxlint-disable-next-line no-await-in-loop -- one part after another
-    const part = await page.centerCall(productExport.call('takeProducts', SLICE))
+    const part = await page.page.run(productExport.call('takeProducts', SLICE))
     if (part.length === 0) throw new Error('센터 페이지가 읽은 상품 목록을 잃었습니다.')
     for (const { channelNo, ...known } of part) {
       products.push({ id: channelNo, channelNos: [channelNo], ...known })
