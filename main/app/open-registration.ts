@@ -15,7 +15,7 @@ import { RegistrationRecords } from '../products/registration/records'
 import { SmartstoreRegistration } from '../products/registration/smartstore-registration'
 import { enrichmentCenters } from '../smartstore/products/enrichment-center'
 import { registerCenters } from '../smartstore/products/register-center'
-import { buildRegisterWorkbook } from '../smartstore/products/register-workbook'
+import { buildRegisterWorkbook, isCenterForm } from '../smartstore/products/register-workbook'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
@@ -37,7 +37,7 @@ interface RegistrationOptions {
 
 /** Puts new products on the seller's stores. */
 export function openRegistration(
-  { clock, file, assets, emit }: AppContext,
+  { line, clock, file, assets, emit }: AppContext,
   { api, settings: { getSettings } }: Account,
   life: Life,
   { stores, orders, products, preparation, smartstore, others }: RegistrationOptions,
@@ -63,14 +63,15 @@ export function openRegistration(
   })
   // The seller gets it in the seller center. It is not ours to ship.
   const ownForm = file('naver-bulk-register.xlsx')
-  const madeUpForm = join(assets, 'templates/naver-bulk-register.xlsx')
+  const form = () => (existsSync(ownForm) ? ownForm : join(assets, 'templates/naver-bulk-register.xlsx'))
   const withCenter = registerCenters(withCenterSession, clock)
   const naver = new SmartstoreRegistration({
     clock,
     api,
     getSettings,
     withCenter,
-    buildWorkbook: (rows) => buildRegisterWorkbook(rows, existsSync(ownForm) ? ownForm : madeUpForm),
+    hasForm: async () => line.standIns !== undefined || isCenterForm(form()),
+    buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,
     prepareOwnerclanCodes: preparation.prepareOwnerclanCodes,

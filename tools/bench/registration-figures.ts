@@ -140,6 +140,7 @@ function launch(files: string, start: number, lives: number, { center, http, tok
       const port = mortalPort(center.port)
       return work({ ...center.visit, run: (task) => task(port) })
     },
+    hasForm: async () => true,
     buildWorkbook: rowsAsWorkbook,
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,

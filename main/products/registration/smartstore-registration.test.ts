@@ -6,6 +6,7 @@ import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { AutomationStanding } from '../../../shared/market/automation-lease'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationProgress } from '../../../shared/products/registration-record'
 import { fakeClock } from '../../base/fake-clock'
@@ -29,6 +30,9 @@ let clock: ReturnType<typeof fakeClock>
 let pool: PreparedProduct[]
 let settings: AppSettings
 let store = someStore
+let hasForm: boolean
+let standing: AutomationStanding
+let waited: unknown[]
 let told: string[]
 let progress: RegistrationProgress[]
 let log: DiagLogInput[]
@@ -43,6 +47,9 @@ beforeEach(() => {
   clock = fakeClock()
   pool = poolOf(50)
   store = someStore
+  hasForm = true
+  standing = 'owner'
+  waited = []
   told = []
   progress = []
   log = recordedLog()
@@ -82,6 +89,7 @@ beforeEach(() => {
     api,
     getSettings: () => settings,
     withCenter: (_storeId, work) => work(center.visit),
+    hasForm: async () => hasForm,
     buildWorkbook: rowsAsWorkbook,
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,
@@ -96,9 +104,12 @@ beforeEach(() => {
     records,
     guard: new RegistrationGuard({
       lease: {
-        standing: () => 'owner',
-        waitForOwner: async () => 'owner',
-        automationStopMessage: () => '',
+        standing: () => standing,
+        waitForOwner: async () => {
+          waited.push(progress.at(-1)?.waiting)
+          return (standing = 'other')
+        },
+        automationStopMessage: (reason, work) => `${work} ${reason}`,
       },
       getSettings: () => settings,
       records,
@@ -282,7 +293,7 @@ test('a group waits for a deletion, and fails while the stock is edited', async 
   endStock()
 })
 
-test('without addresses a person is told where to set them, and an automatic run stops', async () => {
+test('a person is told what is still to be set up, and an automatic run stops', async () => {
   settings = { ...settings, naverAddresses: {} }
   const guidance = '저장된 스마트스토어 출고지·반품지가 없습니다. 스토어 설정의'
   await expect(register(1)).rejects.toThrow(guidance)
@@ -293,7 +304,11 @@ test('without addresses a person is told where to set them, and an automatic run
 
   settings = { ...settings, naverAddresses: { [storeId]: { releaseAddressId: 1, returnAddressId: 2 } } }
   store = { ...someStore, serviceCenterPhone: ' ' }
-  await expect(registration.previewRandomProducts(storeId, { count: 1 })).rejects.toThrow('A/S 전화번호')
+  const preview = () => registration.previewRandomProducts(storeId, { count: 1 })
+  await expect(preview()).rejects.toThrow('A/S 전화번호')
+  store = someStore
+  hasForm = false
+  await expect(preview()).rejects.toThrow('일괄등록 양식이 없습니다.')
 })
 
 test('what a person switches off stops an automatic run before the next form', async () => {
@@ -307,6 +322,17 @@ test('what a person switches off stops an automatic run before the next form', a
   await expect(run).rejects.toThrow('자동 채우기가 꺼져 상품 등록을 중단했습니다.')
   expect(center.uploads.map((codes) => codes.length)).toEqual([500])
   expect(progress.at(-1)?.registered).toBe(500)
+})
+
+test('an automatic run waits until it is known who does the automatic work', async () => {
+  await register(1)
+  standing = 'unconfirmed'
+  const run = registration.registerProducts(storeId, { count: 1 }, { automatic: true })
+  await expect(run).rejects.toMatchObject({ message: '상품 등록을 other', cls: 'business' })
+  expect(waited).toEqual(['서버 연결을 기다리는 중 — 연결되면 이어서 등록합니다'])
+  expect(progress.at(-1)).toMatchObject({ state: 'done', waiting: undefined })
+  standing = 'unconfirmed'
+  expect((await register(1)).registered).toHaveLength(1)
 })
 
 test('a preview shows what would be registered, and only that can be chosen', async () => {

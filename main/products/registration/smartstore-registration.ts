@@ -37,6 +37,8 @@ interface SmartstoreRegistrationDeps {
   api: Pick<KovelaApi, 'randomProducts' | 'suspendedProduct'>
   getSettings: () => AppSettings
   withCenter: WithRegisterCenter
+  /** Whether there is the center's own form, without which it takes no products. */
+  hasForm: () => Promise<boolean>
   buildWorkbook: (rows: readonly BulkRow[]) => Promise<Uint8Array>
   forbiddenWords: ForbiddenWords
   enrichments: ProductEnrichments
@@ -64,7 +66,7 @@ export class SmartstoreRegistration implements MarketRegistration {
     // It saves its list of products before this run may write a new one.
     await enrichments.settled(storeId)
     await run.ready()
-    this.#requireSetup(run.store)
+    await this.#requireSetup(run.store)
     const forbiddenWords = await this.deps.forbiddenWords.get()
     await withCenter(storeId, async (center) => {
       const capacity = await center.run((port) => port.capacity())
@@ -87,7 +89,7 @@ export class SmartstoreRegistration implements MarketRegistration {
     store: StoreSettingsView,
     { count }: { count: number },
   ): Promise<RegisterPreview> => {
-    this.#requireSetup(store)
+    await this.#requireSetup(store)
     // The registration that follows needs them.
     await this.deps.forbiddenWords.get()
     return this.deps.withCenter(store.storeId, async (center) => {
@@ -105,7 +107,7 @@ export class SmartstoreRegistration implements MarketRegistration {
     this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
   }
 
-  #requireSetup(store: StoreSettingsView) {
+  async #requireSetup(store: StoreSettingsView) {
     if (!centerSetupSaved(this.deps.getSettings(), store.storeId, 'naver')) {
       throw new StoreSetupError(
         'NAVER_ADDRESS_NOT_SET',
@@ -114,6 +116,12 @@ export class SmartstoreRegistration implements MarketRegistration {
       )
     }
     requireServiceCenterPhone(store)
+    if (await this.deps.hasForm()) return
+    throw new StoreSetupError(
+      'REGISTER_FORM_MISSING',
+      '스마트스토어 상품 일괄등록 양식이 없습니다.',
+      '스마트스토어센터의 상품 일괄등록에서 받은 양식을 앱 데이터 폴더(kovela-app)에 naver-bulk-register.xlsx 이름으로 저장하세요.',
+    )
   }
 
   #candidates(center: RegisterCenter, store: StoreSettingsView, { accountNo }: CenterCapacity) {

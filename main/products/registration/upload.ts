@@ -10,7 +10,7 @@ import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { DeleteProductRow } from '../../market/products/deletion'
 import type { RegistrationRun } from '../../market/products/registration'
-import type { RegisterCenter, RowOutcome } from '../../smartstore/products/register-center'
+import type { RegisterCenter, RegisterPort, RowOutcome } from '../../smartstore/products/register-center'
 import { MOST_ROWS } from '../../smartstore/products/register-workbook'
 import type { SelectedCandidate } from './candidates'
 import {
@@ -195,10 +195,7 @@ export class Upload {
   /** Each chunk has a batch of its own, so that order work never waits for a long search. */
   async #inChunks(
     values: readonly string[],
-    find: (
-      port: Parameters<Parameters<RegisterCenter['run']>[0]>[0],
-      chunk: string[],
-    ) => Promise<DeleteProductRow[]>,
+    find: (port: RegisterPort, chunk: string[]) => Promise<DeleteProductRow[]>,
   ): Promise<DeleteProductRow[]> {
     const rows: DeleteProductRow[] = []
     for (let first = 0; first < values.length; first += CHUNK) {

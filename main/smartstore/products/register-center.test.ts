@@ -127,6 +127,19 @@ test('what preparing a product needs is read from the center', async () => {
   ])
 })
 
+test('an upload whose answer is lost is not repeated, not even by the browser', async () => {
+  setup.center.forgetCalls()
+  setup.center.fail(UPLOAD, { carriedOut: true, ending: 'dropped' })
+  const product = preparedProduct({ productId: 'WLOST01' })
+  await visit(async (center) => {
+    const workbook = await buildRegisterWorkbook([rowOf(product)], form)
+    await expect(center.run((port) => port.upload(workbook))).rejects.toMatchObject({ cls: 'network' })
+    const isListed = async () => (await center.run((port) => port.findByCodes(['WLOST01']))).length === 1
+    await until(isListed, 'the center lists the product')
+  })
+  expect(setup.center.calls(UPLOAD)).toHaveLength(1)
+})
+
 test('a file of many megabytes gets there, and is refused in words', async () => {
   const file = new Uint8Array(5 * 1024 * 1024).map((_, index) => index * 7)
   const refused = visit((center) => center.run((port) => port.upload(file)))

@@ -6,7 +6,7 @@ import { BULK_TEMPLATE_HEADERS } from '../../../shared/products/naver/bulk-heade
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import { readWorkbook } from '../../base/workbook'
 import { unzip, zip } from '../../base/zip'
-import { buildRegisterWorkbook } from './register-workbook'
+import { buildRegisterWorkbook, isCenterForm } from './register-workbook'
 
 const form = join(import.meta.dirname, '../../../assets/templates/naver-bulk-register.xlsx')
 const folder = mkdtempSync(join(tmpdir(), 'workbook-'))
@@ -32,7 +32,7 @@ test('products stand below the headings of the form, whatever their texts hold',
   ]
   const workbook = await buildRegisterWorkbook(rows, form)
   const [sheet, guide] = await readWorkbook(workbook)
-  expect(guide?.name).toBe('안내')
+  expect(guide?.name).toBe('임시 양식')
   const [, headers, first = [], second = []] = sheet?.rows ?? []
   expect(headers).toEqual(BULK_TEMPLATE_HEADERS)
   expect(sheet?.rows).toHaveLength(4)
@@ -46,6 +46,10 @@ test('products stand below the headings of the form, whatever their texts hold',
   expect(xml).not.toMatch(/dataValidation|hyperlink|이 행부터/)
   // Empty cells are written, too.
   expect(xml.match(/<c r="[A-Z]+4"/g)).toHaveLength(BULK_TEMPLATE_HEADERS.length)
+})
+
+test('the form that we have made is not taken for that of the center', async () => {
+  expect(await isCenterForm(form)).toBe(false)
 })
 
 test('at most 500 products fit, and no number may be missing', async () => {

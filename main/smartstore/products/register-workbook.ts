@@ -10,6 +10,15 @@ const SHEET = 'xl/worksheets/sheet1.xml'
 /** Below the headings stand the center's explanations, which make room for the products. */
 const FIRST_ROW = 3
 
+/** A sheet of the form that holds the place of the center's own in development. */
+const MADE_UP = '임시 양식'
+
+/** Whether the center could take workbooks that are made from this form. */
+export async function isCenterForm(path: string): Promise<boolean> {
+  const sheets = await readWorkbook(await readFile(path))
+  return !sheets.some(({ name }) => name === MADE_UP)
+}
+
 /**
  * Fills the center's form for registering many products, which is the file `path`. The center refuses workbooks that were
  * not made from its own.
