@@ -2,6 +2,7 @@ import { actionFigures } from './action-figures'
 import { attentionFigures } from './attention-figures'
 import { boardFigures } from './board-figures'
 import { bulkFigures } from './bulk-figures'
+import { candidateFigures } from './candidate-figures'
 import { centerFigures } from './center-figures'
 import { collectionFigures } from './collection-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
@@ -33,6 +34,7 @@ const groups: FigureGroup = {
   ...pageFigures,
   ...boardFigures,
   ...bulkFigures,
+  ...candidateFigures,
   ...inquiryFigures,
   ...attentionFigures,
   ...supplierFigures,

@@ -13,6 +13,7 @@ import { platformSteps } from './platform-steps'
 import { noticeSteps } from './notice-steps'
 import { orderSteps } from './order-steps'
 import { pageSteps } from './page-steps'
+import { productPageSteps } from './product-page-steps'
 import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
@@ -46,6 +47,7 @@ const steps: readonly Step[] = [
   ...productSteps,
   ...registrationSteps,
   ...stockingSteps,
+  ...productPageSteps,
   ...st11Steps,
   ...st11ShopSteps,
   ...tossShopSteps,
