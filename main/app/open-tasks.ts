@@ -50,7 +50,6 @@ export function openTasks(
   return {
     actions,
     retry: registry.retry,
-    retryStore: registry.retryStore,
     onChanged: book.onChanged,
     /** For the notification centre. A person may have asked it to look, but nobody waits for what follows. */
     forInbox: {

@@ -4,7 +4,7 @@ import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
 import { SUSPENDED_FOLLOW_UP } from './store-steps'
 import { dropSnapshot } from './task-file'
-import { handlerOf, isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
+import { isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
 
 /*
  * Several notices may be waiting for one product. Each tells how the product is now, so the newest decides, and no older
@@ -37,36 +37,28 @@ export function supersede(tasks: readonly LocalTask[]): ReadonlySet<LocalTask> {
   return superseded
 }
 
+/* `about`: all to-dos for the same product. */
+
 /**
  * Whether a notice about sold-out options must be carried out like one about the whole product: an older change was
  * never applied, because this notice took its place or because it failed.
  */
-export function replacesSync(task: LocalTask, itemKey: string, tasks: readonly LocalTask[]): boolean {
+export function replacesSync(task: LocalTask, about: readonly LocalTask[]): boolean {
   if (task.notification.type !== 'option.soldout' || !hasSnapshot(task.notification)) return false
-  return tasks.some(
+  return about.some(
     (other) =>
       other !== task &&
       createdAt(other) <= createdAt(task) &&
       isSyncNotice(other.notification) &&
-      (other.state === 'failed' || other.result === SUPERSEDED_RESULT) &&
-      itemKeyOf(other) === itemKey,
+      (other.state === 'failed' || other.result === SUPERSEDED_RESULT),
   )
 }
 
 /** Whether a newer notice about the product was carried out in this store already. */
-export const isOvertaken = (
-  task: LocalTask,
-  itemKey: string,
-  storeId: string,
-  tasks: readonly LocalTask[],
-): boolean =>
-  tasks.some((other) => {
+export const isOvertaken = (task: LocalTask, storeId: string, about: readonly LocalTask[]): boolean =>
+  about.some((other) => {
     const state = storeResult(other, storeId)?.state
-    return (
-      createdAt(other) > createdAt(task) &&
-      (state === 'done' || state === 'manual') &&
-      itemKeyOf(other) === itemKey
-    )
+    return createdAt(other) > createdAt(task) && (state === 'done' || state === 'manual')
   })
 
 const time = new Intl.DateTimeFormat('ko-KR', {
@@ -81,25 +73,15 @@ const time = new Intl.DateTimeFormat('ko-KR', {
  * Closes older to-dos that wait for a person, now that the product is as the supplier has it. `storeIds` are the stores
  * that the to-do was for.
  */
-export function resolveOlder(
-  task: LocalTask,
-  itemKey: string,
-  storeIds: readonly string[],
-  tasks: readonly LocalTask[],
-) {
+export function resolveOlder(task: LocalTask, storeIds: readonly string[], about: readonly LocalTask[]) {
   const resolved = storeIds.filter((storeId) => {
     const { state, result } = storeResult(task, storeId) ?? {}
     return state === 'done' || (state === 'skipped' && result === SAME_AS_OC_RESULT)
   })
   if (resolved.length === 0) return
   const note = `이후 알림(${time.format(createdAt(task))})으로 자동 처리되어 닫았습니다`
-  for (const older of tasks) {
-    const isMeant =
-      createdAt(older) < createdAt(task) &&
-      needsAttention(older) &&
-      handlerOf(older.notification) !== undefined &&
-      itemKeyOf(older) === itemKey
-    if (!isMeant) continue
+  for (const older of about) {
+    if (createdAt(older) >= createdAt(task) || !needsAttention(older)) continue
     const { storeId } = older.notification
     const open = (storeId ? [storeId] : storeIds).filter((id) => isOpenIn(older, id))
     // Only a person can start a stopped sale again.

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { marketplaces } from '../../shared/market/marketplace'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { recordOf } from '../../shared/base/checks'
@@ -23,6 +24,9 @@ import { handlerOf, isPendingIn, setStoreResult, storeResult } from './task-type
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
 const TOSS_CATALOG_PENDING_RESULT = '토스쇼핑 상품 목록을 준비하는 중입니다'
 
+/** The state of a to-do is the first of these that one of its stores has. */
+const WEIGHTIEST = ['pending', 'manual', 'done'] as const
+
 export interface TaskBatchDeps {
   clock: Pick<Clock, 'now'>
   book: TaskBook
@@ -41,6 +45,9 @@ export interface PlannedTask {
   targets: readonly Store[]
 }
 
+/** Thousands of to-dos may need no request at all. The page must be answered between them. */
+export const breather = async (index: number): Promise<unknown> => index % 50 === 49 && nextTurn()
+
 /** One to-do whose turn it is. */
 interface Turn {
   task: LocalTask
@@ -56,20 +63,24 @@ export class TaskBatch {
   readonly #logins = new Map<string, Promise<boolean>>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
   readonly #found = new Map<string, Map<string, readonly CenterProductRow[]>>()
+  /** To-dos whose product no store has, as with most notices. Nothing of them need be kept. */
+  readonly concerningNobody: LocalTask[] = []
 
   constructor(private readonly deps: TaskBatchDeps) {}
 
   /** Asks each center once for all products that the batch is about. */
   async prefetch(planned: readonly PlannedTask[]) {
     const wanted = new Map<Store, Set<string>>()
-    for (const { task, itemKey, targets } of planned) {
+    for (const [index, { task, itemKey, targets }] of planned.entries()) {
+      // oxlint-disable-next-line no-await-in-loop
+      await breather(index)
       for (const store of targets) {
         const isNeeded =
           isPendingIn(task, store.storeId) &&
           !isHeld(store) &&
           this.#waits(task, store) === undefined &&
           !isForOtherMarket(task, store) &&
-          !this.deps.catalog.isAbsent(store.storeId, itemKey)
+          !this.#lacks(store, task, itemKey)
         if (isNeeded) wanted.set(store, (wanted.get(store) ?? new Set()).add(itemKey))
       }
     }
@@ -106,6 +117,10 @@ export class TaskBatch {
 
   async execute({ task, itemKey, targets }: PlannedTask) {
     const { book, clock } = this.deps
+    if (this.#concernsNobody(task, itemKey, targets)) {
+      this.concerningNobody.push(task)
+      return
+    }
     const isBroadcast = !task.notification.storeId
     const working = targets.filter((store) => !isHeld(store))
     const isPartlyHeld = working.length < targets.length
@@ -119,66 +134,70 @@ export class TaskBatch {
       return
     }
 
-    const own = handlerOf(task.notification)
-    if (own === undefined) throw new Error(`No handler for ${task.notification.type}`)
-    const turn = {
-      task,
-      itemKey,
-      handler: replacesSync(task, itemKey, book.tasks) ? productSyncHandler : own,
-    }
+    const turn = { task, itemKey, handler: this.#handlerFor(task, itemKey) }
     const isNamed = isBroadcast && working.length > 1
-    const failures: { error: unknown; store: Store }[] = []
-    for (const store of working) {
-      if (!isPendingIn(task, store.storeId)) continue
-      try {
-        // oxlint-disable-next-line no-await-in-loop -- one store after another
-        setStoreResult(task, store.storeId, await this.#handle(turn, store))
-      } catch (error) {
-        if (classifyError(error) === 'auth') {
-          this.#logins.set(store.storeId, Promise.resolve(false))
-          setStoreResult(task, store.storeId, { state: 'pending', result: LOGIN_WAIT_RESULT })
-        } else failures.push({ error, store })
-      }
-    }
-    const [failure] = failures
+    const failure = await this.#workThrough(turn, working)
     if (failure !== undefined) {
       countFailure(task, { ...failure, now: clock.now(), itemKey, isNamed })
       return
     }
-
     delete task.retryAt
     const results = working.map((store) => ({ store, entry: storeResult(task, store.storeId) }))
     const concerned = results.filter(({ entry }) => !isNotInCenter(entry))
     if (concerned.length === 0 && !isPartlyHeld) {
-      // Most notices are about products that none of the stores has.
-      book.remove([task])
+      this.concerningNobody.push(task)
       return
     }
     const lines = (isBroadcast ? concerned : results).map(
       ({ store, entry }) => `${isNamed ? `${titleOf(store)}: ` : ''}${entry?.result ?? ''}`,
     )
     const states = new Set(results.map(({ entry }) => entry?.state))
-    const order = ['pending', 'manual', 'done'] as const
-    task.state = isPartlyHeld ? 'pending' : (order.find((state) => states.has(state)) ?? 'skipped')
+    task.state = isPartlyHeld ? 'pending' : (WEIGHTIEST.find((state) => states.has(state)) ?? 'skipped')
     task.result = lines.join('\n') || '운영 스토어 센터에 이 상품이 없습니다'
     if (isPartlyHeld) task.result += `\n${HELD}`
     // Sold-out options alone say nothing about the rest of the product.
     if (task.notification.type !== 'option.soldout' || turn.handler === productSyncHandler) {
       const storeIds = working.map(({ storeId }) => storeId)
-      resolveOlder(task, itemKey, storeIds, book.tasks)
+      resolveOlder(task, storeIds, book.about(itemKey))
     }
     if (task.state !== 'pending') dropSnapshot(task)
   }
 
+  #handlerFor(task: LocalTask, itemKey: string): TaskHandler {
+    if (replacesSync(task, this.deps.book.about(itemKey))) return productSyncHandler
+    const handler = handlerOf(task.notification)
+    if (handler === undefined) throw new Error(`No handler for ${task.notification.type}`)
+    return handler
+  }
+
+  /** Goes on with the other stores after a failure, and returns the first. */
+  async #workThrough(turn: Turn, stores: readonly Store[]) {
+    const { task } = turn
+    const failures: { error: unknown; store: Store }[] = []
+    for (const store of stores) {
+      const { storeId } = store
+      if (!isPendingIn(task, storeId)) continue
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- one store after another
+        setStoreResult(task, storeId, await this.#handle(turn, store))
+      } catch (error) {
+        if (classifyError(error) === 'auth') {
+          this.#logins.set(storeId, Promise.resolve(false))
+          setStoreResult(task, storeId, { state: 'pending', result: LOGIN_WAIT_RESULT })
+        } else failures.push({ error, store })
+      }
+    }
+    return failures[0]
+  }
+
   async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult> {
     const { storeId } = store
-    const { book, catalog, center, clock } = this.deps
+    const { book, center, clock } = this.deps
     const wait = this.#waits(task, store)
     if (wait !== undefined) return { state: 'pending', result: wait }
-    if (isOvertaken(task, itemKey, storeId, book.tasks))
+    if (this.#lacks(store, task, itemKey)) return { state: 'skipped', result: NOT_IN_CENTER }
+    if (isOvertaken(task, storeId, book.about(itemKey))) {
       return { state: 'skipped', result: SUPERSEDED_RESULT }
-    if (!isForOtherMarket(task, store) && catalog.isAbsent(storeId, itemKey)) {
-      return { state: 'skipped', result: NOT_IN_CENTER }
     }
     const run: TaskRun = {
       notification: task.notification,
@@ -198,14 +217,25 @@ export class TaskBatch {
     return handler.run(run)
   }
 
+  /** Most notices are about products that none of the stores has. That is seen at once. */
+  #concernsNobody(task: LocalTask, itemKey: string, targets: readonly Store[]): boolean {
+    const isCertain = (store: Store) =>
+      !isHeld(store) && this.#waits(task, store) === undefined && this.#lacks(store, task, itemKey)
+    return task.stores === undefined && targets.length > 0 && targets.every(isCertain)
+  }
+
+  #lacks(store: Store, task: LocalTask, itemKey: string): boolean {
+    return !isForOtherMarket(task, store) && this.deps.catalog.isAbsent(store.storeId, itemKey)
+  }
+
   async #find(storeId: string, itemKey: string): Promise<readonly CenterProductRow[]> {
     const { center, catalog } = this.deps
     const found = this.#found.get(storeId)
     const rows = found?.get(itemKey) ?? (await center.find(storeId, itemKey))
     found?.delete(itemKey)
     // Later notices about it need not ask the center any more.
-    if (rows.length === 0 && Array.isArray(catalog.lookup(storeId, itemKey)))
-      catalog.removeKey(storeId, itemKey)
+    const isListed = rows.length === 0 && Array.isArray(catalog.lookup(storeId, itemKey))
+    if (isListed) catalog.removeKey(storeId, itemKey)
     return rows
   }
 

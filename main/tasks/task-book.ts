@@ -7,6 +7,7 @@ import { Emitter } from '../base/events'
 import { keepState, type KeptState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import { NEW_RESULT, slim, tasksIn } from './task-file'
+import { itemKeyOf } from './task-types'
 
 const RETENTION_MS = 7 * DAY
 /** A notice to all sellers tells a state that will not stay. */
@@ -14,7 +15,12 @@ const BROADCAST_PENDING_RETENTION_MS = DAY
 
 /** The to-dos in the order in which they came, with their file, and who works on which of them. */
 export class TaskBook {
-  #tasks: LocalTask[] = []
+  /** A day may bring thousands. */
+  readonly #tasks = new Map<string, LocalTask>()
+  /** By the supplier's code of their product. */
+  readonly #byProduct = new Map<string, Set<LocalTask>>()
+  /** All of them as a list, until one comes or goes. */
+  #list: readonly LocalTask[] | undefined
   readonly #running = new Map<LocalTask, Promise<unknown>>()
   /** When this process got each notice: after a weekend it may be old already. */
   readonly #takenAt = new WeakMap<LocalTask, number>()
@@ -30,23 +36,29 @@ export class TaskBook {
       ...deps,
       parse: tasksIn,
       take: (saved) => {
-        const known = new Set(this.#tasks.map(({ taskId }) => taskId))
-        this.#tasks = [...saved.filter(({ taskId }) => !known.has(taskId)), ...this.#tasks]
+        const own = this.tasks
+        this.remove(own)
+        for (const task of [...saved, ...own]) this.#add(task)
       },
-      content: () => this.#tasks,
+      content: () => this.tasks,
     })
   }
 
   get tasks(): readonly LocalTask[] {
-    return this.#tasks
+    return (this.#list ??= [...this.#tasks.values()])
   }
 
   find(taskId: string): LocalTask | undefined {
-    return this.#tasks.find((task) => task.taskId === taskId)
+    return this.#tasks.get(taskId)
+  }
+
+  /** All to-dos for this product. */
+  about(itemKey: string): LocalTask[] {
+    return [...(this.#byProduct.get(itemKey) ?? [])]
   }
 
   /** The to-dos that the seller must see. */
-  readonly attention = (): LocalTask[] => structuredClone(this.#tasks.filter(needsAttention))
+  readonly attention = (): LocalTask[] => structuredClone(this.tasks.filter(needsAttention))
 
   /** Returns the to-do of this notice, which may be an old one. The next `save` writes it down. */
   take(notification: ServerNotification): LocalTask {
@@ -63,12 +75,29 @@ export class TaskBook {
       result: NEW_RESULT,
     }
     this.#takenAt.set(task, this.deps.clock.now())
-    this.#tasks.push(task)
+    this.#add(task)
     return task
   }
 
+  #add(task: LocalTask) {
+    this.#list = undefined
+    this.#tasks.set(task.taskId, task)
+    const itemKey = itemKeyOf(task)
+    if (itemKey === undefined) return
+    const others = this.#byProduct.get(itemKey)
+    if (others) others.add(task)
+    else this.#byProduct.set(itemKey, new Set([task]))
+  }
+
   remove(gone: readonly LocalTask[]) {
-    this.#tasks = this.#tasks.filter((task) => !gone.includes(task))
+    this.#list = undefined
+    for (const task of gone) {
+      this.#tasks.delete(task.taskId)
+      const itemKey = itemKeyOf(task) ?? ''
+      const others = this.#byProduct.get(itemKey)
+      others?.delete(task)
+      if (others?.size === 0) this.#byProduct.delete(itemKey)
+    }
   }
 
   /** Throws when it could not be written; the next call writes it then. */
@@ -81,7 +110,7 @@ export class TaskBook {
   /** Forgets what is done, and what has waited too long. Returns whether there was any. */
   prune(): boolean {
     const now = this.deps.clock.now()
-    const expired = this.#tasks.filter((task) => {
+    const expired = this.tasks.filter((task) => {
       const { state, notification } = task
       if (state === 'failed' || state === 'manual' || hasManual(task)) return false
       const isBroadcast = state === 'pending' && !notification.storeId

@@ -5,7 +5,7 @@ import { isOurs } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { countFailure } from './failures'
 import { supersede } from './older-tasks'
-import { type PlannedTask, TaskBatch, type TaskBatchDeps } from './task-batch'
+import { breather, type PlannedTask, TaskBatch, type TaskBatchDeps } from './task-batch'
 import { handlerOf, isPendingIn } from './task-types'
 
 interface TaskRegistryDeps extends TaskBatchDeps {
@@ -79,7 +79,7 @@ export class TaskRegistry {
   async #process(requested: readonly LocalTask[]): Promise<boolean> {
     const { book, clock } = this.deps
     const isPruned = book.prune()
-    const present = requested.filter((task) => book.tasks.includes(task))
+    const present = requested.filter((task) => book.find(task.taskId) === task)
     if (present.length === 0) return isPruned
     if (this.deps.standing() !== 'owner') return this.#hold(present) || isPruned
 
@@ -98,6 +98,8 @@ export class TaskRegistry {
     const batch = new TaskBatch(this.deps)
     await batch.prefetch(planned)
     for (const [index, plan] of planned.entries()) {
+      // oxlint-disable-next-line no-await-in-loop
+      await breather(index)
       // Another computer may have taken over meanwhile.
       if (this.deps.standing() !== 'owner') {
         this.#hold(planned.slice(index).map(({ task }) => task))
@@ -106,6 +108,7 @@ export class TaskRegistry {
       // oxlint-disable-next-line no-await-in-loop -- one after another
       await batch.execute(plan)
     }
+    book.remove(batch.concerningNobody)
     return true
   }
 

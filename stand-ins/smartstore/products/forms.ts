@@ -91,6 +91,18 @@ const isForm = (value: unknown): value is ProductForm =>
 
 /** 상품 수정: the form of one product. */
 export function productForms(center: Site<Visitor>, book: ProductBook, settle: (now: number) => void) {
+  center.event('product-refused', {
+    title: 'The center no longer saves a product, found by its seller code, or does again',
+    fields: ['accountId', 'code'],
+    run({ accountId = '', code = '' }) {
+      const [product] = book.byCode(accountId, code)
+      if (!product) throw new Error(`${accountId} has no product ${code}`)
+      if (product.trouble === undefined) product.trouble = 'refused'
+      else delete product.trouble
+      return product.form.product.name
+    },
+  })
+
   center.on('GET /api/products/:id', (call) => {
     settle(call.time)
     const product = book.find(channelOf(call).accountId, call.params.id)
