@@ -4,6 +4,7 @@ import { marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
 import { CodedError, reportStray } from '../../base/errors'
 import type { NumberedSlot } from '../account-registry'
+import { centerFailure } from '../center-deadline'
 import { LoginOpenError } from '../center-work'
 import { cooldownMessage, LoggedOutError, type MarketGovernor } from '../market-governor'
 import type { MarketCooldown } from '../market-cooldown'
@@ -141,7 +142,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       // The person may have closed it meanwhile.
       if (window.isDestroyed()) return
       window.destroy()
-      throw error
+      throw centerFailure(error)
     }
   }
 
