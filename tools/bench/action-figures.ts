@@ -1,19 +1,15 @@
-import { randomBytes } from 'node:crypto'
-import { closeSync, openSync } from 'node:fs'
-import { join } from 'node:path'
 import { OrderActions } from '../../main/market/order-actions'
 import { SmartstoreOrderCenter } from '../../main/smartstore/actions/smartstore-order-center'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { someLine } from '../../shared/orders/some-line'
-import { hanaNaver, seller, stores } from '../../stand-ins/seed'
-import { Application } from '../application'
+import { stores } from '../../stand-ins/seed'
+import type { Application } from '../application'
 import { centerSetup } from '../center-setup'
 import { ask } from '../demo/ask'
-import { logInAtCenter } from '../demo/center-login'
 import { collect } from '../demo/order-steps'
-import { startStandIns } from '../demo/stand-ins'
 import type { FigureGroup } from './figure'
-import { inFolder, timed } from './measure'
+import { inKilledShop } from './killed-shop'
+import { timed } from './measure'
 
 const [living, camping] = stores
 const GAP_MS = 1000
@@ -71,22 +67,8 @@ export const actionFigures: FigureGroup = {
 
   /** Ends the application at random moments while it works on orders, as a crash would. */
   'killed-order-actions': () =>
-    inFolder(async (folder) => {
-      const standIns = await startStandIns()
-      const { smartstore } = standIns
-      const storeKey = randomBytes(32)
-      const output = openSync(join(folder, 'application.log'), 'a')
-      const start = async () => {
-        const application = new Application({
-          dataFolder: join(folder, 'data'),
-          standIns: standIns.server.address,
-          storeKey,
-          arguments: ['--as-installed'],
-          output,
-        })
-        await application.waitFor('page-shown')
-        return application
-      }
+    inKilledShop(async (shop) => {
+      const { smartstore } = shop.standIns
       const orders = Array.from({ length: ORDERS }, (_, index) => {
         const { storeId, naverAccountId } = index % 2 === 0 ? living : camping
         return { storeId, order: smartstore.orders.addPaid(naverAccountId) }
@@ -127,35 +109,24 @@ export const actionFigures: FigureGroup = {
           }),
         )
 
-      let application = await start()
-      try {
-        await ask(application, `auth.signIn('${seller.email}', '${seller.password}', true)`)
-        await logInAtCenter(application, living, hanaNaver.commerceId, hanaNaver.password)
-        const first = await look(application)
-        const whole = await timed(() => work(application, first, 2))
-        for (let kill = 0; kill < KILLS; kill++) {
-          // oxlint-disable no-await-in-loop -- one life after another
-          const open = await look(application)
-          work(application, open, 2).catch(() => {})
-          await new Promise((resolve) => setTimeout(resolve, Math.random() * whole))
-          await application.kill()
-          application = await start()
-          await ask(application, 'auth.restore()')
-          // oxlint-enable no-await-in-loop
-        }
-        await work(application, await look(application), ORDERS)
-        const left = await look(application)
-        const twice = orders.filter(({ order }) => smartstore.executions(order.productOrderNo).dispatched > 1)
-        return [
-          { name: 'orders-sent-twice', value: twice.length, unit: 'orders', goal: '0' },
-          { name: 'orders-wrongly-shown-as-done', value: wronglyDone.size, unit: 'orders', goal: '0' },
-          { name: 'orders-never-sent', value: left.length, unit: 'orders', goal: '0' },
-          { name: 'orders-shown-as-uncertain', value: uncertain.size, unit: 'orders' },
-        ]
-      } finally {
-        await application.quit()
-        closeSync(output)
-        await standIns.stop()
+      const first = await look(shop.application)
+      const whole = await timed(() => work(shop.application, first, 2))
+      for (let kill = 0; kill < KILLS; kill++) {
+        // oxlint-disable no-await-in-loop -- one life after another
+        const open = await look(shop.application)
+        work(shop.application, open, 2).catch(() => {})
+        await new Promise((resolve) => setTimeout(resolve, Math.random() * whole))
+        await shop.kill()
+        // oxlint-enable no-await-in-loop
       }
+      await work(shop.application, await look(shop.application), ORDERS)
+      const left = await look(shop.application)
+      const twice = orders.filter(({ order }) => smartstore.executions(order.productOrderNo).dispatched > 1)
+      return [
+        { name: 'orders-sent-twice', value: twice.length, unit: 'orders', goal: '0' },
+        { name: 'orders-wrongly-shown-as-done', value: wronglyDone.size, unit: 'orders', goal: '0' },
+        { name: 'orders-never-sent', value: left.length, unit: 'orders', goal: '0' },
+        { name: 'orders-shown-as-uncertain', value: uncertain.size, unit: 'orders' },
+      ]
     }),
 }

@@ -1,5 +1,6 @@
 import { actionFigures } from './action-figures'
 import { attentionFigures } from './attention-figures'
+import { autoOrderFigures } from './auto-order-figures'
 import { boardFigures } from './board-figures'
 import { bulkFigures } from './bulk-figures'
 import { candidateFigures } from './candidate-figures'
@@ -40,6 +41,7 @@ const groups: FigureGroup = {
   ...supplierFigures,
   ...purchaseFigures,
   ...actionFigures,
+  ...autoOrderFigures,
   ...registrationFigures,
   ...productFigures,
 }

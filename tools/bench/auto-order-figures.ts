@@ -1,0 +1,96 @@
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { Dice } from '../../stand-ins/dice'
+import type { Order } from '../../stand-ins/orders/order'
+import { hanaOwnerclan, stores } from '../../stand-ins/seed'
+import { ask } from '../demo/ask'
+import { collect } from '../demo/order-steps'
+import type { FigureGroup } from './figure'
+import { inKilledShop } from './killed-shop'
+import { timed } from './measure'
+
+const [{ storeId, naverAccountId }] = stores
+const KILLS = 30
+const ORDERS_PER_LIFE = 10
+/** What is left after the last crash is bought in the collections that follow. */
+const LAST_COLLECTIONS = 3
+
+/** The purchase arrives and the answer doesn't, or neither. */
+const FAILURES = [
+  { ending: 'dropped' },
+  { carriedOut: true, ending: 'dropped' },
+  { carriedOut: true, status: 502 },
+  { status: 503 },
+  { carriedOut: true, ending: 'silence' },
+] as const
+
+export const autoOrderFigures: FigureGroup = {
+  /** Buys 300 orders by itself, while the application crashes and the supplier fails before, while and after a purchase. */
+  'killed-auto-orders': () =>
+    inKilledShop(async (shop) => {
+      const { smartstore, ownerclan } = shop.standIns
+      const { warehouse, api } = ownerclan
+      warehouse.account(hanaOwnerclan.userName).balance = 1_000_000_000
+      const dice = new Dice(20_270_101)
+      const orders: Order[] = []
+      const addOrders = () => {
+        const wanted = orders.length + ORDERS_PER_LIFE
+        while (orders.length < wanted) {
+          const order = smartstore.orders.addPaid(naverAccountId)
+          // Only the number tells whether the order was bought.
+          order.purchase.buyer = { ...order.purchase.buyer, name: `손님${order.productOrderNo.slice(-5)}` }
+          if (warehouse.itemFor(order.goods)) orders.push(order)
+        }
+      }
+      const settings = { [storeId]: { enabled: true, minMarginRate: 0, enabledAt: Date.now() } }
+      await ask(shop.application, `app.setSettings({ autoOrderStores: ${JSON.stringify(settings)} })`)
+      const boughtAll = async () => {
+        const open = () => orders.some((order) => warehouse.boughtFor(order.purchase.orderNo).length === 0)
+        const end = Date.now() + 40_000
+        // oxlint-disable-next-line no-await-in-loop -- it waits
+        while (open() && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 50))
+      }
+      const collectOrders = (): Promise<OrdersSnapshot> =>
+        collect({ application: shop.application }, `orders.refreshStoreOrders('${storeId}')`)
+
+      addOrders()
+      const whole = await timed(async () => {
+        await collectOrders()
+        await boughtAll()
+      })
+      /* oxlint-disable no-await-in-loop -- one life after another */
+      for (let kill = 1; kill < KILLS; kill++) {
+        addOrders()
+        api.clearFailures()
+        api.fail('POST /v1/graphql CreateOrder', { ...dice.pick(FAILURES), times: 1, skip: dice.whole(0, 8) })
+        collectOrders().catch(() => {})
+        await new Promise((resolve) => setTimeout(resolve, dice.roll() * whole))
+        await shop.kill()
+      }
+      api.clearFailures()
+      let snapshot = await collectOrders()
+      for (let turn = 0; turn < LAST_COLLECTIONS; turn++) {
+        await boughtAll()
+        snapshot = await collectOrders()
+      }
+      /* oxlint-enable no-await-in-loop */
+      const lines = new Map(snapshot.orders.map((line) => [line.productOrderNo, line]))
+      const times = (order: Order) => warehouse.boughtFor(order.purchase.orderNo).length
+      const missing = orders.filter((order) => times(order) === 0)
+      const isTold = ({ productOrderNo }: Order) => lines.get(productOrderNo)?.autoOrder !== undefined
+      return [
+        {
+          name: 'auto-orders-bought-twice-of-300',
+          value: orders.filter((order) => times(order) > 1).length,
+          unit: 'orders',
+          goal: '0',
+        },
+        {
+          name: 'auto-orders-neither-bought-nor-told',
+          value: missing.filter((order) => !isTold(order)).length,
+          unit: 'orders',
+          goal: '0',
+        },
+        { name: 'auto-orders-left-to-a-person', value: missing.filter(isTold).length, unit: 'orders' },
+      ]
+    }),
+}
