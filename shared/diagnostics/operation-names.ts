@@ -15,6 +15,7 @@ const appOperationLabels = new Map([
   ['login-item', '자동 실행 설정'],
   ['mcp', '로컬 MCP 서버'],
   ['files', '파일 저장'],
+  ['product-catalog', '상품 목록 점검'],
 ])
 
 /** Returns the name of an operation for the screen. Some operations are already logged under a Korean name. */

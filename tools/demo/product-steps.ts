@@ -1,16 +1,17 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { DeletionPlan, DeletionProgress } from '../../shared/products/deletion-record'
+import type { DeletionProgress } from '../../shared/products/deletion-record'
 import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import { stores } from '../../stand-ins/seed'
 import { statusOf } from '../../stand-ins/smartstore/products/product'
-import { until } from '../until'
 import { ask } from './ask'
+import { press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 /** Its account was logged in by an earlier step. */
 const [living] = stores
-const COUNT = 5
+/** What the page proposes. */
+const COUNT = 10
 
 /** The numbers of the products that the application knows to be in the store. */
 function knownProducts({ application }: Demo): string[] {
@@ -42,26 +43,26 @@ export const productSteps: readonly Step[] = [
   {
     name: 'products-deleted',
     async run(demo) {
-      const { application } = demo
-      const storeId = JSON.stringify(living.storeId)
-      const request = `${storeId}, { count: ${COUNT}, order: 'oldest' }`
+      const { application, picture } = demo
       const before = new Set(deletedIn(demo))
-      const plan = await ask<DeletionPlan>(application, `actions.previewProductDeletion(${request})`)
-      await ask(application, `actions.deleteProducts(${request})`)
-      const progress = () => ask<DeletionProgress>(application, `productDeletion.get(${storeId})`)
-      await until(async () => (await progress()).state !== 'running', 'the deletion ends')
-      const { deleted, error } = await progress()
+      await press(application, '상품관리')
+      await press(application, living.title)
+      await press(application, `${COUNT}개 삭제`)
+      await press(application, '상품 삭제')
+      await sees(application, '삭제 완료')
+      await picture('products-deleted')
+      const storeId = JSON.stringify(living.storeId)
+      const { result } = await ask<DeletionProgress>(application, `productDeletion.get(${storeId})`)
       const gone = deletedIn(demo).filter((product) => !before.has(product))
-      const planned = new Set(plan.candidates.map(({ id }) => id))
-      if (deleted !== COUNT || gone.length !== COUNT || gone.some(({ id }) => !planned.has(String(id)))) {
-        throw new Error(`${gone.length} of ${COUNT} are gone: ${error ?? JSON.stringify(await progress())}`)
+      if (gone.length !== COUNT || gone.some(({ id }) => !result?.deleted.includes(String(id)))) {
+        throw new Error(`${gone.length} of ${COUNT} are gone: ${JSON.stringify(result)}`)
       }
       if (gone.some(({ sales }) => sales > 0)) throw new Error('A product that has sold is gone')
       const known = new Set(knownProducts(demo))
       if (gone.some(({ channelNo }) => known.has(String(channelNo)))) {
         throw new Error('The application still lists what it has deleted')
       }
-      return deleted
+      return gone.length
     },
   },
 ]
