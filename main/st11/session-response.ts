@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../../shared/base/checks'
+import { recordOf } from '../../shared/base/checks'
 import { MINUTE } from '../../shared/base/time'
 import type { CapabilityEndpoint } from '../../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../../shared/diagnostics/contract-shape'
@@ -13,6 +13,7 @@ import {
   type Verdict,
 } from '../market/center-answer'
 import { LoggedOutError, type MarketBlock } from '../market/market-cooldown'
+import type { St11Seller } from './accounts/st11-slots'
 
 /* What the answers of 11번가 mean. Nothing here sends a request or keeps anything. */
 
@@ -189,7 +190,8 @@ function blockText(code: string, ip?: string): string {
 const ST11_MANUAL_PROBE_GAP_MS = 5 * MINUTE
 
 export const st11ManualProbeAllowed = (last: number | undefined, now: number): boolean =>
-  last === undefined || now - last >= ST11_MANUAL_PROBE_GAP_MS
+  // The clock may have been set back since.
+  last === undefined || Math.abs(now - last) >= ST11_MANUAL_PROBE_GAP_MS
 
 /**
  * Tells when 11번가 is asked again. `probed`: a person has just asked, and it still blocks us. `skipped`: a person has
@@ -219,11 +221,10 @@ export function st11BodyHint(text = ''): string {
   return sanitize(words, 200).trim()
 }
 
-/** Whether the answer names the seller, so that the account can be told from others. */
-export const isSellerRecord = (
-  data: unknown,
-): data is { sellerNo: number; memberId: string; sellerNickName?: string } =>
-  isRecord(data) &&
-  typeof data.sellerNo === 'number' &&
-  data.sellerNo > 0 &&
-  typeof data.memberId === 'string'
+/** Returns who has logged in, so that the account can be told from others. */
+export function sellerIn(data: unknown): St11Seller | undefined {
+  const { sellerNo, memberId, sellerNickName } = recordOf(data)
+  if (typeof sellerNo !== 'number' || sellerNo <= 0) return undefined
+  const [member, nickname] = [memberId, sellerNickName].map((text) => (typeof text === 'string' ? text : ''))
+  return { sellerNo, memberId: member ?? '', nickname: nickname || undefined }
+}

@@ -17,8 +17,8 @@ import { RecentChecks } from '../../market/recent-checks'
 import {
   type AccountAnswers,
   classifySt11Status,
-  isSellerRecord,
   isSignedIn,
+  sellerIn,
   St11BlockError,
   st11BlockMessage,
   st11CooldownHint,
@@ -255,10 +255,8 @@ export class St11Accounts {
   /** Call it when a login has finished. Remembers the seller, and keeps the login across restarts. */
   async loggedIn(slot: St11Slot, { sellerData }: AccountAnswers) {
     const { clock, shell } = this.deps
-    if (isSellerRecord(sellerData)) {
-      const { sellerNo, memberId, sellerNickName } = sellerData
-      this.slots.loggedIn(slot, { seller: { sellerNo, memberId, nickname: sellerNickName || undefined } })
-    }
+    const seller = sellerIn(sellerData)
+    if (seller !== undefined) this.slots.loggedIn(slot, { seller })
     this.#liveness.note(slot, 'logged-in', clock.now())
     this.#checks.forget(slot.slotId)
     await logLoginCookies(shell.session(slot.partition), clock.now())

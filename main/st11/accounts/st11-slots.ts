@@ -25,12 +25,12 @@ export const openSt11Slots = (deps: { dataFolder: string; clock: Clock }): St11S
     labelled: '11번가 계정',
     complete: (slot, { seller }) => ({
       ...slot,
-      seller: seller === undefined ? undefined : sellerIn(seller),
+      seller: seller === undefined ? undefined : savedSeller(seller),
     }),
     shopsOf: ({ seller }) => (seller ? [seller.sellerNo] : []),
   })
 
-function sellerIn(saved: unknown): St11Seller {
+function savedSeller(saved: unknown): St11Seller {
   const { sellerNo, memberId, nickname } = isRecord(saved) ? saved : {}
   if (typeof sellerNo !== 'number' || sellerNo <= 0 || typeof memberId !== 'string') {
     throw new TypeError('Not a seller')
