@@ -1,3 +1,4 @@
+import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import { makePrice } from '../../shared/products/sale-price'
 import { sellerCode } from '../../shared/products/seller-code'
 import { registeredGoods } from '../../stand-ins/new-goods'
@@ -5,6 +6,7 @@ import { stores } from '../../stand-ins/seed'
 import { stockOf, statusOf } from '../../stand-ins/smartstore/products/product'
 import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
+import { sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const [{ storeId, naverAccountId }] = stores
@@ -74,6 +76,32 @@ export const followSteps: readonly Step[] = [
       const isDone = () => statusOf(fresh.product) === 'DELETE' && stockOf(sold.product.form) === 0
       await until(isDone, 'one is deleted, and the other is off sale', DONE_MS)
       return `${statusOf(fresh.product)}, ${statusOf(sold.product)}`
+    },
+  },
+  {
+    name: 'refused-product-stopped',
+    async run(demo) {
+      const { application, picture } = demo
+      const { itemKey, item, product } = productAt(demo, 5)
+      product.trouble = 'outdated'
+      item.price += 1000
+      await report(demo, 'product.price', itemKey)
+      await until(() => statusOf(product) === 'SUSPENSION', 'its sale is stopped', DONE_MS)
+      const isAboutIt = async () => {
+        const { tasks } = await ask<InboxSnapshot>(application, 'notifications.get()')
+        return tasks.find(({ notification }) => JSON.stringify(notification.payload).includes(itemKey))
+      }
+      await until(isAboutIt, 'it is a to-do')
+      await application.ask('page.emit', { space: 'notifications', name: 'onOpen' })
+      await sees(application, '센터에서 처리')
+      await picture('refused-product-stopped')
+      const taskId = (await isAboutIt())?.taskId
+      await ask(application, `notifications.open(${JSON.stringify(taskId)}, ${JSON.stringify(storeId)})`)
+      const windows = await application.ask('market.windows')
+      const page = `/products/edit/${product.id}`
+      if (!windows.some(({ url }) => url.endsWith(page))) throw new Error(`No window shows ${page}`)
+      await ask(application, `notifications.done(${JSON.stringify(taskId)})`)
+      return page
     },
   },
 ]

@@ -145,7 +145,8 @@ test('what the center refuses to save is told with its reasons, and its sale can
   await expect(edits.suspend(storeId, id)).rejects.toThrow(
     '판매중지로 바뀌지 않았습니다(지금 상태 SALE · 센터: 변경이 제한된 상품입니다.)',
   )
-  delete product.trouble
+  product.trouble = 'outdated'
+  await expect(edits.zeroStock(storeId, id)).rejects.toMatchObject({ code: 'SAVE_REFUSED' })
   await edits.suspend(storeId, id)
   expect(product.form.product.statusType).toBe('SUSPENSION')
 })

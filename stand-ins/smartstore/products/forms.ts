@@ -92,12 +92,12 @@ const isForm = (value: unknown): value is ProductForm =>
 /** 상품 수정: the form of one product. */
 export function productForms(center: Site<Visitor>, book: ProductBook, settle: (now: number) => void) {
   center.event('product-refused', {
-    title: 'The center no longer saves a product, found by its seller code, or does again',
+    title: 'What a product holds no longer passes the rules of the center, or does again',
     fields: ['accountId', 'code'],
     run({ accountId = '', code = '' }) {
       const [product] = book.byCode(accountId, code)
       if (!product) throw new Error(`${accountId} has no product ${code}`)
-      if (product.trouble === undefined) product.trouble = 'refused'
+      if (product.trouble === undefined) product.trouble = 'outdated'
       else delete product.trouble
       return product.form.product.name
     },
@@ -126,7 +126,7 @@ export function productForms(center: Site<Visitor>, book: ProductBook, settle: (
     if (statusType === 'CLOSE' || statusType === 'PROHIBITION') {
       found.push(invalid('statusType', '수정할 수 없는 상태의 상품입니다.'))
     }
-    if (product.trouble === 'refused') found.push(invalid('product', '수정이 제한된 상품입니다.'))
+    if (product.trouble !== undefined) found.push(invalid('product', '수정이 제한된 상품입니다.'))
     if (found.length > 0) {
       return json({ code: 'INVALID_INPUT', message: '입력값을 확인해 주세요.', invalidInputs: found }, 400)
     }

@@ -54,8 +54,11 @@ export interface CenterProduct {
   visits: number
   subscription: boolean
   form: ProductForm
-  /** The center refuses changes to it. */
-  trouble?: 'refused'
+  /**
+   * The center refuses all changes to it (`refused`), or only to save its form, because what that holds no longer passes
+   * the rules (`outdated`).
+   */
+  trouble?: 'refused' | 'outdated'
 }
 
 export interface NewProduct {
