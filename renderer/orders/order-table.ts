@@ -50,7 +50,7 @@ const columns: readonly Column[] = [
 ]
 
 export function orderTable({ sorting, sort, focused, choose, isTicked, tick, empty }: TableParts) {
-  const area = element('div', undefined, 'order-table scroll')
+  const area = element('div', undefined, 'order-table row-window scroll')
   const table = element('table')
   table.role = 'table'
   table.ariaLabel = '주문 목록'

@@ -29,7 +29,7 @@ export interface AccumulatedWords {
 
 export interface StepOptions {
   systemPromptOverride?: string
-  /** Leaves out weights, volumes and counts. Read by the spec step only. */
+  /** Leaves out weights, volumes and counts. Only the step that looks for sizes reads it. */
   excludeCapacity?: boolean
 }
 
