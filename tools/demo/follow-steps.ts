@@ -28,6 +28,9 @@ async function report({ application, standIns }: Demo, type: string, itemKey: st
   await ask(application, 'notifications.refresh()')
 }
 
+const inDrawer = (script: string) =>
+  `(() => { const drawer = document.querySelector('.notification-centre'); ${script} })()`
+
 export const followSteps: readonly Step[] = [
   {
     name: 'product-edited',
@@ -94,7 +97,12 @@ export const followSteps: readonly Step[] = [
       await until(isAboutIt, 'it is a to-do')
       await application.ask('page.emit', { space: 'notifications', name: 'onOpen' })
       await sees(application, '센터에서 처리')
+      await application.page(
+        inDrawer(`[...drawer.querySelectorAll('.attention-card')]
+        .find((card) => card.innerText.includes('센터에서 처리')).scrollIntoView()`),
+      )
       await picture('refused-product-stopped')
+      await application.page(inDrawer(`drawer.querySelector('header button:last-child').click()`))
       const taskId = (await isAboutIt())?.taskId
       await ask(application, `notifications.open(${JSON.stringify(taskId)}, ${JSON.stringify(storeId)})`)
       const windows = await application.ask('market.windows')
