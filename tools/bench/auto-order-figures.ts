@@ -3,7 +3,7 @@ import { Dice } from '../../stand-ins/dice'
 import type { Order } from '../../stand-ins/orders/order'
 import { hanaOwnerclan, stores } from '../../stand-ins/seed'
 import { ask } from '../demo/ask'
-import { collect } from '../demo/order-steps'
+import { collectStore } from '../demo/order-steps'
 import type { FigureGroup } from './figure'
 import { inKilledShop } from './killed-shop'
 import { timed } from './measure'
@@ -50,7 +50,7 @@ export const autoOrderFigures: FigureGroup = {
         while (open() && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 50))
       }
       const collectOrders = (): Promise<OrdersSnapshot> =>
-        collect({ application: shop.application }, `orders.refreshStoreOrders('${storeId}')`)
+        collectStore({ application: shop.application }, storeId)
 
       addOrders()
       const whole = await timed(async () => {

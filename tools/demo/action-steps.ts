@@ -1,11 +1,15 @@
-import type { CancelApprovalResult, ConfirmResult, InvoiceResult } from '../../shared/orders/action-results'
+import type { ConfirmResult } from '../../shared/orders/action-results'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
-import { atStore, invoice } from './at-store'
+import { atStore } from './at-store'
 import type { Step } from './steps'
 
 const [{ storeId, naverAccountId: accountId }] = stores
-const { act, newOrder, expectSeen } = atStore({ storeId, accountId })
+const store = atStore({
+  storeId,
+  accountId,
+  shopIn: ({ smartstore }) => ({ orders: smartstore.orders, site: smartstore.center }),
+})
 const EXECUTE = 'POST /o/sale/delivery/dispatch2'
 
 const searchFor = (text: string) =>
@@ -17,46 +21,22 @@ export const actionSteps: readonly Step[] = [
   {
     name: 'order-confirmed',
     async run(demo) {
-      const { smartstore, ownerclan } = demo.standIns
-      const order = await newOrder(demo, smartstore.orders)
-      const result = await act<ConfirmResult>(demo, 'confirmMarketOrders', [order.productOrderNo])
+      const order = await store.newOrder(demo)
+      const result = await store.act<ConfirmResult>(demo, 'confirmMarketOrders', [order.productOrderNo])
       if (result.confirmed.length !== 1 || !order.placedAt) throw new Error(JSON.stringify(result))
-      const isSupplied = ownerclan.warehouse.itemFor(order.goods) !== undefined
-      return expectSeen(demo, order, isSupplied ? '발주대기' : '발송대기')
+      const isSupplied = demo.standIns.ownerclan.warehouse.itemFor(order.goods) !== undefined
+      return store.expectSeen(demo, order, isSupplied ? '발주대기' : '발송대기')
     },
   },
-  {
-    name: 'invoice-registered',
-    async run(demo) {
-      const order = await newOrder(demo, demo.standIns.smartstore.orders)
-      const result = await act<InvoiceResult>(demo, 'registerInvoices', invoice(order), {
-        confirmFirst: true,
-      })
-      if (result.registered.length !== 1 || !order.invoiceNo) throw new Error(JSON.stringify(result))
-      return expectSeen(demo, order, '배송중')
-    },
-  },
-  {
-    name: 'cancel-approved',
-    async run(demo) {
-      const { orders, center } = demo.standIns.smartstore
-      const order = await newOrder(demo, orders, ({ productOrderNo }) =>
-        center.events.get('buyer-cancels')?.run({ productOrderNo }),
-      )
-      const result = await act<CancelApprovalResult>(demo, 'approveCancel', [order.productOrderNo])
-      if (result.approved.length !== 1) throw new Error(JSON.stringify(result))
-      return expectSeen(demo, order, '취소요청')
-    },
-  },
+  { name: 'invoice-registered', run: store.registerInvoice },
+  { name: 'cancel-approved', run: (demo) => store.approveCancellation(demo, '취소요청') },
   {
     name: 'uncertain-shown',
     async run(demo) {
       const { smartstore } = demo.standIns
-      const order = await newOrder(demo, smartstore.orders)
+      const order = await store.newOrder(demo)
       const works = smartstore.center.fail(EXECUTE, { ending: 'dropped' })
-      const result = await act<InvoiceResult>(demo, 'registerInvoices', invoice(order), {
-        confirmFirst: true,
-      })
+      const result = await store.sendInvoice(demo, order)
       works()
       const { dispatched } = smartstore.executions(order.productOrderNo)
       if (result.uncertain.length !== 1 || dispatched !== 1) {

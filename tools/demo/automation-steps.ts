@@ -3,7 +3,7 @@ import { stores } from '../../stand-ins/seed'
 import type { Order } from '../../stand-ins/orders/order'
 import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
-import { collect } from './order-steps'
+import { collectStore } from './order-steps'
 import type { Demo, Step } from './steps'
 
 const [{ storeId, naverAccountId }] = stores
@@ -13,8 +13,6 @@ const DONE_MS = 2 * PATIENCE_MS
 
 const change = ({ application }: Demo, settings: Partial<AppSettings>) =>
   ask<AppSettings>(application, `app.setSettings(${JSON.stringify(settings)})`)
-
-const collectStore = (demo: Demo) => collect(demo, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
 
 /** The orders that were bought by themselves. */
 let bought: Order[] = []
@@ -49,7 +47,7 @@ export const automationSteps: readonly Step[] = [
         order.purchase.buyer = { ...order.purchase.buyer, name: `손님${order.productOrderNo.slice(-5)}` }
         if (isSupplied && order.goods.price * order.quantity > 0) bought.push(order)
       }
-      await collectStore(demo)
+      await collectStore(demo, storeId)
       const count = () =>
         bought.filter((order) => warehouse.boughtFor(order.purchase.orderNo).length === 1 && order.placedAt)
           .length
@@ -66,7 +64,7 @@ export const automationSteps: readonly Step[] = [
       if (order === undefined) throw new Error('No order was bought')
       await change(demo, { autoCancelDefault: true })
       smartstore.center.events.get('buyer-cancels')?.run({ productOrderNo: order.productOrderNo })
-      await collectStore(demo)
+      await collectStore(demo, storeId)
       const [purchase] = ownerclan.warehouse.boughtFor(order.purchase.orderNo)
       const isDone = () => purchase?.status === 'cancelled' && order.claim === 'CANCELING'
       await until(isDone, 'the purchase and the order are cancelled', DONE_MS)
@@ -81,7 +79,7 @@ export const automationSteps: readonly Step[] = [
         for (const sold of warehouse.boughtFor(purchase.orderNo)) warehouse.advance(sold, 'shipped')
       }
       await change(demo, { autoInvoiceDefault: true })
-      await collectStore(demo)
+      await collectStore(demo, storeId)
       await until(
         () => bought.every(({ invoiceNo }) => invoiceNo),
         'the tracking numbers are registered',

@@ -2,7 +2,7 @@ import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import { stores } from '../../stand-ins/seed'
 import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
-import { collect } from './order-steps'
+import { collectStore } from './order-steps'
 import { press, sees } from './page-actions'
 import type { Step } from './steps'
 
@@ -28,7 +28,7 @@ export const noticeSteps: readonly Step[] = [
       const [{ storeId, naverAccountId }] = stores
       await ask(application, `app.setSettings({ orderKakaoNotify: 'all' })`)
       standIns.smartstore.center.events.get('new-order')?.run({ accountId: naverAccountId })
-      await collect(demo, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
+      await collectStore(demo, storeId)
       const isSent = () =>
         standIns.backend.account.kakao.sent.some(
           (event) => event.event === 'new_orders' && event.storeId === storeId,

@@ -14,14 +14,31 @@ const COLLECTED_MS = 2 * PATIENCE_MS
 export const snapshotOf = ({ application }: Pick<Demo, 'application'>) =>
   ask<OrdersSnapshot>(application, 'orders.get()')
 
+type OnApplication = Pick<Demo, 'application'>
+
 /** Requests a collection as the page does, and waits for the end of one that began after the request. */
-export async function collect(demo: Pick<Demo, 'application'>, request: string): Promise<OrdersSnapshot> {
+export const collect = (demo: OnApplication, request: string): Promise<OrdersSnapshot> =>
+  collected(demo, request, ({ collectedAt }) => collectedAt)
+
+/** The same for one store. Others may be collected by themselves meanwhile, and only its own row tells. */
+export const collectStore = (demo: OnApplication, storeId: string): Promise<OrdersSnapshot> =>
+  collected(
+    demo,
+    `orders.refreshStoreOrders(${JSON.stringify(storeId)})`,
+    ({ stores: rows }) => rows.find((row) => row.storeId === storeId)?.collectedAt,
+  )
+
+async function collected(
+  demo: OnApplication,
+  request: string,
+  timeOf: (snapshot: OrdersSnapshot) => number | undefined,
+): Promise<OrdersSnapshot> {
   await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', COLLECTED_MS)
-  const before = (await snapshotOf(demo)).collectedAt
+  const before = timeOf(await snapshotOf(demo))
   await ask(demo.application, request)
   const ended = async () => {
-    const { running, collectedAt } = await snapshotOf(demo)
-    return !running && collectedAt !== before
+    const snapshot = await snapshotOf(demo)
+    return !snapshot.running && timeOf(snapshot) !== before
   }
   await until(ended, 'the orders are collected', COLLECTED_MS)
   return snapshotOf(demo)
@@ -73,7 +90,7 @@ export const orderSteps: readonly Step[] = [
       if (waiting === undefined) throw new Error('No order waits to be sent')
       const { storeId, productOrderNo } = waiting
       demo.standIns.smartstore.center.events.get('buyer-cancels')?.run({ productOrderNo })
-      const { orders } = await collect(demo, `orders.refreshStoreOrders(${JSON.stringify(storeId)})`)
+      const { orders } = await collectStore(demo, storeId)
       const { category } = orders.find((line) => line.productOrderNo === productOrderNo) ?? {}
       if (category !== '취소요청') throw new Error(`It shows as ${category}`)
       return category

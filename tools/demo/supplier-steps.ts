@@ -1,7 +1,7 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
-import { collect, snapshotOf } from './order-steps'
+import { collect, collectStore, snapshotOf } from './order-steps'
 import { press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
@@ -17,7 +17,7 @@ async function newOrder(demo: Demo): Promise<OrderLine> {
   }
   // Only the number tells then whether the order was bought.
   order.purchase.buyer = { ...order.purchase.buyer, name: `손님${order.productOrderNo.slice(-5)}` }
-  const { orders } = await collect(demo, `orders.refreshStoreOrders(${JSON.stringify(living.storeId)})`)
+  const { orders } = await collectStore(demo, living.storeId)
   const line = orders.find(({ productOrderNo }) => productOrderNo === order.productOrderNo)
   if (line?.ownerclan?.state !== 'not-ordered') {
     throw new Error(`The new order shows as ${line?.ownerclan?.state}: ${line?.ownerclan?.message}`)
