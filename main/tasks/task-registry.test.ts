@@ -255,6 +255,15 @@ test('two calls at the same time do nothing twice, and each product is looked up
   expect(calls()).toEqual(['stores ', 'login a', `find a ${ITEM},WAAAAAA`, 'sync a 1 100', 'sync a 2 200'])
 })
 
+test('a notice to a store that is not ours waits for it, one to all is done when there is none', async () => {
+  const { registry, book } = openTasks({ stores: {} })
+  await registry.dispatchMany([notice('all'), notice('one', { storeId: 'new' })])
+  expect(book.tasks).toMatchObject([
+    { state: 'skipped', result: '운영 중인 스토어가 없습니다' },
+    { state: 'pending', result: '스토어 로그인 후 다시 확인합니다' },
+  ])
+})
+
 test('a list of stores that cannot be read, or a malformed notice, counts as a failure', async () => {
   const { registry, book, next } = openTasks()
   next.stores = [new Error('HTTP 503')]
