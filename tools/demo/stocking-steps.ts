@@ -38,10 +38,9 @@ export const stockingSteps: readonly Step[] = [
       await change(demo, {
         autoRotateStores: { [storeId]: { enabled: true, intervalDays: 1, count: EXCHANGED } },
       })
-      await application.ask('computer.night')
-      await application.ask('work.run', { name: 'rotation' })
+      await application.ask('work.run', { name: 'rotation', atNight: true })
       // The next one is due tomorrow.
-      await application.ask('work.run', { name: 'rotation' })
+      await application.ask('work.run', { name: 'rotation', atNight: true })
       const { lastResult } = await ask<RotationState>(
         application,
         `productRotate.get(${JSON.stringify(storeId)})`,

@@ -53,10 +53,11 @@ export interface RemoteCommands {
   'session.clear': (o: { partition: string }) => Promise<void>
   /** A request of the main process itself, as it calls its own services. */
   'http.send': (o: { url: string } & HttpRequest) => Promise<HttpAnswer>
-  /** What the application does by itself from time to time, now: `{"name": "product catalog"}`. */
-  'work.run': (o: { name: string }) => Promise<void>
-  /** For this run it is three at night from now on, and nobody has touched the computer for an hour. */
-  'computer.night': () => Promise<void>
+  /**
+   * What the application does by itself from time to time, now: `{"name": "product catalog"}`. `atNight` is for work that
+   * waits for the night, and for a computer that nobody uses.
+   */
+  'work.run': (o: { name: string; atNight?: boolean }) => Promise<void>
   /** The longest time in milliseconds that the main process heard nobody, since the last time this was asked. */
   'main.busy': () => Promise<number>
   /** This process and all that it started, with their memory. The first one is the main process. */
@@ -114,6 +115,23 @@ function longestTask() {
     delay.enable()
     delay.reset()
     return longest
+  }
+}
+
+/** Moves the computer to where it is three in the morning, while nobody has touched it for an hour. */
+async function byNight(shell: Shell, work: () => Promise<void>) {
+  const { TZ } = process.env
+  const idleSeconds = Reflect.get(shell, 'idleSeconds')
+  const hoursAhead = ((3 - new Date().getUTCHours() + 36) % 24) - 12
+  // The names of these time zones have the opposite sign.
+  process.env['TZ'] = `Etc/GMT${hoursAhead > 0 ? '-' : '+'}${Math.abs(hoursAhead)}`
+  shell.idleSeconds = async () => HOUR / SECOND
+  try {
+    await work()
+  } finally {
+    shell.idleSeconds = idleSeconds
+    if (TZ === undefined) delete process.env['TZ']
+    else process.env['TZ'] = TZ
   }
 }
 
@@ -178,13 +196,7 @@ function commandsOf({ shell, http, mainWindow, emit, runNow }: Controlled): Remo
     'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),
-    'work.run': ({ name }) => runNow(name),
-    async 'computer.night'() {
-      const hoursAhead = ((3 - new Date().getUTCHours() + 36) % 24) - 12
-      // The names of these time zones have the opposite sign.
-      process.env['TZ'] = `Etc/GMT${hoursAhead > 0 ? '-' : '+'}${Math.abs(hoursAhead)}`
-      shell.idleSeconds = async () => HOUR / SECOND
-    },
+    'work.run': ({ name, atNight }) => (atNight ? byNight(shell, () => runNow(name)) : runNow(name)),
     'main.busy': longestTask(),
     processes: async () => processTree(process.pid),
     // Not at once: the result must be sent first.
