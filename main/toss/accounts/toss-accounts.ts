@@ -168,7 +168,9 @@ export class TossAccounts {
   loggedOut(slot: AccountSlot, askedAt: number) {
     this.forgetCheck(slot)
     const loggedInAt = this.slots.all.find(({ slotId }) => slotId === slot.slotId)?.loggedInAt ?? 0
-    if (askedAt >= loggedInAt) this.deps.governor.markLoggedOut('toss', slot.slotId)
+    // During its first login an account is not logged in yet. Nobody needs to be told.
+    const isLost = loggedInAt > 0 && askedAt >= loggedInAt
+    if (isLost) this.deps.governor.markLoggedOut('toss', slot.slotId)
   }
 
   /** Another account may log in: what a page of the present one still receives would overwrite its login. */

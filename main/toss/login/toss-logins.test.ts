@@ -25,7 +25,9 @@ const label = '토스 계정 1'
 
 test('remembers a login by hand for all shops of the account, and logs in without a person from then on', async () => {
   const byHand = at.session.openLogin(storeId, title)
+  await until(() => merchantApi.calls().some(({ status }) => status === 401), 'asked whether it is logged in')
   await logInByHand(at.windows[0]!, hanaToss)
+  expect(at.governor.isLoggedOut('toss', at.session.slots.get(storeId)!.slotId)).toBe(false)
   expect(await byHand).toEqual({ state: 'logged-in', sessionLabel: label })
   expect(at.saved).toEqual(credentialOf(hanaToss))
   expect(at.session.getLoginStores(storeId)).toEqual([storeId, other.storeId])
