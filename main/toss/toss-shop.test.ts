@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { DAY, koreanDay } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Order } from '../../stand-ins/orders/order'
@@ -14,6 +15,7 @@ import { StoreOrders } from '../market/store-orders'
 import { TossOrderCenter } from './actions/toss-order-center'
 import { TossOrders } from './collection/toss-orders'
 import { TossInquiries } from './inquiries/toss-inquiries'
+import { tossSales } from './sales'
 
 const [store] = tossCollectorStores
 const { storeId } = store!
@@ -214,4 +216,20 @@ test('a chat is answered once, and the answer is found there again', async () =>
   const other = open[1]!
   expect(await inquiries.answer({ ...answer, read: other, sending: () => other })).toEqual({ stored: false })
   expect(setup.api.calls(ROUTE)).toHaveLength(1)
+})
+
+test('the sales of a store are read up to the day that Toss has counted', async () => {
+  const read = tossSales(setup.access.orders)
+  const [from, yesterday, today] = [30, 1, 0].map((days) => koreanDay(Date.now() - days * DAY))
+  const sales = await read(storeId, { from: from!, to: today! })
+  expect(sales).toMatchObject({ period: { from, to: yesterday }, dataThrough: `${yesterday}T23:00:00` })
+  expect(sales.orderCount).toBeGreaterThan(50)
+  expect(sales.netSalesAmount).toBe(sales.salesAmount - sales.refundAmount)
+  await expect(read(storeId, { from: today!, to: today! })).rejects.toThrow('아직 집계 전 기간입니다.')
+
+  const remove = setup.merchantApi.fail('GET /api-public/v3/shopping-merchant/sales-insights/items', {
+    status: 500,
+  })
+  expect(await read(storeId, { from: from!, to: today! })).toEqual({ ...sales, orderCount: null })
+  remove()
 })

@@ -276,20 +276,25 @@ export const toss: CapabilityManifest = {
       ],
       ['main/toss/inquiries/toss-inquiries.ts', 'shared/toss/inquiries.ts'],
     ),
-    observed('sales', '매출 인사이트', [
-      get(`${SALES}/data-freshness`, { '': 'string' }, MERCHANT),
-      get(`${SALES}/summary`, each('', ID, 'gmv refundAmount enmv'), MERCHANT),
-      get(
-        `${SALES}/items`,
-        {
-          items: 'array',
-          ...each('items[].', ID, 'gmv orderCount'),
-          paging: 'object',
-          'paging.nextCursor?': 'string|null',
-        },
-        MERCHANT,
-      ),
-    ]),
+    observed(
+      'sales',
+      '매출 인사이트',
+      [
+        get(`${SALES}/data-freshness`, { '': 'string' }, MERCHANT),
+        get(`${SALES}/summary`, each('', ID, 'gmv refundAmount enmv'), MERCHANT),
+        get(
+          `${SALES}/items`,
+          {
+            items: 'array',
+            ...each('items[].', ID, 'gmv orderCount'),
+            paging: 'object',
+            'paging.nextCursor?': 'string|null',
+          },
+          MERCHANT,
+        ),
+      ],
+      ['main/toss/sales.ts', 'shared/sales/figures.ts'],
+    ),
     observed('price-management', '가격관리·위너가', [
       get('/v3/shopping-internal/price-management/items', {
         items: 'array',

@@ -5,6 +5,7 @@ import { centerPages } from './center-pages'
 import { callerOf, success } from './envelope'
 import { API_HOST, CENTER, CENTER_HOST, MERCHANT_API_HOST, TOSS_PARENT } from './hosts'
 import { Sessions } from './sessions'
+import { salesRoutes } from './sales'
 import { openShops } from './shops'
 
 /** The APIs are on other hosts than the pages that ask them, which browsers allow only with these headers. */
@@ -54,6 +55,7 @@ export function standInToss() {
   })
 
   const { orders, chats } = openShops(center, api)
+  salesRoutes(merchantApi, orders)
 
   const account = loginEvents(center, {
     accounts,
