@@ -142,11 +142,12 @@ export class StoreOrders<Page> implements MarketOrders {
     return { storeId, title, ...result, collectedAt: clock.now(), ...productNumbers.carry(storeId, numbers) }
   }
 
-  #withdraw({ storeId }: CollectorStore) {
+  #withdraw(store: CollectorStore) {
     try {
-      this.deps.sold.withdraw(storeId)
+      this.deps.sold.withdraw(store.storeId)
     } catch {
-      // The log hears of files by itself. The store's own failure matters more.
+      // The store's own failure matters more to the seller.
+      this.#log(store, { state: 'error', code: 'SALES_HISTORY', logged: '판매 이력을 저장하지 못했습니다.' })
     }
   }
 

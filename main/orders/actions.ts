@@ -41,7 +41,7 @@ export function actionsByStore({ listStores, markets }: OrderActionsByStoreDeps)
         ? marketOrderAction(storeId, (market) =>
             market.handleClaim?.(storeId, productOrderNos, type, decision),
           )
-        : refusal('INVALID_REQUEST', '처리 방법을 선택하세요.')
+        : refusal('INVALID_REQUEST', '요청이 올바르지 않습니다.')
 
   return {
     confirmMarketOrders: (...[storeId, ...rest]: Parameters<MarketActions['confirmMarketOrders']>) =>
