@@ -46,7 +46,7 @@ export const ownerclan: CapabilityManifest = {
     capability('items-by-keys', '오너클랜 상품 목록 조회', {
       operation: 'itemsByKeys',
       expect: { 'data.itemsByKeys': 'array' },
-      code: ['shared/ownerclan/items-query.ts'],
+      code: ['shared/ownerclan/items-query.ts', 'shared/products/ownerclan-product.ts'],
     }),
   ],
   automations: {
