@@ -22,6 +22,11 @@ const option = (value: string, price: number, quantity: number) => ({
   optionAttributes: [{ name: '색상', value }],
 })
 
+const sizes = (top: string, trousers: string) => [
+  { name: '상의', value: top },
+  { name: '하의', value: trousers },
+]
+
 interface Case {
   name: string
   type: string
@@ -51,6 +56,22 @@ test.each<Case>([
     payload: { soldOutOptions: [red], ...oc(100, { options: [option('빨강', 100, 3)] }) },
     state: 'skipped',
     result: '오너클랜에서 다시 판매 중',
+  },
+  {
+    name: 'has only another option in stock again, with the same values in another order',
+    type: 'option.soldout',
+    payload: {
+      soldOutOptions: [{ attributes: sizes('S', 'M') }],
+      ...oc(100, {
+        options: [
+          { price: 100, quantity: 0, optionAttributes: sizes('S', 'M') },
+          { price: 100, quantity: 3, optionAttributes: sizes('M', 'S') },
+        ],
+      }),
+    },
+    changes: ['zeroOptions a 1'],
+    state: 'done',
+    result: '의자 옵션 품절 — 재고 0 1개',
   },
   {
     name: 'comes without its state',

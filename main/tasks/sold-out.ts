@@ -1,5 +1,5 @@
 import type { SoldOutOption } from '../../shared/products/center-product'
-import { optionValueKey } from '../../shared/products/center-form'
+import { optionValueKey } from '../../shared/products/option-pairs'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import type { TaskHandler, TaskRun } from './handler'
 import {
@@ -60,10 +60,12 @@ const isAvailable = ({ status, options }: NoticeItem) =>
 
 /** Leaves out the options that are back in stock. */
 function stillSoldOut(soldOut: readonly SoldOutOption[], { options }: NoticeItem): SoldOutOption[] {
-  const inStock = new Set(options.filter(isInStock).map((option) => optionValueKey(attributesOf(option))))
+  const known = options.map((option) => ({ attributes: attributesOf(option), inStock: isInStock(option) }))
   return soldOut.filter(({ attributes }) => {
     const key = optionValueKey(attributes)
-    return key === '' || !inStock.has(key)
+    const same = known.filter((option) => signature(option.attributes) === signature(attributes))
+    const alike = same.length > 0 ? same : known.filter((option) => optionValueKey(option.attributes) === key)
+    return key === '' || !alike.some(({ inStock }) => inStock)
   })
 }
 

@@ -1,7 +1,7 @@
 import { isRecord } from '../base/checks'
 import type { OptionZeroResult, SoldOutOption } from './center-product'
-import { centerOptionValue, joinedValue, JOINT } from './center-option'
-import { sellerCode, withoutPrefix } from './seller-code'
+import { hasCode, OptionPairs } from './option-pairs'
+import { withoutPrefix } from './seller-code'
 
 /*
  * The form with which the SmartStore center edits a product. It comes and goes whole: a save replaces everything, so a
@@ -71,50 +71,6 @@ export function combinations(rows: unknown): CombinationRow[] {
   return rows
 }
 
-/** The row's value in each group of options. */
-export const rowNames = (row: Fields): string[] =>
-  [row.optionName1, row.optionName2, row.optionName3, row.optionName4, row.optionName5].filter(
-    (name): name is string => typeof name === 'string' && name.trim() !== '',
-  )
-
-const keyOf = (values: readonly string[]): string => values.toSorted().join('\u0001')
-
-/** The same text for the same values, in any order, also after the center has cleaned them. */
-export const optionKey = (values: readonly string[]): string => keyOf(values.map(centerOptionValue))
-
-/** The same for options of the supplier, which may have several values in one attribute. */
-export const optionValueKey = (attributes: readonly { value: string }[]): string =>
-  keyOf(
-    attributes
-      .flatMap(({ value }) => centerOptionValue(value).split(JOINT))
-      .map((piece) => piece.trim())
-      .filter((piece) => piece !== ''),
-  )
-
-/** A name may be one value, or the values of several attributes. */
-function rowKeys(row: Fields): string[] {
-  const names = rowNames(row)
-  const [name = '', second] = names
-  return second === undefined ? [optionKey([name]), optionKey(name.split(JOINT))] : [optionKey(names)]
-}
-
-/**
- * Returns a test for the options that the row sells. Values that contain the joint are only found as the one name that
- * was made of them.
- */
-export function optionsOf(row: Fields): (attributes: readonly { value: string }[]) => boolean {
-  const keys = rowKeys(row)
-  return (attributes) =>
-    keys.includes(optionKey(attributes.map(({ value }) => value))) ||
-    keys.includes(optionKey([joinedValue(attributes)]))
-}
-
-/** Whether the row carries the supplier's code of this option, with or without our prefix. */
-export function hasCode({ sellerManagerCode, sellerManagementCode }: Fields, code: string): boolean {
-  const own = typeof sellerManagerCode === 'string' ? sellerManagerCode : sellerManagementCode
-  return typeof own === 'string' && code !== '' && [code, sellerCode(code)].includes(own.trim())
-}
-
 /** Takes the options that the supplier no longer has off sale. */
 export function zeroSoldOutOptions(
   form: unknown,
@@ -125,15 +81,18 @@ export function zeroSoldOutOptions(
   const info = optionInfo(copy.product)
   if (info?.optionUsable !== true || !Array.isArray(info.optionCombinations)) return edited
 
-  const rows = combinations(info.optionCombinations).map((row) => ({ row, sells: optionsOf(row) }))
+  const rows = combinations(info.optionCombinations)
+  const pairs = new OptionPairs(
+    info,
+    rows,
+    soldOut.map(({ attributes }) => attributes),
+  )
   const zeroed = new Set<string>()
   let changed = false
   const unmatched = soldOut.filter(({ key = '', attributes }) => {
     const code = withoutPrefix(key)
-    const found = rows.filter(
-      ({ row, sells }) => hasCode(row, code) || (attributes.length > 0 && sells(attributes)),
-    )
-    for (const { row } of found) {
+    const found = rows.filter((row) => hasCode(row, code) || pairs.has(row, attributes))
+    for (const row of found) {
       if (!isNumber(row.id)) throw formatError()
       zeroed.add(String(row.id))
       changed ||= row.stockQuantity !== 0

@@ -5,15 +5,13 @@ import {
   combinations,
   type Fields,
   formatError,
-  hasCode,
   isNumber,
   optionInfo,
-  optionsOf,
-  rowNames,
   type SaveBody,
   stockForm,
 } from './center-form'
 import { JOINT } from './center-option'
+import { hasCode, OptionPairs, rowNames } from './option-pairs'
 import { optionExtraRange, round10 } from './sale-price'
 import { withoutPrefix } from './seller-code'
 
@@ -110,10 +108,12 @@ function planOptions(
   rows: readonly CombinationRow[],
   { now, targets, ocOptions }: Wanted & { ocOptions: readonly SupplierOption[] },
 ): Outcome {
+  const attributes = ocOptions.map((option) => option.attributes)
+  const options = { rows, ocOptions, pairs: new OptionPairs(recordOf(optionInfo(product)), rows, attributes) }
   const wanted = new Map<CombinationRow, number>()
   for (const { optionCode, price } of targets) {
     if (!optionCode) continue
-    const row = findRowForTargetOptionCode(optionCode, rows, ocOptions)
+    const row = findRowForTargetOptionCode(optionCode, options)
     if (row === undefined) return { ok: false, reason: `옵션을 찾을 수 없습니다: ${optionCode}` }
     wanted.set(row, price)
   }
@@ -129,7 +129,7 @@ function planOptions(
   })
   const planned = rows.map((row, index): PlannedPrice => {
     const { from = 0, to = 0 } = extras[index] ?? {}
-    const optionCode = findOcOptionForRow(row, ocOptions)?.key
+    const optionCode = findOcOptionForRow(row, options)?.key
     const name = combinationName(row)
     return {
       ...(optionCode !== undefined && { optionCode }),
@@ -202,23 +202,26 @@ export function resolveSalePriceForCustomerPrice(
     : { salePrice: nearest }
 }
 
+interface Options {
+  rows: readonly CombinationRow[]
+  ocOptions: readonly SupplierOption[]
+  pairs: OptionPairs
+}
+
 function findRowForTargetOptionCode(
   optionCode: string,
-  rows: readonly CombinationRow[],
-  ocOptions: readonly SupplierOption[],
+  { rows, ocOptions, pairs }: Options,
 ): CombinationRow | undefined {
   const code = withoutPrefix(optionCode.trim())
   const option = ocOptions.find(({ key }) => key === code || key === optionCode)
-  const sold = option && option.attributes.length > 0 ? option.attributes : undefined
-  return (sold && rows.find((row) => optionsOf(row)(sold))) ?? rows.find((row) => hasCode(row, code))
-}
-
-const findOcOptionForRow = (row: CombinationRow, ocOptions: readonly SupplierOption[]) => {
-  const sells = optionsOf(row)
-  return ocOptions.find(
-    ({ key, attributes }) => (attributes.length > 0 && sells(attributes)) || hasCode(row, key),
+  return (
+    (option && rows.find((row) => pairs.has(row, option.attributes))) ??
+    rows.find((row) => hasCode(row, code))
   )
 }
+
+const findOcOptionForRow = (row: CombinationRow, { ocOptions, pairs }: Options) =>
+  ocOptions.find(({ key, attributes }) => pairs.has(row, attributes) || hasCode(row, key))
 
 const combinationName = (row: Fields): string | undefined => {
   const names = rowNames(row)

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { Dice } from '../../stand-ins/dice'
 import type { SaveBody } from './center-form'
 import { syncFromOc } from './center-sync'
 import type { OcSyncSnapshot } from './supplier-state'
@@ -180,6 +181,30 @@ test.each<{ name: string; values: [string, number, number][]; rows: unknown[] }>
   expect(rowsOf(result.body)).toEqual(rows)
 })
 
+test('options with the same values in another order stay apart', () => {
+  const form = formOf({
+    groups: ['하의', '상의'],
+    rows: [
+      ['M|S', 0, 5],
+      ['S|M', 0, 5],
+    ],
+  })
+  const { body } = sync(
+    form,
+    oc(7000, ['상의:M|하의:S', 8000, 2], ['상의:S|하의:M', 7000, 1], ['상의:L|하의:M', 7000, 3]),
+  )
+  expect(rowsOf(body)).toEqual([
+    ['M|S', 0, 1],
+    ['S|M', 2100, 2],
+    ['M|L', 0, 3],
+  ])
+  // The supplier has given one of them up: the other does not take its place.
+  expect(rowsOf(sync(form, oc(7000, ['상의:S|하의:M', 7000, 1])).body)).toEqual([
+    ['M|S', 0, 1],
+    ['S|M', 0, 0],
+  ])
+})
+
 test.each<{ name: string; options: [string, number, number][]; blocked?: string }>([
   {
     name: 'is too dear',
@@ -254,4 +279,26 @@ test.each<{ name: string; snapshot: OcSyncSnapshot; reason: string }>([
   const { blocked, changed, salePrice, body } = syncFromOc(formOf({}), snapshot, {})
   expect(blocked?.endsWith(reason)).toBe(true)
   expect([changed, salePrice.to, rowsOf(body)]).toEqual([false, 15_000, []])
+})
+
+test('whatever is saved once needs no second save', () => {
+  const dice = new Dice(7)
+  const many = <One>(most: number, make: () => One) => Array.from({ length: dice.whole(1, most) }, make)
+  const name = () => dice.pick(['빨강', 'L', '빨강 / L', 'S / M / 빨강', '초록', 'S / M'])
+  const value = () => dice.pick(['빨강', '빨강,', ' L ', 'S / M', '초록?', '/', 'x / ', '', '가'.repeat(20)])
+  let changes = 0
+  for (let round = 0; round < 3000; round++) {
+    const groups = many(3, () => dice.pick(['색상', '크기', '옵션']))
+    const form = formOf({
+      ...(dice.roll() < 0.7 && { groups }),
+      rows: many(4, () => [groups.map(name).join('|'), dice.pick([0, 100, 2000]), dice.whole(0, 2)]),
+    })
+    const options = many(4, (): [string, number, number] => [
+      many(3, () => `${dice.pick(['색상', '크기', '색상*', '무늬'])}:${value()}`).join('|'),
+      dice.pick([7000, 8000]),
+      dice.whole(-1, 3),
+    ])
+    if (sync(form, oc(7000, ...options)).changed) changes++
+  }
+  expect(changes).toBeGreaterThan(1000)
 })

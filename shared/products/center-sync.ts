@@ -9,12 +9,11 @@ import {
   hasOptions,
   isNumber,
   optionInfo,
-  optionsOf,
-  rowNames,
   type SaveBody,
   stockForm,
 } from './center-form'
-import { centerOptionName, centerOptionValue, clean, joinedValue } from './center-option'
+import { centerOptionName } from './center-option'
+import { OptionPairs, rowNames, valuesFor } from './option-pairs'
 import { immediateDiscount, makePrice, optionExtraRange, resolveOptionBaseSalePrice } from './sale-price'
 import { type CenterSyncResult, type OcSyncSnapshot, optionList } from './supplier-state'
 
@@ -106,16 +105,18 @@ function restock(product: Fields, result: Synced) {
 }
 
 function syncOptions(product: Fields, options: readonly PricedOption[], base: number, result: Synced) {
-  const { options: groups, optionCombinations } = recordOf(optionInfo(product))
+  const info = recordOf(optionInfo(product))
+  const { options: groups, optionCombinations } = info
   const groupNames = Array.isArray(groups) ? groups.map((group) => recordOf(group).groupName) : []
   const isText = (name: unknown) => typeof name === 'string'
   if (groupNames.length === 0 || !groupNames.every(isText)) throw formatError()
   const rows = combinations(optionCombinations)
 
-  const sold = rows.map(optionsOf)
-  for (const [index, row] of rows.entries()) {
+  const attributes = options.map(({ optionAttributes }) => optionAttributes)
+  const pairs = new OptionPairs(info, rows, attributes)
+  for (const row of rows) {
     if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
-    const option = options.find(({ optionAttributes }) => sold[index]?.(optionAttributes))
+    const option = options.find(({ optionAttributes }) => pairs.has(row, optionAttributes))
     if (option !== undefined && row.price !== option.salePrice - base) {
       row.price = option.salePrice - base
       result.priced++
@@ -131,16 +132,16 @@ function syncOptions(product: Fields, options: readonly PricedOption[], base: nu
 
   for (const { optionAttributes, salePrice, stock } of options) {
     // The supplier may have two options that are one to the center, which cleans their values.
-    if (sold.some((sells) => sells(optionAttributes))) continue
+    if (rows.some((row) => pairs.has(row, optionAttributes))) continue
     const values = valuesFor(groupNames, optionAttributes)
-    if (values === undefined || !fits(values, optionAttributes)) {
+    if (values === undefined || !values.every(isShort)) {
       result.unmatched.push({ attributes: optionAttributes })
       continue
     }
     const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
     const row = { price: salePrice - base, stockQuantity: stock, usable: true, ...names }
     rows.push(row)
-    sold.push(optionsOf(row))
+    pairs.addRow(row)
     result.added++
     result.changed = true
   }
@@ -148,24 +149,9 @@ function syncOptions(product: Fields, options: readonly PricedOption[], base: nu
   if (blocked !== undefined) result.blocked = blocked
 }
 
-const fits = (values: readonly string[], attributes: OcOption['optionAttributes']) =>
-  values.every((value) => value.length <= LONGEST_VALUE) &&
-  attributes.every(({ value }) => centerOptionValue(value) !== '')
+const isShort = (value: string) => value.length <= LONGEST_VALUE
 
 const isInStock = ({ stockQuantity }: CombinationRow) => stockQuantity > 0
-
-/** Returns the option's value for each group of the product; undefined when they do not go together. */
-function valuesFor(
-  groupNames: readonly unknown[],
-  attributes: OcOption['optionAttributes'],
-): string[] | undefined {
-  if (groupNames.length === attributes.length) {
-    const named = groupNames.map((group) => attributes.find(({ name }) => clean(name) === group))
-    const others = attributes.filter((attribute) => !named.includes(attribute))
-    return named.map((attribute) => centerOptionValue((attribute ?? others.shift())?.value))
-  }
-  return groupNames.length === 1 ? [joinedValue(attributes)] : undefined
-}
 
 /** Returns why the center would not take these options, or would not sell them. */
 function refusalOf(rows: readonly CombinationRow[], base: number, needsOpenOne: boolean): string | undefined {
@@ -211,9 +197,9 @@ function structureFor(
     const info = { optionUsable: false, options: [], optionCombinations: [], optionStandards: [] }
     return { info, stockQuantity: ENOUGH }
   }
-  const values = options.map(({ optionAttributes }) => joinedValue(optionAttributes))
-  const all = options.flatMap(({ optionAttributes }) => optionAttributes)
-  if (!fits(values, all) || new Set(values).size < values.length) {
+  const groupName = groupNameOf(options)
+  const values = options.flatMap(({ optionAttributes }) => valuesFor([groupName], optionAttributes) ?? [])
+  if (!values.every(isShort) || new Set(values).size < options.length) {
     return { refusal: '센터에 넣을 수 없는 옵션명이 있습니다' }
   }
   const rows = options.map(({ salePrice, stock }, index) =>
@@ -224,7 +210,7 @@ function structureFor(
   const info = {
     optionUsable: true,
     useStockManagement: true,
-    options: [centerOptionGroup(groupNameOf(options))],
+    options: [centerOptionGroup(groupName)],
     optionCombinations: rows,
     optionStandards: Array.isArray(optionStandards) ? optionStandards : [],
   }
