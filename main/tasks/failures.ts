@@ -7,7 +7,8 @@ import type { LocalTask } from '../../shared/tasks/task-record'
 import { messageOf } from '../base/errors'
 import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-import { FAILURE_PREFIX, loggedName } from './task-file'
+import { productNameIn } from './notice-payload'
+import { FAILURE_PREFIX } from './task-file'
 
 /** The first failures are tried again at the next poll, a few minutes later. */
 const QUICK_ATTEMPTS = 3
@@ -45,7 +46,11 @@ export function countFailure(task: LocalTask, { error, now, store, itemKey, isNa
     if (hours !== undefined) task.retryAt = now + hours * HOUR
   }
 
-  const product = [task.notification.type, itemKey && sellerCode(itemKey), loggedName(task)]
+  const product = [
+    task.notification.type,
+    itemKey && sellerCode(itemKey),
+    productNameIn(task.notification)?.slice(0, 40),
+  ]
   const what = product.filter(Boolean).join(' ')
   diag.log({
     level: 'warn',

@@ -64,7 +64,7 @@ interface Target {
   itemKey: string
 }
 
-export type Written<Value> = { ok: true; value: Value } | { ok: false; rejected: string }
+type Written<Value> = { ok: true; value: Value } | { ok: false; rejected: string }
 
 /**
  * Changes a product. When the center refuses to save it, its sale is stopped instead: what should be sold out must not

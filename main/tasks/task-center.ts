@@ -14,7 +14,7 @@ import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 
-export interface TaskCenterDeps {
+interface TaskCenterDeps {
   markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits'>>>
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType

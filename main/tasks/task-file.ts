@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../../shared/base/checks'
+import { isRecord } from '../../shared/base/checks'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { classifyError } from '../diagnostics/classify'
@@ -60,10 +60,4 @@ function isLoginFailure(result: unknown): boolean {
   if (typeof result !== 'string' || !result.startsWith(FAILURE_PREFIX)) return false
   const message = result.slice(FAILURE_PREFIX.length)
   return classifyError(new Error(message)) === 'auth' || message.includes(ST11_TWO_FACTOR_PATH)
-}
-
-/** For the log: the product of a to-do, by its name. */
-export const loggedName = ({ notification }: LocalTask): string => {
-  const { productName } = recordOf(notification.payload)
-  return typeof productName === 'string' ? productName.slice(0, 40) : ''
 }

@@ -15,7 +15,3 @@ export const centerOptionName = (text: string | undefined): string => clean(text
 
 /** Stands between the values of an option where they make one text. */
 export const JOINT = ' / '
-
-/** The option as one value, for products with a single group of options. */
-export const joinedValue = (attributes: readonly { value: string }[]): string =>
-  attributes.map(({ value }) => centerOptionValue(value)).join(JOINT)

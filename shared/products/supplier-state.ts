@@ -1,4 +1,4 @@
-import { joinedValue } from './center-option'
+import { centerOptionValue, JOINT } from './center-option'
 
 interface OcOption {
   /** The supplier's code of the option. */
@@ -52,7 +52,7 @@ const MOST_NAMED = 5
 /** Names the first options, for messages. */
 export function optionList(options: readonly Pick<OcOption, 'optionAttributes' | 'quantity'>[]): string {
   const labels = options.slice(0, MOST_NAMED).map(({ optionAttributes, quantity }) => {
-    const label = joinedValue(optionAttributes)
+    const label = optionAttributes.map(({ value }) => centerOptionValue(value)).join(JOINT)
     return quantity > 0 ? label : `${label}(품절)`
   })
   const more = options.length - labels.length
