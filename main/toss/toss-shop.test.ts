@@ -8,7 +8,6 @@ import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Order } from '../../stand-ins/orders/order'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-setup'
 import { systemClock } from '../base/clock'
-import { noProductNumbers } from '../market/market-orders'
 import { OrderActions } from '../market/order-actions'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
@@ -54,7 +53,8 @@ beforeAll(async () => {
     center: setup.access.orders,
     source,
     sold,
-    productNumbers: { ...noProductNumbers, due: () => true, carry: (_storeId, read) => ({ ...read }) },
+    // Like the real one it wants them once.
+    productNumbers: { due: () => board.length === 0, carry: (_storeId, read) => ({ ...read }) },
   })
   actions = new OrderActions({
     center: new TossOrderCenter({
