@@ -1,4 +1,4 @@
-import { ANSWER_LENGTH, isAnswer } from '../../shared/inquiries/answer-text'
+import { answerLength, isAnswer } from '../../shared/inquiries/answer-text'
 import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import { button, element } from '../ui/elements'
 import { toast } from '../ui/dialogs/toast'
@@ -22,6 +22,7 @@ export type AnswerForm = ReturnType<typeof answerForm>
 /** The answer to one inquiry. It stays the same element for as long as that inquiry is shown. */
 export function answerForm(parts: AnswerFormParts) {
   const { inquiry, draft, replies, fill, editReplies, typed, send, leave } = parts
+  const longest = answerLength(inquiry.key)
   const form = element('form', undefined, 'answer-form')
   const heading = element('header')
   const templates = button('⚙ 답변 템플릿 관리', editReplies)
@@ -33,7 +34,7 @@ export function answerForm(parts: AnswerFormParts) {
   const field = element('textarea')
   field.ariaLabel = '문의 답변'
   field.placeholder = '답변을 입력하세요'
-  field.maxLength = ANSWER_LENGTH
+  field.maxLength = longest
   field.value = draft
   const footer = element('footer')
   const counter = element('span', undefined, 'muted small-text digits')
@@ -48,9 +49,10 @@ export function answerForm(parts: AnswerFormParts) {
   let sending: string | undefined
   let blocked = false
   const show = () => {
-    counter.textContent = `${field.value.length.toLocaleString('ko-KR')} / 1,000자`
+    const [length, most] = [field.value.length, longest].map((count) => count.toLocaleString('ko-KR'))
+    counter.textContent = `${length} / ${most}자`
     field.disabled = sending === inquiry.key
-    submit.disabled = sending !== undefined || blocked || !isAnswer(field.value)
+    submit.disabled = sending !== undefined || blocked || !isAnswer(field.value, longest)
     submit.textContent = sending === inquiry.key ? '등록 중…' : '답변 등록'
   }
   const take = () => {
@@ -68,8 +70,8 @@ export function answerForm(parts: AnswerFormParts) {
     const text = fill(template)
     const [start, end] =
       field.value.trim() === '' ? [0, field.value.length] : [field.selectionStart, field.selectionEnd]
-    if (field.value.length - (end - start) + text.length > ANSWER_LENGTH) {
-      const message = `답변은 ${ANSWER_LENGTH}자까지 입력할 수 있습니다.`
+    if (field.value.length - (end - start) + text.length > longest) {
+      const message = `답변은 ${longest}자까지 입력할 수 있습니다.`
       toast({ ok: false, error: { code: 'ANSWER_LENGTH', message } })
       return
     }

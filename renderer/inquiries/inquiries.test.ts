@@ -52,6 +52,15 @@ test('a seller answers one question after the other without touching the mouse',
   ])
 })
 
+test('a chat takes shorter answers, and the page says so', async () => {
+  const screen = await open()
+  const { inquiries } = screen.backend
+  const chats = inquiries.inquiries.map((inquiry, index) => ({ ...inquiry, key: `toss:store:${index + 1}` }))
+  await screen.tell('inquiries', 'onUpdated', { ...inquiries, inquiries: chats })
+  await screen.sees('0 / 500자')
+  expect(await screen.page.evaluate(`${field}.maxLength`)).toBe(500)
+})
+
 test('a half-typed answer survives new data, another page, and the end of the session', async () => {
   const screen = await open()
   const { page, backend } = screen

@@ -1,7 +1,7 @@
 /** The seller must look into the center before the same question may be answered again. */
 export const INQUIRY_UNCERTAIN = '답변 등록 여부를 확인하지 못했습니다 — 센터에서 확인하세요'
 
-/** The longest answer that the page lets anybody type. */
+/** The longest answer, and the longest template for one. */
 export const ANSWER_LENGTH = 1000
 const CHAT_ANSWER_LENGTH = 500
 
