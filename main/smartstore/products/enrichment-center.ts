@@ -6,8 +6,9 @@ import type { DeleteProductRow } from '../../market/products/deletion'
 import { loadClaimAddressSelection } from '../center/addresses'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
+import { findByCodes } from './find-by-codes'
 import { forms } from './product-forms'
-import { categoryAttributes, findByCodes } from './register-center'
+import { categoryAttributes } from './register-center'
 
 const CONVERT = '/api/v2/editor/convert?editorType=NONE'
 

@@ -11,23 +11,23 @@ import {
   zeroSoldOutOptions,
 } from '../../../shared/products/center-form'
 import { syncFromOc } from '../../../shared/products/center-sync'
-import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
+import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import { recordOf } from '../../../shared/base/checks'
 import type { Store } from '../../../shared/stores/store-record'
 import { classifyError } from '../../diagnostics/classify'
 import type { ProductEdits } from '../../market/products/edits'
 import { CENTER } from '../hosts'
+import { findByCodes } from './find-by-codes'
 import {
   centerRejectReason,
-  forms,
   type FormSessions,
   isUnclear,
   logProduct,
   type ProductForms,
 } from './product-forms'
 
-/** How many codes the center looks for at once. */
+/** How many codes are looked up in one batch. */
 const CHUNK = 100
 
 type Synced = CenterSyncResult<SaveBody>
@@ -39,21 +39,16 @@ export class SmartstoreProductEdits implements ProductEdits {
 
   constructor(private readonly sessions: FormSessions) {}
 
-  /** The center finds more than was asked for: longer codes, products of other stores, and deleted ones. */
   findMany(storeId: string, itemKeys: readonly string[]): Promise<Map<string, CenterProductRow[]>> {
     return this.sessions.run(storeId, async ({ accountId, run }) => {
       const found = new Map<string, CenterProductRow[]>()
       const keys = [...new Set(itemKeys)]
       for (let first = 0; first < keys.length; first += CHUNK) {
-        const codes = new Set(keys.slice(first, first + CHUNK).map(sellerCode))
+        const chunk = keys.slice(first, first + CHUNK)
         // oxlint-disable-next-line no-await-in-loop -- other work may run between two batches
-        const rows = await run((page) => page.centerCall(forms.call('findByCodes', [...codes])))
-        for (const row of rows) {
-          const code = row.sellerManagementCode
-          const itemKey = productIdFromSellerCode(code)
-          const isMeant = code !== undefined && codes.has(code) && row.accountId === accountId
-          if (itemKey === undefined || !isMeant || row.status === 'DELETE') continue
-          found.set(itemKey, [...(found.get(itemKey) ?? []), row])
+        for (const row of await run((page) => findByCodes(page, accountId, chunk))) {
+          const itemKey = productIdFromSellerCode(row.sellerManagementCode)
+          if (itemKey !== undefined) found.set(itemKey, [...(found.get(itemKey) ?? []), row])
         }
       }
       return found

@@ -5,7 +5,6 @@ import type { CategoryRestriction } from '../../../shared/products/category-rest
 import type { CategoryAttribute } from '../../../shared/products/prepare/types'
 import type { NaverTag } from '../../../shared/products/prepared-product'
 import { parseProductStatusCounts, PRODUCT_STATUSES_PATH } from '../../../shared/products/parse-counts'
-import { sellerCode } from '../../../shared/products/seller-code'
 import { recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
@@ -14,15 +13,13 @@ import { accountNoOf } from '../center/addresses'
 import type { CenterPage } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
 import { deletePort } from './deletion'
+import { findByCodes } from './find-by-codes'
 import { deleteNewlyRegisteredProducts } from './new-products'
-import { forms } from './product-forms'
 
 const script = pageScript<typeof import('../../../in-page/bulk-registration')>(text)
 
 const BULK = '/api/products-for-excel/channel-products/bulk'
 const LIMIT_PATH = '/api/v1/sellers/tasks/additional-data?code=PRODUCT_LIMIT_CALCULATION_NOTICE'
-/** How many values the center looks for at once. */
-const CHUNK = 100
 
 export interface CenterCapacity {
   /** How many products the store may have. */
@@ -135,25 +132,6 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
 
     uploadOutcomes: async () => recordsIn(await request(`${BULK}?_action=excelSaveResult`)).map(outcomeIn),
   }
-}
-
-/** Finds the store's own products by the supplier's codes. */
-export async function findByCodes(
-  page: Pick<CenterPage, 'centerCall'>,
-  accountId: string,
-  itemKeys: readonly string[],
-): Promise<DeleteProductRow[]> {
-  const rows: DeleteProductRow[] = []
-  for (let first = 0; first < itemKeys.length; first += CHUNK) {
-    const codes = new Set(itemKeys.slice(first, first + CHUNK).map(sellerCode))
-    // oxlint-disable-next-line no-await-in-loop -- one request after another
-    const found = await page.centerCall(forms.call('findByCodes', [...codes]))
-    // The center also finds longer codes, products of the seller's other stores, and deleted ones.
-    const isMeant = (row: DeleteProductRow) =>
-      row.accountId === accountId && row.status !== 'DELETE' && codes.has(row.sellerManagementCode ?? '')
-    rows.push(...found.filter(isMeant))
-  }
-  return rows
 }
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value : []).map(String)
