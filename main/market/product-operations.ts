@@ -1,3 +1,5 @@
+import { CodedError } from '../base/errors'
+
 export type ProductOperationKind = 'register' | 'delete' | 'stock'
 
 const names = {
@@ -23,7 +25,7 @@ const registerGaps = new Set<string>()
  */
 export function beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
   const other = running.get(storeId)
-  if (other !== undefined) throw new Error(refusal(other.kind, kind))
+  if (other !== undefined) throw refused(other.kind, kind)
   const own = { kind }
   running.set(storeId, own)
   return () => {
@@ -46,12 +48,14 @@ export const isCenterRegistering = (storeId: string): boolean =>
 
 /** For what a person starts: it waits for the whole registration, its pauses included. Throws the reason. */
 export function refuseWhileRegistering(storeId: string, wanted: ProductOperationKind) {
-  if (isCenterRegistering(storeId)) throw new Error(refusal('register', wanted))
+  if (isCenterRegistering(storeId)) throw refused('register', wanted)
 }
 
-function refusal(present: ProductOperationKind, wanted: ProductOperationKind): string {
+function refused(present: ProductOperationKind, wanted: ProductOperationKind) {
   const subject = productOperationSubject(present)
-  return present === wanted
-    ? `이 스토어의 상품 ${subject} 이미 진행 중입니다.`
-    : `상품 ${subject} 진행 중이라 ${productOperationName(wanted)}할 수 없습니다. 끝난 뒤 다시 시도하세요.`
+  const message =
+    present === wanted
+      ? `이 스토어의 상품 ${subject} 이미 진행 중입니다.`
+      : `상품 ${subject} 진행 중이라 ${productOperationName(wanted)}할 수 없습니다. 끝난 뒤 다시 시도하세요.`
+  return new CodedError('PRODUCTS_BUSY', message, { cls: 'business' })
 }

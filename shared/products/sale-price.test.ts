@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  computeClaimFees,
   makePrice,
   optionExtraRange,
   type PriceRates,
@@ -44,4 +45,13 @@ test.each([
   [20_000, -10_000, 10_000],
 ])('an option of a product for %i may cost %i to %i more', (price, low, high) => {
   expect(optionExtraRange(price)).toEqual({ low, high })
+})
+
+test.each([
+  [0, 3500, 7000],
+  [3000, 3500, 7000],
+  [2500, 3000, 6000],
+])('for a delivery of %i a return costs %i and an exchange %i', (delivery, refund, exchange) => {
+  const fees = { returnShippingFee: refund, exchangeShippingFee: exchange }
+  expect(computeClaimFees(delivery)).toEqual(fees)
 })

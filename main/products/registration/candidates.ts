@@ -87,9 +87,14 @@ export class Candidates {
     return selected
   }
 
-  /** Asks the center once for each category. A failure stays for the whole run. */
+  /** What the center has already said about the category, be it that it failed. */
+  knownRestriction(categoryId: string): Promise<CategoryRestriction> | undefined {
+    return this.#restrictions.get(categoryId)
+  }
+
+  /** Asks the center once for each category. */
   restriction(port: RegisterPort, categoryId: string): Promise<CategoryRestriction> {
-    const known = this.#restrictions.get(categoryId)
+    const known = this.knownRestriction(categoryId)
     if (known !== undefined) return known
     const asked = port.restriction(this.options.accountNo, categoryId)
     this.#restrictions.set(categoryId, asked)

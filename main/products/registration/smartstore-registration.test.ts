@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import { MINUTE, SECOND } from '../../../shared/base/time'
@@ -267,6 +267,23 @@ test('codes are registered in the groups in which they are prepared, as far as t
     'W000029 센터',
     'W000030 센터',
   ])
+})
+
+test('the preparation asks the center, and hears when there is none', async () => {
+  const restriction = vi.fn(async () => ({ restrictProductRegist: true }))
+  center.port.restriction = restriction
+  center.port.recommendTags = async () => {
+    throw new Error('HTTP 502')
+  }
+  prepare = async (_codes, { center: lookups }) => {
+    const asked = center.batches.length
+    const answers = [await lookups.categoryRestrictions('1'), await lookups.categoryRestrictions('1')]
+    expect(answers).toEqual([{ restrictProductRegist: true }, { restrictProductRegist: true }])
+    expect(center.batches).toHaveLength(asked + 1)
+    await lookups.recommendTags('컵')
+  }
+  const run = registration.registerProducts(storeId, { ids: ['W000001'] })
+  await expect(run).rejects.toMatchObject({ code: 'CENTER_UNAVAILABLE', message: 'HTTP 502' })
 })
 
 test('a group waits for a deletion, and fails while the stock is edited', async () => {

@@ -199,17 +199,22 @@ export class SmartstoreRegistration implements MarketRegistration {
 
 /** What the preparation looks up. Without the center no product can be prepared, so each failure ends it. */
 function preparationCenter(center: RegisterCenter, candidates: Candidates): PreparationCenter {
-  const ask = async <Answer>(question: (port: RegisterPort) => Promise<Answer>): Promise<Answer> => {
+  const answered = async <Answer>(answer: Promise<Answer>): Promise<Answer> => {
     try {
-      return await center.run(question)
+      return await answer
     } catch (error) {
       if (codeOf(error) === 'CONTRACT_CHANGED') throw error
       const message = messageOf(error, '센터에 연결할 수 없습니다.')
       throw new CodedError('CENTER_UNAVAILABLE', message, { cause: error, cls: classifyError(error) })
     }
   }
+  const ask = <Answer>(question: (port: RegisterPort) => Promise<Answer>) => answered(center.run(question))
   return {
-    categoryRestrictions: (categoryId) => ask((port) => candidates.restriction(port, categoryId)),
+    categoryRestrictions: (categoryId) =>
+      answered(
+        candidates.knownRestriction(categoryId) ??
+          center.run((port) => candidates.restriction(port, categoryId)),
+      ),
     categoryAttributes: (categoryId) => ask((port) => port.attributes(categoryId)),
     recommendTags: (query) => ask((port) => port.recommendTags(query)),
   }
