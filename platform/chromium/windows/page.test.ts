@@ -147,5 +147,13 @@ test('a change is sent once, although the browser would repeat it on a new conne
   // If browsers stop doing this, we need not care either.
   expect(await sent(false)).toBeGreaterThan(1)
   expect(await sent(true)).toBe(1)
+
+  // The marketplace's own page keeps asking meanwhile, and each answer leaves a connection.
+  await page.run(`setInterval(() => fetch('/').catch(() => {}), 20); 0`)
+  for (let time = 0; time < 5; time++) {
+    setup.requests.length = 0
+    expect(await page.run(change, { sendOnce: true })).toBe('no answer')
+    expect(setup.requests.filter((url) => url === '/hangs-up')).toHaveLength(1)
+  }
   page.destroy()
 })

@@ -6,7 +6,7 @@ import { PageNavigation } from './navigation'
 import { PageError, pageCrashed, pageGone, scriptError, unanswered } from './page-error'
 import type { PageTarget, PageTargets } from './page-targets'
 import type { Connections, HeldContext } from '../parts'
-import { sendingOnce } from './sending-once'
+import { OpenRequests, sendingOnce } from './sending-once'
 import { UnloadGuard } from './unload-guard'
 
 export interface OpenedPage {
@@ -28,6 +28,7 @@ export interface ReadyPage extends OpenedPage {
   navigation: PageNavigation
   worlds: IsolatedWorlds
   guard: UnloadGuard
+  requests: OpenRequests
 }
 
 const LOAD_LIMIT_MS = 30_000
@@ -126,12 +127,12 @@ export class ChromiumPage implements WebPage {
   }
 
   async run<T>(script: string, options: RunOptions = {}): Promise<T> {
-    const { session, held } = await this.ready
+    const { session, held, requests } = await this.ready
     const run = () => this.#evaluate<T>(session, { expression: script }, options)
     if (!options.sendOnce || held === undefined) return run()
     this.#assertAlive()
     this.#connections ??= held.connections()
-    return sendingOnce(session, this.#connections, run)
+    return sendingOnce(session, { connections: this.#connections, requests }, run)
   }
 
   async runIsolated<T>(world: string, script: string, options: RunOptions = {}): Promise<T> {
@@ -209,7 +210,8 @@ export class ChromiumPage implements WebPage {
       this.#crashed = false
     })
     targets.onPopup(target.id, (popup) => this.#meetPopup(popup, targets))
-    this.#present = { ...opened, session, navigation, worlds, guard }
+    const requests = new OpenRequests(session)
+    this.#present = { ...opened, session, navigation, worlds, guard, requests }
     held?.watch(session)
     const prepared: Promise<unknown>[] = [
       session.send('Page.enable'),
