@@ -121,7 +121,7 @@ export class Upload {
       const matched = await this.#matchByNumber(products, outcomes)
       if (matched !== undefined) return matched
       const message = '센터 엑셀 결과가 보낸 상품과 다릅니다: 판매자 상품코드로 등록을 다시 확인합니다'
-      this.#log('warn', 'BULK_RESULT_MISMATCH', message)
+      this.#log('warn', 'BULK_RESULT_MISMATCH', message, { cls: 'upstream' })
     } else {
       this.#log(
         'error',
