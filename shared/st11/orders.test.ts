@@ -62,6 +62,7 @@ test('a line has its fee, and its parcel is charged once', () => {
     quantity: 2,
     ordererName: '김하나',
     receiverName: '김두리',
+    receiverTelNo1: '010-0000-0000',
     sellerProductCode: 'QV_W000001',
     amount: 12_900,
     deliveryFee: 3000,

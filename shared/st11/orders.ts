@@ -76,6 +76,8 @@ export function st11OrderLine(store: Store, row: SellerOfficeRow, chargeDelivery
     quantity: quantityOf(row.ORD_QTY),
     ordererName: optionalText(row.ORD_NM),
     receiverName: optionalText(row.RCVR_NM),
+    // Without it nobody can tell whether the order was bought by hand, and it would never be bought automatically.
+    receiverTelNo1: optionalText(row.RCVR_PRTBL_NO),
     sellerProductCode: optionalText(row.SELLER_PRD_CD),
     amount,
     deliveryFee,
@@ -138,7 +140,7 @@ export function st11OrderSheet(storeId: string, row: SellerOfficeRow, stockCode?
     orderNo: textOf(row.ORD_NO),
     receiverName: textOf(row.RCVR_NM),
     receiverTelNo1: textOf(row.RCVR_PRTBL_NO),
-    receiverTelNo2: textOf(row.RCVR_TLPHN2 ?? row.RCVR_TLPHN),
+    receiverTelNo2: textOf(row.RCVR_TLPHN2) || textOf(row.RCVR_TLPHN),
     receiverZipCode: textOf(row.RCVR_MAIL_NO),
     receiverIntegratedAddress: [base, detail].filter(Boolean).join(' ') || address,
     receiverDisplayBaseAddress: base,
