@@ -2,7 +2,7 @@ import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import { stores } from '../../stand-ins/seed'
 import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
-import { press, sees } from './page-actions'
+import { openPage, press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 /** Both belong to the account that an earlier step has logged in. */
@@ -32,7 +32,7 @@ export const inquirySteps: readonly Step[] = [
   {
     name: 'inquiries-collected',
     async run(demo) {
-      await press(demo.application, '문의관리')
+      await openPage(demo.application, '문의관리')
       const { inquiries, stores: rows } = await collect(demo)
       for (const { storeId, naverAccountId } of [living, camping]) {
         const found = inquiries.filter((inquiry) => inquiry.storeId === storeId).length

@@ -20,6 +20,10 @@ export const sees = (application: Application, text: string) =>
 export const press = (application: Application, text: string) =>
   until(async () => (await application.page(clickOn(text))) === true, `a button ${text}`)
 
+/** Opens a page by its entry in the menu, which may also show a number. */
+export const openPage = (application: Application, title: string) =>
+  application.page(`document.querySelector('.nav-item[title^="${title}"]').click()`)
+
 /** Runs the script in the latest window that shows a marketplace, again and again until it returns true. */
 export const inMarketWindow = ({ application }: Pick<Demo, 'application'>, script: string) =>
   until(async () => {
@@ -32,8 +36,10 @@ export const inMarketWindow = ({ application }: Pick<Demo, 'application'>, scrip
     }
   }, script)
 
+/** Behind an open dialog nobody can press anything. */
 export const clickOn = (text: string) =>
-  `(() => { const button = [...document.querySelectorAll('button')].find((button) =>
+  `(() => { const place = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document
+    const button = [...place.querySelectorAll('button')].find((button) =>
     !button.disabled && button.textContent.trim() === ${JSON.stringify(text)})
     button?.click()
     return button !== undefined })()`

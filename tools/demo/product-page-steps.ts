@@ -2,16 +2,13 @@ import type { StoreSettingsView } from '../../shared/stores/store-record'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
 import { ask } from './ask'
-import { press, sees } from './page-actions'
+import { openPage, press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 /* The screens on which a person works with the products and the settings of a store. */
 
 /** Its account was logged in by an earlier step, and its addresses were chosen. */
 const [living] = stores
-
-const openPage = ({ application }: Demo, page: string) =>
-  application.page(`document.querySelector('.nav-item[title^="${page}"]').click()`)
 
 /** Ticks the box with this text, or chooses the tab. */
 const choose = ({ application }: Demo, text: string) =>
@@ -40,7 +37,7 @@ export const productPageSteps: readonly Step[] = [
   {
     name: 'registration-shown',
     async run(demo) {
-      await openPage(demo, '상품관리')
+      await openPage(demo.application, '상품관리')
       await choose(demo, living.title)
       await sees(demo.application, '센터 등록 제한')
       await demo.picture('products')
@@ -74,10 +71,9 @@ export const productPageSteps: readonly Step[] = [
   },
   {
     name: 'store-settings-saved',
-    async run(demo) {
-      const { application, picture } = demo
+    async run({ application, picture }) {
       await application.page(`localStorage.setItem('kovela.selectedStore', '${living.storeId}')`)
-      await openPage(demo, '스토어')
+      await openPage(application, '스토어')
       await sees(application, '불러왔습니다')
       await application.page(`(() => {
         const field = [...document.querySelectorAll('.field')].find((one) => one.innerText === '상점 설명')
@@ -91,7 +87,7 @@ export const productPageSteps: readonly Step[] = [
       const request = `stores.getSettings(${JSON.stringify(living.storeId)})`
       const { description } = await ask<StoreSettingsView>(application, request)
       if (description !== '생활에 필요한 것') throw new Error(`The backend has ${description}`)
-      await openPage(demo, '주문관리')
+      await openPage(application, '주문관리')
       return description
     },
   },

@@ -5,7 +5,7 @@ import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import { stores } from '../../stand-ins/seed'
 import { statusOf } from '../../stand-ins/smartstore/products/product'
 import { ask } from './ask'
-import { press, sees } from './page-actions'
+import { openPage, press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 /** Its account was logged in by an earlier step. */
@@ -45,7 +45,7 @@ export const productSteps: readonly Step[] = [
     async run(demo) {
       const { application, picture } = demo
       const before = new Set(deletedIn(demo))
-      await press(application, '상품관리')
+      await openPage(application, '상품관리')
       await press(application, living.title)
       await press(application, `${COUNT}개 삭제`)
       await press(application, '상품 삭제')

@@ -2,7 +2,7 @@ import { saeromNaver, storeToAdd } from '../../stand-ins/seed'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { until } from '../until'
 import { ask } from './ask'
-import { inMarketWindow, clickOn, press, sees, typeInto } from './page-actions'
+import { inMarketWindow, clickOn, openPage, press, sees, typeInto } from './page-actions'
 import type { Step } from './steps'
 
 export const storeSteps: readonly Step[] = [
@@ -12,7 +12,7 @@ export const storeSteps: readonly Step[] = [
       const { application, picture } = demo
       await sees(application, '자동으로 실행할까요?')
       await press(application, '확인')
-      await application.page(`document.querySelector('.nav-item[title^="스토어"]').click()`)
+      await openPage(application, '스토어')
       await press(application, '+ 스토어 추가')
       await sees(application, '연결할 마켓을 선택하세요.')
       await picture('add-store')
