@@ -36,7 +36,10 @@ test('registers the pasted codes, and only one run at a time works in a store', 
   expect(screen.calls('actions.registerByOwnerclanCodes')).toEqual([['store-1', ['W123ABC', 'W456DEF']]])
   await screen.sees('상품 등록 진행 중')
 
-  // Another store's run changes nothing here.
+  // Neither another store's run nor the end of an earlier one changes anything here.
+  const earlier = registrationOf('store-1', { state: 'done', startedAt: 1, result: someResult })
+  await screen.tell('productRegistration', 'onUpdated', earlier)
+  await screen.sees('등록 준비 중')
   await screen.tell('productRegistration', 'onUpdated', registrationOf('store-2', { state: 'done' }))
   await screen.tell('productRegistration', 'onUpdated', registrationOf('store-1'))
   await screen.sees('업로드 중… 요청 10개')

@@ -68,6 +68,8 @@ export function registrationCard(
   let blocked = false
   /** Counts the records: an answer to a call from before the last one is outdated. */
   let revision = 0
+  /** When the seller last asked for something here. */
+  let askedAt = 0
 
   const method = choice(
     '고르는 방법',
@@ -168,6 +170,7 @@ export function registrationCard(
   async function start(action: () => Promise<IpcResult>): Promise<IpcResult> {
     if (paused) return refused('ST11_REGISTER_PAUSED', ST11_REGISTER_PAUSED_MESSAGE)
     if (!isShown() || blocked || running) return refused('CONFLICT', CONFLICT)
+    askedAt = Date.now()
     setRunning(true)
     output.replaceChildren(...workingView('등록 준비 중… 후보·한도·중복을 확인합니다.', GOES_ON))
     const before = revision
@@ -183,6 +186,7 @@ export function registrationCard(
 
   async function preview(wanted: number) {
     if (paused) return
+    askedAt = Date.now()
     previewing = true
     apply()
     output.replaceChildren(...workingView('등록 후보를 찾는 중… 후보·한도·중복을 확인합니다.'))
@@ -235,6 +239,9 @@ export function registrationCard(
   }
 
   function showProgress(record: RegistrationProgress) {
+    // Products of an earlier run may get their search texts for a long time. That must not hide what was asked for since.
+    const isEarlier = record.state !== 'running' && record.startedAt < askedAt
+    if (isEarlier && (previewing || running)) return
     revision += 1
     setRunning(record.state === 'running')
     if (record.state === 'running') {

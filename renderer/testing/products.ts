@@ -117,7 +117,7 @@ export const registrationOf = (
   excluded: 1,
   enrichDone: 0,
   enrichTotal: 0,
-  startedAt: now,
+  startedAt: Date.now(),
   ...more,
 })
 
