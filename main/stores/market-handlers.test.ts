@@ -28,3 +28,22 @@ test('the stores of an account that was logged in to add one are collected, thos
     ['naver', ['ours']],
   ])
 })
+
+test('a password that is saved before the stores were listed goes to the right marketplace', async () => {
+  const nothing: any = {}
+  const stores = new Set<string>()
+  const save = vi.fn()
+  const { smartstore } = marketHandlers({
+    list: {
+      get: (storeId) => (stores.has(storeId) ? nothing : undefined),
+      storeMarkets: (storeId) => (stores.has(storeId) ? 'toss' : 'naver'),
+      listStoresWithAccounts: async () => [...stores.add('a')].map(() => nothing),
+    },
+    marketplaces: nothing,
+    credentialSlots: { ...nothing, toss: { save } },
+    smartstore: nothing,
+    logins: nothing,
+  })
+  await smartstore.saveCredential('a', 'hana', 'secret')
+  expect(save).toHaveBeenCalledWith('a', { username: 'hana', password: 'secret' })
+})

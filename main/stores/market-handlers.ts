@@ -8,7 +8,7 @@ import type { Marketplaces } from './marketplaces'
 import type { StoreList } from './store-list'
 
 interface MarketHandlersDeps {
-  list: Pick<StoreList, 'listStoresWithAccounts' | 'storeMarkets'>
+  list: Pick<StoreList, 'get' | 'listStoresWithAccounts' | 'storeMarkets'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   credentialSlots: Record<MarketplaceType, SavedLogins>
@@ -24,7 +24,14 @@ export function marketHandlers({
   logins,
 }: MarketHandlersDeps): Pick<Handlers, 'smartstore' | 'toss' | 'st11'> {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
-  const credentialSlot = (storeId: string) => credentialSlots[list.storeMarkets(storeId)]
+  /** A password must not go to another marketplace only because the list of stores hasn't been read yet. */
+  const listed = async (storeId: string) => {
+    if (list.get(storeId) === undefined) await list.listStoresWithAccounts()
+  }
+  const credentialSlot = async (storeId: string) => {
+    await listed(storeId)
+    return credentialSlots[list.storeMarkets(storeId)]
+  }
   const afterListing =
     <Answer>(login: () => Promise<Answer>) =>
     async () => {
@@ -53,14 +60,20 @@ export function marketHandlers({
       loginAccount: (slotKey) => withItsStores(smartstore.loginAccount(slotKey)),
       status: (storeId, { manual } = {}) =>
         marketplaceOf(storeId).checkStatus(storeId, { manual: manual === true }),
-      login: (storeId, title) => logins.login(storeId, title),
+      async login(storeId, title) {
+        await listed(storeId)
+        return logins.login(storeId, title)
+      },
       logout: (storeId) => logins.logout(storeId),
       openInCenter: (storeId, productOrderNo) =>
         marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
       getCredential: (storeId) => logins.getCredential(storeId),
-      saveCredential: (storeId, username, password) =>
-        credentialSlot(storeId).save(storeId, { username, password }),
-      clearCredential: (storeId) => credentialSlot(storeId).clear(storeId),
+      async saveCredential(storeId, username, password) {
+        ;(await credentialSlot(storeId)).save(storeId, { username, password })
+      },
+      async clearCredential(storeId) {
+        ;(await credentialSlot(storeId)).clear(storeId)
+      },
     },
     toss: { loginNewAccount: afterListing(() => marketplaces.toss.loginNewAccount()) },
     st11: { loginNewAccount: afterListing(() => marketplaces.st11.loginNewAccount()) },
