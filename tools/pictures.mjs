@@ -9,7 +9,7 @@ const named = process.argv[2] ? ['--testNamePattern', process.argv[2]] : []
 const vitest = (command, options, ...more) =>
   spawnSync(
     process.execPath,
-    ['node_modules/vitest/vitest.mjs', command, 'renderer/scenes.test.ts', ...named, ...more],
+    ['node_modules/vitest/vitest.mjs', command, 'renderer/scenes/', ...named, ...more],
     {
       cwd: join(import.meta.dirname, '..'),
       env: { ...process.env, KOVELA_PICTURES: folder },

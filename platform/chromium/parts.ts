@@ -54,12 +54,13 @@ export interface HeldContext {
   release(): void
   /** Notices cookies that responses to this page set. */
   watch(page: CDPSession): void
-  /** For work on the session's connections to servers. Call `end` when it is no longer needed. */
-  connections(): Connections
+  connections: Connections
 }
 
+/** A session's connections to servers. */
 export interface Connections {
+  /** Makes the next `closeIdle` fast. */
+  prepare(): void
   /** Closes those that no request uses now, so that the next request gets a new one. */
   closeIdle(): Promise<void>
-  end(): void
 }

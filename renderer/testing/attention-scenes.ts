@@ -66,7 +66,7 @@ export const attentionScenes: Scene[] = [
       return { backend }
     },
     async go(screen) {
-      await screen.press('할 일 3건')
+      await screen.press('할 일 4건')
       await screen.sees('센터에서 처리 · <b>아주')
     },
   },

@@ -3,7 +3,7 @@ import type { Cookie, KeyStore, SessionCookies, SessionRequest, SessionResponse 
 import { CookieJar } from './cookie-jar'
 import { fromCookie, matchesFilter, toCookie } from './cookie-record'
 import { readCookies, restoreCookies } from './cookie-store'
-import type { BrowserProcess, HeldContext, SessionContext } from '../parts'
+import type { BrowserProcess, Connections, HeldContext, SessionContext } from '../parts'
 import { SessionFetcher } from './session-fetch'
 import { partitionFolder, SessionFile } from './session-file'
 import { KeptStorage } from './session-storage'
@@ -23,6 +23,7 @@ export interface SessionParts {
 interface OpenContext {
   root: CDPSession
   contextId: string
+  connections: Connections
   /** Local storage is restored when the first page is opened. */
   filling?: Promise<void>
 }
@@ -132,7 +133,7 @@ export class ChromiumSession implements SessionContext {
         contextId,
         release,
         watch: (page) => this.#watch(page, opening),
-        connections: () => connectionsOf(this.parts.browser, contextId),
+        connections: context.connections,
       }
     } catch (error) {
       release()
@@ -155,7 +156,7 @@ export class ChromiumSession implements SessionContext {
     const [root] = await Promise.all([this.parts.browser.root(), this.#load()])
     const { browserContextId: contextId } = await root.send('Target.createBrowserContext')
     await restoreCookies(root, contextId, this.#jar.present())
-    return { root, contextId }
+    return { root, contextId, connections: connectionsOf(this.parts.browser, contextId) }
   }
 
   /** Reads the saved file once per run. */

@@ -8,7 +8,7 @@ export async function holdTemporary(browser: BrowserProcess): Promise<HeldContex
   return {
     contextId: browserContextId,
     watch() {},
-    connections: () => connectionsOf(browser, browserContextId),
+    connections: connectionsOf(browser, browserContextId),
     release: () => void root.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {}),
   }
 }

@@ -5,7 +5,7 @@ import { Listeners } from '../../listeners'
 import { PageNavigation } from './navigation'
 import { PageError, pageCrashed, pageGone, scriptError, unanswered } from './page-error'
 import type { PageTarget, PageTargets } from './page-targets'
-import type { Connections, HeldContext } from '../parts'
+import type { HeldContext } from '../parts'
 import { OpenRequests, sendingOnce } from './sending-once'
 import { UnloadGuard } from './unload-guard'
 
@@ -62,7 +62,6 @@ export class ChromiumPage implements WebPage {
   readonly #onPopup = new Listeners<[WebWindow]>()
   readonly #onDestroyed = new Listeners()
   readonly #interrupts = new Set<(reason: Error) => void>()
-  #connections: Connections | undefined
 
   constructor(private readonly parts: PageParts) {
     this.ready = parts.opening.then((opened) => this.#prepare(opened))
@@ -131,8 +130,7 @@ export class ChromiumPage implements WebPage {
     const run = () => this.#evaluate<T>(session, { expression: script }, options)
     if (!options.sendOnce || held === undefined) return run()
     this.#assertAlive()
-    this.#connections ??= held.connections()
-    return sendingOnce(session, { connections: this.#connections, requests }, run)
+    return sendingOnce(session, { connections: held.connections, requests }, run)
   }
 
   async runIsolated<T>(world: string, script: string, options: RunOptions = {}): Promise<T> {
@@ -320,7 +318,6 @@ export class ChromiumPage implements WebPage {
     this.#address = this.url()
     this.#destroyed = true
     this.#interrupt(pageGone())
-    this.#connections?.end()
     this.#onDestroyed.call()
   }
 }

@@ -46,6 +46,7 @@ export async function sendingOnce<T>(
   { connections, requests }: { connections: Connections; requests: OpenRequests },
   work: () => Promise<T>,
 ): Promise<T> {
+  connections.prepare()
   let change = Promise.resolve()
   const sendOn = async ({ requestId, networkId = '' }: Protocol.Fetch.RequestPausedEvent) => {
     requests.release(networkId)
