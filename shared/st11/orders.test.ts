@@ -178,7 +178,7 @@ test('values are read as the seller office writes them', () => {
     undefined,
     undefined,
   ])
-  expect(['3', 2, '0', 'abc', undefined].map(quantityOf)).toEqual([3, 2, 1, 1, 1])
+  expect(['3', 2, '1,200', '0', 'abc', undefined].map(quantityOf)).toEqual([3, 2, 1200, 1, 1, 1])
   const times = [
     '2025/03/15 09:30:00',
     '2025-03-15T09:30:00',

@@ -10,5 +10,5 @@ export function moneyOf(value: unknown): number | undefined {
   return text !== '' && Number.isFinite(amount) ? amount : undefined
 }
 
-/** A number of pieces. An order has at least one. */
-export const quantityOf = (value: unknown): number => Number(value) || 1
+/** A number of pieces, written like an amount. An order has at least one. */
+export const quantityOf = (value: unknown): number => moneyOf(value) || 1

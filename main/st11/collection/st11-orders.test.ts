@@ -100,6 +100,11 @@ test.each([
     { body: { totalCount: 3 } },
     '11번가 주문 목록 응답을 읽지 못했습니다.',
   ],
+  [
+    'a refusal that comes as a good answer',
+    { body: { success: false, msg: '잠시 후 다시 시도해 주세요.' } },
+    '11번가 주문 목록 응답을 읽지 못했습니다.',
+  ],
   ['a refused list', { status: 500 }, 'HTTP 500'],
 ])('%s fails the reading, and is no proof that nothing has sold', async (_, failure, message) => {
   st11.office.fail(DELIVERIES, failure)
