@@ -148,3 +148,17 @@ test('a file that is damaged, or that can no longer be written, is no catalog', 
   expect(next.count('a/b')).toBe(2)
   expect(restarted().catalog.isBuilt('a/b')).toBe(false)
 })
+
+test('products that come and go together are written once, and never half', async () => {
+  const { catalog, lists, folder, restarted } = setup()
+  lists(scanned('1'), scanned('2'))
+  await catalog.build('shop')
+  catalog.add('shop', 'WAAAA05', row('5'))
+  catalog.removeIds('shop', ['1'])
+  const file = join(folder, 'shop.json')
+  expect(existsSync(file)).toBe(false)
+  await Promise.resolve()
+  catalog.add('shop', 'WAAAA06', row('6'))
+  await vi.waitFor(() => expect(existsSync(file)).toBe(true))
+  expect(restarted().catalog.productIds('shop')).toEqual(new Set(['2', '5', '6']))
+})

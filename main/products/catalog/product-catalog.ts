@@ -64,8 +64,9 @@ export class ProductCatalog implements RegisteredProducts {
   /** What has changed since the store's scan began, which may have been in an earlier run. */
   readonly #journals = new Map<string, CatalogEdit[]>()
   readonly #reading = new Set<string>()
-  /** Stores whose catalog is being written in steps. */
+  /** Stores whose catalog has changed since its writing began. */
   readonly #unsaved = new Set<string>()
+  readonly #writes = new Map<string, Promise<void>>()
 
   constructor(private readonly deps: ProductCatalogDeps) {}
 
@@ -169,7 +170,7 @@ export class ProductCatalog implements RegisteredProducts {
       if (edits.length > 0) ids = idsIn(items)
       const change = take({ items, ids, additive })
       this.#forgetInterrupted(storeId)
-      await this.#saveGently(storeId)
+      await this.#save(storeId)
       return change
     } finally {
       if (this.#interrupted.get(storeId) === undefined) this.#journals.delete(storeId)
@@ -217,7 +218,9 @@ export class ProductCatalog implements RegisteredProducts {
     const catalog = this.#load(storeId)
     if (catalog === undefined || !applyEdit(catalog.items, edit)) return
     delete catalog.ids
-    this.#save(storeId)
+    // Until the new file is there, none must be: a product that the old one misses would count as deleted.
+    remove(this.#file(storeId))
+    void this.#save(storeId)
   }
 
   #load(storeId: string): Catalog | undefined {
@@ -228,26 +231,32 @@ export class ProductCatalog implements RegisteredProducts {
     return this.#catalogs.get(storeId)
   }
 
-  #save(storeId: string) {
-    const catalog = this.#catalogs.get(storeId)
-    if (catalog === undefined) return
-    this.#unsaved.delete(storeId)
-    writeOrForget(this.#file(storeId), [...catalogText(catalog)].join(''))
+  /** Writes the catalog soon, once for all changes of the moment: products come and go by the hundred. */
+  #save(storeId: string): Promise<void> {
+    this.#unsaved.add(storeId)
+    const write = this.#writes.get(storeId) ?? this.#write(storeId)
+    this.#writes.set(storeId, write)
+    return write
   }
 
-  /** The same in several steps, for a catalog that nobody has changed in a moment. */
-  async #saveGently(storeId: string) {
-    const catalog = this.#catalogs.get(storeId)
-    if (catalog === undefined) return
-    this.#unsaved.add(storeId)
-    const parts: Buffer[] = []
-    for (const part of catalogText(catalog)) {
-      parts.push(Buffer.from(part))
+  /** Takes several steps, because a catalog may be large. A change on the way makes it begin again. */
+  async #write(storeId: string) {
+    while (this.#unsaved.has(storeId)) {
       // oxlint-disable-next-line no-await-in-loop
       await this.#pause()
+      this.#unsaved.delete(storeId)
+      const catalog = this.#catalogs.get(storeId)
+      if (catalog === undefined) break
+      const parts: Buffer[] = []
+      for (const part of catalogText(catalog)) {
+        parts.push(Buffer.from(part))
+        // oxlint-disable-next-line no-await-in-loop
+        await this.#pause()
+        if (this.#unsaved.has(storeId)) break
+      }
+      if (!this.#unsaved.has(storeId)) writeOrForget(this.#file(storeId), Buffer.concat(parts))
     }
-    // Who changes the catalog meanwhile saves all of it.
-    if (this.#unsaved.delete(storeId)) writeOrForget(this.#file(storeId), Buffer.concat(parts))
+    this.#writes.delete(storeId)
   }
 
   #loadInterrupted(storeId: string): Interrupted | undefined {
