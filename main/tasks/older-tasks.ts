@@ -1,5 +1,5 @@
 import { hasManual, needsAttention } from '../../shared/notices/attention'
-import type { LocalTask } from '../../shared/tasks/task-record'
+import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
 import { SUSPENDED_FOLLOW_UP } from './store-steps'
@@ -54,11 +54,15 @@ export function replacesSync(task: LocalTask, about: readonly LocalTask[]): bool
   )
 }
 
+/** Whether the store has what the notice tells. */
+const isSettled = (entry: TaskStoreResult | undefined): boolean =>
+  entry?.state === 'done' || (entry?.state === 'skipped' && entry.result === SAME_AS_OC_RESULT)
+
 /** Whether a newer notice about the product was carried out in this store already. */
 export const isOvertaken = (task: LocalTask, storeId: string, about: readonly LocalTask[]): boolean =>
   about.some((other) => {
-    const state = storeResult(other, storeId)?.state
-    return createdAt(other) > createdAt(task) && (state === 'done' || state === 'manual')
+    const entry = storeResult(other, storeId)
+    return createdAt(other) > createdAt(task) && (isSettled(entry) || entry?.state === 'manual')
   })
 
 const time = new Intl.DateTimeFormat('ko-KR', {
@@ -74,10 +78,7 @@ const time = new Intl.DateTimeFormat('ko-KR', {
  * that the to-do was for.
  */
 export function resolveOlder(task: LocalTask, storeIds: readonly string[], about: readonly LocalTask[]) {
-  const resolved = storeIds.filter((storeId) => {
-    const { state, result } = storeResult(task, storeId) ?? {}
-    return state === 'done' || (state === 'skipped' && result === SAME_AS_OC_RESULT)
-  })
+  const resolved = storeIds.filter((storeId) => isSettled(storeResult(task, storeId)))
   if (resolved.length === 0) return
   const note = `이후 알림(${time.format(createdAt(task))})으로 자동 처리되어 닫았습니다`
   for (const older of about) {

@@ -186,6 +186,33 @@ test('an old notice that is tried again undoes nothing newer', async () => {
   ])
 })
 
+test('an old notice to a store undoes nothing that a newer one found right already', async () => {
+  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = [new Error('HTTP 502'), unchanged]
+  await registry.dispatchMany([price('old', START - 9, 100, { storeId: 'a' })])
+  await registry.dispatchMany([price('new', START - 5, 300, { storeId: 'a' })])
+  changes()
+  await registry.retry()
+  expect(changes()).toEqual([])
+  expect(book.tasks.map(({ state }) => state)).toEqual(['skipped', 'skipped'])
+})
+
+test('a notice is not carried out when a newer one arrives before its turn', async () => {
+  const products = [{ storeId: 'a', itemKey: 'WAAAAAA' }, { storeId: 'a' }]
+  const { registry, state, changes } = openTasks({ products })
+  let looks = 0
+  let newer: Promise<unknown> | undefined
+  state.standing = () => {
+    // The first batch has begun with its first notice.
+    if (++looks === 2) newer = registry.dispatchMany([price('restocked', START - 5, 300)])
+    return 'owner'
+  }
+  const other = notice('other', { type: 'product.price' }, { ...oc(100), itemKey: 'WAAAAAA' })
+  await registry.dispatchMany([other, notice('soldout', { createdAt: START - 9 })])
+  await newer
+  expect(changes()).toEqual(['sync a 1 100', 'sync a 2 300'])
+})
+
 test('an older to-do is closed when a newer notice has settled it, but not one whose sale was stopped', async () => {
   const { registry, book, next } = openTasks({ products: [{ storeId: 'a' }] })
   next.sync = [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()]

@@ -105,6 +105,8 @@ export class TaskRegistry {
         this.#hold(planned.slice(index).map(({ task }) => task))
         break
       }
+      // A newer notice may have taken its place. What it would do now could undo that one.
+      if (!this.#isOpen(plan.task)) continue
       // oxlint-disable-next-line no-await-in-loop -- one after another
       await batch.execute(plan)
     }
@@ -112,10 +114,15 @@ export class TaskRegistry {
     return true
   }
 
+  #isOpen(task: LocalTask): boolean {
+    const { state, taskId } = task
+    return this.deps.book.find(taskId) === task && (state === 'pending' || state === 'failed')
+  }
+
   /** Tells why the to-dos wait. Returns whether that is new. */
   #hold(tasks: readonly LocalTask[]): boolean {
     const reason = waitingFor(this.deps.standing())
-    const changed = tasks.filter(({ state, result }) => state !== 'failed' && result !== reason)
+    const changed = tasks.filter(({ state, result }) => state === 'pending' && result !== reason)
     for (const task of changed) task.result = reason
     return changed.length > 0
   }
