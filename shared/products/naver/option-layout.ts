@@ -31,7 +31,8 @@ export function buildOptions(
   const rows = options.map(({ optionAttributes, quantity }, index) => ({
     values: optionAttributes.map(({ value }) => centerOptionValue(value)),
     extra: (salePrices[index] ?? Number.NaN) - baseSalePrice,
-    quantity: Math.trunc(quantity ?? 0),
+    // What is no number counts as sold out.
+    quantity: Math.trunc(quantity) || 0,
   }))
   const names = groups.map(({ name }) => centerOptionName(name))
   const each = (kind: OptionKind, named: string[], texts: string[]): OptionLayout => ({
