@@ -206,6 +206,9 @@ test('what the center refuses is told with its reason', async () => {
     { productId: 'W000001', reason: '금지어' },
     { productId: 'W000002', reason: expect.stringContaining('등록 확인 불가') },
   ])
+  // The center may list it later. Then it still gets its search texts.
+  const sent = sentProducts({ folder: join(folder, 'sent'), clock }).read(storeId)
+  expect(sent.map(({ productId }) => productId)).toEqual(['W000002'])
 })
 
 test('after an answer that never came the list decides, and nothing is sent again', async () => {

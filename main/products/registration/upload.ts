@@ -50,6 +50,8 @@ interface Matched {
   /** The center has taken them off sale at once. */
   stopped: ConfirmedProduct[]
   failed: { productId: string; productName: string; reason: string }[]
+  /** Those of the failed that the center has not refused: its list may only be late. */
+  unseen: Set<SelectedCandidate>
 }
 
 /**
@@ -93,7 +95,10 @@ export class Upload {
       const matched = await this.#match(products, outcomes)
       // What stands on the store can't be undone, so it is recorded before anything else.
       this.#save(matched.confirmed, replacement)
-      enrichments.forgetSent(storeId, products)
+      enrichments.forgetSent(
+        storeId,
+        products.filter((product) => !matched.unseen.has(product)),
+      )
       run.result.failed.push(...matched.failed)
       const deleted = await this.#deleteStopped(matched.stopped, replacement)
       run.report()
@@ -166,7 +171,7 @@ export class Upload {
     rowsOf: (product: SelectedCandidate, index: number) => readonly DeleteProductRow[],
     outcomeOf: (index: number) => RowOutcome | undefined = () => undefined,
   ): Matched {
-    const matched: Matched = { confirmed: [], stopped: [], failed: [] }
+    const matched: Matched = { confirmed: [], stopped: [], failed: [], unseen: new Set() }
     for (const [index, product] of products.entries()) {
       const listed = onlyOne(rowsOf(product, index))
       if (listed !== undefined && listed.accountId !== this.options.center.accountId) {
@@ -177,10 +182,11 @@ export class Upload {
         matched.confirmed.push({ ...product, listed })
       } else {
         const outcome = outcomeOf(index)
-        const reason =
-          outcome?.saved === false
-            ? outcome.reason || '센터 등록 실패'
-            : '등록 확인 불가: 판매자 상품코드로 실제 등록을 확인하지 못했습니다.'
+        const isRefused = outcome?.saved === false
+        if (!isRefused) matched.unseen.add(product)
+        const reason = isRefused
+          ? outcome.reason || '센터 등록 실패'
+          : '등록 확인 불가: 판매자 상품코드로 실제 등록을 확인하지 못했습니다.'
         matched.failed.push({ ...namesOf(product), reason })
       }
     }
