@@ -51,8 +51,9 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult> {
     const result = `${name} 오너클랜 판매불가 상태입니다 — 센터에서 판매를 확인하세요`
     return { state: 'manual', url: editUrl(rows[0]?.id), result }
   }
-  const hasOptions = snapshot.options.some(({ optionAttributes }) => optionAttributes.length > 0)
-  if (!hasOptions && snapshot.price <= 0) throw new Error(INVALID_ITEM)
+  // Only real options have a price of their own.
+  const options = snapshot.options.filter(({ optionAttributes }) => optionAttributes.length > 0)
+  if (![snapshot, ...options].some(({ price }) => price > 0)) throw new Error(INVALID_ITEM)
   const editable = rows.filter(({ status }) => status !== 'PROHIBITION' && status !== 'CLOSE')
   if (editable.length === 0) {
     return { state: 'skipped', result: `${name} 센터에서 수정할 수 없는 상태입니다(판매금지·판매종료)` }

@@ -12,6 +12,7 @@ import {
 } from './notice-payload'
 import {
   describeOptions,
+  forEachProduct,
   type PreparedStore,
   prepareStore,
   removalResult,
@@ -94,21 +95,20 @@ async function zeroOptions(
   /** How many of the products lack each option. */
   const missing = new Map<string, { option: SoldOutOption; products: number }>()
   let zeroed = 0
-  for (const { id } of rows) {
-    // oxlint-disable-next-line no-await-in-loop -- one product after another
+  await forEachProduct(rows, async (id) => {
     const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
       center.zeroOptions(storeId, id, options),
     )
     if (!written.ok) {
       suspended.push({ id, reason: written.rejected })
-      continue
+      return
     }
     zeroed += written.value.zeroed.length
     for (const option of written.value.unmatched) {
       const key = signature(option.attributes)
       missing.set(key, { option, products: (missing.get(key)?.products ?? 0) + 1 })
     }
-  }
+  })
 
   const result = `${name} 옵션 품절 — 재고 0 ${zeroed}개`
   const [stopped] = suspended

@@ -103,6 +103,24 @@ export async function writeOrSuspend<Value>(
   }
 }
 
+/**
+ * Takes products off sale, one after another. One that fails keeps none of the others on sale: its failure is thrown at
+ * the end.
+ */
+export async function forEachProduct(rows: readonly CenterProductRow[], work: (id: string) => Promise<void>) {
+  const failures: unknown[] = []
+  for (const { id } of rows) {
+    try {
+      // oxlint-disable-next-line no-await-in-loop
+      await work(id)
+    } catch (error) {
+      if (classifyError(error) === 'auth') throw error
+      failures.push(error)
+    }
+  }
+  if (failures.length > 0) throw failures[0]
+}
+
 interface SuspendedRow {
   id: string
   reason: string
@@ -151,13 +169,12 @@ async function takeOffSale(
   const remaining = await center.find(storeId, itemKey)
   const onSale = remaining.filter(({ status }) => market === 'toss' || status === 'SALE')
   const suspended: SuspendedRow[] = []
-  for (const { id } of onSale) {
-    // oxlint-disable-next-line no-await-in-loop -- one product after another
+  await forEachProduct(onSale, async (id) => {
     const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
       center.zeroStock(storeId, id),
     )
     if (!written.ok) suspended.push({ id, reason: written.rejected })
-  }
+  })
   const left = new Set(remaining.map(({ id }) => id))
   return {
     deleted: rows.filter(({ id }) => !left.has(id)).length,
