@@ -24,6 +24,7 @@ const HISTORIES = 'POST /api-public/v3/shopping-order/order/histories'
 const SHIPPING = 'PUT /api-public/v3/shopping-order/order/shipping-number'
 
 let setup: Awaited<ReturnType<typeof tossSetup>>
+const source = new TossOrders({ clock: systemClock })
 let orders: StoreOrders<any>
 let actions: OrderActions
 let sold: SoldHistories
@@ -47,7 +48,6 @@ async function collect(): Promise<StoreCollectResult> {
 beforeAll(async () => {
   setup = await tossSetup()
   sold = new SoldHistories({ clock: systemClock, folder })
-  const source = new TossOrders({ clock: systemClock })
   orders = new StoreOrders({
     clock: systemClock,
     center: setup.access.orders,
@@ -139,6 +139,22 @@ test('lines are confirmed and get their tracking numbers, each with its own outc
   expect(setup.api.calls(SHIPPING)).toHaveLength(3)
   expect(strange.placedAt).toBeUndefined()
   expect(lineOf(lost)).toMatchObject({ category: '배송중', invoiceNo: '601234567890' })
+})
+
+test('a confirmation without an answer costs its line the tracking number, and shows when the store is read', async () => {
+  const order = newOrder()
+  // Older than what every collection reads.
+  order.purchase.orderedAt -= 5 * DAY
+  source.outdate(storeId)
+  await collect()
+  const CONFIRM = 'PUT /api-public/v3/shopping-order/order/status-update'
+  setup.api.fail(CONFIRM, { times: 1, carriedOut: true, ending: 'dropped' })
+  expect(await actions.registerInvoices(storeId, [invoice(order)], { confirmFirst: true })).toMatchObject({
+    data: { registered: [], uncertain: [], failed: [{ productOrderNo: order.productOrderNo }] },
+  })
+  expect(setup.api.calls(SHIPPING)).toHaveLength(0)
+  await collect()
+  expect(lineOf(order)).toMatchObject({ category: '발송대기' })
 })
 
 test('a pause ends the sending, and what was not sent is told as failed', async () => {

@@ -8,7 +8,7 @@ import { LoggedOutError, type MarketGovernor } from '../../market/market-governo
 import type { AccountSlot } from '../../market/market-session'
 import { unwrapTossResponse } from '../envelope'
 import { APIS, CENTER, FRONTEND_SERVICE } from '../hosts'
-import { noConnection, serverSilent, TossRequestError } from '../toss-error'
+import { isLoggedOutAnswer, noConnection, serverSilent } from '../toss-error'
 import { merchantIn, type TossAccount } from './toss-slots'
 
 export interface AccountCheckDeps {
@@ -49,7 +49,7 @@ export async function askAccount(
   try {
     return accountIn(unwrapTossResponse(answer, guard.check(REQUEST, answer), `GET ${REQUEST.path}`))
   } catch (error) {
-    throw error instanceof TossRequestError && error.cls === 'auth' ? new LoggedOutError('toss') : error
+    throw isLoggedOutAnswer(error) ? new LoggedOutError('toss') : error
   }
 }
 

@@ -48,6 +48,6 @@ function savedMerchant(saved: unknown): TossMerchant {
 export function merchantIn(value: unknown): TossMerchant | undefined {
   const { merchantId, merchantName } = recordOf(value)
   if (typeof merchantId !== 'number' || !Number.isFinite(merchantId) || merchantId <= 0) return undefined
-  const name = typeof merchantName === 'string' ? merchantName : `토스쇼핑 상점 ${merchantId}`
-  return { merchantId, merchantName: name }
+  const isNamed = typeof merchantName === 'string' && merchantName.trim() !== ''
+  return { merchantId, merchantName: isNamed ? merchantName : `토스쇼핑 상점 ${merchantId}` }
 }

@@ -147,11 +147,15 @@ export class TossOrderCenter implements OrderCenter {
     let couriers: Couriers = new Map()
     return {
       async confirm(productOrderNos, sending) {
-        const result = await onPage({}, (page) => confirmOrders(page, productOrderNos, sending))
-        if (result.failed.length === 0) return result
-        // They are not what they were when they were read.
-        orders.outdate(storeId)
-        return { ...result, outdated: true }
+        let isWhole = false
+        try {
+          const result = await onPage({}, (page) => confirmOrders(page, productOrderNos, sending))
+          isWhole = result.failed.length === 0
+          return { ...result, outdated: !isWhole }
+        } finally {
+          // They may not be what they were when they were read. Without an answer, too.
+          if (!isWhole) orders.outdate(storeId)
+        }
       },
       async dispatchable(rows) {
         if (rows.length === 0) return { rows, skipped: [] }

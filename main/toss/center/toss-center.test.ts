@@ -103,6 +103,19 @@ test.each<{ failure: Parameters<typeof setup.api.fail>[1]; error: object }>([
   expect(setup.api.calls(CONFIRM)).toHaveLength(1)
 })
 
+test.each([{ status: 401 }, { status: 200 }])(
+  'after an answer that nobody is logged in ($status) the next work asks for the account',
+  async ({ status }) => {
+    await call('/v3/test/who')
+    setup.merchantApi.forgetCalls()
+    const body = { resultType: 'FAIL', error: { errorCode: '401', reason: '로그인이 필요합니다.' } }
+    setup.api.fail(CONFIRM, { times: 1, status, body })
+    await expect(call('/v3/test/confirm', { method: 'PUT', body: {} })).rejects.toMatchObject({ cls: 'auth' })
+    await call('/v3/test/who')
+    expect(setup.merchantApi.calls(ACCOUNT)).toHaveLength(1)
+  },
+)
+
 test('a silent server and a page that hangs are told apart, and the next work goes on', async () => {
   setup.api.fail('GET /api-public/v3/test/who', { ending: 'silence', times: 1 })
   await expect(call('/v3/test/who', { timeoutMs: 2500 })).rejects.toMatchObject({

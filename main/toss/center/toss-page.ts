@@ -11,7 +11,7 @@ import { addressOf } from '../../market/page-address'
 import type { TossStore } from '../accounts/toss-accounts'
 import { unwrapTossResponse } from '../envelope'
 import { APIS, FRONTEND_SERVICE, type TossApi } from '../hosts'
-import { noConnection, serverSilent, TossRequestError } from '../toss-error'
+import { isLoggedOutAnswer, noConnection, serverSilent, TossRequestError } from '../toss-error'
 
 const api = pageScript<typeof import('../../../in-page/api-request')>(text)
 
@@ -103,7 +103,8 @@ export class TossPage {
     try {
       return unwrapTossResponse(answer, verdict, `${method} ${path.split('?')[0]}`)
     } catch (error) {
-      if (error instanceof TossRequestError && [401, 403].includes(error.status)) inDoubt()
+      const isForbidden = error instanceof TossRequestError && error.status === 403
+      if (isForbidden || isLoggedOutAnswer(error)) inDoubt()
       throw error
     }
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { FailureClass } from '../../../shared/base/failure-class'
 import { HOUR } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 import { CenterLockError } from '../../market/center-slot-lock'
@@ -184,10 +185,11 @@ test.each<[string, (answer: Row) => unknown, string]>([
   await expect(read()).rejects.toThrow(message)
 })
 
-const refused = (status: number, errorCode?: string) =>
-  new TossRequestError('김다솜 님의 주문', { status, errorCode, cls: 'business' })
+const refused = (status: number, errorCode?: string, cls: FailureClass = 'business') =>
+  new TossRequestError('김다솜 님의 주문', { status, errorCode, cls })
 test.each([
-  [refused(401), { state: 'logged-out', code: 'LOGGED_OUT' }],
+  [refused(401, undefined, 'auth'), { state: 'logged-out', code: 'LOGGED_OUT' }],
+  [refused(200, '401', 'auth'), { state: 'logged-out', code: 'LOGGED_OUT' }],
   [refused(400, 'E7'), { state: 'error', code: 'TOSS_400_E7', cls: 'business' }],
   [refused(500), { code: 'TOSS_500' }],
   [new CenterLockError(), { state: 'skipped', code: 'LOCK_TIMEOUT' }],

@@ -15,7 +15,7 @@ import type { SoldRecord } from '../../market/sold-history'
 import type { FailedReading, OrderSource, StoreReading } from '../../market/store-orders'
 import type { TossPage } from '../center/toss-page'
 import { countTossProducts } from '../catalog/count-products'
-import { TossRequestError } from '../toss-error'
+import { isLoggedOutAnswer, TossRequestError } from '../toss-error'
 import { linesOf, readReceiver } from './order-lines'
 import { OrderPages } from './order-pages'
 import { allTabs, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
@@ -130,7 +130,7 @@ export class TossOrders implements OrderSource<TossPage> {
   /** What Toss says may name a buyer, so neither the seller's screen nor the log gets it. */
   failure(error: unknown): FailedReading | undefined {
     if (error instanceof CenterLockError) return BUSY
-    if (error instanceof TossRequestError && error.status === 401) return LOGGED_OUT
+    if (isLoggedOutAnswer(error)) return LOGGED_OUT
     // Nothing was asked, and what the seller reads is ours.
     if ([LoginOpenError, LoginStatusError, LoggedOutError].some((kind) => error instanceof kind))
       return undefined
