@@ -283,3 +283,11 @@ test('products that were sent before the application ended are found again', asy
   await pass()
   expect(findByCodes).toHaveBeenCalledTimes(2)
 })
+
+test('products get their texts although the center lists products in a new way', async () => {
+  sent.save(storeId, [{ productId: 'WSENT01', enrichment, sentAt: now }])
+  queue.save(storeId, [queued(1)])
+  findByCodes.mockRejectedValueOnce(new CodedError('CONTRACT_CHANGED', '센터 응답 구조 변경'))
+  await pass()
+  expect([left(), sent.read(storeId).length]).toEqual([[], 1])
+})

@@ -158,7 +158,13 @@ export class ProductEnrichments {
     noted: readonly SentProduct[],
   ): Promise<EnrichQueueItem[]> {
     const { clock, queue, sent } = this.deps
-    const rows = await port.findByCodes(noted.map(({ productId }) => productId))
+    const codes = noted.map(({ productId }) => productId)
+    const rows = await port.findByCodes(codes).catch((error: unknown) => {
+      if (codeOf(error) !== 'CONTRACT_CHANGED') throw error
+      return undefined
+    })
+    // The products in the queue are completed without the center's list.
+    if (rows === undefined) return queue.read(storeId)
     const found = noted.flatMap((product) => {
       const [listed, another] = rows.filter(
         (row) => row.sellerManagementCode === sellerCode(product.productId) && isRegistered(row),
