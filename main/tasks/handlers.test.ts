@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { CodedError } from '../base/errors'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { lostLogin, notice, oc, openTasks, refusal, START, type TestProduct, unchanged } from './testing'
@@ -186,6 +187,26 @@ test.each<Case>([
     changes: ['zeroOptions a 1', 'zeroOptions a 2'],
     state: 'pending',
     result: '자동 처리 실패: HTTP 502',
+  },
+  {
+    name: 'keeps its old price is no reason for another to keep it',
+    type: 'product.price',
+    payload: oc(100),
+    products: [{}, {}],
+    next: { sync: [new Error('HTTP 502')] },
+    changes: ['sync a 1 100', 'sync a 2 100'],
+    state: 'pending',
+    result: '자동 처리 실패: HTTP 502',
+  },
+  {
+    name: 'is still inspected',
+    type: 'product.price',
+    payload: oc(100),
+    products: [{}, {}],
+    next: { sync: [new CodedError('TOSS_INSPECTION_PENDING', '검수 중입니다')] },
+    changes: ['sync a 1 100'],
+    state: 'pending',
+    result: '검수 중입니다',
   },
   {
     name: 'has a status that we do not know',

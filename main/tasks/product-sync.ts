@@ -6,6 +6,7 @@ import type { TaskHandler, TaskRun } from './handler'
 import { isAttributes, type NoticeItem, productIn, productNameIn } from './notice-payload'
 import {
   describeOptions,
+  forEachProduct,
   prepareStore,
   removalResult,
   removeFromCenter,
@@ -61,16 +62,16 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult> {
 
   const results: CenterSyncResult[] = []
   const left: { id: string; text: string }[] = []
-  for (const { id } of editable) {
-    try {
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
-      const { result, forPerson } = await syncProduct(run, { id, itemKey, snapshot })
-      if (result !== undefined) results.push(result)
-      if (forPerson !== undefined) left.push({ id, text: forPerson })
-    } catch (error) {
-      if (codeOf(error) !== 'TOSS_INSPECTION_PENDING') throw error
-      return { state: 'pending', result: messageOf(error) }
-    }
+  const syncOne = async (id: string) => {
+    const { result, forPerson } = await syncProduct(run, { id, itemKey, snapshot })
+    if (result !== undefined) results.push(result)
+    if (forPerson !== undefined) left.push({ id, text: forPerson })
+  }
+  try {
+    await forEachProduct(editable, syncOne, isInspected)
+  } catch (error) {
+    if (!isInspected(error)) throw error
+    return { state: 'pending', result: messageOf(error) }
   }
   const [first] = left
   if (first !== undefined) {
@@ -80,6 +81,9 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult> {
   if (!results.some(({ changed }) => changed)) return { state: 'skipped', result: SAME_AS_OC_RESULT }
   return { state: 'done', result: `${name} ${summaryOf(results)}` }
 }
+
+/** Toss takes no changes while it inspects a product. */
+const isInspected = (error: unknown) => codeOf(error) === 'TOSS_INSPECTION_PENDING'
 
 /** Other marketplaces than SmartStore need the supplier's codes and the delivery fee. */
 function snapshotOf(

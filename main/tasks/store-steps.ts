@@ -104,17 +104,21 @@ export async function writeOrSuspend<Value>(
 }
 
 /**
- * Takes products off sale, one after another. One that fails keeps none of the others on sale: its failure is thrown at
- * the end.
+ * Changes products one after another. One that fails keeps none of the others as they are: its failure is thrown at the
+ * end. `endsAll`: failures after which the others must wait; a lost login always is one.
  */
-export async function forEachProduct(rows: readonly CenterProductRow[], work: (id: string) => Promise<void>) {
+export async function forEachProduct(
+  rows: readonly CenterProductRow[],
+  work: (id: string) => Promise<void>,
+  endsAll: (error: unknown) => boolean = () => false,
+) {
   const failures: unknown[] = []
   for (const { id } of rows) {
     try {
       // oxlint-disable-next-line no-await-in-loop
       await work(id)
     } catch (error) {
-      if (classifyError(error) === 'auth') throw error
+      if (classifyError(error) === 'auth' || endsAll(error)) throw error
       failures.push(error)
     }
   }
