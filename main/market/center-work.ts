@@ -19,7 +19,7 @@ export interface SellerCenter<Store, Page> {
   /** Loads the center into a new page. */
   enter: (page: WebPage, slot: AccountSlot) => Promise<void>
   /** Whether a page that was kept still shows the center. Otherwise the work gets a new one. */
-  canReuse?: (page: WebPage) => boolean
+  canReuse?: (page: WebPage) => boolean | Promise<boolean>
   /**
    * Makes the page work for this store, whatever it was used for before. Returns the object that the work gets: the
    * page with the marketplace's own way to send requests. `label` names the work in messages.

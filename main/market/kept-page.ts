@@ -5,7 +5,7 @@ import type { AccountSlot } from './market-session'
 
 interface CenterEntrance {
   enter: (page: WebPage, slot: AccountSlot) => Promise<void>
-  canReuse?: (page: WebPage) => boolean
+  canReuse?: (page: WebPage) => boolean | Promise<boolean>
 }
 
 /**
@@ -24,7 +24,7 @@ export class KeptPage {
     { enter, canReuse = () => true }: CenterEntrance,
   ): Promise<WebPage> {
     const present = this.#open?.partition === slot.partition ? this.#open.page : undefined
-    if (present !== undefined && !present.isDestroyed() && canReuse(present)) return present
+    if (present !== undefined && !present.isDestroyed() && (await canReuse(present))) return present
     this.close()
     const closings = this.#closings
     const page = await openPage(slot)

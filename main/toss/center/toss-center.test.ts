@@ -133,6 +133,14 @@ test('a silent server and a page that hangs are told apart, and the next work go
   expect(await work(living, (page) => page.evaluate('1 + 1'))).toBe(2)
 })
 
+test('a page that no longer answers since its last work is replaced', async () => {
+  const loads = pageLoads()
+  await work(living, (page) => page.evaluate('void setTimeout(() => { for (;;); }, 50)'))
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(await call('/v3/test/who')).toEqual([living.toss.merchantId, '88001'])
+  expect(pageLoads()).toBeGreaterThan(loads)
+})
+
 test('a path that could lead elsewhere is refused before anything is sent', async () => {
   for (const path of ['//evil.example/x', 'v3/test/who']) {
     // oxlint-disable-next-line no-await-in-loop

@@ -82,7 +82,7 @@ const sellerCenter = (
         '토스쇼핑 페이지 로드 시간 초과 (30초)',
       ),
     ),
-  canReuse: showsCenter,
+  canReuse: async (page) => showsCenter(page) && (await isAlive(page)),
   async workFor(page, store, slot, label) {
     if (isLoginPage(page.url())) accounts.loggedOut(slot, openedAt(page))
     if (!showsCenter(page)) throw new LoggedOutError(market)
@@ -95,3 +95,10 @@ const sellerCenter = (
 })
 
 const showsCenter = (page: WebPage) => isCenterPage(page.url()) && !isLoginPage(page.url())
+
+/** A page may crash or hang while nobody uses it. The next request must not be lost there. */
+const isAlive = (page: WebPage): Promise<boolean> =>
+  page.run('true', { timeoutMs: 3 * SECOND }).then(
+    () => true,
+    () => false,
+  )
