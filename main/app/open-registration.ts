@@ -64,13 +64,14 @@ export function openRegistration(
   // The seller gets it in the seller center. It is not ours to ship.
   const ownForm = file('naver-bulk-register.xlsx')
   const form = () => (existsSync(ownForm) ? ownForm : join(assets, 'templates/naver-bulk-register.xlsx'))
+  const hasForm = async () => line.standIns !== undefined || isCenterForm(form())
   const withCenter = registerCenters(withCenterSession, clock)
   const naver = new SmartstoreRegistration({
     clock,
     api,
     getSettings,
     withCenter,
-    hasForm: async () => line.standIns !== undefined || isCenterForm(form()),
+    hasForm,
     buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,
@@ -92,6 +93,8 @@ export function openRegistration(
     registration,
     records,
     enrichments,
+    /** Whether there is SmartStore's own form, without which it takes no products. */
+    hasForm,
     /** How many products a SmartStore store has, and how many more it may have. */
     capacity: (storeId: string) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
     handlers: {

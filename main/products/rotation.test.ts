@@ -19,6 +19,7 @@ let folder: string
 let clock: FakeClock
 let settings: AppSettings
 let fillIncomplete: boolean
+let canRegister: boolean
 let deletion: DeletionProgress | undefined
 const remove = vi.fn<(storeId: string) => Promise<DeletionResult>>()
 const register = vi.fn<RegisterProducts>()
@@ -33,6 +34,7 @@ const open = () =>
     idleSeconds: async () => 900,
     isBusy: () => false,
     checkStatus,
+    canRegister: async () => canRegister,
     isFillIncomplete: async () => fillIncomplete,
     remove,
     register,
@@ -46,6 +48,7 @@ beforeEach(() => {
   const autoRotateStores = Object.fromEntries([[storeId, { enabled: true, intervalDays: 5, count: 50 }]])
   settings = { ...DEFAULT_APP_SETTINGS, autoRotateStores }
   fillIncomplete = false
+  canRegister = true
   deletion = undefined
   remove.mockReset().mockResolvedValue(result)
   register.mockReset().mockResolvedValue(registered)
@@ -123,6 +126,12 @@ test('a seller who switches it off while the login is tested keeps everything', 
     settings = { ...settings, autoRotateStores: {} }
     return { state: 'logged-in' }
   })
+  await open().run()
+  expect(remove).not.toHaveBeenCalled()
+})
+
+test('nothing is deleted while no new product could take its place', async () => {
+  canRegister = false
   await open().run()
   expect(remove).not.toHaveBeenCalled()
 })

@@ -25,6 +25,8 @@ interface RotationDeps {
   /** The store's products are being changed, or a person is logging in to it. */
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
+  /** Whether the seller has set up what every registration needs. */
+  canRegister: () => Promise<boolean>
   /** Whether automatic filling still has products to register. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
@@ -70,6 +72,8 @@ export class Rotation {
   async #ready(store: Store): Promise<RotateSetting | undefined> {
     if (!(await this.#due(store))) return undefined
     const { storeId } = store
+    // Otherwise the store would become emptier with each run.
+    if (!(await this.deps.canRegister())) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
     if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.
