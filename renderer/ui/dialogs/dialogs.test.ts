@@ -18,6 +18,7 @@ const isOpen = () => screen.page.evaluate(`document.querySelector('dialog[open]'
 const orderDialog = (options = '{}', answer = '{ ok: true }') => `
   globalThis.view = ui.modal('발주', ${options})
   view.body.append(ui.field('메모', ui.element('input')), ui.field('긴 메모', ui.element('textarea')))
+  view.body.append(ui.field('찾기', Object.assign(ui.element('input'), { type: 'search' })))
   view.auxiliary.append(ui.button('센터에서 열기', () => did.push('center')))
   const order = async () => { did.push('order'); return ${answer} }
   view.submit('OC 발주', () => view.execute(order, undefined, '발주했습니다', true))`
@@ -26,6 +27,7 @@ test.each([
   ['nothing', undefined, ['order']],
   ['a field', '메모', ['order']],
   ['a text of several lines', '긴 메모', []],
+  ['a search field', '찾기', []],
   ['취소', '취소', []],
   ['a link-like button', '센터에서 열기', ['center']],
   ['the main button itself', 'OC 발주', ['order']],

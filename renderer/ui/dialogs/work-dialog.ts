@@ -188,9 +188,12 @@ function consume(event: Event) {
 const writesLines = (target: EventTarget | null) =>
   target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
 
-/** Enter presses the focused button or link, not the main button: on 취소 it must never place an order. */
+/**
+ * Enter presses the focused button or link, not the main button: on 취소 it must never place an order. In a search field
+ * it only ends the search.
+ */
 const answersEnter = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('button, a[href], summary') !== null
+  target instanceof Element && target.closest('button, a[href], summary, input[type="search"]') !== null
 
 export interface ConfirmOptions extends DialogOptions {
   danger?: boolean
