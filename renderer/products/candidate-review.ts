@@ -62,7 +62,7 @@ export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
   })
   if (items.length > SHORT_LIST) view.body.append(search)
 
-  const area = element('div', undefined, 'candidates row-window scroll')
+  const area = element('div', undefined, 'review-rows row-window scroll')
   area.style.setProperty(
     '--columns',
     ['16px', ...columns.map(({ width }) => width ?? 'minmax(0, 1fr)')].join(' '),

@@ -1,7 +1,6 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import { isFilled, isPaused } from '../../shared/products/fill'
 import { entryOf } from '../../shared/stores/per-store'
-import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
 
@@ -23,16 +22,21 @@ export function pauseRow(storeId: string, isShown: () => boolean) {
 
   async function turn(control: HTMLButtonElement, paused: boolean) {
     control.disabled = true
-    // The map is written whole, so it must be the newest one.
-    const read = await ask(kovela.app.getSettings())
-    const answer = read.ok
-      ? await ask(
-          kovela.app.setSettings({ autoFillPaused: { ...read.data.autoFillPaused, [storeId]: paused } }),
-        )
-      : read
+    const answer = await save(paused).catch(() => undefined)
     control.disabled = false
-    if (!answer.ok) row.append(element('span', answer.error.message, 'error'))
-    else if (isShown()) draw(answer.data)
+    row.querySelector('.error')?.remove()
+    if (!answer?.ok) {
+      const reason = answer?.error.message ?? '요청을 처리하지 못했습니다. 다시 시도하세요.'
+      row.append(element('span', reason, 'error'))
+    } else if (isShown()) draw(answer.data)
+  }
+
+  async function save(paused: boolean) {
+    // The map is written whole, so it must be the newest one.
+    const read = await kovela.app.getSettings()
+    return read.ok
+      ? kovela.app.setSettings({ autoFillPaused: { ...read.data.autoFillPaused, [storeId]: paused } })
+      : read
   }
 
   const end = follow({

@@ -60,6 +60,7 @@ export function productSettings(
   async function load() {
     loading = true
     say('')
+    body.replaceChildren(line('설정을 불러오는 중…'))
     try {
       view = await dataOf(kovela.stores.getSettings(storeId))
       await draw()
@@ -157,6 +158,8 @@ export function productSettings(
     tellMissing(missingRegisterSettings(answered))
   }
 
+  // Early versions remembered here whether the section was open.
+  localStorage.removeItem('products.settingsOpen')
   void load()
   return {
     section,

@@ -53,6 +53,18 @@ test('registers the pasted codes, and only one run at a time works in a store', 
   await screen.misses('상품 등록 진행 중')
 })
 
+test('a run that began before the seller asked for something is followed to its end', async () => {
+  await screen.press('10개 등록')
+  await screen.press('상품 등록')
+  await screen.sees('등록 준비 중')
+  const run = registrationOf('store-1', { automatic: true, startedAt: 1 })
+  await screen.tell('productRegistration', 'onUpdated', run)
+  await screen.sees('자동 채우기 · 업로드 중')
+  await screen.tell('productRegistration', 'onUpdated', { ...run, state: 'done', result: someResult })
+  await screen.sees('자동 채우기 · 등록 완료')
+  await screen.misses('상품 등록 진행 중')
+})
+
 test('a refused start leaves the card as it was', async () => {
   screen.answer({
     actions: { addRandomProducts: async () => refused('PRODUCT_REGISTER', '이미 진행 중입니다.') },

@@ -75,7 +75,10 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     tabs.hidden = stores.length === 0
     tabs.replaceChildren(
       ...stores.map(({ storeId, title, marketplaceType }) => {
-        const tab = button(title, () => selection.select(storeId))
+        const tab = button(title, () => {
+          selection.select(storeId)
+          focusSelected()
+        })
         const isSelected = storeId === selection.selected()
         tab.role = 'tab'
         tab.ariaSelected = String(isSelected)
@@ -87,6 +90,8 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     selectedTab()?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }
   const selectedTab = () => tabs.querySelector<HTMLElement>('[aria-selected="true"]')
+  /** That is the old one when the seller chose to stay. */
+  const focusSelected = () => selectedTab()?.focus()
   tabs.addEventListener('keydown', ({ key }) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[key]
     if (step === undefined) return
@@ -94,8 +99,7 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     const from = stores.findIndex(({ storeId }) => storeId === selection.selected())
     const next = stores.at((from + step) % stores.length)
     if (next) selection.select(next.storeId)
-    // The old one, when the seller chose to stay.
-    selectedTab()?.focus()
+    focusSelected()
   })
 
   function drawWork(store: StoreListRow) {

@@ -68,7 +68,7 @@ export function registrationCard(
   let blocked = false
   /** Counts the records: an answer to a call from before the last one is outdated. */
   let revision = 0
-  /** When the seller last asked for something here. */
+  /** When the seller last asked for something here, or when the run began that is shown since. */
   let askedAt = 0
 
   const method = choice(
@@ -245,6 +245,7 @@ export function registrationCard(
     revision += 1
     setRunning(record.state === 'running')
     if (record.state === 'running') {
+      askedAt = record.startedAt
       output.replaceChildren(...workingView(progressText(record), GOES_ON))
       return
     }

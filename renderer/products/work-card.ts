@@ -1,5 +1,6 @@
 import { element } from '../ui/elements'
 import { field } from '../ui/fields'
+import { workingView } from './run-output'
 
 export interface WorkCard {
   /** Holds the card and what lies over it. */
@@ -32,7 +33,7 @@ export function workCard({ title, notice, description, covered }: CardTexts): Wo
   const panel = element('div', undefined, 'cover')
   panel.role = 'status'
   panel.hidden = true
-  panel.append(element('strong', covered.title), element('span', covered.text, 'muted'))
+  panel.append(...workingView(covered.title, covered.text))
   const slot = element('div', undefined, 'card-slot')
   slot.append(card, panel)
   return {

@@ -53,7 +53,7 @@ export function storeSelection(
       return
     }
     stores = workStores(answer.data)
-    const first = rowOf(wanted ?? localStorage.getItem(SELECTED_STORE) ?? '') ?? stores[0]
+    const first = rowOf(wanted ?? '') ?? rowOf(localStorage.getItem(SELECTED_STORE) ?? '') ?? stores[0]
     wanted = chosen = undefined
     if (first) choose(first)
     else message.append(element('p', '연결된 스토어가 없습니다.', 'muted'))
