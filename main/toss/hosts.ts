@@ -1,7 +1,8 @@
+import { TOSS_CENTER_HOST } from '../../shared/toss/center-host'
 import { addressOf } from '../market/page-address'
 
 /** The hosts of Toss Shopping: its seller center, and the two APIs that the center's pages use. */
-export const CENTER_HOST = 'shopping-seller.toss.im'
+export const CENTER_HOST = TOSS_CENTER_HOST
 const API_HOST = 'api-public.toss.im'
 const MERCHANT_API_HOST = 'api-merchant.toss.im'
 

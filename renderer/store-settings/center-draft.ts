@@ -35,6 +35,8 @@ interface SectionOptions<View, Choice extends object> {
   reloadTitle: string
   /** How the center is called in messages. */
   center: string
+  /** Its longer name, told while it is being read. */
+  centerInFull?: string
   /** What is read there, with its particle: "주소록을". */
   what: string
   read: () => Promise<IpcResult<View>>
@@ -111,7 +113,7 @@ export function centerSection<View, Choice extends object>(
     },
     async reload() {
       again.disabled = true
-      status.textContent = `${center}에서 ${what} 불러오는 중…`
+      status.textContent = `${options.centerInFull ?? center}에서 ${what} 불러오는 중…`
       content.replaceChildren(element('p', `${what} 불러오는 중…`, 'muted'))
       const answer = await ask(options.read())
       if (!isCurrent()) return
@@ -233,10 +235,11 @@ export function choiceList({
 
 export const warningLine = (text: string): HTMLElement => element('p', `⚠️ ${text}`, 'caution small-text')
 
-/** In place of lists that would be empty. */
+/** In place of lists that would be empty. Its buttons make what is missing. */
 export function emptyBox(text: string, ...actions: HTMLElement[]): HTMLElement {
   const box = element('div', undefined, 'empty-center')
   const line = element('div', undefined, 'button-row')
+  for (const action of actions) if (action instanceof HTMLButtonElement) action.className = 'tinted'
   line.append(...actions)
   box.append(element('p', text), line)
   return box

@@ -66,7 +66,6 @@ function addressLists(view: NaverAddressBookView, state: Book, parts: CenterSect
       .map((type) => kinds[type].label)
       .join('와 ')
     const make = button(`새 ${missing} 만들기`, () => create(empty))
-    make.className = 'tinted'
     return [
       emptyBox(
         `스마트스토어센터 주소록에 등록된 ${missing}가 없습니다. 상품을 등록하려면 새 주소를 만들어야 합니다.`,
@@ -80,33 +79,33 @@ function addressLists(view: NaverAddressBookView, state: Book, parts: CenterSect
     '두 칸을 모두 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 것이 없으면 목록 맨 아래에서 새로 만드세요.',
     'muted',
   )
-  hint.hidden = isComplete(state.draft)
-  return [
-    hint,
-    ...types.flatMap((type) => {
-      const { label, key } = kinds[type]
-      const lost = dropLost(
-        state,
-        key,
-        lists[type].map(({ id }) => id),
-      )
-      const warning = warningLine(`저장된 주소(#${lost})를 센터 주소록에서 찾지 못했습니다. 다시 고르세요.`)
-      const list = choiceList({
-        label,
-        placeholder: '— 주소를 고르세요 —',
-        items: lists[type].map((address) => ({ value: address.id, text: addressText(address) })),
-        chosen: state.draft[key],
-        createLabel: `+ 새 ${label} 만들기`,
-        create: () => create(type),
-        choose(id) {
-          state.choose({ [key]: id })
-          hint.hidden = isComplete(state.draft)
-          warning.remove()
-        },
-      })
-      return lost === undefined ? [list] : [list, warning]
-    }),
-  ]
+  const showHint = () => (hint.hidden = isComplete(state.draft))
+  const choices = types.flatMap((type) => {
+    const { label, key } = kinds[type]
+    const lost = dropLost(
+      state,
+      key,
+      lists[type].map(({ id }) => id),
+    )
+    const warning = warningLine(`저장된 주소(#${lost})를 센터 주소록에서 찾지 못했습니다. 다시 고르세요.`)
+    const list = choiceList({
+      label,
+      placeholder: '— 주소를 고르세요 —',
+      items: lists[type].map((address) => ({ value: address.id, text: addressText(address) })),
+      chosen: state.draft[key],
+      createLabel: `+ 새 ${label} 만들기`,
+      create: () => create(type),
+      choose(id) {
+        state.choose({ [key]: id })
+        showHint()
+        warning.remove()
+      },
+    })
+    return lost === undefined ? [list] : [list, warning]
+  })
+  // Only now: a choice that the center has lost was emptied above.
+  showHint()
+  return [hint, ...choices]
 }
 
 const addressText = ({ alias, address, detailAddress }: NaverAddress) =>

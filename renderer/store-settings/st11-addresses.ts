@@ -63,6 +63,7 @@ export function st11Addresses(parts: CenterSectionParts & { isSaved: boolean }):
         "11번가 셀러오피스 주소록과 발송예정일 템플릿에서 출고지·반품지와 발송예정일을 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 것이 없으면 목록 맨 아래 '+ 새 … 만들기'로 만드세요. 새 주소는 셀러오피스 주소록 창에서 추가합니다. 세 칸을 모두 고르지 않으면 상품 등록이 멈춥니다.",
       reloadTitle: '11번가 셀러오피스에서 주소록과 발송예정일 템플릿을 다시 읽습니다.',
       center: '11번가',
+      centerInFull: '11번가 셀러오피스',
       what: '주소록을',
       read: () => kovela.stores.st11Addresses(storeId),
       choiceIn,

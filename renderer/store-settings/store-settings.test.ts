@@ -73,6 +73,22 @@ test('an address that was made in the center is kept, even if the center cannot 
   await count(screen, 0)
 })
 
+test('an address that the center has lost must be chosen again, and is no change', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  screen.answer({
+    stores: {
+      naverAddresses: () => ({
+        ...someAddressBook(),
+        selection: { releaseAddressId: 99, returnAddressId: 21 },
+      }),
+    },
+  })
+  await screen.press('다시 불러오기')
+  await screen.sees('저장된 주소(#99)를 센터 주소록에서 찾지 못했습니다.')
+  await screen.sees('두 칸을 모두 고른 뒤')
+  await count(screen, 0)
+})
+
 test('proposes what an 11st store has not saved yet, and saves it only when it is complete', async () => {
   const screen = await stage.open({ stored: { 'kovela.selectedStore': 'store-7' } })
   for (const store of screen.backend.stores) store.missingInfo = ['배송 설정']

@@ -8,6 +8,7 @@ import { appendSmartstoreConnection } from '../stores/connection'
 import { revealSetupTarget } from '../stores/reveal-setup'
 import { storeTitle } from '../stores/store-title'
 import { ask } from '../ui/bridge'
+import { holdFocus } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { notifySetupChanged } from '../ui/hooks'
@@ -58,6 +59,7 @@ export function renderStoreSettings(
 
   let centerSaved = saved.centerSetupSaved
   let busy = false
+  let giveBackFocus = () => {}
   const state = storeState(storeId, isCurrent, title.showFacts)
   const basics = storeFields(saved, FORM)
   const account = accountFields(saved, FORM, isCurrent)
@@ -146,8 +148,10 @@ export function renderStoreSettings(
   /** While a save runs, nothing may be typed that it would not take along. The connection stays in use. */
   function lock(isLocked: boolean) {
     busy = isLocked
+    if (isLocked) giveBackFocus = holdFocus(pane)
     basics.element.inert = account.element.inert = center.section.inert = isLocked
     recount()
+    if (!isLocked) giveBackFocus()
   }
 
   async function save() {

@@ -1,4 +1,5 @@
 import type { TossTemplatesSetting } from '../../shared/account/settings-record'
+import { TOSS_CENTER_HOST } from '../../shared/toss/center-host'
 import type {
   TossDeliveryTemplate,
   TossReturnTemplate,
@@ -72,9 +73,12 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
     const make = isNew
       ? button('새 양식 만들기', () => openForm(state, parts, 'both'))
       : button(`+ 새 ${missing} 만들기`, delivery.length === 0 ? newDelivery : newReturn)
-    make.className = 'tinted'
     const text = `토스 판매자센터에 저장된 ${missing}이 없습니다. 상품을 등록하려면 새 양식을 만들어야 합니다.`
-    return [emptyBox(text, make)]
+    const center = element('a', '토스 판매자센터 양식 관리 바로가기')
+    center.href = `https://${TOSS_CENTER_HOST}/group-delivery`
+    center.target = '_blank'
+    center.rel = 'noopener noreferrer'
+    return [emptyBox(text, make, center)]
   }
 
   const hint = element(
