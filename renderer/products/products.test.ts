@@ -65,6 +65,17 @@ test('a run that began before the seller asked for something is followed to its 
   await screen.misses('상품 등록 진행 중')
 })
 
+test('what an earlier run still reports leaves the candidates at hand', async () => {
+  await screen.press('등록 전 목록 확인')
+  await screen.press('후보 10개 보기')
+  await screen.sees('10개 중 10개 선택')
+  const earlier = registrationOf('store-1', { state: 'done', startedAt: 1, result: someResult })
+  await screen.tell('productRegistration', 'onUpdated', earlier)
+  await screen.press('취소')
+  await screen.press('목록 보기')
+  await screen.sees('10개 중 10개 선택')
+})
+
 test('a refused start leaves the card as it was', async () => {
   screen.answer({
     actions: { addRandomProducts: async () => refused('PRODUCT_REGISTER', '이미 진행 중입니다.') },

@@ -240,8 +240,7 @@ export function registrationCard(
 
   function showProgress(record: RegistrationProgress) {
     // Products of an earlier run may get their search texts for a long time. That must not hide what was asked for since.
-    const isEarlier = record.state !== 'running' && record.startedAt < askedAt
-    if (isEarlier && (previewing || running)) return
+    if (record.state !== 'running' && record.startedAt < askedAt) return
     revision += 1
     setRunning(record.state === 'running')
     if (record.state === 'running') {
