@@ -24,6 +24,22 @@ export const storeScenes: Scene[] = [
   shipping('store-5', 'store-shipping-toss'),
   shipping('store-7', 'store-shipping-st11'),
   {
+    name: 'toss-templates-none',
+    options: () => ({
+      stored: { 'kovela.selectedStore': 'store-5' },
+      handlers: { stores: { tossTemplates: () => ({ delivery: [], returns: [], selection: {} }) } },
+    }),
+    async go(screen) {
+      await screen.press('스토어')
+      await screen.sees('불러왔습니다')
+      await screen.press('배송 설정')
+      await screen.press('새 양식 만들기')
+      await screen.sees('새 교환반품 양식 만들기')
+      await screen.press('취소')
+      await screen.sees('토스 판매자센터 양식 관리 바로가기')
+    },
+  },
+  {
     name: 'store-settings',
     options: () => {
       const backend = someBackend()
