@@ -11,6 +11,8 @@ import { timed } from './measure'
 const [{ storeId, naverAccountId }] = stores
 const KILLS = 30
 const ORDERS_PER_LIFE = 10
+/** A collection buys what waits, about one order a second, and the last one may find most of them waiting. */
+const BOUGHT_MS = 10 * 60_000
 /** What is left after the last crash is bought in the collections that follow. */
 const LAST_COLLECTIONS = 3
 
@@ -43,20 +45,11 @@ export const autoOrderFigures: FigureGroup = {
       }
       const settings = { [storeId]: { enabled: true, minMarginRate: 0, enabledAt: Date.now() } }
       await ask(shop.application, `app.setSettings({ autoOrderStores: ${JSON.stringify(settings)} })`)
-      const boughtAll = async () => {
-        const open = () => orders.some((order) => warehouse.boughtFor(order.purchase.orderNo).length === 0)
-        const end = Date.now() + 40_000
-        // oxlint-disable-next-line no-await-in-loop -- it waits
-        while (open() && Date.now() < end) await new Promise((resolve) => setTimeout(resolve, 50))
-      }
       const collectOrders = (): Promise<OrdersSnapshot> =>
-        collectStore({ application: shop.application }, storeId)
+        collectStore({ application: shop.application }, storeId, BOUGHT_MS)
 
       addOrders()
-      const whole = await timed(async () => {
-        await collectOrders()
-        await boughtAll()
-      })
+      const whole = await timed(collectOrders)
       /* oxlint-disable no-await-in-loop -- one life after another */
       for (let kill = 1; kill < KILLS; kill++) {
         addOrders()
@@ -68,10 +61,7 @@ export const autoOrderFigures: FigureGroup = {
       }
       api.clearFailures()
       let snapshot = await collectOrders()
-      for (let turn = 0; turn < LAST_COLLECTIONS; turn++) {
-        await boughtAll()
-        snapshot = await collectOrders()
-      }
+      for (let turn = 0; turn < LAST_COLLECTIONS; turn++) snapshot = await collectOrders()
       /* oxlint-enable no-await-in-loop */
       const lines = new Map(snapshot.orders.map((line) => [line.productOrderNo, line]))
       const times = (order: Order) => warehouse.boughtFor(order.purchase.orderNo).length

@@ -21,26 +21,32 @@ export const collect = (demo: OnApplication, request: string): Promise<OrdersSna
   collected(demo, request, ({ collectedAt }) => collectedAt)
 
 /** The same for one store. Others may be collected by themselves meanwhile, and only its own row tells. */
-export const collectStore = (demo: OnApplication, storeId: string): Promise<OrdersSnapshot> =>
+export const collectStore = (
+  demo: OnApplication,
+  storeId: string,
+  patienceMs?: number,
+): Promise<OrdersSnapshot> =>
   collected(
     demo,
     `orders.refreshStoreOrders(${JSON.stringify(storeId)})`,
     ({ stores: rows }) => rows.find((row) => row.storeId === storeId)?.collectedAt,
+    patienceMs,
   )
 
 async function collected(
   demo: OnApplication,
   request: string,
   timeOf: (snapshot: OrdersSnapshot) => number | undefined,
+  patienceMs = COLLECTED_MS,
 ): Promise<OrdersSnapshot> {
-  await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', COLLECTED_MS)
+  await until(async () => !(await snapshotOf(demo)).running, 'no collection is under way', patienceMs)
   const before = timeOf(await snapshotOf(demo))
   await ask(demo.application, request)
   const ended = async () => {
     const snapshot = await snapshotOf(demo)
     return !snapshot.running && timeOf(snapshot) !== before
   }
-  await until(ended, 'the orders are collected', COLLECTED_MS)
+  await until(ended, 'the orders are collected', patienceMs)
   return snapshotOf(demo)
 }
 

@@ -1,6 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
 import type { DayRange } from '../../../shared/orders/reading/day-ranges'
-import { textOf } from '../../../shared/orders/reading/values'
 import type { St11CancelList } from '../../../shared/st11/orders'
 import type { SellerOfficeRow } from '../../../shared/st11/values'
 import { CodedError } from '../../base/errors'
@@ -124,12 +123,12 @@ async function readPages(
 }
 
 /**
- * An empty list may be left out, but then its number must say so: the office also words refusals as good answers, and a
- * store without orders is proof that nothing has sold.
+ * An empty list may be left out. Not when its number says otherwise, nor in a refusal, which the office also words as a
+ * good answer: a store without orders is proof that nothing has sold.
  */
 function rowsIn(answer: Record<string, unknown>, list: string): SellerOfficeRow[] {
   const rows = answer[list]
   if (Array.isArray(rows)) return rows.map(recordOf)
-  if (textOf(answer.totalCount) === '0') return []
+  if (answer.success !== false && Number(answer.totalCount ?? 0) === 0) return []
   throw new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })
 }
