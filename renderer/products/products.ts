@@ -44,7 +44,7 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     select: (storeId) => selection.select(storeId),
   })
   const message = element('div')
-  const tabs = element('div', undefined, 'store-tabs scroll')
+  const tabs = element('div', undefined, 'text-tabs store-tabs scroll')
   tabs.role = 'tablist'
   tabs.ariaLabel = '작업할 스토어'
   const area = element('div', undefined, 'store-work')

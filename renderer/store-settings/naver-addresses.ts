@@ -10,6 +10,7 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { field } from '../ui/fields'
 import {
+  bothHint,
   type CenterSection,
   type CenterSectionParts,
   centerSection,
@@ -74,12 +75,7 @@ function addressLists(view: NaverAddressBookView, state: Book, parts: CenterSect
     ]
   }
 
-  const hint = element(
-    'p',
-    '두 칸을 모두 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 것이 없으면 목록 맨 아래에서 새로 만드세요.',
-    'muted',
-  )
-  const showHint = () => (hint.hidden = isComplete(state.draft))
+  const { hint, showHint } = bothHint(() => isComplete(state.draft))
   const choices = types.flatMap((type) => {
     const { label, key } = kinds[type]
     const lost = dropLost(

@@ -78,7 +78,7 @@ export function renderStoreSettings(
     ['스토어 상태', settingsSection('스토어 상태', state.element)],
     ['자동화 설정', settingsSection('자동화 설정', ...automationRows(openAutomation))],
   ] as const
-  const tabs = element('nav', undefined, 'jump-tabs')
+  const tabs = element('nav', undefined, 'text-tabs jump-tabs')
   tabs.ariaLabel = '스토어 설정 바로가기'
   tabs.append(...sections.map(([name, section]) => button(name, () => revealSetupTarget(section))))
   for (const [, section] of sections) section.tabIndex = -1

@@ -11,6 +11,7 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { figure } from '../ui/formats'
 import {
+  bothHint,
   type CenterSection,
   type CenterSectionParts,
   centerSection,
@@ -81,12 +82,7 @@ function templateLists(view: TossTemplatesView, state: Templates, parts: TossSec
     return [emptyBox(text, make, center)]
   }
 
-  const hint = element(
-    'p',
-    '두 칸을 모두 고른 뒤 화면 아래 저장 버튼을 누르세요. 맞는 것이 없으면 목록 맨 아래에서 새로 만드세요.',
-    'muted',
-  )
-  const showHint = () => (hint.hidden = isComplete(state.draft))
+  const { hint, showHint } = bothHint(() => isComplete(state.draft))
   const lists = [
     ...templateList(state, showHint, {
       label: '배송비 양식',
