@@ -33,6 +33,16 @@ const pressFound = ({ application }: Demo, pattern: string) =>
     pattern,
   )
 
+/** Looks at the products that were found, and leaves them as they are. */
+async function review(demo: Demo, name: string) {
+  const { application, picture } = demo
+  await pressFound(demo, '^후보 10개 보기$')
+  await sees(application, '10개 중 10개 선택')
+  await picture(name)
+  await press(application, '취소')
+  return 10
+}
+
 export const productPageSteps: readonly Step[] = [
   {
     name: 'registration-shown',
@@ -47,26 +57,16 @@ export const productPageSteps: readonly Step[] = [
   {
     name: 'candidates-reviewed',
     async run(demo) {
-      const { application, picture } = demo
       await choose(demo, '등록 전 목록 확인')
-      await pressFound(demo, '^후보 10개 보기$')
-      await sees(application, '10개 중 10개 선택')
-      await picture('candidates')
-      await press(application, '취소')
-      return 10
+      return review(demo, 'candidates')
     },
   },
   {
     name: 'deletion-previewed',
     async run(demo) {
-      const { application, picture } = demo
       await choose(demo, '등록 전 목록 확인')
       await choose(demo, '삭제 전 목록 검토')
-      await pressFound(demo, '^후보 10개 보기$')
-      await sees(application, '10개 중 10개 선택')
-      await picture('deletion')
-      await press(application, '취소')
-      return 10
+      return review(demo, 'deletion')
     },
   },
   {
