@@ -19,6 +19,8 @@ export interface LoginSite<Slot> {
   readonly screen: (url: string) => LoginScreen
   /** The page on which the login begins. */
   firstPage(slot: Slot): string
+  /** The window shows a second factor. */
+  meetsTwoFactor?(slot: Slot): void
   /**
    * Asks whether the login has finished, and keeps it if so. Returns undefined while a person still has something to do.
    * If it rejects, it is called again when the screen changes.
@@ -77,8 +79,13 @@ export class AccountLoginWindow<
     this.#autofill = new AccountAutofill({ ...options, ...site, page, run: this.run })
     page.onNavigation(({ kind, mainFrame, url }) => {
       if (!mainFrame || (kind !== 'finish' && kind !== 'in-page')) return
-      if (site.screen(url) === 'login') this.#autofill.fill()
+      const screen = site.screen(url)
+      if (screen === 'login') this.#autofill.fill()
       else this.#autofill.stop()
+      if (screen === 'two-factor') {
+        site.meetsTwoFactor?.(slot)
+        this.#needPerson()
+      }
     })
     void this.#load()
   }

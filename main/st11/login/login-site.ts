@@ -86,6 +86,7 @@ export function st11LoginSite(accounts: St11Accounts): AccountLoginsDeps<St11Slo
     isCenter: isSt11Address,
     pauseMessage: st11BlockMessage,
     firstPage: ({ slotId }) => (accounts.isTwoFactor(slotId) ? TWO_FACTOR_PAGE : LOGIN_PAGE),
+    meetsTwoFactor: (slot) => accounts.awaitTwoFactor(slot),
     assertShop(storeId) {
       if (accounts.storeOf(storeId) === undefined) throw new Error('스토어에 11번가 판매자 번호가 없습니다.')
     },
