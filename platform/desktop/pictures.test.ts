@@ -14,16 +14,13 @@ afterAll(() => browser.close())
 /** A picture of noise, which compresses badly. */
 async function drawn(width: number, height: number, type: string) {
   const held = await page.hold()
-  const base64 = await held.evaluate(`(async () => {
-    const canvas = new OffscreenCanvas(${width}, ${height})
+  const base64 = await held.evaluate(`(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: ${width}, height: ${height} })
     const paper = canvas.getContext('2d')
     const dots = paper.createImageData(${width}, ${height})
     for (let at = 0; at < dots.data.length; at++) dots.data[at] = at % 4 === 3 ? 255 : Math.random() * 256
     paper.putImageData(dots, 0, 0)
-    const bytes = new Uint8Array(await (await canvas.convertToBlob({ type: '${type}' })).arrayBuffer())
-    let text = ''
-    for (const byte of bytes) text += String.fromCharCode(byte)
-    return btoa(text)
+    return canvas.toDataURL('${type}').split(',')[1]
   })()`)
   page.release()
   return Buffer.from(String(base64), 'base64')

@@ -31,20 +31,15 @@ const encodeInPage = `async (base64, maxWidth, maxBytes, qualities) => {
   if (picture === undefined) return 'unreadable'
   const width = Math.min(picture.width, maxWidth)
   const height = Math.max(1, Math.round(picture.height * width / picture.width))
-  const canvas = new OffscreenCanvas(width, height)
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
   const paper = canvas.getContext('2d')
   paper.fillStyle = '#fff'
   paper.fillRect(0, 0, width, height)
   paper.drawImage(picture, 0, 0, width, height)
   for (const quality of qualities) {
-    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality })
-    if (jpeg.size === 0 || jpeg.size > maxBytes) continue
-    const url = await new Promise((resolve) => {
-      const reader = new FileReader()
-      reader.onload = () => resolve(reader.result)
-      reader.readAsDataURL(jpeg)
-    })
-    return url.slice(url.indexOf(',') + 1)
+    // The asynchronous ways wait for the page to be idle, for a second and more in a hidden one.
+    const [, jpeg] = canvas.toDataURL('image/jpeg', quality).split(',')
+    if (jpeg && atob(jpeg).length <= maxBytes) return jpeg
   }
   return 'too-large'
 }`
