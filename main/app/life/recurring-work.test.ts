@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
 import { delayIn } from '../../market/jitter'
 import { STARTUP_DELAY } from '../../market/market-limits'
@@ -10,11 +10,14 @@ const MINUTE = 60_000
 function computer({ signedIn = true, owner = true } = {}) {
   const clock = fakeClock()
   const may = { signedIn, owner }
-  const start = (work: Partial<RecurringWork>) =>
-    startRecurring(
+  const start = (work: Partial<RecurringWork>) => {
+    const stop = startRecurring(
       { clock, signedIn: () => may.signedIn, automationOwner: () => may.owner },
       { name: 'work', every: MINUTE, where: 'always', run: () => {}, ...work },
     )
+    onTestFinished(stop)
+    return stop
+  }
   return { clock, may, start }
 }
 
