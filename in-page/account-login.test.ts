@@ -1,11 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
-import { testShell } from '../platform/chromium/test-shell'
-import { startFakeServer } from '../stand-ins/server'
 import { standInSt11 } from '../stand-ins/st11'
+import { standInShell } from '../tools/stand-in-shell'
 import { LOGIN_HOST, LOGIN_PATH } from '../stand-ins/st11/hosts'
 import { until } from '../tools/until'
 import text from './account-login?text'
@@ -21,9 +17,7 @@ const form = {
 const saved = { username: 'hana', password: `"'</script>\\` }
 
 test('fills in a saved account, and leaves what a person has typed', async () => {
-  const dataFolder = await mkdtemp(join(tmpdir(), 'account-login-'))
-  const server = await startFakeServer(standInSt11().sites)
-  const shell = testShell({ dataFolder, standIns: server.address })
+  const { shell, close } = await standInShell(standInSt11().sites)
   const page = await shell.openHiddenPage('persist:form')
   const fill = (hidden: boolean, credential?: typeof saved) =>
     page.run(script.call('fillAccount', form, hidden, credential))
@@ -59,7 +53,5 @@ test('fills in a saved account, and leaves what a person has typed', async () =>
   }
   expect(await page.run(script.call('fillAccount', { ...form, host: 'elsewhere' }, true, saved))).toBe(false)
 
-  await shell.close()
-  await server.stop()
-  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await close()
 })

@@ -1,12 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
 import { COMMERCE_FORM, NAVER_FORMS } from '../main/smartstore/login/login-forms'
-import { testShell } from '../platform/chromium/test-shell'
-import { startFakeServer } from '../stand-ins/server'
 import { standInSmartstore } from '../stand-ins/smartstore'
+import { standInShell } from '../tools/stand-in-shell'
 import text from './smartstore-login?text'
 
 const script = pageScript<typeof import('./smartstore-login')>(text)
@@ -14,9 +10,7 @@ const form = NAVER_FORMS[0]!
 const saved = { username: 'hana', password: `"'</script>\\` }
 
 test('types only where it may, and on its own page alone', async () => {
-  const dataFolder = await mkdtemp(join(tmpdir(), 'login-form-'))
-  const server = await startFakeServer(standInSmartstore().sites)
-  const shell = testShell({ dataFolder, standIns: server.address })
+  const { shell, close } = await standInShell(standInSmartstore().sites)
   const page = await shell.openHiddenPage('persist:form')
   await page.load(`https://${form.host}${form.path}`)
   const fields = (set = '') => page.run(`${set}; [id.value, pw.value]`)
@@ -42,7 +36,5 @@ test('types only where it may, and on its own page alone', async () => {
   await page.run('pw.remove()')
   expect(await page.run(script.call('fillForm', form, saved))).toBe('missing')
 
-  await shell.close()
-  await server.stop()
-  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await close()
 })

@@ -2,38 +2,30 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
-import { testProcess } from '../platform/chromium/test-process'
 import { type TestShell, testShell } from '../platform/chromium/test-shell'
-import { type FakeServer, type Site, startFakeServer } from '../stand-ins/server'
+import type { Site } from '../stand-ins/server'
+import { type StandInBrowser, standInBrowser } from './stand-in-browser'
 
 /**
- * For a test file: one browser that reaches these stand-ins, and for each test a new data folder and a new shell.
+ * For a test file: a browser that reaches these stand-ins, and for each test a new data folder and a new shell.
  * `start` gets them before the test. The returned function ends the browser and starts again on the same data.
  */
 export function freshShells(
   sites: readonly Site<any>[],
   start: (shell: TestShell, dataFolder: string) => void,
 ) {
-  let server: FakeServer
-  let browserFolder: string
-  let browser: ReturnType<typeof testProcess>
+  let at: StandInBrowser
   let dataFolder: string
   let shell: TestShell
   const open = () => {
-    shell = testShell({ dataFolder, standIns: server.address, browser })
+    shell = testShell({ dataFolder, browser: at.browser })
     start(shell, dataFolder)
   }
 
   beforeAll(async () => {
-    server = await startFakeServer(sites)
-    browserFolder = await mkdtemp(join(tmpdir(), 'fresh-shells-browser-'))
-    browser = testProcess(browserFolder, server.address)
+    at = await standInBrowser(sites)
   })
-  afterAll(async () => {
-    await browser.close()
-    await server.stop()
-    await rm(browserFolder, { recursive: true, force: true, maxRetries: 5 })
-  })
+  afterAll(() => at.close())
   beforeEach(async () => {
     dataFolder = await mkdtemp(join(tmpdir(), 'fresh-shells-'))
     open()

@@ -18,8 +18,12 @@ type LoginDeps = Pick<AccountLoginsDeps<never>, 'clock' | 'governor' | 'saved' |
 export const limits = fakeClock()
 export const loginClock = clockOf({
   now: () => systemClock.now(),
-  after: (milliseconds, ...work) =>
-    (milliseconds < 15_000 ? systemClock : limits).after(milliseconds, ...work),
+  after(milliseconds, ...work) {
+    if (milliseconds >= 15_000) return limits.after(milliseconds, ...work)
+    // Pauses, such as those between two questions whether the login has finished. Nothing is given up when they end.
+    const isPause = milliseconds <= 3_000
+    return systemClock.after(isPause ? milliseconds / 5 : milliseconds, ...work)
+  },
 })
 
 /**

@@ -2,24 +2,24 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { unpacedGovernor } from '../main/market/unpaced-governor'
+import type { TestProcessOptions } from '../platform/chromium/test-process'
 import { testShell } from '../platform/chromium/test-shell'
 import type { Cookie } from '../platform/shell'
-import { type Site, startFakeServer } from '../stand-ins/server'
+import type { Site } from '../stand-ins/server'
+import { standInBrowser } from './stand-in-browser'
 
 /** A browser that reaches these stand-ins, and a governor that slows nothing down. For tests and measurements. */
-export async function standInShell(sites: readonly Site<any>[]) {
+export async function standInShell(sites: readonly Site<any>[], options?: TestProcessOptions) {
+  const standIn = await standInBrowser(sites, options)
   const dataFolder = await mkdtemp(join(tmpdir(), 'stand-in-shell-'))
-  const server = await startFakeServer(sites)
-  const shell = testShell({ dataFolder, standIns: server.address })
-  // Without a page that stays, the browser would open a window for each hidden one.
-  await shell.openHiddenPage('persist:stays')
+  const shell = testShell({ dataFolder, browser: standIn.browser })
   return {
     dataFolder,
     shell,
     governor: unpacedGovernor(),
     close: async () => {
-      await shell.close()
-      await server.stop()
+      await shell.leave()
+      await standIn.close()
       await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
     },
   }

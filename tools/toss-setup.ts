@@ -2,6 +2,7 @@ import { systemClock } from '../main/base/clock'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
 import { openTossGuard } from '../main/toss/session'
+import type { TestProcessOptions } from '../platform/chromium/test-process'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
 import { standInToss } from '../stand-ins/toss'
@@ -36,11 +37,11 @@ export const tossCollectorStores = tossStores.map(
  *     await setup.access.orders.work(storeId, { label: 'test', priority: 'order' }, (page) => page.call('/…'))
  *     await setup.close()
  */
-export async function tossSetup() {
+export async function tossSetup(options?: TestProcessOptions) {
   const toss = standInToss()
   // Requests of the page itself would only disturb those of a test.
   toss.pages.asksForNews = false
-  const { dataFolder, shell, governor, close } = await standInShell(toss.sites)
+  const { dataFolder, shell, governor, close } = await standInShell(toss.sites, options)
   const guard = openTossGuard(systemClock)
   const accounts = new TossAccounts({ dataFolder, clock: systemClock, governor, shell, guard })
   accounts.setStores(tossStoreRecords)

@@ -8,6 +8,32 @@ const spare = 'SpareRendererForSitePerProcess'
 /** What test browsers do without, because it costs more than the tests themselves. */
 export const featuresOffInTests = [...addressBarFeatures, spare]
 
+/** Measurements use the same browsers, but as the application starts them. */
+export const inTests = process.env.VITEST !== undefined
+
+/** No page of a test lives long enough to be worth more threads for its scripts. */
+const oneThread = '--js-flags=--single-threaded'
+
+/** The pages of a session share a process: to start one costs more than most tests. */
+const sharedProcesses = ['--renderer-process-limit=1', '--disable-site-isolation-trials']
+
+export const switchesInTests = inTests ? [oneThread, ...sharedProcesses] : []
+
+export interface TestProcessOptions {
+  /** Gives each page a process of its own, so that one that hangs or crashes takes no other along. */
+  ownProcesses?: boolean
+}
+
 /** A real browser for tests. It starts when it is first needed, also after it was closed. */
-export const testProcess = (folder: string, standIns?: StandInHosts) =>
-  new ChromiumProcess({ folder, windowClass: 'browser-test', standIns, featuresOff: [spare] })
+export const testProcess = (
+  folder: string,
+  standIns?: StandInHosts,
+  { ownProcesses = false }: TestProcessOptions = {},
+) =>
+  new ChromiumProcess({
+    folder,
+    windowClass: 'browser-test',
+    standIns,
+    featuresOff: [spare],
+    switches: ownProcesses ? [] : switchesInTests,
+  })

@@ -26,6 +26,8 @@ export interface FakeServer {
   controlUrl: string
   /** The calls to all sites, oldest first. */
   calls(): LoggedCall[]
+  /** Serves these sites from now on instead. */
+  play(sites: readonly Site<any>[]): void
   /** Closes every connection, also those that wait for an answer. */
   stop(): Promise<void>
 }
@@ -79,14 +81,15 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
   response.once('close', () => clearTimeout(timer))
 }
 
-export async function startFakeServer(sites: readonly Site<any>[]): Promise<FakeServer> {
+export async function startFakeServer(first: readonly Site<any>[]): Promise<FakeServer> {
+  let sites = first
   const hosts = sites.map(({ host }) => host)
   const twice = hosts.find((host, index) => hosts.indexOf(host) !== index)
   if (twice !== undefined) throw new Error(`two stand-ins play ${twice}`)
   const { key, certificate, certificateHash } = await makeCertificate([...hosts, CONTROL_HOST])
-  const served = [...sites, controlSite(sites)]
+  let control = controlSite(sites)
   const server = createServer({ key, cert: certificate }, (request, response) => {
-    serve(served, request, response).catch((error) => {
+    serve([...sites, control], request, response).catch((error) => {
       // The client closed the connection while it was still sending: nobody waits for an answer.
       if (!request.complete) return
       console.error(`A stand-in failed at ${request.method} ${request.headers.host}${request.url}:`, error)
@@ -107,6 +110,10 @@ export async function startFakeServer(sites: readonly Site<any>[]): Promise<Fake
     address: { port, hosts, certificateHash, certificate },
     controlUrl: `https://${CONTROL_HOST}:${port}/`,
     calls: () => sites.flatMap((site) => site.calls()).toSorted((a, b) => a.time - b.time),
+    play(others) {
+      sites = others
+      control = controlSite(sites)
+    },
     async stop() {
       const closed = once(server, 'close')
       server.close()

@@ -3,6 +3,7 @@ import { processTree } from '../../main/app/development/process-tree'
 import { systemClock } from '../../main/base/clock'
 import { unpacedGovernor } from '../../main/market/unpaced-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'
+import { testProcess } from '../../platform/chromium/test-process'
 import { testShell } from '../../platform/chromium/test-shell'
 import { startFakeServer } from '../../stand-ins/server'
 import { hanaNaver } from '../../stand-ins/seed'
@@ -29,7 +30,8 @@ export const loginFigures: FigureGroup = {
     inFolder(async (dataFolder) => {
       const { sites, logIn, center } = standInSmartstore()
       const server = await startFakeServer(sites)
-      const shell = testShell({ dataFolder, standIns: server.address, idleMs: IDLE_MS })
+      const browser = testProcess(join(dataFolder, 'browser'), server.address)
+      const shell = testShell({ dataFolder, browser, idleMs: IDLE_MS })
 
       const addLogin = async (place: number) => {
         const accounts = new NaverAccounts({

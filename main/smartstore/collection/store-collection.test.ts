@@ -76,47 +76,6 @@ const outcomes = (results: readonly StoreCollectResult[]) =>
 const logged = (operation: string) =>
   entries.filter((entry) => entry.operation === operation).map(({ code, cls }) => [code, cls])
 
-test('the stores of one account are read in one page, and each gets its own orders', async () => {
-  expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
-  setup.orders.addMonth(camping.accountId ?? '', 4000)
-  setup.orders.of(living.accountId ?? '')[0]!.arrivalGuaranteed = true
-  numbersDue = true
-  const results = await collect([living, camping])
-  for (const [index, { accountId }] of [living, camping].entries()) {
-    const own = setup.orders.of(accountId ?? '')
-    const { store, orders, sheets } = results[index]!
-    expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
-    // Of a large shop the newest ten pages.
-    expect(orders.map(({ productOrderNo }) => productOrderNo)).toEqual(
-      own.slice(0, 3000).map(({ productOrderNo }) => productOrderNo),
-    )
-    const paid = own.find(({ status, placedAt, claim }) => status === 'PAYED' && !placedAt && !claim)!
-    expect(orders.find(({ productOrderNo }) => productOrderNo === paid.productOrderNo)).toMatchObject({
-      category: '신규주문',
-      amount: paid.goods.price * paid.quantity,
-      sellerProductCode: paid.goods.code,
-    })
-    // A delivery for every order, whatever its state, as far as the center's ten pages reach.
-    const sent = own.slice(0, 1000).filter(({ invoiceNo }) => invoiceNo !== undefined)
-    const numbered = new Map(orders.map((order) => [order.productOrderNo, order]))
-    expect(sent.map(({ productOrderNo }) => numbered.get(productOrderNo)?.invoiceNo)).toEqual(
-      sent.map(({ invoiceNo }) => invoiceNo),
-    )
-    const claimed = own.find(({ claim }) => claim === 'CANCEL_REQUEST')!
-    expect(numbered.get(claimed.productOrderNo)?.amount).toBe(claimed.goods.price * claimed.quantity)
-    expect(sheets?.find(({ orderNo }) => orderNo === paid.purchase.orderNo)).toMatchObject({
-      receiverDisplayDetailAddress: paid.purchase.buyer.door,
-    })
-  }
-  expect(numbers[0]).toMatchObject({ productCounts: { onSale: 1284 }, productStatuses: { outOfStock: 37 } })
-  // The page itself once, and once more after each choice of a store.
-  expect(setup.center.calls(PAGE)).toHaveLength(3)
-  expect(logged('order-collect')).toEqual([
-    ['SUCCESS', undefined],
-    ['SUCCESS', undefined],
-  ])
-})
-
 test("keeps the center's pace, and goes before what the center's page asks for itself", async () => {
   const { governor, protection } = setup
   const usual = protection.limit
@@ -288,6 +247,48 @@ test('a block ends the visit, and nothing more is sent', async () => {
   const [, second] = await collect([living, camping])
   expect(second?.store).toMatchObject({ state: 'error', message: expect.stringContaining('429') })
   expect(setup.center.calls(SWITCH)).toHaveLength(1)
+})
+
+// One of the last, because each collection after it reads the thousands of orders that it adds.
+test('the stores of one account are read in one page, and each gets its own orders', async () => {
+  expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
+  setup.orders.addMonth(camping.accountId ?? '', 4000)
+  setup.orders.of(living.accountId ?? '')[0]!.arrivalGuaranteed = true
+  numbersDue = true
+  const results = await collect([living, camping])
+  for (const [index, { accountId }] of [living, camping].entries()) {
+    const own = setup.orders.of(accountId ?? '')
+    const { store, orders, sheets } = results[index]!
+    expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
+    // Of a large shop the newest ten pages.
+    expect(orders.map(({ productOrderNo }) => productOrderNo)).toEqual(
+      own.slice(0, 3000).map(({ productOrderNo }) => productOrderNo),
+    )
+    const paid = own.find(({ status, placedAt, claim }) => status === 'PAYED' && !placedAt && !claim)!
+    expect(orders.find(({ productOrderNo }) => productOrderNo === paid.productOrderNo)).toMatchObject({
+      category: '신규주문',
+      amount: paid.goods.price * paid.quantity,
+      sellerProductCode: paid.goods.code,
+    })
+    // A delivery for every order, whatever its state, as far as the center's ten pages reach.
+    const sent = own.slice(0, 1000).filter(({ invoiceNo }) => invoiceNo !== undefined)
+    const numbered = new Map(orders.map((order) => [order.productOrderNo, order]))
+    expect(sent.map(({ productOrderNo }) => numbered.get(productOrderNo)?.invoiceNo)).toEqual(
+      sent.map(({ invoiceNo }) => invoiceNo),
+    )
+    const claimed = own.find(({ claim }) => claim === 'CANCEL_REQUEST')!
+    expect(numbered.get(claimed.productOrderNo)?.amount).toBe(claimed.goods.price * claimed.quantity)
+    expect(sheets?.find(({ orderNo }) => orderNo === paid.purchase.orderNo)).toMatchObject({
+      receiverDisplayDetailAddress: paid.purchase.buyer.door,
+    })
+  }
+  expect(numbers[0]).toMatchObject({ productCounts: { onSale: 1284 }, productStatuses: { outOfStock: 37 } })
+  // The page itself once, and once more after each choice of a store.
+  expect(setup.center.calls(PAGE)).toHaveLength(3)
+  expect(logged('order-collect')).toEqual([
+    ['SUCCESS', undefined],
+    ['SUCCESS', undefined],
+  ])
 })
 
 test('a session of the center that has just ended costs no login', async () => {

@@ -1,10 +1,7 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { testShell } from '../../../platform/chromium/test-shell'
+import { standInShell } from '../../../tools/stand-in-shell'
 import { until } from '../../../tools/until'
-import { html, Site, startFakeServer } from '../../../stand-ins/server'
+import { html, Site } from '../../../stand-ins/server'
 import { fakeClock } from '../../base/fake-clock'
 import { ACCOUNTS_HOST } from '../hosts'
 import { LoginAutofill } from './autofill'
@@ -17,9 +14,7 @@ test('a page that takes the place of the login learns nothing of the account', a
   trap.on('GET /', () =>
     html('<script>heard = []; JSON.parse = (text) => { heard.push(text); return [] }</script>'),
   )
-  const server = await startFakeServer([login, trap])
-  const dataFolder = await mkdtemp(join(tmpdir(), 'autofill-'))
-  const shell = testShell({ dataFolder, standIns: server.address })
+  const { shell, close } = await standInShell([login, trap])
   const page = await shell.openHiddenPage('persist:autofill')
   const clock = fakeClock()
 
@@ -31,7 +26,5 @@ test('a page that takes the place of the login learns nothing of the account', a
   await clock.advance(500)
   expect(await page.run('heard')).toEqual([])
 
-  await shell.close()
-  await server.stop()
-  await rm(dataFolder, { recursive: true, force: true, maxRetries: 5 })
+  await close()
 })

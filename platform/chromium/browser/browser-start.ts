@@ -15,6 +15,8 @@ export interface StartOptions {
   standIns?: StandInHosts
   /** More features of the browser to turn off. */
   featuresOff?: readonly string[]
+  /** More arguments of its command line. */
+  switches?: readonly string[]
   /** The user agent of all pages; the browser's own by default. */
   userAgent?: () => Promise<string | undefined>
 }
@@ -77,6 +79,7 @@ function firstArguments(options: StartOptions, userAgent: string | undefined): s
     // The profile holds no secrets. Without these the system would ask the person to unlock the key ring.
     '--password-store=basic',
     '--use-mock-keychain',
+    ...(options.switches ?? []),
   ]
   const { standIns } = options
   if (userAgent !== undefined) list.push(`--user-agent=${userAgent}`)
