@@ -5,7 +5,7 @@ import { constants } from './constants.mjs'
 
 const root = join(import.meta.dirname, '..')
 /** The compressed font for the web would delay the first picture of every start by 80 ms. */
-const font = 'node_modules/pretendard/dist/public/variable/PretendardVariable.ttf'
+export const font = join(root, 'node_modules/pretendard/dist/public/variable/PretendardVariable.ttf')
 
 /** The options that all bundles have in common. */
 export const bundled = {
@@ -35,6 +35,6 @@ export async function buildPage(folder, { release = false } = {}) {
     }),
     build({ ...shared, entryPoints: { page: 'renderer/styles.css' }, external: ['*.ttf'] }),
     cp(join(root, 'renderer/index.html'), join(folder, 'index.html')),
-    cp(join(root, font), join(folder, 'PretendardVariable.ttf')),
+    cp(font, join(folder, 'PretendardVariable.ttf')),
   ])
 }

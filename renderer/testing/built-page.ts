@@ -1,21 +1,50 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import type { TestProject } from 'vitest/node'
-import { buildPage } from '../../tools/build-page.mjs'
+import { buildPage, font } from '../../tools/build-page.mjs'
+
+export interface BuiltPage {
+  folder: string
+  /** Tells the browser which fonts are installed. */
+  fontSettings?: string
+}
 
 declare module 'vitest' {
   export interface ProvidedContext {
-    /** The folder of the page that was built for this run. */
-    builtPage: string
+    /** The page that was built for this run. */
+    builtPage: BuiltPage
   }
 }
 
 /** Builds the page once for all tests of a run. */
 export async function setup(project: TestProject) {
   const folder = await mkdtemp(join(tmpdir(), 'kovela-page-'))
-  await buildPage(folder)
-  project.provide('builtPage', folder)
-  project.onTestsRerun(() => buildPage(folder))
+  const build = async (): Promise<BuiltPage> => {
+    await buildPage(folder)
+    return process.platform === 'linux' ? { folder, fontSettings: await installFont(folder) } : { folder }
+  }
+  project.provide('builtPage', await build())
+  project.onTestsRerun(async () => {
+    await build()
+  })
   return () => rm(folder, { recursive: true, force: true, maxRetries: 5 })
+}
+
+/**
+ * Takes the font out of the page and lets the browser find it among the installed ones. It looks the same, but a page
+ * that brings its font loads three times as long, and tests open hundreds.
+ */
+async function installFont(folder: string): Promise<string> {
+  const styles = join(folder, 'page.css')
+  await writeFile(styles, (await readFile(styles, 'utf8')).replace(/@font-face\s*{[^}]*}/, ''))
+  const settings = join(folder, 'fonts.conf')
+  await writeFile(
+    settings,
+    `<fontconfig>
+      <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
+      <dir>${dirname(font)}</dir>
+    </fontconfig>`,
+  )
+  return settings
 }

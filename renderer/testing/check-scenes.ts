@@ -22,16 +22,20 @@ export function checkScenes(...scenes: readonly Scene[]) {
   beforeAll(async () => {
     if (folder) await mkdir(folder, { recursive: true })
   })
-  for (const { name, options, go } of scenes) {
-    test.concurrent.for(looks)(`${name}, $theme, $width`, async ({ theme, width }, context) => {
-      const screen = await stage.open({ ...options?.(), theme, width }, context)
-      await go?.(screen)
-      if (folder) await screen.picture(`${folder}/${name}-${theme}-${width}.png`)
-      expect(await screen.barriers()).toBe('')
-      expect(await screen.outOfReach()).toBe('')
+  test.concurrent.for(scenes)('$name', async ({ name, options, go }, context) => {
+    const screen = await stage.open({ ...options?.(), ...looks[0] }, context)
+    await go?.(screen)
+    for (const look of looks) {
+      const shown = `${name}-${look.theme}-${look.width}`
+      // oxlint-disable no-await-in-loop -- one window
+      await screen.wear(look)
+      if (folder) await screen.picture(`${folder}/${shown}.png`)
+      expect(await screen.barriers(), shown).toBe('')
+      expect(await screen.outOfReach(), shown).toBe('')
       // The page itself must not scroll: focusing a control could move the top bar out of view.
-      expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight')).toBe(0)
-      expect(screen.faults).toEqual([])
-    })
-  }
+      expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight'), shown).toBe(0)
+      // oxlint-enable no-await-in-loop
+    }
+    expect(screen.faults).toEqual([])
+  })
 }
