@@ -80,9 +80,11 @@ test.each([
     await clock.advance(8 * MINUTE)
     expect(sent).toEqual(tries)
     expect(log.find(({ code }) => code === 'KAKAO_FAILED')?.shape).toBe(`count:1;${detail}`)
-    await clock.advance(DAY)
+    clock.setTime(clock.now() + DAY)
+    await clock.advance(10 * MINUTE)
     const all = sent.length
-    await clock.advance(DAY)
+    clock.setTime(clock.now() + DAY)
+    await clock.advance(10 * MINUTE)
     expect(sent).toHaveLength(all)
     kakao.stop()
   },
