@@ -20,7 +20,7 @@ const vitest = (command, options, ...more) =>
 const listed = vitest('list', { encoding: 'utf8', stdio: ['ignore', 'pipe', 'inherit'] }, '--json')
 const looks = ['light', 'dark'].flatMap((theme) => [1440, 1180].map((width) => `${theme}-${width}`))
 const pictures = JSON.parse(listed.stdout).flatMap(({ name }) =>
-  looks.map((look) => join(folder, `${name.replaceAll("'", '')}-${look}.png`)),
+  looks.map((look) => join(folder, `${name}-${look}.png`)),
 )
 if (pictures.length === 0) {
   console.error(`No scene is called ${process.argv[2]}.`)

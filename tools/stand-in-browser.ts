@@ -2,8 +2,13 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ChromiumProcess } from '../platform/chromium/browser/browser-process'
-import { inTests, testProcess, type TestProcessOptions } from '../platform/chromium/test-process'
+import { inTests, switchesInTests, testProcess } from '../platform/chromium/test-process'
 import { type Site, startFakeServer } from '../stand-ins/server'
+
+export interface StandInBrowserOptions {
+  /** Gives each page a process of its own, so that one that hangs or crashes takes no other along. */
+  ownProcesses?: boolean
+}
 
 /** A browser that reaches stand-ins. */
 export interface StandInBrowser {
@@ -18,7 +23,7 @@ let shared: ReturnType<typeof startBrowser> | undefined
 /** Opens a browser that reaches these stand-ins. Its start takes longer than most tests, so they share one. */
 export async function standInBrowser(
   sites: readonly Site<any>[],
-  options: TestProcessOptions = {},
+  options: StandInBrowserOptions = {},
 ): Promise<StandInBrowser> {
   if (!inTests || options.ownProcesses) {
     const { folder, server, browser } = await startBrowser(sites, options)
@@ -35,12 +40,13 @@ export async function standInBrowser(
   return { browser, close: async () => server.play([]) }
 }
 
-async function startBrowser(sites: readonly Site<any>[], options: TestProcessOptions) {
+async function startBrowser(sites: readonly Site<any>[], { ownProcesses }: StandInBrowserOptions) {
   const folder = await mkdtemp(join(tmpdir(), 'stand-in-browser-'))
   const server = await startFakeServer(sites)
   // Which sites a shared browser will need is not known yet.
   const hosts = sites.length === 0 ? ['*'] : server.address.hosts
-  const browser = testProcess(folder, { ...server.address, hosts }, options)
+  const switches = ownProcesses ? [] : switchesInTests
+  const browser = testProcess(folder, { ...server.address, hosts }, switches)
   // Without a page that stays, the browser would open a window for each hidden one.
   await (await browser.targets()).openHidden()
   return { folder, server, browser }

@@ -2,14 +2,13 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { unpacedGovernor } from '../main/market/unpaced-governor'
-import type { TestProcessOptions } from '../platform/chromium/test-process'
 import { testShell } from '../platform/chromium/test-shell'
 import type { Cookie } from '../platform/shell'
 import type { Site } from '../stand-ins/server'
-import { standInBrowser } from './stand-in-browser'
+import { standInBrowser, type StandInBrowserOptions } from './stand-in-browser'
 
 /** A browser that reaches these stand-ins, and a governor that slows nothing down. For tests and measurements. */
-export async function standInShell(sites: readonly Site<any>[], options?: TestProcessOptions) {
+export async function standInShell(sites: readonly Site<any>[], options?: StandInBrowserOptions) {
   const standIn = await standInBrowser(sites, options)
   const dataFolder = await mkdtemp(join(tmpdir(), 'stand-in-shell-'))
   const shell = testShell({ dataFolder, browser: standIn.browser })

@@ -2,10 +2,10 @@ import { systemClock } from '../main/base/clock'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
 import { openTossGuard } from '../main/toss/session'
-import type { TestProcessOptions } from '../platform/chromium/test-process'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
 import { standInToss } from '../stand-ins/toss'
+import type { StandInBrowserOptions } from './stand-in-browser'
 import { loginCookie, standInShell } from './stand-in-shell'
 
 /** Two stores of one account. */
@@ -37,7 +37,7 @@ export const tossCollectorStores = tossStores.map(
  *     await setup.access.orders.work(storeId, { label: 'test', priority: 'order' }, (page) => page.call('/…'))
  *     await setup.close()
  */
-export async function tossSetup(options?: TestProcessOptions) {
+export async function tossSetup(options?: StandInBrowserOptions) {
   const toss = standInToss()
   // Requests of the page itself would only disturb those of a test.
   toss.pages.asksForNews = false

@@ -14,26 +14,14 @@ export const inTests = process.env.VITEST !== undefined
 /** No page of a test lives long enough to be worth more threads for its scripts. */
 const oneThread = '--js-flags=--single-threaded'
 
-/** The pages of a session share a process: to start one costs more than most tests. */
+/**
+ * The pages of a session share a process: to start one costs more than most tests. Not for tests of the browser itself,
+ * because a page that leads to another site changes its process in the application.
+ */
 const sharedProcesses = ['--renderer-process-limit=1', '--disable-site-isolation-trials']
 
 export const switchesInTests = inTests ? [oneThread, ...sharedProcesses] : []
 
-export interface TestProcessOptions {
-  /** Gives each page a process of its own, so that one that hangs or crashes takes no other along. */
-  ownProcesses?: boolean
-}
-
 /** A real browser for tests. It starts when it is first needed, also after it was closed. */
-export const testProcess = (
-  folder: string,
-  standIns?: StandInHosts,
-  { ownProcesses = false }: TestProcessOptions = {},
-) =>
-  new ChromiumProcess({
-    folder,
-    windowClass: 'browser-test',
-    standIns,
-    featuresOff: [spare],
-    switches: ownProcesses ? [] : switchesInTests,
-  })
+export const testProcess = (folder: string, standIns?: StandInHosts, switches?: readonly string[]) =>
+  new ChromiumProcess({ folder, windowClass: 'browser-test', standIns, featuresOff: [spare], switches })

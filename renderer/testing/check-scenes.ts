@@ -22,20 +22,22 @@ export function checkScenes(...scenes: readonly Scene[]) {
   beforeAll(async () => {
     if (folder) await mkdir(folder, { recursive: true })
   })
-  test.concurrent.for(scenes)('$name', async ({ name, options, go }, context) => {
-    const screen = await stage.open({ ...options?.(), ...looks[0] }, context)
-    await go?.(screen)
-    for (const look of looks) {
-      const shown = `${name}-${look.theme}-${look.width}`
-      // oxlint-disable no-await-in-loop -- one window
-      await screen.wear(look)
-      if (folder) await screen.picture(`${folder}/${shown}.png`)
-      expect(await screen.barriers(), shown).toBe('')
-      expect(await screen.outOfReach(), shown).toBe('')
-      // The page itself must not scroll: focusing a control could move the top bar out of view.
-      expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight'), shown).toBe(0)
-      // oxlint-enable no-await-in-loop
-    }
-    expect(screen.faults).toEqual([])
-  })
+  for (const { name, options, go } of scenes) {
+    test.concurrent(name, async (context) => {
+      const screen = await stage.open({ ...options?.(), ...looks[0] }, context)
+      await go?.(screen)
+      for (const look of looks) {
+        const shown = `${name}-${look.theme}-${look.width}`
+        // oxlint-disable no-await-in-loop -- one window
+        await screen.wear(look)
+        if (folder) await screen.picture(`${folder}/${shown}.png`)
+        expect(await screen.barriers(), shown).toBe('')
+        expect(await screen.outOfReach(), shown).toBe('')
+        // The page itself must not scroll: focusing a control could move the top bar out of view.
+        expect(await screen.page.evaluate('document.body.scrollHeight - innerHeight'), shown).toBe(0)
+        // oxlint-enable no-await-in-loop
+      }
+      expect(screen.faults).toEqual([])
+    })
+  }
 }
