@@ -1,20 +1,23 @@
 import { lineKey, orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 
-/** Remembers which orders were new in the latest finished collection. */
+/** Remembers which orders were new in the latest finished collection of all stores, and in those of single ones since. */
 export function freshOrders() {
-  let last: { collectedAt?: number; lines: ReadonlySet<string> } | undefined
+  let collectedAt: number | undefined
+  /** Every line that was ever shown: a store that could not be read for a while brings its old orders back. */
+  const known = new Set<string>()
   let keys: ReadonlySet<string> = new Set()
   return {
     keys: () => keys,
     take(snapshot: OrdersSnapshot | undefined, initial: boolean) {
-      if (snapshot === undefined || snapshot.running || snapshot.collectedAt === last?.collectedAt) return
-      const known = last?.lines
-      if (!initial) {
-        const fresh = snapshot.orders.filter((line) => !known?.has(lineKey(line)))
-        keys = new Set(fresh.map(({ storeId, orderNo }) => orderKey(storeId, orderNo)))
-      }
-      last = { collectedAt: snapshot.collectedAt, lines: new Set(snapshot.orders.map(lineKey)) }
+      if (snapshot === undefined || snapshot.running || snapshot.collectedAt === collectedAt) return
+      collectedAt = snapshot.collectedAt
+      const lines = snapshot.orders.filter((line) => !known.has(lineKey(line)))
+      for (const line of lines) known.add(lineKey(line))
+      if (initial) return
+      const fresh = lines.map(({ storeId, orderNo }) => orderKey(storeId, orderNo))
+      // Each order that is worked on has its store read again. A notice of new orders must still find them then.
+      keys = new Set(snapshot.progress?.full === false ? [...keys, ...fresh] : fresh)
     },
   }
 }

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import type { CollectProgress } from '../../shared/orders/collect-progress-record'
+import { someLine } from '../../shared/orders/some-line'
+import { freshOrders } from './fresh-orders'
+
+test('new orders stay new until all stores are collected again, and old ones never become new', () => {
+  const fresh = freshOrders()
+  const collected = (collectedAt: number, numbers: string[], full = true, initial = false) => {
+    const orders = numbers.map((orderNo) => someLine({ orderNo, productOrderNo: `${orderNo}-1` }))
+    const progress: CollectProgress = { startedAt: 1, full, phase: 'done', stores: [] }
+    const state = { running: false, lookbackDays: 30, manualOnly: false, stores: [] }
+    fresh.take({ ...state, orders, collectedAt, progress }, initial)
+    return [...fresh.keys()].map((key) => JSON.parse(key)[1]).join(' ')
+  }
+  expect(collected(1, ['a'], true, true)).toBe('')
+  expect(collected(2, ['a', 'b'])).toBe('b')
+  // Single stores, after an order was worked on.
+  expect(collected(3, ['a', 'b'], false)).toBe('b')
+  expect(collected(4, ['a', 'b', 'c'], false)).toBe('b c')
+  // The store cannot be read for a while.
+  expect(collected(5, [])).toBe('')
+  expect(collected(6, ['a', 'b', 'c', 'd'])).toBe('d')
+})
