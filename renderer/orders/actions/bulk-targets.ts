@@ -60,7 +60,9 @@ const stepReasons: Record<Exclude<BulkKind, 'copy'>, (flags: LineFlags) => strin
   },
   invoice(flags) {
     if (nextActions(flags).steps.invoice !== 'needed') return '이미 송장 등록됨'
-    return flags.tracking ? undefined : '송장 없음'
+    if (!flags.tracking) return '송장 없음'
+    // The parcel may be that of another order.
+    return flags.supplierOrderState === 'suspect' ? 'OC 발주 확인필요' : undefined
   },
 }
 
