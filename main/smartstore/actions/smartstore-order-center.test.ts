@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
 import { CodedError } from '../../base/errors'
 import type { OnPage } from '../../market/center-work'
+import { MarketCooldownError } from '../../market/market-governor'
 import type { OrderDesk } from '../../market/order-actions'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { ChannelError } from '../center/center-channel'
@@ -11,6 +12,8 @@ import { SmartstoreOrderCenter } from './smartstore-order-center'
 const store: CollectorStore = { storeId: 's', title: '달토끼상점', marketplaceType: 'naver' }
 /** Instead of an answer: the time is up. */
 const SILENCE = new CodedError('TIMEOUT', '시간 초과')
+/** The center has refused something else meanwhile, so the request does not leave. */
+const PAUSE = new MarketCooldownError('smartstore', { code: '429', startedAt: 0, until: 1, level: 0 })
 const lost = new CenterRequestError(0, {}, 'Failed to fetch')
 const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${status}`)
 
@@ -122,6 +125,12 @@ test.each([
     result: { ...none, failed: all(REQUEST('발주확인')), unanswered: true },
   },
   { name: 'no time left', answers: [checked, SILENCE], sent: 'a 3', result: SILENCE },
+  {
+    name: 'a pause before it was sent',
+    answers: [checked, PAUSE],
+    sent: 'a 3',
+    result: { ...none, failed: all(PAUSE.message) },
+  },
 ])('a confirmation with $name', async ({ answers, sent = '', result }) => {
   expect(await answered('confirm', answers)).toMatchObject({ result, sent })
 })
@@ -152,6 +161,12 @@ test.each([
     answers: [dispatchable, SILENCE],
     sent: 'a 3',
     result: { failed: refused, unanswered: true },
+  },
+  {
+    name: 'a pause before they were sent',
+    answers: [dispatchable, PAUSE],
+    sent: 'a 3',
+    result: { failed: all(PAUSE.message) },
   },
   {
     name: 'no time left for the check',
