@@ -104,6 +104,7 @@ export class CollectionRuns {
 
   async #collect(signal: AbortSignal) {
     const { clock, collect, intervalMs, failedStores } = this.deps
+    let othersOnly = true
     for (;;) {
       const all = this.#askedForAll
       const asked = all ? undefined : new Set(this.#askedStores)
@@ -114,9 +115,10 @@ export class CollectionRuns {
       // oxlint-disable-next-line no-await-in-loop -- one pass after another
       const listed = await collect(asked, signal)
       if (signal.aborted) return
+      if (!listed || !asked || failedStores().some((storeId) => asked.has(storeId))) othersOnly = false
       if (!this.#askedForAll && this.#askedStores.size === 0) {
         this.#run = undefined
-        this.#plan({ full: all, listFailed: !listed, failedStores: failedStores().length })
+        this.#plan({ full: all, listFailed: !listed, failedStores: failedStores().length, othersOnly })
         return
       }
       // Otherwise the next pass would find all stores due again.

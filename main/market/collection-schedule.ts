@@ -30,6 +30,8 @@ export interface CollectionOutcome {
   listFailed: boolean
   /** Stores that failed for a reason that may go away by itself. */
   failedStores: number
+  /** Only other stores were read this time. The failed ones still wait for their appointed retry. */
+  othersOnly?: boolean
 }
 
 export interface CollectionPlan {
@@ -47,6 +49,7 @@ export class CollectionSchedule {
   #automatic = false
   #failures = 0
   #nextFullAt: number | undefined
+  #retryAt: number | undefined
 
   constructor(private readonly interval: number) {}
 
@@ -68,16 +71,18 @@ export class CollectionSchedule {
   }
 
   /** A collection has just ended. */
-  finish(now: number, { full, listFailed, failedStores }: CollectionOutcome): CollectionPlan {
+  finish(now: number, { full, listFailed, failedStores, othersOnly }: CollectionOutcome): CollectionPlan {
     if (!this.#automatic) return {}
     const failed = listFailed || failedStores > 0
-    this.#failures = failed ? this.#failures + 1 : 0
-    const retry = now + collectionRetryDelay(this.#failures, this.interval)
+    const appointed = failed && othersOnly ? this.#retryAt : undefined
+    if (appointed === undefined) this.#failures = failed ? this.#failures + 1 : 0
+    const retry = appointed ?? now + collectionRetryDelay(this.#failures, this.interval)
     const regular = now + this.interval
     let nextFull = full ? regular : Math.min(this.#nextFullAt ?? regular, regular)
     if (listFailed) nextFull = Math.min(nextFull, retry)
     this.#nextFullAt = nextFull
-    return failed ? { at: Math.min(nextFull, retry), retryAt: Math.min(nextFull, retry) } : { at: nextFull }
+    this.#retryAt = failed ? Math.min(nextFull, retry) : undefined
+    return { at: this.#retryAt ?? nextFull, retryAt: this.#retryAt }
   }
 
   /** Whether the timer that fires now is for all stores. */
@@ -92,5 +97,6 @@ export class CollectionSchedule {
     this.#automatic = false
     this.#failures = 0
     this.#nextFullAt = undefined
+    this.#retryAt = undefined
   }
 }

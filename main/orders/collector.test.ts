@@ -307,6 +307,26 @@ test('the computer that does the automatic work collects every hour, and failed 
   expect(clock.pending()).toBe(0)
 })
 
+test('a failed store is tried again at its time, however often others are read before', async () => {
+  collector.setAuto(true)
+  collector.start()
+  states.set('b1', { state: 'error' })
+  await clock.advance(30_000)
+  const { nextRunAt } = snapshot()
+  for (let time = 0; time < 3; time++) {
+    // oxlint-disable-next-line no-await-in-loop -- time passes
+    await clock.advance(MINUTE / 2)
+    collector.refreshStoreOrders(['a1'])
+  }
+  await settle()
+  expect(snapshot().nextRunAt).toBe(nextRunAt)
+  groups = []
+  await clock.advance(1.5 * MINUTE)
+  expect(groups).toEqual([['b1']])
+  // It has failed twice now.
+  expect(snapshot().nextRunAt).toBe(clock.now() + 6 * MINUTE)
+})
+
 test('a store that is read in between puts off no collection of all stores', async () => {
   const all = [['a1', 'a2'], ['b1']]
   collector.setAuto(true)
