@@ -411,6 +411,30 @@ test('what the supplier knows is laid over lines, whenever it is found', async (
   expect(published.at(-1)?.orders.map(({ category }) => category)).toEqual(['발주대기', '발주완료'])
 })
 
+test('a line keeps its purchase while the stores are read again, until the supplier has been asked', async () => {
+  let state: 'ordered' | 'not-ordered' = 'ordered'
+  let answer: () => void = () => {}
+  supplier = {
+    ...noSupplier,
+    async enrich(_stores, collected) {
+      await new Promise<void>((resolve) => (answer = resolve))
+      for (const order of collected.flatMap(({ orders }) => orders)) order.ownerclan = { state, linkCount: 0 }
+    },
+  }
+  const read = async () => {
+    collector.refreshStoreOrders(['a1'])
+    await settle()
+    const early = categories()
+    answer()
+    await settle()
+    return [...early, ...categories()]
+  }
+  collector.start()
+  expect(await read()).toEqual(['a1 신규주문', 'a1 발주완료'])
+  state = 'not-ordered'
+  expect(await read()).toEqual(['a1 발주완료', 'a1 발주대기'])
+})
+
 test('a run never works in the lane of whoever asked for it', async () => {
   const seen: unknown[] = []
   reading = async () => seen.push(governor.currentPriority())

@@ -196,7 +196,7 @@ export class OrderCollector {
       this.#progress.result(storeId, state, result.orders.length, clock.now())
       if (isCurrent(result)) {
         collected.push(result)
-        this.#accept(result)
+        this.#accept(result, false)
       }
       this.#publishProgress()
     }
@@ -214,7 +214,7 @@ export class OrderCollector {
     if (this.#progress.ownerclan()) this.#publishProgress()
     await supplier.enrich(listed, collected, signal)
     signal.throwIfAborted()
-    for (const result of collected) if (isCurrent(result)) this.#accept(result)
+    for (const result of collected) if (isCurrent(result)) this.#accept(result, true)
     const now = clock.now()
     this.#board.change({ running: false, collectedAt: now, progress: this.#progress.finish(now) })
     this.#tellCollected()
@@ -230,8 +230,8 @@ export class OrderCollector {
     return [...groups.values()]
   }
 
-  #accept(result: StoreCollectResult) {
-    this.#board.accept(result)
+  #accept(result: StoreCollectResult, isSupplied: boolean) {
+    this.#board.accept(result, isSupplied)
     this.#tellWaiting(result.store)
   }
 

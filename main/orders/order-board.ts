@@ -18,6 +18,14 @@ const nothing = (): OrdersSnapshot => ({
   manualOnly: true,
 })
 
+type SuppliedFields = Pick<OrderLine, 'ownerclan' | 'expectedCost' | 'margin'>
+
+const suppliedFields = ({ ownerclan, expectedCost, margin }: OrderLine): SuppliedFields => ({
+  ownerclan,
+  expectedCost,
+  margin,
+})
+
 interface OrderBoardDeps {
   clock: Pick<Clock, 'now'>
   supplier: OrderSupplier
@@ -37,6 +45,8 @@ export class OrderBoard {
    * The receivers' names and addresses, by order. Personal data, so it never gets into a snapshot, a file or the log.
    */
   readonly #sheets = new Map<string, OrderSheet>()
+  /** What the supplier's side said last of each store's lines, by product order number. */
+  readonly #supplied = new Map<string, ReadonlyMap<string, SuppliedFields>>()
   /** How often something has made a store's running collection outdated, such as a confirmation. */
   readonly #revisions = new Map<string, number>()
 
@@ -64,14 +74,19 @@ export class OrderBoard {
     this.#revisions.set(storeId, this.revision(storeId) + 1)
   }
 
-  /** Replaces a store's row and lines. */
-  accept({ store, orders, sheets }: StoreCollectResult) {
+  /**
+   * Replaces a store's row and lines. The supplier is asked only after all stores have been read (`isSupplied`). Until
+   * then the lines show what is known: otherwise the seller would be offered to buy what was bought.
+   */
+  accept({ store, orders, sheets }: StoreCollectResult, isSupplied: boolean) {
     const { storeId } = store
     const others = this.#without(storeId)
-    this.change({
-      stores: [...others.stores, { ...store }],
-      orders: [...others.orders, ...orders.map((line) => this.toSnapshotOrder(line))],
-    })
+    if (isSupplied && store.state === 'ok') {
+      this.#supplied.set(storeId, new Map(orders.map((line) => [line.productOrderNo, suppliedFields(line)])))
+    }
+    const known = isSupplied ? undefined : this.#supplied.get(storeId)
+    const lines = orders.map((line) => this.toSnapshotOrder({ ...line, ...known?.get(line.productOrderNo) }))
+    this.change({ stores: [...others.stores, { ...store }], orders: [...others.orders, ...lines] })
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     for (const sheet of sheets) this.#sheets.set(orderKey(storeId, sheet.orderNo), sheet)
@@ -106,6 +121,7 @@ export class OrderBoard {
   /** Call it when the store was logged out or deleted. */
   clearStore(storeId: string, removed: boolean) {
     this.outdate(storeId)
+    this.#supplied.delete(storeId)
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     const cleared = ({ title }: StoreCollection): StoreCollection => ({ storeId, title, state: 'logged-out' })
     this.publish({
@@ -123,7 +139,7 @@ export class OrderBoard {
     for (const line of this.#current.orders) {
       if (line.storeId !== storeId || !confirmed.has(line.productOrderNo)) continue
       line.placingOrderAt = this.deps.clock.now()
-      Object.assign(line, classifyOrderLine(line))
+      this.#laidOver(line)
     }
     this.publish()
   }
@@ -150,6 +166,7 @@ export class OrderBoard {
   /** Call it when the seller has signed out. */
   reset() {
     this.#sheets.clear()
+    this.#supplied.clear()
     this.#current = nothing()
     this.publish()
   }
