@@ -54,8 +54,12 @@ function decode(bytes: ArrayBuffer, contentType: string): string {
   const charset = /charset=([^;]*)/i.exec(contentType)?.[1] ?? ''
   const korean = () => new TextDecoder('euc-kr').decode(bytes)
   if (/euc-kr|korean|5601/i.test(charset)) return korean()
-  const text = new TextDecoder().decode(bytes)
-  return text.includes('\uFFFD') ? korean() : text
+  try {
+    // A sound text may hold U+FFFD: the office cuts long names in the middle of a syllable.
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return korean()
+  }
 }
 
 const asIs = (text: string) => ({ data: text, parsed: false })

@@ -77,6 +77,12 @@ test.each([
   expect(await work((center) => center.call(page, { as: 'text' }))).toBe('<em>상품조회</em>')
 })
 
+test('a name that the office has cut in the middle of a syllable spoils no other', async () => {
+  const body = '["가온특별시 나래구 다솜로 12", "보온 텀\uFFFD"]'
+  setup.office.on('GET /cut', () => ({ status: 200, headers: { 'content-type': 'text/html' }, body }))
+  expect(await work((center) => center.call(`${OFFICE}/cut`, { as: 'text' }))).toBe(body)
+})
+
 test.each([
   {
     when: 'refused with a reason',
