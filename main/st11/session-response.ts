@@ -32,6 +32,16 @@ export class St11BlockError extends CodedError {
   }
 }
 
+/** 11번가 did not say whether an account is logged in. Nothing is asked in its name then, but its login is not lost. */
+export class LoginUnknownError extends CodedError {
+  constructor(
+    /** What the seller reads about the account. */
+    readonly reason?: string,
+  ) {
+    super('LOGIN_UNKNOWN', new LoggedOutError('st11').message, { cls: 'auth' })
+  }
+}
+
 export function judgeSt11Response(
   endpoint: CapabilityEndpoint | undefined,
   { status, data, parsed = true, length }: RawAnswer,

@@ -81,6 +81,17 @@ test('orders are read from inside the office, and tracking numbers arrive there 
   expect(setup.executions(order.purchase.orderNo)).toEqual({ confirmed: 1, dispatched: 1, approved: 0 })
 })
 
+test('a fault of the login check is no lost login: nobody is logged in anew for it', async () => {
+  // The next work asks again.
+  await setup.logInAgain()
+  setup.login.fail('GET /auth/webapi/seller/authorization', { status: 500 })
+  expect((await collect())?.store).toMatchObject({
+    state: 'error',
+    message: '11번가 로그인 상태를 확인하지 못했습니다.',
+  })
+  setup.login.clearFailures()
+})
+
 test('nothing is asked while somebody logs in', async () => {
   setup.loginWindow.open = true
   setup.office.forgetCalls()

@@ -11,13 +11,14 @@ import { centerFailure } from '../../market/center-deadline'
 import { CenterSlotLock } from '../../market/center-slot-lock'
 import { isConfirmed } from '../../market/login/login-window'
 import { loginSignalChanged } from '../../market/login/login-signals'
-import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
+import type { MarketGovernor } from '../../market/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { RecentChecks } from '../../market/recent-checks'
 import {
   type AccountAnswers,
   classifySt11Status,
   isSignedIn,
+  LoginUnknownError,
   sellerIn,
   St11BlockError,
   st11BlockMessage,
@@ -169,8 +170,7 @@ export class St11Accounts {
     try {
       const check = await this.#checkSlot(slot)
       const status = this.#judge(storeId, slot, check)
-      // Nothing is asked in the name of an account that may not be logged in.
-      if (status.state === 'error' && !isSignedIn(check)) throw new LoggedOutError('st11')
+      if (status.state === 'error' && !isSignedIn(check)) throw new LoginUnknownError(status.message)
       return status
     } catch (error) {
       throw centerFailure(error)

@@ -23,10 +23,11 @@ import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { ProductNumbers } from '../../market/market-orders'
 import type { SoldRecord } from '../../market/sold-history'
-import type { OrderSource, StoreReading } from '../../market/store-orders'
+import type { FailedReading, OrderSource, StoreReading } from '../../market/store-orders'
 import type { St11Page } from '../center/st11-page'
 import { APIS } from '../hosts'
 import { countSt11Statuses, getSt11Detail } from '../products/catalog'
+import { LoginUnknownError } from '../session-response'
 import { type OrderSearch, readCancels, readDeliveries } from './order-lists'
 import type { OrderRefs } from './order-refs'
 
@@ -70,6 +71,11 @@ export class St11Orders implements OrderSource<Page> {
     const productStatuses = await countSt11Statuses(page)
     const { sale: onSale, outOfStock } = productStatuses
     return { productStatuses, productCounts: { onSale, outOfStock } }
+  }
+
+  /** A store that counted as logged out would be logged in anew. */
+  failure(error: unknown): FailedReading | undefined {
+    return error instanceof LoginUnknownError ? { state: 'error', message: error.reason } : undefined
   }
 
   forget(storeId: string) {
