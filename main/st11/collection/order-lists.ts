@@ -1,4 +1,4 @@
-import { recordOf } from '../../../shared/base/checks'
+import { isRecord, recordOf } from '../../../shared/base/checks'
 import type { DayRange } from '../../../shared/orders/reading/day-ranges'
 import type { St11CancelList } from '../../../shared/st11/orders'
 import type { SellerOfficeRow } from '../../../shared/st11/values'
@@ -108,11 +108,11 @@ async function readPages(
   for (let start = 0; ; start += PAGE_SIZE) {
     signal.throwIfAborted()
     // oxlint-disable-next-line no-await-in-loop -- one page after another
-    const answer = recordOf(await ask(start))
+    const answer = await ask(start)
     const rows = rowsIn(answer, list)
     heard?.(rows)
     all.push(...rows)
-    const total = Number(answer.totalCount ?? rows.length)
+    const total = Number(recordOf(answer).totalCount ?? rows.length)
     longest = Math.max(longest, total)
     if (rows.length === PAGE_SIZE && start + PAGE_SIZE < total) continue
     if (total === longest || readings === MOST_READINGS) return all
@@ -126,9 +126,10 @@ async function readPages(
  * An empty list may be left out. Not when its number says otherwise, nor in a refusal, which the office also words as a
  * good answer: a store without orders is proof that nothing has sold.
  */
-function rowsIn(answer: Record<string, unknown>, list: string): SellerOfficeRow[] {
-  const rows = answer[list]
+function rowsIn(answer: unknown, list: string): SellerOfficeRow[] {
+  const { [list]: rows, success, resultCode, totalCount } = recordOf(answer)
   if (Array.isArray(rows)) return rows.map(recordOf)
-  if (answer.success !== false && Number(answer.totalCount ?? 0) === 0) return []
+  const isRefusal = !isRecord(answer) || success === false || resultCode === 'FAIL'
+  if (!isRefusal && Number(totalCount ?? 0) === 0) return []
   throw new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })
 }

@@ -105,6 +105,12 @@ test.each([
     { body: { success: false, msg: '잠시 후 다시 시도해 주세요.' } },
     '11번가 주문 목록 응답을 읽지 못했습니다.',
   ],
+  [
+    'a lost login that comes as a good answer',
+    { body: { resultCode: 'FAIL', status: 401 } },
+    '11번가 주문 목록 응답을 읽지 못했습니다.',
+  ],
+  ['an answer without anything', { body: 'null' }, '11번가 주문 목록 응답을 읽지 못했습니다.'],
   ['a refused list', { status: 500 }, 'HTTP 500'],
 ])('%s fails the reading, and is no proof that nothing has sold', async (_, failure, message) => {
   st11.office.fail(DELIVERIES, failure)
