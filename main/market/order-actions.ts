@@ -20,6 +20,7 @@ import { type EligibleLines, linesOf } from '../../shared/orders/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { MarketOrderAction } from '../../shared/orders/unclear-action'
+import { MarketCooldownError } from './market-cooldown'
 
 /**
  * Call it right before the request that changes these lines leaves. It throws when the time limit has passed: the seller
@@ -40,6 +41,15 @@ export interface SendingResult {
   unanswered?: boolean
   /** Only of a confirmation: the answer shows that the store has changed since it was read. */
   outdated?: boolean
+}
+
+/**
+ * The lines of a request that has failed, if it certainly never left because the marketplace is left alone for a while.
+ * Undefined after every other error: they may have arrived.
+ */
+export function notSent(error: unknown, productOrderNos: readonly string[]): LineReason[] | undefined {
+  if (!(error instanceof MarketCooldownError)) return undefined
+  return productOrderNos.map((productOrderNo) => ({ productOrderNo, reason: error.message }))
 }
 
 /** Works on orders in a marketplace's center, where nobody else uses the store's account meanwhile. */

@@ -9,6 +9,7 @@ import { standInSt11 } from '../../../stand-ins/st11'
 import { directPage } from '../../../tools/st11-direct'
 import { CodedError } from '../../base/errors'
 import type { OnPage } from '../../market/center-work'
+import { MarketCooldownError } from '../../market/market-governor'
 import { OrderActions } from '../../market/order-actions'
 import { SoldHistories } from '../../market/sold-history'
 import type { St11Store } from '../accounts/st11-accounts'
@@ -27,6 +28,8 @@ let st11: ReturnType<typeof standInSt11>
 let lines: OrderLine[]
 let opened: string[]
 let isLoggedIn: boolean
+/** 11번가 is left alone from now on. */
+let pause: MarketCooldownError | undefined
 let refreshed: string[]
 let actions: OrderActions
 
@@ -35,6 +38,7 @@ beforeEach(async () => {
   st11 = standInSt11()
   opened = []
   isLoggedIn = true
+  pause = undefined
   refreshed = []
   const refs = new OrderRefs()
   const orders = new St11Orders({ clock: Date, refs })
@@ -48,7 +52,7 @@ beforeEach(async () => {
   await collect()
   const onPage = async (_limits: object, task: (own: typeof page) => unknown) => {
     if (!isLoggedIn) throw new CodedError('LOGGED_OUT', '11번가 로그인이 필요합니다.', { cls: 'auth' })
-    return task(page)
+    return task(pause ? { call: (): Promise<never> => Promise.reject(pause) } : page)
   }
   const center = new St11OrderCenter({
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the work only asks the page
@@ -163,6 +167,21 @@ test('what 11번가 cannot take is not sent, nor what it has perhaps not confirm
     },
   })
   expect(st11.office.calls(DISPATCH)).toEqual([])
+})
+
+test('what a pause has kept from being sent is told as failed, and not as uncertain', async () => {
+  const block = { code: '1015', startedAt: 0, until: 1, level: 0 }
+  pause = new MarketCooldownError('st11', block)
+  const failed = (numbers: string[]) => ({
+    data: { failed: numbers.map((productOrderNo) => ({ productOrderNo, reason: pause?.message })) },
+  })
+  const fresh = linesThat(isNew)
+  expect(await actions.confirmMarketOrders('s', fresh)).toMatchObject(failed(fresh))
+  const [placed = ''] = linesThat(isPlaced, 1)
+  const sent = await actions.registerInvoices('s', invoices([placed, '12345678']), { confirmFirst: true })
+  expect(sent).toMatchObject({ data: { ...failed([placed]).data, uncertain: [] } })
+  const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')
+  expect(await actions.approveCancelRequests('s', asked)).toMatchObject(failed(asked))
 })
 
 test('cancellations are approved together, and count when the store shows them', async () => {

@@ -5,7 +5,7 @@ import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { OnPage } from '../../market/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import type { BeforeSending, OrderCenter, OrderDesk } from '../../market/order-actions'
+import { type BeforeSending, notSent, type OrderCenter, type OrderDesk } from '../../market/order-actions'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
@@ -78,25 +78,35 @@ export class St11OrderCenter implements OrderCenter {
   #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): OrderDesk {
     const refOf = (productOrderNo: string) => this.deps.refs.get(storeId, productOrderNo)
 
-    /** Sends one request. An error after that says nothing about what became of it. */
-    const send = <Answer>(
-      known: readonly string[],
+    /** Sends one request for these lines. Returns those that were not sent: an error says nothing about the others. */
+    const send = async (
+      lines: readonly Line[],
       sending: BeforeSending,
-      request: (page: St11Page) => Promise<Answer>,
-    ): Promise<Answer | undefined> =>
-      onPage({}, (page) => {
+      request: (page: St11Page) => Promise<void>,
+    ): Promise<LineReason[]> => {
+      if (lines.length === 0) return []
+      return onPage({}, async (page) => {
+        const known = numbersOf(lines)
         sending(known)
-        return request(page).catch(() => undefined)
+        try {
+          await request(page)
+          return []
+        } catch (error) {
+          return notSent(error, known) ?? []
+        }
       })
+    }
 
     return {
       async confirm(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), refOf)
-        const failed = reasons(others, UNKNOWN_ORDER)
-        if (found.length === 0) return { failed }
-        const known = numbersOf(found)
-        const accepted = await send(known, sending, (page) => confirmOrders(page, found))
-        return accepted ? { confirmed: known, failed } : { open: reasons(found, UNTOLD), failed }
+        let accepted = false
+        const unsent = await send(found, sending, async (page) => {
+          accepted = await confirmOrders(page, found)
+        })
+        const failed = [...reasons(others, UNKNOWN_ORDER), ...unsent]
+        if (accepted) return { confirmed: numbersOf(found), failed }
+        return { open: unsent.length > 0 ? [] : reasons(found, UNTOLD), failed }
       },
       async dispatchable(rows) {
         const isKnown = ({ deliveryCompanyCode }: DispatchRow) =>
@@ -106,18 +116,16 @@ export class St11OrderCenter implements OrderCenter {
       },
       async dispatch(rows, sending) {
         const { found, others } = withRefs(rows, refOf)
-        if (found.length > 0) await send(numbersOf(found), sending, (page) => dispatchOrders(page, found))
-        return { failed: reasons(others, UNKNOWN_ORDER) }
+        const unsent = await send(found, sending, (page) => dispatchOrders(page, found))
+        return { failed: [...reasons(others, UNKNOWN_ORDER), ...unsent] }
       },
       async approveCancel(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), (productOrderNo) => {
           const ref = refOf(productOrderNo)
           return ref?.ordPrdCnSeq ? ref : undefined
         })
-        if (found.length > 0) {
-          await send(numbersOf(found), sending, (page) => approveCancellations(page, found))
-        }
-        return { failed: [], skipped: reasons(others, UNKNOWN_REQUEST) }
+        const failed = await send(found, sending, (page) => approveCancellations(page, found))
+        return { failed, skipped: reasons(others, UNKNOWN_REQUEST) }
       },
     }
   }
