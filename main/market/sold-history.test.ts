@@ -47,6 +47,13 @@ test('the first collection looks back a year, and the next ones only after a gap
   expect(histories.read('s')?.soldCodes).toEqual(['W1', 'W2', 'W3'])
 })
 
+test('a collection while the clock was ahead hides no gap', async () => {
+  now += 365 * DAY
+  await collect()
+  now = START + 40 * DAY
+  expect(await collect()).toBe(13)
+})
+
 test('a collection that is under way or was cut short proves nothing', async () => {
   await collect()
   now += 31 * DAY

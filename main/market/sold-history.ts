@@ -91,7 +91,9 @@ export class SoldRecord {
    */
   async fillGap(read: (range: DayRange) => Promise<void>) {
     const { backfilled, coveredTo } = this.#history
-    if (backfilled === true && coveredTo >= this.#startedAt - LOOKBACK_DAYS * DAY) return
+    const uncovered = this.#startedAt - coveredTo
+    // Covered until a time that is yet to come: the clock was wrong, so nobody knows until when.
+    if (backfilled === true && uncovered >= 0 && uncovered <= LOOKBACK_DAYS * DAY) return
     this.#save({ backfilled: false })
     for (const range of lastYearRanges(this.#startedAt)) {
       // oxlint-disable-next-line no-await-in-loop -- the newest first, so that what is covered has no gap
