@@ -6,6 +6,7 @@ import type { TossAccountLogin } from '../../../shared/toss/accounts'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
 import { CenterSlotLock } from '../../market/center-slot-lock'
 import { AccountPages } from '../../market/kept-page'
 import { LoggedOutError } from '../../market/market-governor'
@@ -140,7 +141,19 @@ export class TossAccounts {
     this.slots.loggedIn(slot, account)
     // The next work asks anew: a check from before the login may have ended after it.
     this.forgetCheck(slot)
-    await this.deps.shell.session(slot.partition).cookies.flush()
+    // The account is logged in, even if a restart will lose that.
+    await this.deps.shell
+      .session(slot.partition)
+      .cookies.flush()
+      .catch(() =>
+        diag.log({
+          level: 'warn',
+          area: 'toss',
+          operation: 'login',
+          code: 'COOKIE_SAVE_FAILED',
+          message: '토스쇼핑 로그인 쿠키를 저장하지 못했습니다.',
+        }),
+      )
   }
 
   /** What the person is shown after adding an account. */
