@@ -10,19 +10,23 @@ export interface SoldOrdersQuestion {
   /** Counted from 1. */
   firstPage: number
   pages: number
+  /** The store's number from an earlier answer. By now the session may work for another store. */
+  merchantNo?: string
 }
 
 export interface SoldOrdersAnswer {
   orders: { productNo: string; orderedAt: number }[]
   /** There are further pages. */
   more: boolean
+  merchantNo: string
 }
 
 /** Reads which products were ordered in a time, page by page. Of the orders nothing else leaves the page. */
 export async function readSoldOrders(question: SoldOrdersQuestion): Promise<SoldOrdersAnswer> {
   const { query, from, to, firstPage, pages } = question
+  const own = question.merchantNo ?? (await merchantNo())
   const variables = {
-    merchantNo: await merchantNo(),
+    merchantNo: own,
     serviceType: 'MP',
     rangeType: 'PAY_COMPLETED',
     dateRange_from: String(from),
@@ -40,9 +44,9 @@ export async function readSoldOrders(question: SoldOrdersQuestion): Promise<Sold
     })
     const { elements, totalPages } = listIn(answer)
     orders.push(...elements.map(soldIn))
-    if (page >= totalPages) return { orders, more: false }
+    if (page >= totalPages) return { orders, more: false, merchantNo: own }
   }
-  return { orders, more: true }
+  return { orders, more: true, merchantNo: own }
 }
 
 function listIn(answer: unknown): { elements: unknown[]; totalPages: number } {

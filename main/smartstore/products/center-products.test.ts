@@ -2,14 +2,16 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import { stores } from '../../../stand-ins/seed'
 import type { CenterProduct } from '../../../stand-ins/smartstore/products/product'
-import { centerSetup } from '../../../tools/center-setup'
+import { centerSetup, collectorStore } from '../../../tools/center-setup'
 import { fakeClock } from '../../base/fake-clock'
 import { systemClock } from '../../base/clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { DeletePort } from '../../market/products/deletion'
+import { switchChannel } from '../center/center-channel'
+import { CenterPage } from '../center/center-page'
 import { smartstoreScan } from './catalog-scan'
-import { smartstoreDeletion } from './deletion'
+import { deletePort, smartstoreDeletion } from './deletion'
 import { deleteNewlyRegisteredProducts } from './new-products'
 
 const [living, camping] = stores
@@ -83,6 +85,19 @@ test('an order without its product stops the reading, and so does a time that th
     },
   })
   await expect(read(30)).rejects.toThrow('상품번호 없는 주문이 있어')
+})
+
+test('sales are read from this store only, whichever one the seller chooses in the center meanwhile', async () => {
+  const { governor, withCenterSession } = setup
+  const time = { from: Date.now() - 30 * DAY, to: Date.now() }
+  await withCenterSession(storeId, ({ run }) =>
+    run(async (page) => {
+      const port = deletePort(page)
+      await port.orders(time)
+      await switchChannel(new CenterPage({ governor, page: page.page, store: collectorStore(camping) }))
+      await expect(port.orders(time)).rejects.toThrow('주문 이력 조회 오류: 판매자 권한이 없습니다.')
+    }),
+  )
 })
 
 test('products are deleted in one request, also when the connection breaks', async () => {

@@ -39,15 +39,18 @@ export const smartstoreDeletion = (withCenterSession: WithCenterSession): Market
 /** What the deletion asks, on a page that works for the store. */
 export function deletePort(page: Pick<CenterPage, 'centerCall' | 'store'>): Required<DeletePort> {
   const search = (wanted: ProductSearch) => page.centerCall(products.call('searchProducts', wanted))
+  /** Read once, when the page has just begun to work for the store: what another store has sold protects nothing here. */
+  let merchantNo: string | undefined
   return {
     async orders({ from, to }) {
       const orders: SoldOrder[] = []
       for (let firstPage = 1; firstPage <= MOST_PAGES; firstPage += PAGES_PER_SCRIPT) {
-        const question = { query: ordersQuery, from, to, firstPage, pages: PAGES_PER_SCRIPT }
+        const question = { query: ordersQuery, from, to, firstPage, pages: PAGES_PER_SCRIPT, merchantNo }
         // oxlint-disable-next-line no-await-in-loop -- one after another
         const answer = await page.centerCall(soldOrders.call('readSoldOrders', question), {
           limitMs: 3 * MINUTE,
         })
+        ;({ merchantNo } = answer)
         orders.push(...answer.orders)
         if (!answer.more) return orders
       }
