@@ -52,6 +52,8 @@ test.each([
   [NIGHT, 17.9, false],
   [NOON, 30, true],
   [NOON, 29, false],
+  // From before the clock was set back.
+  [NOON, -1000, true],
 ])('a catalog is checked when it is old enough for the hour: %i %d', async (now, age, due) => {
   const { upkeep, reconcile } = setup({ shop: age }, now)
   await upkeep.tick()

@@ -106,12 +106,13 @@ export class CatalogUpkeep {
     const reconciledAt = this.deps.catalog.reconciledAt(storeId)
     if (reconciledAt === undefined || this.#isRecent(this.#failedAt, storeId)) return false
     const age = this.deps.clock.now() - reconciledAt
-    return age >= (night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS)
+    // In the future, when the clock was set back.
+    return age < 0 || age >= (night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS)
   }
 
   #isRecent(times: ReadonlyMap<string, number>, storeId: string): boolean {
-    const at = times.get(storeId)
-    return at !== undefined && this.deps.clock.now() - at < RECONCILE_RETRY_MS
+    const age = this.deps.clock.now() - (times.get(storeId) ?? 0)
+    return age >= 0 && age < RECONCILE_RETRY_MS
   }
 
   async #blocked(storeId: string): Promise<keyof typeof blockedTexts | undefined> {
