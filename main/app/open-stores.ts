@@ -46,6 +46,11 @@ export function openStores(
   return {
     marketplaces,
     list,
+    /** Asks the marketplace anew; other checks are remembered for a while. */
+    isStillLoggedIn: async (storeId: string): Promise<boolean> => {
+      smartstore.invalidateLoginChecks()
+      return (await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)).state === 'logged-in'
+    },
     handlers: {
       stores: storeHandlers({
         api,

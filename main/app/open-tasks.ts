@@ -21,7 +21,7 @@ interface TasksOptions {
 export function openTasks(
   { clock, file, governor }: AppContext,
   life: Life,
-  { stores: { list, marketplaces }, products: { catalog, deletion }, markets }: TasksOptions,
+  { stores: { list, marketplaces, isStillLoggedIn }, products: { catalog, deletion }, markets }: TasksOptions,
 ) {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const book = new TaskBook({ file: file('tasks.json'), clock })
@@ -39,6 +39,7 @@ export function openTasks(
     listStores: list.listStoresWithAccounts,
     loggedIn: async (storeId: string) =>
       (await marketplaceOf(storeId).checkStatus(storeId)).state === 'logged-in',
+    isStillLoggedIn,
   }
   const registry = new TaskRegistry({ ...deps, standing: () => life.lease.standing() })
   const actions = new TaskActions({

@@ -15,6 +15,13 @@ const QUICK_ATTEMPTS = 3
 /** After each further failure the to-do waits longer, and then for a person. */
 const RETRY_WAITS = [1, 3, 6, 12]
 
+/** Whether a failed to-do is to be tried again by itself now. */
+export function isRetryDue({ retryAt }: LocalTask, now: number): boolean {
+  if (retryAt === undefined) return false
+  // Further ahead than any wait: the clock was set back.
+  return retryAt <= now || retryAt > now + Math.max(...RETRY_WAITS) * HOUR
+}
+
 interface Failure {
   error: unknown
   now: number

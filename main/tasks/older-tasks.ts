@@ -4,14 +4,16 @@ import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
 import { SUSPENDED_FOLLOW_UP } from './store-steps'
 import { dropSnapshot } from './task-file'
-import { isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
+import { isOpen, isPendingIn, isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
 
 /*
  * Several notices may be waiting for one product. Each tells how the product is now, so the newest decides, and no older
  * one may bring back what it has changed.
  */
 
-export const SUPERSEDED_RESULT = '최신 알림으로 대체되었습니다'
+const SUPERSEDED_RESULT = '최신 알림으로 대체되었습니다'
+/** The result of a to-do, or of one of its stores, where a newer notice decides. */
+export const SUPERSEDED = { state: 'skipped', result: SUPERSEDED_RESULT } as const
 
 const createdAt = ({ notification }: LocalTask) => notification.createdAt
 
@@ -30,14 +32,16 @@ export function supersede(tasks: readonly LocalTask[]): ReadonlySet<LocalTask> {
     if (older !== undefined) superseded.add(older)
   }
   for (const task of superseded) {
-    task.state = 'skipped'
-    task.result = SUPERSEDED_RESULT
+    Object.assign(task, SUPERSEDED)
     dropSnapshot(task)
   }
   return superseded
 }
 
 /* `about`: all to-dos for the same product. */
+
+const isSuperseded = ({ result, stores = {} }: LocalTask): boolean =>
+  [result, ...Object.values(stores).map((entry) => entry.result)].includes(SUPERSEDED_RESULT)
 
 /**
  * Whether a notice about sold-out options must be carried out like one about the whole product: an older change was
@@ -50,7 +54,7 @@ export function replacesSync(task: LocalTask, about: readonly LocalTask[]): bool
       other !== task &&
       createdAt(other) <= createdAt(task) &&
       isSyncNotice(other.notification) &&
-      (other.state === 'failed' || other.result === SUPERSEDED_RESULT),
+      (other.state === 'failed' || isSuperseded(other)),
   )
 }
 
@@ -58,12 +62,38 @@ export function replacesSync(task: LocalTask, about: readonly LocalTask[]): bool
 const isSettled = (entry: TaskStoreResult | undefined): boolean =>
   entry?.state === 'done' || (entry?.state === 'skipped' && entry.result === SAME_AS_OC_RESULT)
 
-/** Whether a newer notice about the product was carried out in this store already. */
+/** Whether the to-do was carried out in the store, as far as that was possible. */
+const isCarriedOut = (entry: TaskStoreResult | undefined): boolean =>
+  isSettled(entry) || entry?.state === 'manual'
+
+const concerns = ({ notification }: LocalTask, storeId: string): boolean =>
+  (notification.storeId ?? storeId) === storeId
+
+/** Sold-out options alone say nothing about the rest of the product. */
+const tellsAll = ({ notification }: LocalTask): boolean =>
+  notification.type !== 'option.soldout' || hasSnapshot(notification)
+
+/** Whether a newer notice about the product decides in this store, also when it still has to wait there. */
 export const isOvertaken = (task: LocalTask, storeId: string, about: readonly LocalTask[]): boolean =>
   about.some((other) => {
-    const entry = storeResult(other, storeId)
-    return createdAt(other) > createdAt(task) && (isSettled(entry) || entry?.state === 'manual')
+    if (createdAt(other) <= createdAt(task) || !concerns(other, storeId)) return false
+    const isWaiting = isOpen(other) && isPendingIn(other, storeId)
+    return isCarriedOut(storeResult(other, storeId)) || (isWaiting && tellsAll(other))
   })
+
+/**
+ * Call it before this to-do is forgotten. Otherwise an older one that has failed would undo it when a person tries that
+ * again weeks later.
+ */
+export function overtakeOlder(task: LocalTask, about: readonly LocalTask[]) {
+  const older = about.filter((other) => createdAt(other) < createdAt(task) && isOpen(other))
+  for (const [storeId, entry] of Object.entries(task.stores ?? {})) {
+    if (!isCarriedOut(entry)) continue
+    for (const other of older) {
+      if (concerns(other, storeId) && isPendingIn(other, storeId)) setStoreResult(other, storeId, SUPERSEDED)
+    }
+  }
+}
 
 const time = new Intl.DateTimeFormat('ko-KR', {
   month: '2-digit',

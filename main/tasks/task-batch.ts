@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { marketplaces } from '../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { recordOf } from '../../shared/base/checks'
 import type { CenterProductRow } from '../../shared/products/center-product'
@@ -7,13 +7,14 @@ import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import type { Clock } from '../base/clock'
-import { messageOf } from '../base/errors'
-import { classifyError, classifyFollowUp } from '../diagnostics/classify'
+import { codeOf, messageOf } from '../base/errors'
+import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
+import { isLoginLost } from '../market/lost-login'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { countFailure, titleOf } from './failures'
 import type { TaskHandler, TaskRun } from './handler'
-import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED_RESULT } from './older-tasks'
+import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED } from './older-tasks'
 import { productSyncHandler } from './product-sync'
 import { LOGIN_WAIT_RESULT } from './store-steps'
 import type { TaskBook } from './task-book'
@@ -33,6 +34,8 @@ export interface TaskBatchDeps {
   center: TaskCenter
   /** Whether the store is logged in at its marketplace. */
   loggedIn: (storeId: string) => Promise<boolean>
+  /** The same, but asks the marketplace anew. */
+  isStillLoggedIn: (storeId: string) => Promise<boolean>
   catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
   /** Why the to-dos of a Toss store must wait. Without it all of them do. */
   tossReady?: (storeId: string, taskId: string) => string | undefined
@@ -61,6 +64,8 @@ interface Turn {
  */
 export class TaskBatch {
   readonly #logins = new Map<string, Promise<boolean>>()
+  /** Why a marketplace is left alone for now. */
+  readonly #pauses = new Map<MarketplaceType, string>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
   readonly #found = new Map<string, Map<string, readonly CenterProductRow[]>>()
   /** To-dos whose product no store has, as with most notices. Nothing of them need be kept. */
@@ -93,16 +98,14 @@ export class TaskBatch {
   async #ask(store: Store, itemKeys: readonly string[]) {
     const { storeId } = store
     const { center } = this.deps
+    if (this.#pauses.has(marketOf(store))) return
     const isOpen = await this.#isLoggedIn(storeId).catch(() => false)
     if (!isOpen || center.busy(storeId) !== undefined) return
     try {
       const rows = await center.findMany(storeId, itemKeys)
       this.#found.set(storeId, new Map(itemKeys.map((itemKey) => [itemKey, rows.get(itemKey) ?? []])))
     } catch (error) {
-      if (classifyError(error) === 'auth') {
-        this.#logins.set(storeId, Promise.resolve(false))
-        return
-      }
+      if ((await this.#waitAfter(error, store)) !== undefined) return
       diag.log({
         level: 'warn',
         area: areaOf(store),
@@ -181,13 +184,25 @@ export class TaskBatch {
         // oxlint-disable-next-line no-await-in-loop -- one store after another
         setStoreResult(task, storeId, await this.#handle(turn, store))
       } catch (error) {
-        if (classifyError(error) === 'auth') {
-          this.#logins.set(storeId, Promise.resolve(false))
-          setStoreResult(task, storeId, { state: 'pending', result: LOGIN_WAIT_RESULT })
-        } else failures.push({ error, store })
+        // oxlint-disable-next-line no-await-in-loop
+        const wait = await this.#waitAfter(error, store)
+        if (wait === undefined) failures.push({ error, store })
+        else setStoreResult(task, storeId, { state: 'pending', result: wait })
       }
     }
     return failures[0]
+  }
+
+  /** Returns why the store's to-dos must wait after this failure. Undefined when only this one is concerned. */
+  async #waitAfter(failure: unknown, store: Store): Promise<string | undefined> {
+    const { storeId } = store
+    if (codeOf(failure) === 'MARKET_COOLDOWN') {
+      this.#pauses.set(marketOf(store), messageOf(failure))
+      return messageOf(failure)
+    }
+    if (!(await isLoginLost(failure, () => this.deps.isStillLoggedIn(storeId)))) return undefined
+    this.#logins.set(storeId, Promise.resolve(false))
+    return LOGIN_WAIT_RESULT
   }
 
   async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult> {
@@ -196,9 +211,9 @@ export class TaskBatch {
     const wait = this.#waits(task, store)
     if (wait !== undefined) return { state: 'pending', result: wait }
     if (this.#lacks(store, task, itemKey)) return { state: 'skipped', result: NOT_IN_CENTER }
-    if (isOvertaken(task, storeId, book.about(itemKey))) {
-      return { state: 'skipped', result: SUPERSEDED_RESULT }
-    }
+    if (isOvertaken(task, storeId, book.about(itemKey))) return SUPERSEDED
+    const pause = this.#pauses.get(marketOf(store))
+    if (pause !== undefined) return { state: 'pending', result: pause }
     const run: TaskRun = {
       notification: task.notification,
       store,

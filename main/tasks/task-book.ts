@@ -6,6 +6,7 @@ import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { keepState, type KeptState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
+import { overtakeOlder } from './older-tasks'
 import { NEW_RESULT, slim, tasksIn } from './task-file'
 import { itemKeyOf } from './task-types'
 
@@ -119,6 +120,7 @@ export class TaskBook {
       return now - Math.max(since, notification.createdAt) > retention
     })
     if (expired.length === 0) return false
+    for (const task of expired) overtakeOlder(task, this.about(itemKeyOf(task) ?? ''))
     this.remove(expired)
     logExpired(expired.filter(({ state }) => state === 'pending'))
     return true

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { CodedError } from '../base/errors'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { ITEM, lostLogin, notice, oc, openTasks, refusal, START, unchanged } from './testing'
@@ -12,8 +13,8 @@ beforeEach(() => {
 })
 afterEach(() => configureDiagnostics())
 
-const price = (id: string, createdAt: number, cost: number, more = {}) =>
-  notice(id, { type: 'product.price', createdAt, ...more }, oc(cost))
+const price = (id: string, createdAt: number, cost: number, more = {}, payload = {}) =>
+  notice(id, { type: 'product.price', createdAt, ...more }, { ...oc(cost), ...payload })
 
 test('a sold-out product leaves all stores: deleted, or off sale where it has sold', async () => {
   const products = [{ storeId: 'a' }, { storeId: 'a', sold: true }, { storeId: 'b' }]
@@ -122,6 +123,47 @@ test('a lost login stops its store for the rest of the batch, and no other', asy
   expect(changes()).toEqual(['sync a 1 100', 'sync a 4 100'])
 })
 
+test('a product that the center does not give out keeps no other one waiting', async () => {
+  const { registry, book, next, changes } = openTasks({
+    products: [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }],
+  })
+  next.sync = [Object.assign(lostLogin(), { status: 403 })]
+  await registry.dispatchMany([
+    price('one', START, 100),
+    notice('two', { type: 'product.price' }, { ...oc(100), itemKey: 'WAAAAAA' }),
+  ])
+  expect(changes()).toEqual(['sync a 1 100', 'sync a 2 100'])
+  expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 1 }, { state: 'done' }])
+})
+
+test('while the marketplace wants to be left alone its stores wait, and nothing counts as a failure', async () => {
+  const { registry, book, next, calls } = openTasks({ products: [{ storeId: 'a' }] })
+  const paused = () => new CodedError('MARKET_COOLDOWN', '14:30까지 멈춥니다.', { cls: 'upstream' })
+  next.find = [paused(), paused(), paused()]
+  await registry.dispatchMany([price('one', START, 100), notice('two', {}, { itemKey: 'WAAAAAA' })])
+  calls()
+  await registry.retry()
+  expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(1)
+  await registry.retry()
+  const waiting = { state: 'pending', attempts: 0, result: '14:30까지 멈춥니다.' }
+  expect(book.tasks).toMatchObject([waiting, waiting])
+  await registry.retry()
+  expect(book.tasks).toMatchObject([{ state: 'done' }])
+})
+
+test('a failure from before the clock was set back is tried again all the same', async () => {
+  const { registry, next, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  clock.setTime(START + 300 * DAY)
+  next.sync = [new Error('1'), new Error('2'), new Error('3')]
+  await registry.dispatchMany([price('n', START, 100)])
+  await registry.retry()
+  await registry.retry()
+  clock.setTime(START)
+  changes()
+  await registry.retry()
+  expect(changes()).toEqual(['sync a 1 100'])
+})
+
 test('when another computer takes over, the rest of the batch waits for it', async () => {
   const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
   const { registry, book, state, changes, rows } = openTasks({ products })
@@ -184,6 +226,54 @@ test('an old notice that is tried again undoes nothing newer', async () => {
     { state: 'skipped', stores: { a: { state: 'skipped', result: '최신 알림으로 대체되었습니다' } } },
     { state: 'manual' },
   ])
+})
+
+test('an old notice does nothing while a newer one waits, which then brings all that the old one told', async () => {
+  const stores = { a: 'naver', b: 'naver' } as const
+  const { registry, book, state, next, clock, changes } = openTasks({
+    stores,
+    products: [{ storeId: 'a' }, { storeId: 'b' }, { storeId: 'a', itemKey: 'WAAAAAA' }],
+  })
+  state.deletion = new Error('HTTP 502')
+  next.sync = Array.from({ length: 6 }, () => new Error('HTTP 502'))
+  const other = { itemKey: 'WAAAAAA' }
+  await registry.dispatchMany([
+    price('price', START - 9, 100),
+    notice('soldout', { createdAt: START - 9 }, other),
+  ])
+  await registry.retry()
+  await registry.retry()
+  state.deletion = undefined
+  for (const storeId of Object.keys(stores)) state.loggedOut.add(storeId)
+  const soldOut = { type: 'option.soldout', createdAt: START - 5 }
+  await registry.dispatchMany([
+    notice('options', soldOut, oc(300)),
+    price('restocked', START - 5, 400, {}, other),
+  ])
+  state.loggedOut.clear()
+  changes()
+  await clock.advance(HOUR)
+  await registry.retry()
+  expect(changes()).toEqual(['sync a 1 300', 'sync b 2 300', 'sync a 3 400'])
+  expect(book.tasks.map(({ state: own }) => own)).toEqual(['skipped', 'skipped', 'done', 'done'])
+})
+
+test('an old notice that is tried again after weeks undoes nothing that is forgotten by then', async () => {
+  const { registry, next, clock, changes, rows } = openTasks({
+    stores: { a: 'naver', b: 'naver' },
+    products: [{ storeId: 'a' }, { storeId: 'b' }],
+  })
+  next.sync = Array.from({ length: 6 }, () => new Error('HTTP 502'))
+  await registry.dispatchMany([price('old', START - 9, 100)])
+  await registry.retry()
+  await registry.retry()
+  // The other store no longer has the product, so the old to-do stays open there.
+  rows.pop()
+  await registry.dispatchMany([price('new', START - 5, 300)])
+  await clock.advance(8 * DAY)
+  changes()
+  await registry.retry(['old'])
+  expect(changes()).toEqual([])
 })
 
 test('an old notice to a store undoes nothing that a newer one found right already', async () => {

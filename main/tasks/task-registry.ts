@@ -3,10 +3,10 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import { countFailure } from './failures'
+import { countFailure, isRetryDue } from './failures'
 import { supersede } from './older-tasks'
 import { breather, type PlannedTask, TaskBatch, type TaskBatchDeps } from './task-batch'
-import { handlerOf, isPendingIn } from './task-types'
+import { handlerOf, isOpen, isPendingIn } from './task-types'
 
 interface TaskRegistryDeps extends TaskBatchDeps {
   /** The seller's stores, as the backend lists them now. */
@@ -34,14 +34,9 @@ export class TaskRegistry {
   /** Tries these again, or all that are due. */
   readonly retry = (taskIds?: readonly string[]): Promise<void> => {
     const now = this.deps.clock.now()
-    const isDue = ({ taskId, retryAt = Number.POSITIVE_INFINITY }: LocalTask) =>
-      taskIds ? taskIds.includes(taskId) : retryAt <= now
-    return this.#run(
-      this.deps.book.tasks.filter((task) => {
-        if (task.state === 'pending') return taskIds?.includes(task.taskId) ?? true
-        return task.state === 'failed' && isDue(task)
-      }),
-    )
+    const isWanted = (task: LocalTask) =>
+      taskIds?.includes(task.taskId) ?? (task.state === 'pending' || isRetryDue(task, now))
+    return this.#run(this.deps.book.tasks.filter((task) => isOpen(task) && isWanted(task)))
   }
 
   /** Tries what waits in this store. Long work there calls it between two steps. */
@@ -106,17 +101,12 @@ export class TaskRegistry {
         break
       }
       // A newer notice may have taken its place. What it would do now could undo that one.
-      if (!this.#isOpen(plan.task)) continue
+      if (this.deps.book.find(plan.task.taskId) !== plan.task || !isOpen(plan.task)) continue
       // oxlint-disable-next-line no-await-in-loop -- one after another
       await batch.execute(plan)
     }
     book.remove(batch.concerningNobody)
     return true
-  }
-
-  #isOpen(task: LocalTask): boolean {
-    const { state, taskId } = task
-    return this.deps.book.find(taskId) === task && (state === 'pending' || state === 'failed')
   }
 
   /** Tells why the to-dos wait. Returns whether that is new. */

@@ -31,6 +31,9 @@ export function itemKeyOf({ notification }: LocalTask): string | undefined {
   }
 }
 
+/** It is still to be carried out, now or later. */
+export const isOpen = ({ state }: LocalTask): boolean => state === 'pending' || state === 'failed'
+
 export const storeResult = (task: LocalTask, storeId: string): TaskStoreResult | undefined =>
   entryOf(task.stores, storeId)
 

@@ -176,6 +176,7 @@ export function openTasks({
     center,
     listStores,
     loggedIn: async (storeId: string) => play('login', storeId, () => !state.loggedOut.has(storeId)),
+    isStillLoggedIn: async (storeId: string) => !state.loggedOut.has(storeId),
     catalog: {
       isAbsent: (storeId: string) => state.without.has(storeId),
       lookup: () => undefined,

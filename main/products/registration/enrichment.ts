@@ -6,8 +6,9 @@ import { sellerCode } from '../../../shared/products/seller-code'
 import { entryOf } from '../../../shared/stores/per-store'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
-import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { isLoginLost } from '../../market/lost-login'
 import { centerProductOperation } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeleteProductRow } from '../../market/products/deletion'
@@ -258,10 +259,7 @@ export class ProductEnrichments {
   /** The login is lost, or the marketplace wants to be left alone. */
   async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
     if (codeOf(error) === 'MARKET_COOLDOWN') return true
-    if (classifyError(error) !== 'auth') return false
-    // The center also answers like this for a single product that it doesn't give out.
-    const isForbidden = error instanceof CenterRequestError && error.status === 403
-    return !(isForbidden && (await this.deps.isLoggedIn(storeId)))
+    return isLoginLost(error, () => this.deps.isLoggedIn(storeId))
   }
 }
 
