@@ -158,6 +158,12 @@ test('a call that fails says so, has the store read again, and sends nothing any
   expect(() => late?.(['new'])).toThrow('over')
 })
 
+test('a line that is refused before it is sent stays as an earlier attempt has left it', async () => {
+  desk = { confirm: async () => ({ failed: [{ productOrderNo: 'new', reason: '이미 발주확인된 주문' }] }) }
+  await actions.confirmMarketOrders('s', ['new'])
+  expect(events).toEqual(['confirm', 'turn ends'])
+})
+
 test('a refused cancellation is not waited for, and one that the store shows is approved', async () => {
   const asked = (productOrderNo: string) => paid(productOrderNo, { claimStatus: 'CANCEL_REQUEST' })
   lines = [asked('a'), asked('b')]

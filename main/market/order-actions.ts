@@ -338,9 +338,11 @@ export class OrderActions implements MarketActions {
     try {
       const result = await request(sending)
       if (result.unanswered) return { ...result, sent: [...sent] }
-      const refused = numbersOf(result.failed)
-      this.deps.sent.settled(storeId, refused)
-      for (const productOrderNo of refused) sent.delete(productOrderNo)
+      // What was refused before it was sent says nothing of an earlier attempt.
+      this.deps.sent.settled(
+        storeId,
+        numbersOf(result.failed).filter((productOrderNo) => sent.delete(productOrderNo)),
+      )
       return { ...result, sent: [...sent] }
     } catch (error) {
       this.deps.sent.unclear(storeId, [...sent])
