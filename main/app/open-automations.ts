@@ -48,6 +48,7 @@ export function openAutomations(
     stores: async () => (await stores.listStoresWithAccounts()).filter(isOurs),
     snapshot: collector.getOrdersSnapshot,
     lines: () => collector.getOrdersSnapshot().orders,
+    isHeld: orders.sent.isHeld,
     notice: notices.emit.bind(notices),
     kakao: kakaoEvents.emit.bind(kakaoEvents),
     kakaoDedupeKey,

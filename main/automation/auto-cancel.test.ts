@@ -60,6 +60,17 @@ test('the purchase is cancelled first, then the order, each once', async () => {
   expect(work.notices.map(({ title }) => title)).toEqual(['자동 취소 1건'])
 })
 
+test('what the seller has approved is not approved again while its result is unclear', async () => {
+  const { work, autoCancel, sent } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.held.push('cancel')
+  await autoCancel.run()
+  expect(sent).toEqual(['cancel OC1'])
+  work.held.pop()
+  await autoCancel.run()
+  expect(sent).toEqual(['cancel OC1', 'approve 1-1'])
+})
+
 test('a purchase that is being packed is asked for, and the order waits for the supplier', async () => {
   const statuses = { OC1: 'paid', OC2: 'preparing' }
   const { work, autoCancel, sent, states } = shop(statuses)

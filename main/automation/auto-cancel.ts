@@ -34,6 +34,8 @@ interface AutoCancelDeps extends NewsDeps {
   /** Fresh from the backend. */
   stores: () => Promise<readonly Store[]>
   snapshot: () => OrdersSnapshot
+  /** The seller has approved the cancellation, and its result is not known. */
+  isHeld: (line: OrderLine, action: 'cancel') => boolean
   /** What we have bought for the line. Throws when that cannot be read. */
   purchases: (line: OrderLine) => readonly PurchaseRow[]
   /** Something is being bought. Throws when nobody can tell. */
@@ -312,6 +314,7 @@ export class AutoCancel {
     if (productOrderNos.some((number) => row.approveAttempted.includes(number))) {
       return this.#end(row, 'uncertain', CHECK_RESULT)
     }
+    if (cancelled.some((line) => this.deps.isHeld(line, 'cancel'))) return undefined
     return this.#counts(turn) ? { row, productOrderNos } : undefined
   }
 

@@ -72,6 +72,17 @@ test.each<[string, Partial<OrderLine>]>([
   expect(sent).toEqual([])
 })
 
+test('a number that the seller has sent is not sent again while its result is unclear', async () => {
+  const { work, autoInvoice, sent } = shop()
+  work.order('1', boughtWith(SENT))
+  work.held.push('dispatch')
+  await autoInvoice.run()
+  expect([sent, work.notices]).toEqual([[], []])
+  work.held.pop()
+  await autoInvoice.run()
+  expect(sent).toHaveLength(1)
+})
+
 test('what the center did not confirm is told to the seller, and not sent again', async () => {
   const { work, autoInvoice, center, sent } = shop()
   center.answer = () => ({ failed: [{ productOrderNo: '1-1', reason: '이미 취소된 주문' }] })

@@ -1,4 +1,8 @@
-import { autoInvoiceEligibility, autoInvoiceKey } from '../../shared/automation/auto-invoice'
+import {
+  type AutoInvoiceEligibility,
+  autoInvoiceEligibility,
+  autoInvoiceKey,
+} from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
 import { DAY } from '../../shared/base/time'
 import { type IpcResult, number, text } from '../../shared/bridge-contract/define'
@@ -35,6 +39,8 @@ interface AutoInvoiceDeps extends NewsDeps {
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
   enabled: (storeId?: string) => boolean
+  /** The seller has sent a tracking number for the line, and its result is not known. */
+  isHeld: (line: OrderLine, action: 'dispatch') => boolean
   /** We have bought this line from the supplier. */
   isOurPurchase: (line: OrderLine) => boolean
   market: (storeId: string) => MarketArea
@@ -186,7 +192,9 @@ export class AutoInvoice {
     }
   }
 
-  #judge(line: OrderLine, isOn: boolean, attempted: ReadonlySet<string>) {
+  #judge(line: OrderLine, isOn: boolean, attempted: ReadonlySet<string>): AutoInvoiceEligibility {
+    if (this.deps.isHeld(line, 'dispatch'))
+      return { eligible: false, reason: '앞선 송장 등록 결과 확인 필요' }
     return autoInvoiceEligibility(line, isOn, attempted, this.deps.isOurPurchase(line))
   }
 

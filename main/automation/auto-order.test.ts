@@ -21,6 +21,8 @@ function shop(work = someWork()) {
     /** Runs after the checks, where the purchase is sent. */
     buy: (_orderNo: string): void => {},
     confirms: true,
+    /** The seller confirms the order at the same moment. */
+    sellerIsFirst: false,
     rows: [] as PurchaseRow[],
     found: { state: 'absent' } as VerifyResult,
     cleared: 0,
@@ -44,7 +46,8 @@ function shop(work = someWork()) {
         for (const line of work.snapshot.orders) {
           if (productOrderNos.includes(line.productOrderNo)) line.placingOrderAt = work.clock.now()
         }
-        return { ok: true, data: { confirmed: [...productOrderNos], failed: [], skipped: [] } }
+        const own = supplier.sellerIsFirst ? [] : [...productOrderNos]
+        return { ok: true, data: { confirmed: own, failed: [], skipped: [] } }
       },
       ordering: () => ({
         isBusy: () => false,
@@ -239,6 +242,14 @@ test('what the seller buys by hand stays with the seller', async () => {
   autoOrder.manual('s', '1', ['1-1'])
   await autoOrder.run()
   expect([bought, stateOf('1')]).toEqual([[], 'manual'])
+})
+
+test('an order that the seller has confirmed meanwhile is no failure', async () => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  work.order('1')
+  supplier.sellerIsFirst = true
+  await autoOrder.run()
+  expect([stateOf('1'), work.notices.map(({ title }) => title)]).toEqual(['placed', ['자동 발주 1건']])
 })
 
 test('a confirmation that fails leaves the purchase as it is, and is tried again', async () => {

@@ -384,6 +384,8 @@ export class AutoOrder {
     const answer = await this.deps.confirm(storeId, open).catch(() => undefined)
     const confirmed = answer?.ok ? answer.data.confirmed : []
     if (open.every((number) => confirmed.includes(number))) return
+    // The seller may have confirmed the others at the same time.
+    if (answer?.ok && !this.#linesOf(row).some(isOpenLine)) return
     const failed = this.#change(row, {
       state: 'confirm_failed',
       confirmFailures: row.confirmFailures + 1,

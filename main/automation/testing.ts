@@ -10,6 +10,7 @@ import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { MarketOrderAction } from '../../shared/orders/unclear-action'
 import type { Store } from '../../shared/stores/store-record'
 import { systemClock } from '../base/clock'
 
@@ -37,6 +38,8 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
     ...migrateAppSettings(),
     autoOrderStores: { s: { enabled: true, minMarginRate: 10, enabledAt: 1 } },
   }
+  /** What the seller has sent for the orders and not heard of yet. */
+  const held: MarketOrderAction[] = []
   const notices: LocalNotice[] = []
   const messages: KakaoEvent[] = []
   return {
@@ -44,6 +47,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
     clock,
     snapshot,
     settings,
+    held,
     notices,
     messages,
     /** An order of one line, as a collection has found it. */
@@ -72,6 +76,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
       stores: async () => [store],
       snapshot: () => snapshot,
       lines: () => snapshot.orders,
+      isHeld: (_line: OrderLine, action: MarketOrderAction) => held.includes(action),
       notice: (batch: LocalNotice[]) => void notices.push(...batch),
       kakao: (events: KakaoEvent[]) => void messages.push(...events),
       kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),

@@ -29,6 +29,21 @@ function marked(sent: SentOrders, change: Partial<OrderLine>) {
   return line.unclearAction?.action
 }
 
+test('automatic work leaves alone what the seller has just sent, or may have sent', () => {
+  const sent = start()
+  const held = () => {
+    const line = someLine({ productOrderNo: 'a' })
+    sent.mark(line)
+    return [sent.isHeld(line, 'confirm'), sent.isHeld(line, 'dispatch')]
+  }
+  sent.sending('s', 'dispatch', ['a'])
+  expect(held()).toEqual([true, true])
+  sent.unclear('s', ['a'])
+  expect(held()).toEqual([false, true])
+  sent.settled('s', ['a'])
+  expect(held()).toEqual([false, false])
+})
+
 test('what was under way when the application ended is marked until the store shows its result', () => {
   const first = start()
   first.sending('s', 'confirm', ['a', 'b'])
@@ -43,6 +58,14 @@ test('what was under way when the application ended is marked until the store sh
   expect(marked(second, { productOrderNo: 'b' })).toBeUndefined()
   expect(marked(second, { productOrderNo: 'c', placingOrderAt: 5 })).toBe('dispatch')
   expect(marked(second, { productOrderNo: 'c', productOrderStatus: 'DELIVERING' })).toBeUndefined()
+
+  // The buyer of an order whose cancellation was unclear wants to cancel once more.
+  second.sending('s', 'cancel', ['d'])
+  second.unclear('s', ['d'])
+  const asked = { productOrderNo: 'd', claimStatus: 'CANCEL_REQUEST' }
+  expect(marked(second, asked)).toBe('cancel')
+  expect(marked(second, { productOrderNo: 'd', claimStatus: 'CANCEL_REJECT' })).toBeUndefined()
+  expect(marked(second, asked)).toBeUndefined()
 
   // Another attempt tells anew.
   second.sending('s', 'confirm', ['a'])

@@ -59,6 +59,10 @@ export class SentOrders implements SentActions {
     return this.#open.has(lineKey({ storeId, productOrderNo }))
   }
 
+  /** Whether this must not be done by itself: something sent for the line is under way, or this may have been done. */
+  readonly isHeld = (line: OrderLine, action: MarketOrderAction): boolean =>
+    this.#open.has(lineKey(line)) || line.unclearAction?.action === action
+
   settled(storeId: string, productOrderNos: readonly string[]) {
     const keys = keysOf(storeId, productOrderNos).filter((key) => this.#sent.delete(key))
     for (const key of keys) this.#open.delete(key)
@@ -74,7 +78,10 @@ export class SentOrders implements SentActions {
   readonly mark = (line: OrderLine) => {
     const key = lineKey(line)
     const sent = this.#open.has(key) ? undefined : this.#sent.get(key)
-    line.unclearAction = sent !== undefined && stillWaitsFor(sent.action, line) ? sent : undefined
+    const isUnclear = sent !== undefined && stillWaitsFor(sent.action, line)
+    // Once the store has shown it, the buyer may ask for the same anew.
+    if (sent !== undefined && !isUnclear) this.#sent.delete(key)
+    line.unclearAction = isUnclear ? sent : undefined
   }
 }
 
