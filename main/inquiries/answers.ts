@@ -62,7 +62,8 @@ export class InquiryAnswers {
       const market = marketOf(store)
       const sending = () => {
         const present = inbox.find(key)
-        const isOther = market.conversations ? present !== read : present?.inquiry.storeId !== storeId
+        const isOther =
+          present?.inquiry.storeId !== storeId || (market.conversations && !asksTheSame(present, read))
         if (present === undefined || isOther || signal() !== life || this.#isDoubtful(key, confirmed)) {
           throw new Error('문의를 다시 수집하세요.')
         }
@@ -88,6 +89,10 @@ export class InquiryAnswers {
     return { ok: true, data: { verified: true, ...(message !== undefined && { message }) } }
   }
 }
+
+/** The question of a conversation is all that the customer has written since the seller did. */
+const asksTheSame = ({ inquiry: a }: ReadInquiry, { inquiry: b }: ReadInquiry) =>
+  a.question === b.question && a.askedAt === b.askedAt
 
 const notSent = (key: string): AnswerResult =>
   refusal(

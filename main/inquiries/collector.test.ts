@@ -26,9 +26,10 @@ const inquiry = (storeId: string, key: string): Inquiry => ({
   writer: '',
   productName: '수건',
   productNo: '',
-  question: '세탁되나요?',
+  question,
 })
 
+let question: string
 let clock: FakeClock
 let collector: InquiryCollector
 let stores: CollectorStore[]
@@ -55,6 +56,7 @@ const naver: MarketInquiries = {
 }
 
 beforeEach(() => {
+  question = '세탁되나요?'
   clock = fakeClock()
   stores = [store('s1'), store('s2'), store('m1', { marketplaceType: 'st11' })]
   listStores = async () => stores
@@ -163,6 +165,18 @@ test('a list of stores that cannot be read costs no inquiry', async () => {
   expect(states()).toEqual(['s1 error', 's2 error'])
 })
 
+test('a store that was missing from the list for once is read again when it is back', async () => {
+  collector.start()
+  await collector.refreshInquiries()
+  const all = stores
+  stores = [store('s1')]
+  await collector.refreshInquiries()
+  expect(keys()).toBe('ab')
+  stores = all
+  await collector.refreshInquiries()
+  expect(keys()).toBe('abc')
+})
+
 test('requests during a run are served by one more pass', async () => {
   const next = held()
   collector.start()
@@ -239,10 +253,11 @@ test('an inquiry that is gone from the center is no longer in doubt', async () =
   collector.start()
   await collector.refreshInquiries()
   await collector.answerInquiry('a', '하나')
-  open.set('s1', ['b'])
-  await collector.refreshInquiries('s1')
-  open.set('s1', ['a', 'b'])
-  await collector.refreshInquiries('s1')
+  for (const read of [new Error('offline'), ['b'], ['a', 'b']]) {
+    open.set('s1', read)
+    // oxlint-disable-next-line no-await-in-loop -- one reading after another
+    await collector.refreshInquiries('s1')
+  }
   expect(doubt('a')).toEqual([undefined, undefined])
 })
 
@@ -281,6 +296,7 @@ test('one answer at a time, and none for what has changed while it waited', asyn
   // In a chat the customer may have written something else since.
   const second = collector.answerInquiry('c', '셋')
   await settle()
+  question = '아니요, 취소해 주세요.'
   await collector.refreshInquiries('s2')
   go()
   expect(await second).toEqual(refused('INQUIRY_ANSWER'))
@@ -293,6 +309,20 @@ test('one answer at a time, and none for what has changed while it waited', asyn
   go()
   expect(await third).toEqual(refused('INQUIRY_ANSWER'))
   expect(sent).toEqual([])
+})
+
+test('a chat in which nothing was written since gets its answer, although it was read again', async () => {
+  stores = [store('s1', { marketplaceType: 'toss' })]
+  const work = answering
+  answering = async (answer) => {
+    // Another answer to the same store has just been stored.
+    await collector.refreshInquiries('s1')
+    return work(answer)
+  }
+  collector.start()
+  await collector.refreshInquiries()
+  expect(await collector.answerInquiry('b', '네')).toMatchObject({ ok: true })
+  expect(sent).toEqual(['네'])
 })
 
 test('the answered ones of all stores are read on request, and a store that fails says so', async () => {

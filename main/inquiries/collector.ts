@@ -48,6 +48,7 @@ export class InquiryCollector {
   readonly #runs: CollectionRuns
   readonly #answers: InquiryAnswers
   readonly #progress = new CollectProgressTracker()
+  /** Deleted by the seller. A list that was requested before may still name them. */
   readonly #removedStores = new Set<string>()
   readonly #collected = new Emitter<CollectedInquiries>()
   #previous: InquiriesSnapshot | undefined
@@ -109,9 +110,8 @@ export class InquiryCollector {
   readonly refreshInquiriesAfterWake = (delayMs: number) => this.#runs.refreshAfterWake(delayMs)
 
   readonly clearStoreInquiries = (storeId: string, removeStore = false) => {
-    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
     if (removeStore) this.#removedStores.add(storeId)
-    this.#inbox.clear(storeId, removeStore)
+    this.#forget(storeId, removeStore)
   }
 
   readonly getInquiriesSnapshot = (): InquiriesSnapshot => this.#inbox.snapshot()
@@ -193,8 +193,14 @@ export class InquiryCollector {
   #keepOnly(listed: readonly CollectorStore[]) {
     const ids = new Set(listed.map(({ storeId }) => storeId))
     for (const { storeId } of this.#inbox.current.stores) {
-      if (!ids.has(storeId)) this.clearStoreInquiries(storeId, true)
+      // The store may come back with the next list.
+      if (!ids.has(storeId)) this.#forget(storeId, true)
     }
+  }
+
+  #forget(storeId: string, removed: boolean) {
+    for (const market of Object.values(this.deps.markets)) market.forget?.(storeId)
+    this.#inbox.clear(storeId, removed)
   }
 
   async #readStores(wanted: readonly CollectorStore[], full: boolean, signal: AbortSignal) {

@@ -22,7 +22,7 @@ export class InquiryInbox {
    * Inquiries whose answer was sent but not seen in the center, and whether they may be answered again: once a later
    * reading has found them still open. They outlive a failed reading.
    */
-  readonly #uncertain = new Map<string, { retryAllowed: boolean }>()
+  readonly #uncertain = new Map<string, { storeId: string; retryAllowed: boolean }>()
   /** How often a store was cleared: readings that began before that are outdated. */
   readonly #revisions = new Map<string, number>()
 
@@ -63,12 +63,12 @@ export class InquiryInbox {
   /** Replaces a store's open inquiries by those of a new reading. */
   accept(storeId: string, read: readonly ReadInquiry[]) {
     const listed = new Set(read.map(({ inquiry }) => inquiry.key))
-    for (const { key } of this.#readOf(storeId)) if (!listed.has(key)) this.#uncertain.delete(key)
+    this.#settle(storeId, (key) => !listed.has(key))
     this.drop(storeId)
     for (const one of read) {
       const { key } = one.inquiry
       this.#read.set(key, one)
-      if (this.#uncertain.has(key)) this.#uncertain.set(key, { retryAllowed: true })
+      if (this.#uncertain.has(key)) this.#uncertain.set(key, { storeId, retryAllowed: true })
     }
     this.change({
       inquiries: [
@@ -92,7 +92,7 @@ export class InquiryInbox {
   /** Call it when the store was logged out or deleted. */
   clear(storeId: string, removed: boolean) {
     this.#revisions.set(storeId, this.revision(storeId) + 1)
-    for (const { key } of this.#readOf(storeId)) this.#uncertain.delete(key)
+    this.#settle(storeId)
     this.drop(storeId)
     const { stores } = this.#current
     this.publish({
@@ -111,7 +111,8 @@ export class InquiryInbox {
 
   /** An answer was sent, and nobody knows whether the center has stored it. */
   doubt(key: string) {
-    this.#uncertain.set(key, { retryAllowed: false })
+    const { storeId = '' } = this.#read.get(key)?.inquiry ?? {}
+    this.#uncertain.set(key, { storeId, retryAllowed: false })
     this.publish({
       inquiries: this.#current.inquiries.map((inquiry) =>
         inquiry.key === key ? { ...inquiry, ...this.#marks(key) } : inquiry,
@@ -133,8 +134,15 @@ export class InquiryInbox {
       .filter((inquiry) => inquiry.storeId === storeId)
   }
 
+  /** Ends the doubt about these inquiries of a store. Some may not be held now, because a reading has failed. */
+  #settle(storeId: string, isMeant: (key: string) => boolean = () => true) {
+    for (const [key, doubt] of this.#uncertain) {
+      if (doubt.storeId === storeId && isMeant(key)) this.#uncertain.delete(key)
+    }
+  }
+
   #marks(key: string): Pick<Inquiry, 'uncertain' | 'retryAllowed'> {
     const doubt = this.#uncertain.get(key)
-    return doubt === undefined ? {} : { uncertain: true, ...doubt }
+    return doubt === undefined ? {} : { uncertain: true, retryAllowed: doubt.retryAllowed }
   }
 }

@@ -30,8 +30,8 @@ export interface InquiryAnswer<Origin = unknown> {
 /** Reads and answers the customers' inquiries of one marketplace. */
 export interface MarketInquiries<Origin = unknown> {
   /**
-   * The inquiries are conversations that go on. One that was read again since the seller answered must not get the
-   * answer: the customer may have written something else.
+   * The inquiries are conversations that go on. One in which the customer has written something else since the seller
+   * answered must not get the answer.
    */
   readonly conversations?: true
   /**
