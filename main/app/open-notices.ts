@@ -46,6 +46,8 @@ export function openNotices(
   const manualTasks = new Emitter<number>()
 
   const onScreen = new Set<{ close(): void }>()
+  /** Where a clicked popup leads. A window that opens for it loads its page first, which hears nothing yet. */
+  let leadLater: (() => void) | undefined
   const popups = new SystemNotifications({
     clock,
     file: file('system-notifications.json'),
@@ -57,8 +59,10 @@ export function openNotices(
         title,
         body,
         onClick() {
+          const lead = () => openPage(page)
+          if (mainWindow.isVisible()) lead()
+          else leadLater = lead
           mainWindow.showAppWindow()
-          openPage(page)
         },
         onClosed() {
           if (popup) onScreen.delete(popup)
@@ -178,6 +182,9 @@ export function openNotices(
       kakao: { status: kakao.snapshot },
       notifications: {
         get() {
+          // The page asks when it has begun to listen.
+          leadLater?.()
+          leadLater = undefined
           whenSignedIn()
           return inbox.snapshot()
         },

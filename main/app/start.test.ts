@@ -41,6 +41,7 @@ function fakeWindow(options: AppWindowOptions, loads: boolean) {
     normalBounds: () => ({ x: 0, y: 0, width: 1, height: 1 }),
     page: { run: async (script: string) => plain(await runInNewContext(script, scope)) },
     isDestroyed: () => destroyed,
+    isVisible: () => false,
     isMinimized: () => true,
     restore: vi.fn(),
     show: vi.fn(),
@@ -216,6 +217,24 @@ test('no timer outlives the application, and no icon in the tray', async () => {
   willQuit.emit()
   expect(await timers()).toBe(before)
   expect(destroyTray).toHaveBeenCalledOnce()
+})
+
+test('a click on a popup leads its way once the page that opens for it listens', async () => {
+  const popup = { notificationId: 'order', title: '새 주문 1건', body: '', page: 'new' }
+  writeFileSync(
+    join(dataFolder, 'system-notifications.json'),
+    JSON.stringify({ seen: ['order'], pending: [popup] }),
+  )
+  const { shell, windows, showNotice } = fakeShell()
+  await start(shell, line, places())
+  await expect.poll(() => showNotice).toHaveBeenCalledOnce()
+  showNotice.mock.lastCall?.at(0).onClick()
+  const heard = vi.fn()
+  const kovela = windows[0]?.kovela
+  kovela?.app.onNavigate(heard)
+  await kovela?.notifications.get()
+  await kovela?.notifications.get()
+  expect(heard.mock.calls).toEqual([['new']])
 })
 
 test('a second instance ends without a window', async () => {

@@ -38,11 +38,10 @@ export class AppCommands {
   }
 
   async #run(command: AppCommand) {
-    const { commandId, type } = command
+    const { type } = command
     if (type === 'error-report') await this.#report(command)
     else if (type === 'update') await this.#update(command)
     else await this.#reply(command, { ok: false, result: '지원하지 않는 명령입니다' })
-    return commandId
   }
 
   async #report(command: AppCommand) {

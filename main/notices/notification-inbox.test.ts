@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -40,6 +40,7 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
   const asked: { since: number; cursor?: string }[] = []
   let pages: (NotificationPage | Error)[] = []
   const dispatched: string[] = []
+  const shown: number[] = []
   const inbox = new NotificationInbox({
     clock,
     file: join(folder, 'notification-state.json'),
@@ -59,14 +60,14 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
     },
     notice: (batch) => void popups.push(batch.map(({ notificationId }) => notificationId)),
     allows: ({ type }) => type !== refuse,
-    changed() {},
+    changed: ({ notifications }) => void shown.push(notifications.length),
   })
   const poll = (...next: (NotificationPage | Error)[]) => {
     pages = next
     return inbox.poll()
   }
   const listed = () => inbox.snapshot().notifications.map(({ notificationId }) => notificationId)
-  return { clock, inbox, popups, asked, dispatched, poll, listed }
+  return { clock, inbox, popups, asked, dispatched, shown, poll, listed }
 }
 
 test('lists what is for the seller, makes tasks of the rest, and handles each notice once', async () => {
@@ -139,4 +140,11 @@ test('a damaged file is kept, and the inbox goes on', async () => {
     ['a'],
     '{}',
   ])
+})
+
+test('a notice is shown although the disk is full', async () => {
+  const { shown, poll } = openInbox()
+  mkdirSync(join(folder, 'notification-state.json.tmp'))
+  await expect(poll({ items: [notice('a', START)] })).rejects.toThrow()
+  expect(shown).toEqual([1])
 })

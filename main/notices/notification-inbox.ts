@@ -164,8 +164,9 @@ export class NotificationInbox {
     try {
       listed = await this.#take(fresh)
       this.#remember(feed, fresh, until)
-      this.#kept.save()
+      // First, because a full disk must not keep it from the seller.
       this.publish()
+      this.#kept.save()
     } finally {
       this.offerTasks(listed)
     }

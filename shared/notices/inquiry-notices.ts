@@ -1,4 +1,4 @@
-import { DAY, HOUR } from '../base/time'
+import { DAY, koreanDay } from '../base/time'
 import type { InquiriesSnapshot, Inquiry } from '../inquiries/inquiry-record'
 
 /** What was announced of a store's inquiries. */
@@ -18,8 +18,6 @@ export interface InquiryNoticeGroup {
   first: Inquiry
   count: number
 }
-
-const koreanDay = (now: number) => new Date(now + 9 * HOUR).toISOString().slice(0, 10)
 
 /**
  * Finds what to announce after a collection: inquiries that are new, and once a day those that have waited for 24 hours.
