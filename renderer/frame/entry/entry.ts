@@ -1,5 +1,6 @@
 import { migrateAppSettings } from '../../../shared/account/app-settings'
 import type { KovelaUser } from '../../../shared/account/user'
+import { MINUTE, SECOND } from '../../../shared/base/time'
 import { ask } from '../../ui/bridge'
 import { closeAllDialogs } from '../../ui/dialogs/dialogs'
 import { button, element } from '../../ui/elements'
@@ -11,7 +12,9 @@ import { signUpForm } from './sign-up'
 import { noticeLine, panel } from './entry-panel'
 
 const RESTORE_RETRIES = 24
-const RETRY_MS = 5000
+const RETRY_MS = 5 * SECOND
+/** After those retries. Orders wait for the session, and the computer may have started while nobody is there. */
+const LATER_RETRY_MS = 10 * MINUTE
 
 /** Shows the screen that fits: the check of the session, the sign-in form, the sign-up form or the home. */
 export function startPage(root: HTMLElement, screens: HomeScreens): void {
@@ -44,17 +47,20 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
       else showLogin()
       return
     }
-    const unreachable = restored.error.code === 'NETWORK'
+    const { code, message } = restored.error
+    const unreachable = code === 'NETWORK'
     const retries = unreachable && attempt < RESTORE_RETRIES
     const failure = panel('코벨라')
-    failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : restored.error.message))
+    failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : message))
     if (retries) failure.append(element('p', '네트워크가 연결되면 자동으로 다시 시도합니다', 'muted'))
     const retry = button('다시 시도', () => boot())
     retry.className = 'filled'
     failure.append(retry)
     root.replaceChildren(failure)
     retry.focus()
-    if (retries) onlineOrLater(() => isCurrent() && void boot(attempt + 1))
+    if (unreachable || code.startsWith('HTTP_5')) {
+      onlineOrLater(retries ? RETRY_MS : LATER_RETRY_MS, () => isCurrent() && void boot(attempt + 1))
+    }
   }
 
   function showLogin(message = '', initialEmail = '') {
@@ -84,12 +90,12 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
 }
 
 /** Runs the work once: when the network is back, or after a while. */
-function onlineOrLater(work: () => void) {
+function onlineOrLater(milliseconds: number, work: () => void) {
   const run = () => {
     removeEventListener('online', run)
     clearTimeout(timer)
     work()
   }
-  const timer = setTimeout(run, RETRY_MS)
+  const timer = setTimeout(run, milliseconds)
   addEventListener('online', run)
 }
