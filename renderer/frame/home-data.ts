@@ -7,7 +7,7 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { ask } from '../ui/bridge'
 import { follow } from '../ui/follow'
-import type { NavContext } from './nav-config'
+import { type NavContext, stateOfCollection } from './nav-config'
 
 /** Each function is called after the data of its name have changed. */
 export interface DataListener {
@@ -68,6 +68,7 @@ export class HomeData {
         listen: kovela.orders.onUpdated,
         read: () => orders,
         take: (next, initial) => {
+          this.#forgetOldConnections(next)
           this.orders = next
           this.tell('orders', initial)
         },
@@ -114,6 +115,16 @@ export class HomeData {
   #takeList(rows: readonly StoreListRow[]) {
     this.stores = rows.filter(({ storeId }) => storeId)
     this.tell('stores')
+  }
+
+  /** What a collection has just found out about a login is newer than what the stores page saw. */
+  #forgetOldConnections(next: OrdersSnapshot) {
+    const before = new Map(this.orders?.stores.map((row) => [row.storeId, row]))
+    for (const row of next.stores) {
+      const { state, collectedAt } = before.get(row.storeId) ?? {}
+      const isNew = row.state !== state || row.collectedAt !== collectedAt
+      if (isNew && stateOfCollection(row) !== 'unknown') this.#connections.delete(row.storeId)
+    }
   }
 
   takeConnection(storeId: string, status: LoginStatus) {

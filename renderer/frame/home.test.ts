@@ -49,6 +49,29 @@ test('the list of stores opens by itself when one needs something, and by hand o
   await open(true)
 })
 
+test('the menu tells what the last collection found, not what the stores page saw before', async () => {
+  const screen = await stage.open()
+  const { orders } = screen.backend
+  const collect = (state: 'ok' | 'logged-out', collectedAt: number) => {
+    const [first, second, , ...others] = orders.stores
+    const stores = [first!, second!, { storeId: 'store-3', title: '별빛주방', state, collectedAt }, ...others]
+    return screen.tell('orders', 'onUpdated', { ...orders, stores })
+  }
+  const entry = `document.querySelector('.nav-store[title^="별빛주방"]')?.title`
+  await screen.press('스토어')
+  await screen.holds(`${entry}.endsWith('연결됨')`)
+  await screen.press('주문관리')
+  await collect('logged-out', 1)
+  await screen.holds(`${entry}?.endsWith('로그인 필요')`)
+
+  screen.backend.logins.set('store-3', 'logged-out')
+  await screen.press('스토어')
+  await screen.holds(`${entry}.endsWith('로그인 필요')`)
+  await screen.press('주문관리')
+  await collect('ok', 2)
+  await screen.holds(`document.querySelector('.nav-stores') === null`)
+})
+
 test('what is pushed between press and release loses no click', async () => {
   const backend = someBackend()
   Object.assign(backend.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })

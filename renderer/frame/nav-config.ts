@@ -161,7 +161,8 @@ function storeEntries({ snapshot, connections, stores, selectedStore }: NavConte
   }))
 }
 
-function stateOfCollection(collection?: StoreCollection): StoreNavEntry['state'] {
+/** What a collection tells about the store's login. */
+export function stateOfCollection(collection?: StoreCollection): StoreNavEntry['state'] {
   const state = collection?.state
   if (state === 'ok') return 'logged-in'
   return state === 'logged-out' || state === 'wrong-account' ? state : 'unknown'
