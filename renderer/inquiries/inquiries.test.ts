@@ -61,6 +61,24 @@ test('a chat takes shorter answers, and the page says so', async () => {
   expect(await screen.page.evaluate(`${field}.maxLength`)).toBe(500)
 })
 
+test('the next question in a chat does not begin with the answer to the one before', async () => {
+  const screen = await open()
+  const { inquiries } = screen.backend
+  const chat = { ...inquiries.inquiries[0]!, key: 'toss:store-5:1' }
+  const show = (...shown: (typeof chat)[]) =>
+    screen.tell('inquiries', 'onUpdated', { ...inquiries, inquiries: shown })
+  await show(chat)
+  await screen.sees('0 / 500자')
+  await screen.page.keyboard.press('Enter')
+  await screen.page.keyboard.type('오늘 보냅니다.')
+  await screen.page.keyboard.press('Escape')
+  // The seller has answered in the center.
+  await show()
+  await screen.sees('미답변 문의가 없습니다')
+  await show({ ...chat, askedAt: chat.askedAt + 1000 })
+  await screen.holds(`${field}?.value === ''`)
+})
+
 test('a half-typed answer survives new data, another page, and the end of the session', async () => {
   const screen = await open()
   const { page, backend } = screen
@@ -205,6 +223,24 @@ test('searching finds words anywhere, and failing stores say what to do', async 
   await screen.press('답변 완료 7일')
   await screen.sees('요청을 처리하지 못했습니다.')
   await screen.sees('최근 답변 완료 문의가 없습니다')
+})
+
+test('a drawer that was closed at once still tells that nothing was saved', async () => {
+  const screen = await open()
+  let fail = () => {}
+  screen.answer({
+    app: {
+      setSettings: () =>
+        new Promise((_, reject) => (fail = () => reject(new Error('디스크가 가득 찼습니다.')))),
+    },
+  })
+  await screen.press('문의 설정')
+  await screen.press('중요한 것만')
+  await screen.sees('저장 중…')
+  await screen.page.keyboard.press('Escape')
+  await screen.misses('저장 중…')
+  fail()
+  await screen.sees('디스크가 가득 찼습니다.')
 })
 
 test('the drawer saves each choice, and one phone number for all stores', async () => {

@@ -26,6 +26,9 @@ function draftsOf(userId: string): Map<string, string> {
   return kept.drafts
 }
 
+/** A chat keeps its key from question to question. */
+const draftKey = ({ key, askedAt }: Inquiry) => `${key} ${askedAt}`
+
 /** The questions of all stores' customers: read one, answer it, and go on with the next. */
 export function inquiriesPage(home: Home): HomePage {
   const { data, isCurrent, settings } = home
@@ -112,7 +115,7 @@ export function inquiriesPage(home: Home): HomePage {
   const newForm = (inquiry: Inquiry) =>
     answerForm({
       inquiry,
-      draft: drafts.get(inquiry.key) ?? '',
+      draft: drafts.get(draftKey(inquiry)) ?? '',
       replies: () => settings.inquiryQuickReplies,
       fill: (template) =>
         filledReply(template, inquiry.productName, relatedLines(inquiry, data.orders?.orders ?? [])[0]),
@@ -120,7 +123,7 @@ export function inquiriesPage(home: Home): HomePage {
         editReplies(settings.inquiryQuickReplies, (saved) => {
           if (isCurrent()) data.takeSettings(saved)
         }),
-      typed: (text) => drafts.set(inquiry.key, text),
+      typed: (text) => drafts.set(draftKey(inquiry), text),
       send: (text) => void (selected && send(selected, text)),
       leave: () => table.focus(inquiry.key),
     })
@@ -175,7 +178,7 @@ export function inquiriesPage(home: Home): HomePage {
     showDetail()
     const answer = await ask(kovela.inquiries.answerInquiry(key, text, confirmed))
     sending = undefined
-    if (answer.ok) drafts.delete(key)
+    if (answer.ok) drafts.delete(draftKey(inquiry))
     if (!isCurrent()) return
     toast(answer, answer.ok ? (answer.data.message ?? '답변이 등록되었습니다.') : undefined)
     // The seller may be writing to somebody else by now.

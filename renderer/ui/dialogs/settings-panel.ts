@@ -2,6 +2,7 @@ import { isDialogOpen, onVeilClick, openDialog } from './dialogs'
 import { button, element } from '../elements'
 import { icon } from '../icons'
 import { findTagged, focusedTag } from '../repaint'
+import { toast } from './toast'
 
 export interface PanelOptions {
   wide?: boolean
@@ -103,7 +104,10 @@ export function settingsPanel(
       try {
         say((await operation()) === false ? '' : '저장됨')
       } catch (error) {
-        say(messageOf(error, '저장하지 못했습니다. 다시 시도하세요.'), true)
+        const message = messageOf(error, '저장하지 못했습니다. 다시 시도하세요.')
+        say(message, true)
+        // The seller has closed the drawer and believes that it was saved.
+        if (!dialog.open && dialog.isConnected) toast({ ok: false, error: { code: 'NOT_SAVED', message } })
       }
       busy = false
       for (const [index, one] of controls.entries()) one.disabled = disabled[index] ?? false
