@@ -15,11 +15,11 @@ const QUICK_ATTEMPTS = 3
 /** After each further failure the to-do waits longer, and then for a person. */
 const RETRY_WAITS = [1, 3, 6, 12]
 
-/** Whether a failed to-do is to be tried again by itself now. */
-export function isRetryDue({ retryAt }: LocalTask, now: number): boolean {
-  if (retryAt === undefined) return false
+/** Whether the to-do has failed and its next try is not due yet, or is up to a person. */
+export function isResting({ state, retryAt = Number.POSITIVE_INFINITY }: LocalTask, now: number): boolean {
   // Further ahead than any wait: the clock was set back.
-  return retryAt <= now || retryAt > now + Math.max(...RETRY_WAITS) * HOUR
+  const isWrong = Number.isFinite(retryAt) && retryAt > now + Math.max(...RETRY_WAITS) * HOUR
+  return state === 'failed' && retryAt > now && !isWrong
 }
 
 interface Failure {

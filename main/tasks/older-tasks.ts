@@ -69,9 +69,9 @@ const isCarriedOut = (entry: TaskStoreResult | undefined): boolean =>
 const concerns = ({ notification }: LocalTask, storeId: string): boolean =>
   (notification.storeId ?? storeId) === storeId
 
-/** Sold-out options alone say nothing about the rest of the product. */
+/** Without the supplier's product only the end of its sale says all that there is to say. */
 const tellsAll = ({ notification }: LocalTask): boolean =>
-  notification.type !== 'option.soldout' || hasSnapshot(notification)
+  hasSnapshot(notification) || ['product.soldout', 'product.discontinued'].includes(notification.type)
 
 /** Whether a newer notice about the product decides in this store, also when it still has to wait there. */
 export const isOvertaken = (task: LocalTask, storeId: string, about: readonly LocalTask[]): boolean =>

@@ -12,7 +12,7 @@ import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { isLoginLost } from '../market/lost-login'
 import type { RegisteredProducts } from '../market/products/catalog'
-import { countFailure, titleOf } from './failures'
+import { countFailure, isResting, titleOf } from './failures'
 import type { TaskHandler, TaskRun } from './handler'
 import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED } from './older-tasks'
 import { productSyncHandler } from './product-sync'
@@ -20,7 +20,14 @@ import { LOGIN_WAIT_RESULT } from './store-steps'
 import type { TaskBook } from './task-book'
 import type { TaskCenter } from './task-center'
 import { dropSnapshot } from './task-file'
-import { handlerOf, isPendingIn, setStoreResult, storeResult } from './task-types'
+import {
+  dropStoreResult,
+  handlerOf,
+  isPendingIn,
+  isWaitingIn,
+  setStoreResult,
+  storeResult,
+} from './task-types'
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
 const TOSS_CATALOG_PENDING_RESULT = '토스쇼핑 상품 목록을 준비하는 중입니다'
@@ -81,7 +88,7 @@ export class TaskBatch {
       await breather(index)
       for (const store of targets) {
         const isNeeded =
-          isPendingIn(task, store.storeId) &&
+          this.#isDueIn(task, store) &&
           !isHeld(store) &&
           this.#waits(task, store) === undefined &&
           !isForOtherMarket(task, store) &&
@@ -144,6 +151,8 @@ export class TaskBatch {
       countFailure(task, { ...failure, now: clock.now(), itemKey, isNamed })
       return
     }
+    // In the stores where it has failed it still waits for its time.
+    if (isResting(task, clock.now()) && working.some(({ storeId }) => isPendingIn(task, storeId))) return
     delete task.retryAt
     const results = working.map((store) => ({ store, entry: storeResult(task, store.storeId) }))
     const concerned = results.filter(({ entry }) => !isNotInCenter(entry))
@@ -179,18 +188,25 @@ export class TaskBatch {
     const failures: { error: unknown; store: Store }[] = []
     for (const store of stores) {
       const { storeId } = store
-      if (!isPendingIn(task, storeId)) continue
+      if (!this.#isDueIn(task, store)) continue
       try {
         // oxlint-disable-next-line no-await-in-loop -- one store after another
         setStoreResult(task, storeId, await this.#handle(turn, store))
       } catch (error) {
         // oxlint-disable-next-line no-await-in-loop
         const wait = await this.#waitAfter(error, store)
-        if (wait === undefined) failures.push({ error, store })
-        else setStoreResult(task, storeId, { state: 'pending', result: wait })
+        if (wait !== undefined) setStoreResult(task, storeId, { state: 'pending', result: wait })
+        else {
+          dropStoreResult(task, storeId)
+          failures.push({ error, store })
+        }
       }
     }
     return failures[0]
+  }
+
+  #isDueIn(task: LocalTask, { storeId }: Store): boolean {
+    return isResting(task, this.deps.clock.now()) ? isWaitingIn(task, storeId) : isPendingIn(task, storeId)
   }
 
   /** Returns why the store's to-dos must wait after this failure. Undefined when only this one is concerned. */

@@ -99,6 +99,26 @@ test('failures are tried again ever later, and then by a person only', async () 
   expect(book.tasks[0]?.state).toBe('done')
 })
 
+test('a store that only waits for its login does not wait for the next try in another one', async () => {
+  const { registry, book, state, next, clock, changes } = openTasks({
+    stores: { a: 'naver', b: 'naver' },
+    products: [{ storeId: 'a' }, { storeId: 'b' }],
+  })
+  state.loggedOut.add('a')
+  next.sync = [new Error('1'), new Error('2'), new Error('3')]
+  await registry.dispatchMany([price('n', START, 100)])
+  await registry.retry()
+  await registry.retry()
+  changes()
+  state.loggedOut.clear()
+  await registry.retry()
+  await registry.retry()
+  expect([changes(), book.tasks[0]?.state]).toEqual([['sync a 1 100'], 'failed'])
+  await clock.advance(HOUR)
+  await registry.retry()
+  expect([changes(), book.tasks[0]?.state]).toEqual([['sync b 2 100'], 'done'])
+})
+
 test('a lost login stops its store for the rest of the batch, and no other', async () => {
   const { registry, book, next, changes } = openTasks({
     stores: { a: 'naver', b: 'naver' },

@@ -3,10 +3,10 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import { countFailure, isRetryDue } from './failures'
+import { countFailure, isResting } from './failures'
 import { supersede } from './older-tasks'
 import { breather, type PlannedTask, TaskBatch, type TaskBatchDeps } from './task-batch'
-import { handlerOf, isOpen, isPendingIn } from './task-types'
+import { handlerOf, isOpen, isPendingIn, isWaitingIn } from './task-types'
 
 interface TaskRegistryDeps extends TaskBatchDeps {
   /** The seller's stores, as the backend lists them now. */
@@ -34,9 +34,13 @@ export class TaskRegistry {
   /** Tries these again, or all that are due. */
   readonly retry = (taskIds?: readonly string[]): Promise<void> => {
     const now = this.deps.clock.now()
-    const isWanted = (task: LocalTask) =>
-      taskIds?.includes(task.taskId) ?? (task.state === 'pending' || isRetryDue(task, now))
-    return this.#run(this.deps.book.tasks.filter((task) => isOpen(task) && isWanted(task)))
+    const isDue = (task: LocalTask) =>
+      !isResting(task, now) || Object.keys(task.stores ?? {}).some((storeId) => isWaitingIn(task, storeId))
+    const isWanted = (task: LocalTask) => taskIds?.includes(task.taskId) ?? isDue(task)
+    const tasks = this.deps.book.tasks.filter((task) => isOpen(task) && isWanted(task))
+    // A person does not wait for the time of the next try.
+    if (taskIds) for (const task of tasks) if (isResting(task, now)) task.retryAt = now
+    return this.#run(tasks)
   }
 
   /** Tries what waits in this store. Long work there calls it between two steps. */

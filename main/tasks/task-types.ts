@@ -41,6 +41,15 @@ export const storeResult = (task: LocalTask, storeId: string): TaskStoreResult |
 export const isPendingIn = (task: LocalTask, storeId: string): boolean =>
   (storeResult(task, storeId)?.state ?? 'pending') === 'pending'
 
+/** It waits there for something, such as a login. Where it has failed it has no result. */
+export const isWaitingIn = (task: LocalTask, storeId: string): boolean =>
+  storeResult(task, storeId)?.state === 'pending'
+
 export function setStoreResult(task: LocalTask, storeId: string, result: TaskStoreResult) {
   task.stores = { ...task.stores, [storeId]: result }
+}
+
+export function dropStoreResult(task: LocalTask, storeId: string) {
+  const { [storeId]: dropped, ...stores } = task.stores ?? {}
+  if (dropped) task.stores = stores
 }
