@@ -123,9 +123,12 @@ export class OwnerclanClient {
     }
   }
 
-  /** Buys. Resolves with what the supplier says about the purchase, or about each part into which it split it. */
-  async createOrder(token: string, input: OwnerclanOrderInput): Promise<unknown> {
-    return dataIn(await this.#order(token, input, 'CreateOrder'), 'createOrder')
+  /**
+   * Buys. Resolves with what the supplier says about the purchase, or about each part into which it split it.
+   * `isWanted` is asked right before it is sent; after a no, the error says `unsent`.
+   */
+  async createOrder(token: string, input: OwnerclanOrderInput, isWanted?: () => boolean): Promise<unknown> {
+    return dataIn(await this.#order(token, input, 'CreateOrder', isWanted), 'createOrder')
   }
 
   /** The answer may still show the old note: read the list of purchases to see whether it has changed. */
@@ -185,11 +188,13 @@ export class OwnerclanClient {
     token: string,
     input: OwnerclanOrderInput,
     operationName: 'SimulateCreateOrder' | 'CreateOrder',
+    isWanted?: () => boolean,
   ): Promise<unknown> {
     const creates = operationName === 'CreateOrder'
     try {
       const answer = await this.#tokens.send(token, {
         destructive: creates,
+        isWanted,
         body: {
           operationName,
           query: creates ? documents.CREATE_ORDER : documents.SIMULATE_CREATE_ORDER,
@@ -239,12 +244,13 @@ function withoutReceiver(error: unknown, input: OwnerclanOrderInput, tokens: str
   const hide = (text: string) => secrets.reduce((left, secret) => left.replaceAll(secret, '[비공개]'), text)
   const message = messageOf(error, '알 수 없는 오너클랜 오류')
   if (!(error instanceof OcRequestError)) return new OcRequestError(message)
-  const { cls, tokenError, definitelyRejected, rateLimited, told } = error
+  const { cls, tokenError, definitelyRejected, unsent, rateLimited, told } = error
   const hidden = hide(told)
   return new OcRequestError(message.slice(0, message.length - told.length) + hidden, {
     cls,
     tokenError,
     definitelyRejected,
+    unsent,
     rateLimited,
     told: hidden,
   })

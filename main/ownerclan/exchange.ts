@@ -31,6 +31,8 @@ export interface OwnerclanCall {
   token?: string
   /** It changes something at the supplier, such as buying. It is sent once only: nobody knows whether it arrived. */
   destructive?: boolean
+  /** Asked when it is the call's turn, which may come minutes later. After a no it is not sent. */
+  isWanted?(): boolean
   /** Throws when an answer is not built as we know it. */
   check?(answer: unknown, status: number): void
 }
@@ -53,6 +55,9 @@ export class OwnerclanExchange {
 
   async #attempts(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
     const { clock, random } = this.deps
+    if (call.isWanted?.() === false) {
+      throw new OcRequestError('no longer wanted', { definitelyRejected: true, unsent: true })
+    }
     for (let attempt = 1; ; attempt++) {
       const again = !call.destructive && attempt < ATTEMPTS
       /* oxlint-disable no-await-in-loop -- one after another */

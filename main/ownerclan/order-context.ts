@@ -50,6 +50,40 @@ export function refuseManual(
   }
 }
 
+function openLines(
+  { getLines }: Pick<OrderContextDeps, 'getLines'>,
+  storeId: string,
+  orderNo: string,
+  productOrderNos: readonly string[],
+): OrderLine[] {
+  const shown = getLines()
+  return productOrderNos.map((productOrderNo) => {
+    const line = shown.find(
+      (other) =>
+        other.storeId === storeId && other.orderNo === orderNo && other.productOrderNo === productOrderNo,
+    )
+    if (line?.productOrderStatus !== 'PAYED' || line.section === 'claim') {
+      throw refused('진행 중이며 클레임이 없는 상품주문만 발주할 수 있습니다.')
+    }
+    return line
+  })
+}
+
+export const isSameSheet = (one: OrderSheet, other: OrderSheet): boolean =>
+  JSON.stringify(one) === JSON.stringify(other)
+
+/** Whether the lines may still be bought as they were. A collection may have brought another address, or a claim. */
+export function isUnchanged(deps: OrderContextDeps, { sheet, productOrderNos }: OrderContext): boolean {
+  const { storeId, orderNo } = sheet
+  try {
+    refuseManual(deps, storeId, productOrderNos)
+    openLines(deps, storeId, orderNo, productOrderNos)
+    return isSameSheet(deps.getSheet(storeId, orderNo), sheet)
+  } catch {
+    return false
+  }
+}
+
 /** Gathers it, and throws when the lines cannot be bought. */
 export async function orderContext(
   deps: OrderContextDeps,
@@ -78,17 +112,7 @@ export async function orderContext(
   ) {
     throw refused('발주할 상품주문을 확인하세요.')
   }
-  const shown = deps.getLines()
-  const lines = productOrderNos.map((productOrderNo) => {
-    const line = shown.find(
-      (other) =>
-        other.storeId === storeId && other.orderNo === orderNo && other.productOrderNo === productOrderNo,
-    )
-    if (line?.productOrderStatus !== 'PAYED' || line.section === 'claim') {
-      throw refused('진행 중이며 클레임이 없는 상품주문만 발주할 수 있습니다.')
-    }
-    return line
-  })
+  const lines = openLines(deps, storeId, orderNo, productOrderNos)
   const products = productOrderNos.map((productOrderNo) => {
     const product = sheet.products.find((other) => other.productOrderNo === productOrderNo)
     if (product === undefined) throw refused('같은 주문의 상품주문을 선택하세요.')

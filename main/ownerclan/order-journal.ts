@@ -88,7 +88,7 @@ function rowsIn(json: unknown): PurchaseRow[] {
   if (!Array.isArray(json)) throw new Error('not a list')
   return json.map((row: unknown) => {
     if (!isRecord(row)) throw new Error('not a record')
-    const { storeId, orderNo, productOrderNos, itemKeys, state, purchaseIds, at, confirmed } = row
+    const { storeId, orderNo, productOrderNos, itemKeys, state, purchaseIds, at, confirmed, account } = row
     if (
       typeof storeId !== 'string' ||
       typeof orderNo !== 'string' ||
@@ -109,6 +109,7 @@ function rowsIn(json: unknown): PurchaseRow[] {
       purchaseIds,
       at,
       ...(confirmed === true && { confirmed }),
+      ...(typeof account === 'string' && { account }),
     }
   })
 }

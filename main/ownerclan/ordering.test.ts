@@ -1,13 +1,13 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
-import { MINUTE } from '../../shared/base/time'
+import { DAY, MINUTE } from '../../shared/base/time'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
 import type { OwnerclanOrderInput } from '../../shared/ownerclan/purchase-record'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
-import { hanaOwnerclan } from '../../stand-ins/seed'
+import { doriOwnerclan, hanaOwnerclan } from '../../stand-ins/seed'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
@@ -17,6 +17,7 @@ import { OwnerclanOrdering } from './ordering'
 import type { StockObservation } from './stock-reporter'
 
 const CREATE = 'POST /v1/graphql CreateOrder'
+const LIST = 'POST /v1/graphql allOrders'
 const supplier = standInOwnerclan()
 const { api, warehouse } = supplier
 const hana = warehouse.account(hanaOwnerclan.userName)
@@ -94,6 +95,8 @@ function shop(change: Partial<OrderLine> = {}) {
   const reports: StockObservation[] = []
   const manual = new Set<string>()
   const overlay = new PurchaseOverlay()
+  const client = new OwnerclanClient({ clock, http })
+  const account = { ownerclanUserName: hana.userName, ownerclanPassword: hana.password }
   let ordering: OwnerclanOrdering
   const publish = () => {
     for (const line of lines) {
@@ -103,17 +106,17 @@ function shop(change: Partial<OrderLine> = {}) {
   const start = () => {
     ordering = new OwnerclanOrdering({
       clock,
-      client: new OwnerclanClient({ clock, http }),
+      client,
       journalFile: join(folder, 'journal.json'),
       getStore: async (storeId) => ({
         storeId,
         title: '하나',
         serviceCenterPhone: '02-000-0000',
-        ownerclanUserName: hana.userName,
-        ownerclanPassword: hana.password,
+        ...account,
         minMarginRate: 45,
       }),
-      getSheet: () => sheet,
+      // Each collection brings a new one.
+      getSheet: () => ({ ...sheet }),
       getLines: () => lines,
       hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
       refresh: () => {},
@@ -126,7 +129,7 @@ function shop(change: Partial<OrderLine> = {}) {
   }
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const order = ['s', 'order-1', numbers] as const
-  return { start, order, lines, sheet, reports, manual, ordering: start() }
+  return { start, order, lines, sheet, reports, manual, client, account, ordering: start() }
 }
 
 const sent = () => api.calls(CREATE).length
@@ -273,6 +276,77 @@ test('what another computer buys while the supplier is slow is not bought again'
   })
   await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   expect(sent()).toBe(0)
+})
+
+test('a purchase that has waited for its turn is checked again before it is sent', async () => {
+  const { ordering, order, sheet, client } = shop()
+  const token = await client.getToken(hana.userName, hana.password)
+  const before = api.calls(LIST).length
+  api.fail(LIST, {
+    skip: 1,
+    times: 1,
+    change() {
+      boughtElsewhere(sheet, sheet.orderNo)
+      late = MINUTE
+    },
+  })
+  const placing = ordering.place(
+    ...order,
+    {},
+    {
+      eligible: () => true,
+      // The collection of orders asks the supplier, too, and is served first.
+      beforePlace: () => void client.findOrders(token, 0, Date.now()),
+    },
+  )
+  await expect(placing).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  expect([sent(), api.calls(LIST).length - before]).toEqual([0, 3])
+})
+
+test('what the buyer changes while the purchase is prepared counts', async () => {
+  const { ordering, order, sheet, lines } = shop()
+  const change = (work: () => void) =>
+    api.fail('POST /v1/graphql SimulateCreateOrder', { change: work, times: 1 })
+  change(() => {
+    for (const line of lines) line.section = 'claim'
+  })
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_INPUT'))
+  expect(sent()).toBe(0)
+  for (const line of lines) line.section = 'action'
+  change(() => {
+    sheet.receiverDisplayBaseAddress = '부산시 해운대구 2'
+  })
+  await ordering.place(...order)
+  const [purchase] = warehouse.boughtFor('order-1')
+  expect(purchase?.shippingInfo.recipient.destinationAddress.addr1).toBe('부산시 해운대구 2')
+})
+
+test('an old order is not bought again either', async () => {
+  const { ordering, order, sheet, lines } = shop()
+  for (const line of lines) line.orderedAt = Date.now() - 20 * DAY
+  for (const purchase of boughtElsewhere(sheet, sheet.orderNo)) purchase.createdAt = Date.now() - 19 * DAY
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+})
+
+test('another account cannot tell that an uncertain purchase was not made', async () => {
+  const { start, ordering, order, account } = shop()
+  api.fail(CREATE, { carriedOut: true, ending: 'dropped', times: 1 })
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  const dori = warehouse.account(doriOwnerclan.userName)
+  Object.assign(account, { ownerclanUserName: dori.userName, ownerclanPassword: dori.password })
+  expect(await start().verifyUncertain(...order)).toEqual({ state: 'suspect' })
+})
+
+test('a purchase that could not be written down was not sent, and can be forgotten', async () => {
+  const { ordering, order } = shop()
+  const blocker = join(folder, 'journal.json.tmp')
+  mkdirSync(blocker)
+  await expect(ordering.place(...order)).rejects.toEqual(code('OC_JOURNAL'))
+  rmSync(blocker, { recursive: true })
+  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'absent' })
+  ordering.clearUncertain(...order)
+  await ordering.place(...order)
+  expect(sent()).toBe(1)
 })
 
 test('an order whose purchases were all cancelled may be bought again, but not on an incomplete list', async () => {

@@ -1,6 +1,7 @@
 import { DAY, SECOND } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
+import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import { recipientCandidates } from '../../shared/ownerclan/match'
 import {
@@ -23,7 +24,14 @@ import type {
 import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
 import type { OwnerclanClient } from './client'
 import { createPurchaseIds, freshOrderDuplicates } from './duplicates'
-import { type OrderContext, type OrderContextDeps, orderContext, refuseManual } from './order-context'
+import {
+  type OrderContext,
+  type OrderContextDeps,
+  isSameSheet,
+  isUnchanged,
+  orderContext,
+  refuseManual,
+} from './order-context'
 import { OwnerclanOrderJournal } from './order-journal'
 import { previewOf } from './order-preview'
 import { OcRequestError } from './request-error'
@@ -38,6 +46,8 @@ const DUPLICATE_MESSAGE =
 
 /** While the supplier is slow, another computer may buy the same order. */
 const CHECK_LIFE_MS = 5 * SECOND
+/** How often a purchase is checked anew because its turn came too late. */
+const ATTEMPTS = 3
 
 /** Refusals after which the supplier has certainly bought nothing. */
 const REFUSALS: Partial<Record<OwnerclanErrorCategory, OwnerclanErrorCode>> = {
@@ -63,6 +73,14 @@ export interface OrderingDeps extends OrderContextDeps {
   reportStock: (observation: StockObservation) => Promise<StockReportStatus>
   /** What matching has found for a line, without what this record lays over it. */
   matched: (line: OrderLine) => OwnerclanInfo | undefined
+}
+
+/** A purchase that may be sent as long as nothing has changed. */
+interface Offer {
+  context: OrderContext
+  checkedAt: number
+  built: BuiltOrderInput
+  preview: OwnerclanOrderPreview
 }
 
 /** What the supplier knows of an order at this moment. */
@@ -124,18 +142,23 @@ export class OwnerclanOrdering implements SupplierOrdering {
     this.#running.add(key)
     try {
       const check = () => this.#checked(storeId, orderNo, productOrderNos, options, automatic)
-      const context = await check()
-      const checkedAt = this.deps.clock.now()
-      const { built, preview } = await this.#simulate(context)
-      if (this.deps.clock.now() - checkedAt > CHECK_LIFE_MS) await check()
-      if (automatic?.eligible() === false) {
-        throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
+      let offer = await this.#offer(check)
+      /* oxlint-disable no-await-in-loop -- each attempt begins when the one before was too late */
+      for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+        if (!this.#isCurrent(offer)) offer = await this.#offer(check, offer)
+        if (automatic?.eligible() === false) {
+          throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
+        }
+        await automatic?.beforePlace(offer.preview)
+        const purchaseIds = await this.#buy(offer)
+        if (purchaseIds === undefined) continue
+        this.deps.publish()
+        this.deps.refresh(storeId)
+        return { purchaseIds, cost: offer.preview.cost }
       }
-      await automatic?.beforePlace(preview)
-      const purchaseIds = await this.#buy(context, built)
-      this.deps.publish()
-      this.deps.refresh(storeId)
-      return { purchaseIds, cost: preview.cost }
+      /* oxlint-enable no-await-in-loop */
+      const message = '오너클랜 응답이 늦어 발주하지 않았습니다. 잠시 후 다시 시도하세요.'
+      throw new OwnerclanOrderError('OC_BUSY', message)
     } finally {
       this.#running.delete(key)
     }
@@ -160,7 +183,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
       }
       if (list.truncated) return { state: 'unknown' }
       const { exact, suspect } = duplicatesOf(context, list.orders)
-      if (exact.length === 0) return { state: suspect ? 'suspect' : 'absent' }
+      if (exact.length === 0) {
+        return { state: suspect || this.#isOfOtherAccount(context) ? 'suspect' : 'absent' }
+      }
       const { purchaseIds, covered } = this.#recordFound(context, exact)
       return covered.length === productOrderNos.length && purchaseIds.length > 0
         ? { state: 'placed', purchaseIds }
@@ -175,6 +200,14 @@ export class OwnerclanOrdering implements SupplierOrdering {
     const rows = this.#journal.overlapping(storeId, orderNo, productOrderNos)
     this.#journal.remove(rows.filter(({ state }) => state === 'uncertain'))
     this.deps.publish()
+  }
+
+  /** An uncertain purchase was sent from the account that the store had then, so this one's list says nothing of it. */
+  #isOfOtherAccount(context: OrderContext): boolean {
+    const { sheet, productOrderNos } = context
+    return this.#journal
+      .overlapping(sheet.storeId, sheet.orderNo, productOrderNos)
+      .some(({ state, account }) => state === 'uncertain' && account && account !== accountOf(context))
   }
 
   /** Everything that must be true before a purchase is simulated. The first refusal counts. */
@@ -228,8 +261,24 @@ export class OwnerclanOrdering implements SupplierOrdering {
     return context
   }
 
-  /** Sends the purchase, and returns its ids. */
-  async #buy(context: OrderContext, { input, attributes }: BuiltOrderInput): Promise<string[]> {
+  /** Checks and simulates a purchase. What was simulated before still counts if the order is the same. */
+  async #offer(check: () => Promise<OrderContext>, before?: Offer): Promise<Offer> {
+    const context = await check()
+    const checkedAt = this.deps.clock.now()
+    return before !== undefined && isSameSheet(before.context.sheet, context.sheet)
+      ? { ...before, context, checkedAt }
+      : { context, checkedAt, ...(await this.#simulate(context)) }
+  }
+
+  #isCurrent({ context, checkedAt }: Offer): boolean {
+    const age = this.deps.clock.now() - checkedAt
+    return age >= 0 && age <= CHECK_LIFE_MS && isUnchanged(this.deps, context)
+  }
+
+  /** Sends the purchase, and returns its ids. Undefined when its turn came too late, so that it was not sent. */
+  async #buy(offer: Offer): Promise<string[] | undefined> {
+    const { context, built } = offer
+    const { input, attributes } = built
     const { sheet, token, productOrderNos } = context
     const row: PurchaseRow = {
       storeId: sheet.storeId,
@@ -239,23 +288,30 @@ export class OwnerclanOrdering implements SupplierOrdering {
       state: 'placing',
       purchaseIds: [],
       at: this.deps.clock.now(),
+      account: accountOf(context),
     }
     try {
       // Nothing is sent before this row is on the disk.
       this.#journal.write(row)
     } catch (error) {
+      row.state = 'uncertain'
       this.deps.publish()
       throw error
     }
     let answer: unknown
     try {
-      answer = await this.deps.client.createOrder(token, input)
+      answer = await this.deps.client.createOrder(token, input, () => this.#isCurrent(offer))
     } catch (error) {
+      if (error instanceof OcRequestError && error.unsent) {
+        this.#tryJournal(() => this.#journal.remove([row]))
+        return undefined
+      }
       const { category, message } = classifyOrderError(error)
       const report = this.#reportSoldOut(error, context, attributes)
       const code = REFUSALS[category]
       if (error instanceof OcRequestError && error.definitelyRejected && code !== undefined) {
         this.#tryJournal(() => this.#journal.remove([row]))
+        this.deps.publish()
         throw new OwnerclanOrderError(code, message, { stockReportHint: report?.hint, cause: error })
       }
       this.#unclear(row, category)
@@ -300,10 +356,12 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
   }
 
-  async #list({ token }: OrderContext) {
+  async #list({ token, lines }: OrderContext) {
     const now = this.deps.clock.now()
-    // A day ahead: this computer's clock may be behind.
-    return this.deps.client.findOrders(token, now - 14 * DAY, now + DAY)
+    const oldest = now - LOOKBACK_DAYS * DAY
+    const ordered = lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
+    // A day more on both sides: this computer's clock may be wrong.
+    return this.deps.client.findOrders(token, Math.min(now - 13 * DAY, ...ordered) - DAY, now + DAY)
   }
 
   /** Reads what was bought, and throws when the order was. */
@@ -407,6 +465,8 @@ export class OwnerclanOrdering implements SupplierOrdering {
     return { hint }
   }
 }
+
+const accountOf = ({ store }: OrderContext) => store.ownerclanUserName?.trim()
 
 function duplicatesOf(
   { sheet, products, productOrderNos, lines }: OrderContext,

@@ -13,6 +13,8 @@ interface RequestErrorOptions {
   tokenError?: boolean
   /** The supplier has certainly not done what was asked. */
   definitelyRejected?: boolean
+  /** Its turn came when it was no longer wanted, so it was not sent. */
+  unsent?: boolean
   rateLimited?: boolean
   /** The account may log in, but not read items until it is registered under our partner. */
   accessDenied?: boolean
@@ -24,6 +26,7 @@ interface RequestErrorOptions {
 export class OcRequestError extends CodedError {
   readonly tokenError: boolean
   readonly definitelyRejected: boolean
+  readonly unsent: boolean
   readonly rateLimited: boolean
   readonly accessDenied: boolean
   readonly told: string
@@ -32,6 +35,7 @@ export class OcRequestError extends CodedError {
     super('OC_REQUEST', message, options)
     this.tokenError = options.tokenError ?? false
     this.definitelyRejected = options.definitelyRejected ?? false
+    this.unsent = options.unsent ?? false
     this.rateLimited = options.rateLimited ?? false
     this.accessDenied = options.accessDenied ?? false
     this.told = options.told ?? ''

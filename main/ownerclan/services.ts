@@ -21,6 +21,8 @@ export interface PurchaseRow {
   at: number
   /** The supplier itself told us the ids when we bought it. */
   confirmed?: true
+  /** The supplier account that it was sent from. */
+  account?: string
   /** Why it is uncertain. Not kept between runs. */
   reason?: string
 }
