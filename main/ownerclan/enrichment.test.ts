@@ -51,23 +51,31 @@ function shop(purchases: OwnerclanOrder[]) {
   const cache = new OwnerclanLinkCache({ file: join(folder, 'cache.json'), clock })
   const enrichment = new OwnerclanEnrichment({ clock, client, cache, verification })
   /** Collects one line for each store id, and returns the lines. */
-  const collect = async (stores: CollectorStore[], change: Partial<OrderLine> = {}, count = 1) => {
+  const collect = async (
+    stores: CollectorStore[],
+    change: Partial<OrderLine> = {},
+    count = 1,
+    linesOfOrder: Partial<OrderLine>[] = [{}],
+  ) => {
     const collected = stores.map(
       ({ storeId, title }): StoreCollectResult => ({
         store: { storeId, title, state: 'ok' },
         orders: Array.from({ length: count }, (_, index) =>
-          someLine({
-            storeId,
-            orderNo: `${storeId}-${index}`,
-            productOrderNo: `${storeId}-${index}-1`,
-            orderedAt: clock.now() - 3 * DAY,
-            sellerProductCode: 'W1A2B3C',
-            receiverName: '김다솜',
-            receiverTelNo1: '010-0000-1111',
-            settlementAmount: 10_000,
-            ...change,
-          }),
-        ),
+          linesOfOrder.map((own) =>
+            someLine({
+              storeId,
+              orderNo: `${storeId}-${index}`,
+              productOrderNo: `${storeId}-${index}-1`,
+              orderedAt: clock.now() - 3 * DAY,
+              sellerProductCode: 'W1A2B3C',
+              receiverName: '김다솜',
+              receiverTelNo1: '010-0000-1111',
+              settlementAmount: 10_000,
+              ...change,
+              ...own,
+            }),
+          ),
+        ).flat(),
       }),
     )
     await enrichment.enrich(stores, collected, new AbortController().signal)
@@ -91,6 +99,13 @@ test('stores that share an account are matched together, and show what is left',
   const from = client.findOrders.mock.calls[0]?.[1] ?? 0
   expect(from).toBe(new Date(clock.now() - 4 * DAY).setHours(0, 0, 0, 0))
   expect(verification.verified).toHaveBeenCalledTimes(2)
+})
+
+test('a line from another wholesaler is not bought with the rest of its order', async () => {
+  const { collect } = shop([{ ...bought('a-0'), products: [{ itemKey: 'W1A2B3C', quantity: 1 }] }])
+  const lines = [{}, { productOrderNo: 'a-0-2', sellerProductCode: 'MY-OWN' }]
+  const [a] = await collect([store('a')], {}, 1, lines)
+  expect(a?.orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['ordered', 'unknown'])
 })
 
 test('the supplier is not asked again about what was sent on, until a claim comes', async () => {

@@ -1,6 +1,6 @@
 import { isActiveOrder } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
+import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 import type { OwnerclanSyncState, StoreCollectResult } from '../../shared/orders/snapshot'
 import {
   cacheableOwnerclan,
@@ -117,10 +117,19 @@ export class OwnerclanEnrichment {
       const { orders, truncated } = await client.findOrders(token, ownerclanQueryFrom(open, now), now)
       if (signal.aborted) return
       const purchases = new PurchaseIndex(orders)
-      for (const line of open) line.ownerclan = matchOrderToOwnerclan(line, purchases, truncated)
+      const all = linesByOrder(results.flatMap((result) => result.orders))
+      const orderOf = ({ storeId, orderNo }: OrderLine) => all.get(orderKey(storeId, orderNo)) ?? []
+      for (const line of open) {
+        const others = orderOf(line).filter((other) => other !== line)
+        line.ownerclan = matchOrderToOwnerclan(line, purchases, truncated, others)
+      }
       resolveCrossOrderHeuristics(open)
       this.#remember(open)
-      await this.#expectCosts(group, token, items, signal)
+      for (const line of open) {
+        if (signal.aborted) return
+        // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
+        await this.#expectCost(line, orderOf(line).length === 1, token, items)
+      }
       tell({ state: 'ok', truncated, fetchedAt: clock.now() })
       for (const { store } of results) verification.verified(store.storeId, userName)
       log('SUCCESS', '오너클랜 주문 조회 완료')
@@ -145,24 +154,13 @@ export class OwnerclanEnrichment {
     }
   }
 
-  /** Adds what lines without a purchase will cost. */
-  async #expectCosts({ results, open }: AccountGroup, token: string, items: Items, signal: AbortSignal) {
-    const lineCounts = new Map<string, number>()
-    for (const { storeId, orderNo } of results.flatMap(({ orders }) => orders)) {
-      const key = orderKey(storeId, orderNo)
-      lineCounts.set(key, (lineCounts.get(key) ?? 0) + 1)
-    }
-    for (const line of open) {
-      if (signal.aborted) return
-      const bought = line.ownerclan?.links?.some(({ ocStatus }) => !isCancelled({ status: ocStatus }))
-      const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
-      if (bought || itemKey === null) continue
-      // oxlint-disable-next-line no-await-in-loop -- the supplier is asked one thing at a time
-      const item = await this.#item(token, itemKey, items)
-      if (item === undefined) continue
-      const single = lineCounts.get(orderKey(line.storeId, line.orderNo)) === 1
-      line.expectedCost = expectedItemCost(item, line.option, line.quantity, single)
-    }
+  /** Adds what a line without a purchase will cost. `isAlone`: it is the only one of its order. */
+  async #expectCost(line: OrderLine, isAlone: boolean, token: string, items: Items) {
+    const bought = line.ownerclan?.links?.some(({ ocStatus }) => !isCancelled({ status: ocStatus }))
+    const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
+    if (bought || itemKey === null) return
+    const item = await this.#item(token, itemKey, items)
+    if (item !== undefined) line.expectedCost = expectedItemCost(item, line.option, line.quantity, isAlone)
   }
 
   async #item(token: string, key: string, { known, budget }: Items): Promise<OwnerclanItem | undefined> {

@@ -27,16 +27,20 @@ export const lineKey = ({ storeId, productOrderNo }: Pick<OrderLine, 'storeId' |
 
 const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, done: 2 }
 
-export function groupOrders(lines: readonly OrderLine[]): OrderGroup[] {
-  const groups = new Map<string, OrderLine[]>()
+/** The lines of each order by its key, in the order in which they were read. */
+export function linesByOrder(lines: readonly OrderLine[]): Map<string, OrderLine[]> {
+  const orders = new Map<string, OrderLine[]>()
   for (const line of lines) {
     const key = orderKey(line.storeId, line.orderNo)
-    const group = groups.get(key)
-    if (group === undefined) groups.set(key, [line])
-    else group.push(line)
+    const order = orders.get(key)
+    if (order === undefined) orders.set(key, [line])
+    else order.push(line)
   }
-  return Array.from(groups, ([key, members]) => groupOf(key, members))
+  return orders
 }
+
+export const groupOrders = (lines: readonly OrderLine[]): OrderGroup[] =>
+  Array.from(linesByOrder(lines), ([key, members]) => groupOf(key, members))
 
 function groupOf(key: string, lines: OrderLine[]): OrderGroup {
   const representative = lines.reduce((chosen, line) =>

@@ -1,6 +1,6 @@
 import { isActiveOrder } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
-import { orderKey } from '../orders/order-view'
+import { linesByOrder } from '../orders/order-view'
 import type { OwnerclanLink } from './match-record'
 import type { OwnerclanItem } from './purchase-record'
 
@@ -57,15 +57,8 @@ type CachedLinks = (line: OrderLine) => readonly OwnerclanLink[] | undefined
  * the purchases of lines that are not matched any more.
  */
 export function applyOrderMargins(lines: readonly OrderLine[], cachedLinks?: CachedLinks) {
-  const orders = new Map<string, OrderLine[]>()
-  for (const line of lines) {
-    delete line.margin
-    const key = orderKey(line.storeId, line.orderNo)
-    const order = orders.get(key)
-    if (order === undefined) orders.set(key, [line])
-    else order.push(line)
-  }
-  for (const order of orders.values()) {
+  for (const line of lines) delete line.margin
+  for (const order of linesByOrder(lines).values()) {
     const [first] = order
     const amounts = purchaseAmounts(order, cachedLinks)
     if (amounts.length > 0) for (const line of order) delete line.expectedCost

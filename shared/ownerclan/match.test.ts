@@ -123,6 +123,26 @@ describe('a line and the purchases of its account', () => {
   })
 })
 
+test.each<[string, Partial<OrderLine>, OwnerclanOrder, string]>([
+  ['of another wholesaler', { sellerProductCode: 'MY-OWN' }, purchase('A', named), 'unknown'],
+  ['that was left out', { sellerProductCode: 'W999999' }, purchase('A', named), 'not-ordered'],
+  [
+    'that was replaced by more of the other',
+    { sellerProductCode: 'W999999' },
+    purchase('A', { ...named, products: [{ itemKey: 'W1A2B3C', quantity: 2 }] }),
+    'ordered',
+  ],
+  [
+    'that was replaced',
+    { sellerProductCode: 'W999999' },
+    purchase('A', { ...named, item: 'W888888' }),
+    'ordered',
+  ],
+])('the purchase of one line says nothing of another %s', (_, change, bought, state) => {
+  const found = matchOrderToOwnerclan(line(change), new PurchaseIndex([bought]), false, [line()])
+  expect(found.state).toBe(state)
+})
+
 test('one purchase is not guessed to belong to two orders', () => {
   const purchases = new PurchaseIndex([purchase('A')])
   const lines = ['1', '1', '2'].map((orderNo) => {

@@ -22,22 +22,24 @@ type Matched = Pick<
 type ExactMethod = 'sellerNote' | 'note'
 
 /**
- * Finds out whether a line was bought from the supplier. A memo that names the order proves it. The same receiver and
- * item are only a hint, which a person has to look at. `truncated` says that there may be more purchases than these.
+ * Finds out whether a line was bought from the supplier. A memo that names the order proves it, unless what was bought
+ * is for the `others`, the other lines of the order. The same receiver and item are only a hint, which a person has to
+ * look at. `truncated` says that there may be more purchases than these.
  */
 export function matchOrderToOwnerclan(
   line: Matched,
   purchases: PurchaseIndex,
   truncated = false,
+  others: readonly Pick<OrderLine, 'sellerProductCode' | 'quantity'>[] = [],
 ): OwnerclanInfo {
+  const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
   for (const field of ['sellerNote', 'note'] as const) {
     for (const orderId of new Set([line.orderNo, line.productOrderNo])) {
       const named = purchases.naming(field, orderId)
-      if (named.length > 0) return summarize(line, named, field)
+      if (named.length > 0 && !areForOthers(named, itemKey, others)) return summarize(line, named, field)
     }
   }
   const candidates = recipientCandidates(line, purchases)
-  const itemKey = deriveLumaroOrOwnerclanProductId(line.sellerProductCode)
   if (itemKey === null || !isReceiverKnown(line) || !(line.orderedAt > 0)) {
     return {
       state: 'unknown',
@@ -64,6 +66,37 @@ export function matchOrderToOwnerclan(
   if (!truncated) return { state: 'not-ordered', linkCount: 0, candidates }
   const message = '오너클랜 조회가 불완전하여 발주 여부를 확인할 수 없습니다.'
   return { state: 'unknown', linkCount: 0, candidates, message }
+}
+
+/**
+ * Whether purchases hold only what the other lines of their order need, and no more of it. Anything else may replace
+ * the line itself, such as an item that was bought because the right one was sold out.
+ */
+function areForOthers(
+  named: readonly OwnerclanOrder[],
+  itemKey: string | null,
+  others: readonly Pick<OrderLine, 'sellerProductCode' | 'quantity'>[],
+): boolean {
+  if (others.length === 0) return false
+  const needed = new Map<string, number>()
+  for (const { sellerProductCode, quantity } of others) {
+    const key = deriveLumaroOrOwnerclanProductId(sellerProductCode)
+    if (key !== null) needed.set(key, (needed.get(key) ?? 0) + quantity)
+  }
+  const live = named.filter((purchase) => !isCancelled(purchase))
+  return (
+    live.length > 0 &&
+    live.every(
+      ({ products }) =>
+        products?.some(Boolean) &&
+        products.every(({ itemKey: bought, quantity }) => {
+          if (!bought || bought === itemKey || !quantity) return false
+          const left = (needed.get(bought) ?? 0) - quantity
+          needed.set(bought, left)
+          return left >= 0
+        }),
+    )
+  )
 }
 
 /** The purchases for the same receiver that belong to no order yet, whatever was bought. */
