@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { InvoiceItem, InvoiceResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
@@ -101,6 +101,20 @@ test('after a crash a number that was on its way is uncertain', async () => {
   writeFileSync(file, readFileSync(file, 'utf8').replace('"registered"', '"attempting"'))
   work.notices.length = 0
   await start().run()
+  expect(sent).toHaveLength(1)
+  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
+})
+
+test('a number whose outcome could not be written down is uncertain in the next run', async () => {
+  const { work, autoInvoice, center, sent, file } = shop()
+  center.answer = (items) => {
+    mkdirSync(`${file}.tmp`)
+    return { registered: items.map(({ productOrderNo }) => productOrderNo) }
+  }
+  work.order('1', boughtWith(SENT))
+  await expect(autoInvoice.run()).rejects.toThrow()
+  rmSync(`${file}.tmp`, { recursive: true })
+  await autoInvoice.run()
   expect(sent).toHaveLength(1)
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
 })

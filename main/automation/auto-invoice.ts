@@ -95,8 +95,7 @@ export class AutoInvoice {
       isOver: ({ at }, now) => now - at > RETENTION,
       unreadable: '자동 송장 기록을 읽지 못했습니다. 센터에서 확인하세요',
     })
-    this.#remember()
-    for (const row of this.#journal.recovered) this.#tell(row)
+    this.#recover()
   }
 
   readonly stop = () => void (this.#stopped = true)
@@ -111,6 +110,7 @@ export class AutoInvoice {
     if (this.#running || this.#stopped) return
     this.#running = true
     try {
+      this.#recover()
       this.deps.publish()
       if (this.deps.enabled()) await this.#work()
     } finally {
@@ -242,6 +242,12 @@ export class AutoInvoice {
       title: state === 'failed' ? '송장 자동 등록 실패' : '송장 자동 등록 확인 필요',
       body: `주문 …${orderNo.slice(-6)} · ${reason}`,
     })
+  }
+
+  #recover() {
+    const ended = this.#journal.recover()
+    this.#remember()
+    for (const row of ended) this.#tell(row)
   }
 
   #write(rows: readonly AutoInvoiceEntry[]) {

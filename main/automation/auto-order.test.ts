@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { DAY, MINUTE } from '../../shared/base/time'
@@ -10,6 +10,16 @@ import { someWork, statesIn } from './testing'
 
 const refuse = (code: OwnerclanErrorCode, message = code) => {
   throw new OwnerclanOrderError(code, message)
+}
+
+const someRow: PurchaseRow = {
+  storeId: 's',
+  orderNo: '1',
+  productOrderNos: ['1-1'],
+  itemKeys: [],
+  state: 'uncertain',
+  purchaseIds: [],
+  at: 1,
 }
 
 /** Automatic ordering with a supplier that sells everything at 8,000. */
@@ -169,15 +179,7 @@ test('any failure after the purchase was sent leaves it uncertain', async () => 
   const { work, autoOrder, supplier, stateOf } = shop()
   work.order('1')
   supplier.buy = (orderNo) => {
-    supplier.rows.push({
-      storeId: 's',
-      orderNo,
-      productOrderNos: ['1-1'],
-      itemKeys: [],
-      state: 'uncertain',
-      purchaseIds: [],
-      at: 1,
-    })
+    supplier.rows.push({ ...someRow, orderNo })
     throw new Error('network fetch failed')
   }
   await autoOrder.run()
@@ -262,6 +264,40 @@ test('a confirmation that fails leaves the purchase as it is, and is tried again
   await autoOrder.run()
   await autoOrder.run()
   expect([stateOf('1'), bought, confirmed]).toEqual(['placed', ['1'], ['1-1']])
+})
+
+test('a purchase whose outcome could not be written down is looked for in the next run', async () => {
+  const { work, autoOrder, supplier, bought, stateOf, file } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    supplier.rows.push({ ...someRow, state: 'placed' })
+    mkdirSync(`${file}.tmp`)
+  }
+  await expect(autoOrder.run()).rejects.toThrow()
+  rmSync(`${file}.tmp`, { recursive: true })
+  supplier.found = { state: 'placed', purchaseIds: ['OC-1'] }
+  await autoOrder.run()
+  expect([bought, stateOf('1')]).toEqual([['1'], 'placed'])
+})
+
+test('orders that cannot be confirmed now do not keep others from being bought', async () => {
+  const work = someWork()
+  work.deps.blocked = () => true
+  const { autoOrder, bought } = shop(work)
+  for (let index = 0; index < 25; index++) work.order(String(index))
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(bought).toHaveLength(25)
+})
+
+test('a full disk at the start does not keep automatic ordering from working later', async () => {
+  const { work, start, bought, file } = shop()
+  mkdirSync(`${file}.tmp`)
+  const later = start()
+  rmSync(`${file}.tmp`, { recursive: true })
+  work.order('1')
+  await later.run()
+  expect(bought).toEqual(['1'])
 })
 
 test('one run takes up 20 orders', async () => {

@@ -120,6 +120,7 @@ export class AutoOrder {
     this.#running = true
     this.#bought = nothingBought()
     try {
+      this.#journal.recover()
       this.#marks.show()
       const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
       for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
@@ -163,7 +164,7 @@ export class AutoOrder {
         lines.length === row.productOrderNos.length &&
         lines.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
       if (row.state === 'confirm_failed' && isConfirmed) this.#change(row, { state: 'placed' })
-      else if (lines.some(isOpenLine)) {
+      else if (lines.some(isOpenLine) && !this.deps.blocked(row.storeId)) {
         // oxlint-disable-next-line no-await-in-loop -- one after the other
         if (!(await this.#turn(run))) return
         // oxlint-disable-next-line no-await-in-loop

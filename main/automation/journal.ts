@@ -10,7 +10,7 @@ interface JournalOptions<Row> {
   keyOf: (row: Row) => string
   /** All fields of a row. No others are kept. */
   fields: { [Field in keyof Row]-?: ArgumentCheck<Row[Field]> }
-  /** What a row of the last run means now. Returns the row itself when that has not changed. */
+  /** What a row means that a run has left. Returns the row itself when that has not changed. */
   repair: (row: Row) => Row
   /** Whether the row is no longer needed. */
   isOver?: (row: Row, now: number) => boolean
@@ -24,11 +24,9 @@ interface JournalOptions<Row> {
  */
 export class Journal<Row extends object> {
   #rows: ReadonlyMap<string, Readonly<Row>>
-  /** The rows that the last run left open. */
-  readonly recovered: readonly Readonly<Row>[]
 
   constructor(private readonly options: JournalOptions<Row>) {
-    const { file, clock, keyOf, fields, repair, isOver, unreadable } = options
+    const { file, clock, keyOf, fields, isOver, unreadable } = options
     const reading = readState(file, (json) => {
       if (!Array.isArray(json)) throw new Error('not a list')
       const now = clock.now()
@@ -39,11 +37,26 @@ export class Journal<Row extends object> {
     if (reading.state !== 'read' && reading.state !== 'absent') {
       throw new Error(unreadable, { cause: reading.error })
     }
-    const read = reading.state === 'read' ? reading.content : []
-    const rows = read.map(repair)
-    this.recovered = rows.filter((row, index) => row !== read[index])
+    const rows = reading.state === 'read' ? reading.content : []
     this.#rows = new Map(rows.map((row) => [keyOf(row), row]))
-    this.#save(this.#rows)
+  }
+
+  /**
+   * Call it when nothing is under way. What is still open then was left by a run that could not write down its end: the
+   * application was killed, or the disk was full. Returns those rows.
+   */
+  recover(): Readonly<Row>[] {
+    const ended = this.list().flatMap((row) => {
+      const repaired = this.options.repair(row)
+      return repaired === row ? [] : [repaired]
+    })
+    try {
+      if (ended.length > 0) this.write(...ended)
+      return ended
+    } catch {
+      // The log hears of it, and the next run tries again.
+      return []
+    }
   }
 
   /** The row that was written last stands at the end. */
