@@ -17,9 +17,10 @@ const boughtAs = (purchaseId: string): Partial<OrderLine> => ({
 /** Automatic cancelling with a supplier that knows these purchases. */
 function shop(statuses: Record<string, string>, work = someWork()) {
   const sent: string[] = []
-  const supplier = { answers: true, approves: true, rows: [] as PurchaseRow[] }
+  const supplier = { answers: true, approves: true, rows: [] as PurchaseRow[], asked: () => {} }
   const change = (kind: string, to: string) => async (_: unknown, id: string) => {
     sent.push(`${kind} ${id}`)
+    supplier.asked()
     if (!supplier.answers) throw new Error('network fetch failed')
     return (statuses[id] = to)
   }
@@ -127,6 +128,28 @@ test('what got no answer is never sent again', async () => {
   line.claimStatus = 'CANCEL_DONE'
   await start().run()
   expect(states()).toEqual(['failed', 'done'])
+})
+
+test('an order is judged by what is known when its turn comes', async () => {
+  const statuses = { OC1: 'preparing', OC2: 'paid', OC3: 'paid' }
+  const { work, autoCancel, sent, supplier } = shop(statuses)
+  for (const number of ['1', '2', '3']) work.order(number, { ...CANCELLED, ...boughtAs(`OC${number}`) })
+  // Meanwhile the orders are collected again, and the buyer of the second wants the goods after all.
+  supplier.asked = () => {
+    const [first, second, third] = work.snapshot.orders.map((line) => ({ ...line }))
+    if (!first || !second || !third) return
+    Object.assign(second, { claimStatus: undefined, section: 'action' })
+    work.snapshot.orders = [first, second, third]
+  }
+  await autoCancel.run()
+  expect(sent).toEqual(['request OC1', 'cancel OC3', 'approve 3-1'])
+})
+
+test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1'), quantity: 3, claimQuantity: 1 })
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([[], ['manual']])
 })
 
 test('the seller hears of a buyer who wants the goods after all', async () => {

@@ -6,7 +6,7 @@ import type { CancelApprovalResult } from '../../shared/orders/action-results'
 import { isCancelClaim, marketCancelSettled, needsMarketApproval } from '../../shared/orders/cancellation'
 import { linesOf } from '../../shared/orders/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
+import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
@@ -110,6 +110,7 @@ export class AutoCancel {
     this.#running = true
     this.#counted = 0
     try {
+      this.#journal.recover()
       this.deps.publish()
       if (this.#mayGoOn()) {
         for (const store of await this.deps.stores()) {
@@ -126,16 +127,19 @@ export class AutoCancel {
   }
 
   async #serve(store: Store) {
-    const orders = new Map<string, OrderLine[]>()
-    for (const line of this.#lines) {
-      if (line.storeId !== store.storeId) continue
-      orders.set(line.orderNo, [...(orders.get(line.orderNo) ?? []), line])
-    }
+    const ordersNow = () => linesByOrder(this.#lines.filter(({ storeId }) => storeId === store.storeId))
+    let known = this.#lines
+    let orders = ordersNow()
     const approvals: Approval[] = []
-    for (const lines of orders.values()) {
+    for (const key of orders.keys()) {
       if (!this.#mayGoOn(store.storeId)) break
+      if (this.#lines !== known) {
+        // The store was collected again meanwhile, and a buyer may want the goods after all.
+        known = this.#lines
+        orders = ordersNow()
+      }
       // oxlint-disable-next-line no-await-in-loop -- one order after the other
-      const approval = await this.#decide(store, lines)
+      const approval = await this.#decide(store, orders.get(key) ?? [])
       if (approval !== undefined) approvals.push(approval)
     }
     if (approvals.length > 0 && this.#mayGoOn(store.storeId)) await this.#approve(store.storeId, approvals)
@@ -227,6 +231,9 @@ export class AutoCancel {
       return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
     }
     if (purchaseIds.length === 0) return undefined
+    if (cancelled.some(({ claimQuantity }) => claimQuantity !== undefined)) {
+      return '일부 수량만 취소 · 직접 확인 필요'
+    }
     const isShared = this.#lines.some((line) => {
       if (line.storeId !== cancelled[0]?.storeId || cancelled.includes(line)) return false
       const { links = [], purchaseId } = line.ownerclan ?? {}

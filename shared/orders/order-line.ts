@@ -64,6 +64,8 @@ export interface OrderLine extends OrderLineOverlays {
   productOrderStatus: string
   claimStatus?: string
   claimReason?: string
+  /** How many pieces the claim is about, if not all. */
+  claimQuantity?: number
   amount?: number
   deliveryFee?: number
   settlementAmount?: number
