@@ -14,18 +14,19 @@ const method = (screen: Screen) =>
 const confirmed = (screen: Screen) =>
   screen.calls('actions.placeOwnerclanOrder').map(([, , , options]) => options)
 
-test('a preview never turns a note about another shop into a purchase', async () => {
+/** A page that learns what a purchase costs when `answer` is called. */
+async function withLateCost() {
   let answer = () => {}
-  const screen = await stage.open({
-    handlers: {
-      actions: {
-        previewOwnerclanOrder: () =>
-          new Promise((resolve) => {
-            answer = () => resolve(done(somePreview))
-          }),
-      },
-    },
-  })
+  const previewOwnerclanOrder = () =>
+    new Promise<ReturnType<typeof done<typeof somePreview>>>((resolve) => {
+      answer = () => resolve(done(somePreview))
+    })
+  const screen = await stage.open({ handlers: { actions: { previewOwnerclanOrder } } })
+  return { screen, answer: () => answer() }
+}
+
+test('a preview never turns a note about another shop into a purchase', async () => {
+  const { screen, answer } = await withLateCost()
   await pressStep(screen, '허생', 'OC 발주')
   await screen.type('직접 발주 메모', '쿠팡')
   answer()
@@ -43,6 +44,21 @@ test('a preview never turns a note about another shop into a purchase', async ()
   await screen.press('OC 발주')
   await screen.sees('OC 발주 완료')
   expect(confirmed(screen)).toEqual([{ confirmDuplicate: false, confirmUncertain: false }])
+})
+
+test('a mark that could not be saved does not become a purchase', async () => {
+  const { screen, answer } = await withLateCost()
+  screen.answer({
+    actions: {
+      markSupplierOrdered: async () => refused('SUPPLIER_RECORD', '기록을 저장하지 못했습니다.'),
+    },
+  })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.press('직접 발주로 표시')
+  await screen.sees('기록을 저장하지 못했습니다.')
+  answer()
+  await screen.sees('원가 54,300원')
+  expect(await method(screen)).toBe('외부에서 직접 발주')
 })
 
 test('what may have been bought already is bought again only after a look at it, and a second decision', async () => {

@@ -128,6 +128,7 @@ export function supplierDialog(group: WorkGroup): void {
   const submit = view.submit('', async () => {
     if (submit.disabled) return
     running = true
+    chosen = true
     results.replaceChildren()
     update()
     const current = method
