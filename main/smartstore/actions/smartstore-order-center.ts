@@ -6,8 +6,13 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { OnPage } from '../../market/center-work'
-import { MarketCooldownError } from '../../market/market-governor'
-import type { BeforeSending, OrderCenter, OrderDesk, SendingResult } from '../../market/order-actions'
+import {
+  type BeforeSending,
+  notSent,
+  type OrderCenter,
+  type OrderDesk,
+  type SendingResult,
+} from '../../market/order-actions'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
@@ -159,10 +164,10 @@ export class SmartstoreOrderCenter implements OrderCenter {
         return { failed: all(error.message) }
       }
       if (!reached.center || codeOf(error) === 'CONTRACT_CHANGED') throw error
-      // The center is left alone for a while. That is found out before a request leaves, so nothing was sent.
-      if (error instanceof MarketCooldownError) {
+      const unsent = notSent(error, productOrderNos)
+      if (unsent !== undefined) {
         answered(false)
-        return { failed: all(error.message) }
+        return { failed: unsent }
       }
       log(action, store.storeId, {
         level: 'warn',
