@@ -146,12 +146,12 @@ test.each([
   updates.stop()
 })
 
-test('an installation that does not begin leaves the version ready for another try', async () => {
+test('a package that is gone when it should be installed is downloaded again', async () => {
   const { installs, updates, downloaded, tell } = installed()
   await downloaded()
   updates.restart()
   tell({ kind: 'error', error: new Error('changed') })
-  expect(updates.snapshot().status).toBe('ready')
+  await downloaded()
   updates.restart()
   expect(installs).toEqual(['attended', 'attended'])
   updates.stop()

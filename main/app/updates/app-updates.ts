@@ -200,7 +200,7 @@ export class AppUpdates {
     this.#tell(
       'app-update-ready',
       '코벨라 업데이트',
-      `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다. ${minutes}분 동안 PC를 쓰지 않으면 자동으로 재시작합니다`,
+      `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다. ${minutes}분 동안 PC 를 쓰지 않으면 자동으로 재시작합니다`,
     )
     this.#readyAt ??= clock.now()
     this.#watch()
@@ -210,11 +210,11 @@ export class AppUpdates {
   #failed() {
     log('UPDATE_FAILED', '앱 업데이트 확인 또는 다운로드 실패', { level: 'warn', cls: 'upstream' })
     if (this.#installing) {
-      // The installation did not begin. Whoever is at the computer gets the ten minutes anew.
+      // The package was changed or deleted after its download, so it is downloaded again.
       this.#installing = false
-      this.#readyAt = this.deps.clock.now()
-      this.#set({ status: 'ready', message: messages.ready })
-      this.#watch()
+      this.#readyAt = undefined
+      this.#set({ status: 'error', message: messages.error })
+      void this.check()
     } else if (!this.#isReady()) {
       this.#forced = false
       this.#set({ status: 'error', message: messages.error })
@@ -246,7 +246,7 @@ export class AppUpdates {
     this.#tell(
       'app-update-auto',
       '코벨라 자동 업데이트',
-      `PC를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`,
+      `PC 를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`,
     )
     beforeUnattendedRestart()
     this.restart(true)
