@@ -6,6 +6,7 @@ import type { LoginStatus, LoginWindowState } from '../../shared/market/login'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { StoreCollection } from '../../shared/orders/snapshot'
 import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
 import { loginSignalChanged } from '../market/login/login-signals'
@@ -32,6 +33,7 @@ async function begin() {
   const collected = new Emitter()
   const alerts: LoginAlertsSnapshot[] = []
   const notices: LocalNotice[] = []
+  const read: StoreCollection[] = []
   const backend = [
     ...['n1', 'n2', 'n3'].map((storeId) => storeOf(storeId)),
     ...['t1', 't2'].map((storeId) => storeOf(storeId, 'toss')),
@@ -109,7 +111,7 @@ async function begin() {
     governor: { isLoggedOut: () => true, cooldown: () => undefined, onChange: governorChanged.on },
     settings: () => DEFAULT_APP_SETTINGS,
     orders: {
-      snapshot: () => ({ running: false, lookbackDays: 30, stores: [], orders: [], manualOnly: false }),
+      snapshot: () => ({ running: false, lookbackDays: 30, stores: read, orders: [], manualOnly: false }),
       refresh: (storeIds) => done.push(`orders ${storeIds.join(' ')}`),
       clear: (storeId) => done.push(`clear ${storeId}`),
       onCollected: collected.on,
@@ -132,7 +134,19 @@ async function begin() {
     await login.loginContinue.check('startup')
     return login.loginContinue.snapshot().pending.map(({ key }) => key)
   }
-  return { clock, collected, done, accounts, markets, login, alerts, notices, targets, asked: () => asked }
+  return {
+    clock,
+    collected,
+    done,
+    accounts,
+    markets,
+    login,
+    alerts,
+    notices,
+    read,
+    targets,
+    asked: () => asked,
+  }
 }
 
 test('a logout takes all stores of the account, and nobody logs them in again by itself', async () => {
@@ -260,4 +274,15 @@ test('the alerts follow every change, and name an account that was logged out', 
     ['logged-out naver:A', 'logged-out toss:A', 'logged-out st11:A'],
     ['two-factor naver:A', 'logged-out toss:A', 'logged-out st11:A'],
   ])
+})
+
+test('whoever signs in next sees no alert of the last person', async () => {
+  const { login, read } = await begin()
+  const ownerclan = { state: 'error', message: '비밀번호가 틀립니다' } as const
+  read.push({ storeId: 'n1', title: '가게 n1', state: 'ok', ownerclan })
+  await login.loginContinue.check('tick')
+  const suppliers = () => login.loginAlerts.snapshot().cards.filter(({ kind }) => kind === 'ownerclan')
+  expect(suppliers()).toHaveLength(1)
+  login.signedOut()
+  expect(suppliers()).toEqual([])
 })

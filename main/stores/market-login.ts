@@ -126,7 +126,10 @@ export class MarketLogin {
     this.#cancelWakeCheck = this.deps.clock.after(spreadStart(), () => this.#check('wake'))
   }
 
-  readonly signedOut = () => this.#cancelWakeCheck()
+  readonly signedOut = () => {
+    this.#cancelWakeCheck()
+    this.loginContinue.signedOut()
+  }
 
   /** Opens the login window of a store for a person. Resolves when the window closes. */
   async login(storeId: string, title = this.deps.stores.get(storeId)?.title ?? ''): Promise<LoginStatus> {

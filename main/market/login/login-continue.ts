@@ -182,6 +182,14 @@ export class LoginContinue {
     this.#publish()
   }
 
+  /** Forgets whose logins were checked last: the next person must not see their stores. */
+  signedOut() {
+    this.#rows = []
+    this.#pending = []
+    this.#ownerclan = []
+    this.#publish()
+  }
+
   holdAuto(storeIds: readonly string[]) {
     for (const storeId of storeIds) this.#held.add(storeId)
   }
