@@ -176,7 +176,7 @@ function contextOf(
   // Everything else writes to the log, and no marketplace may be asked before the pauses of the last run are known.
   const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
   configureDiagnostics(diagnostics)
-  ends.add(() => diagnostics.persist(), logFileTroubles(clock))
+  ends.add(() => diagnostics.persist(), logFileTroubles(clock, dataFolder))
   const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diag.log(entry) })
   governor.configure({ file: file('market-governor.json') })
 

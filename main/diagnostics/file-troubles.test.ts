@@ -27,7 +27,7 @@ afterEach(() => {
 function open() {
   const diagnostics = new Diagnostics({ directory: folder, version: '1', clock })
   configureDiagnostics(diagnostics)
-  ends.push(logFileTroubles(clock))
+  ends.push(logFileTroubles(clock, folder))
   return () =>
     diagnostics
       .snapshot()
@@ -41,11 +41,12 @@ test('the log names each file that fails, its own included, and quotes none', ()
   const messages = open()
   readState(secrets, (json) => json)
   readState(join(folder, 'absent.json'), (json) => json)
-  readState(folder, (json) => json)
+  mkdirSync(join(folder, 'catalog', 'store-1.json'), { recursive: true })
+  readState(join(folder, 'catalog', 'store-1.json'), (json) => json)
   expect(messages()).toEqual([
     'diagnostics.json 파일이 손상되어 내용을 읽지 못했습니다',
     'secrets.json 파일이 손상되어 내용을 읽지 못했습니다',
-    expect.stringMatching(/파일을 열지 못했습니다 \(EISDIR\)$/),
+    'catalog 파일을 열지 못했습니다 (EISDIR)',
   ])
   expect(readFileSync(join(folder, 'diagnostics.json'), 'utf8')).not.toContain('my-password')
 })

@@ -1,5 +1,5 @@
 import { HOUR } from '../../shared/base/time'
-import { basename } from 'node:path'
+import { relative } from 'node:path'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
@@ -15,16 +15,19 @@ const SAID: Record<FileTrouble['kind'], { code: string; message: string }> = {
   unwritten: { code: 'FILE_NOT_WRITTEN', message: '파일을 저장하지 못했습니다' },
 }
 
-/** Logs which of our files fail, and how. The error's message is left out, because it may quote the file. */
-export function logFileTroubles(clock: Pick<Clock, 'now'>): Unsubscribe {
+/**
+ * Logs which files in our folder fail, and how. Of those in a subfolder only that is named, because they may be called
+ * after the seller's stores. The error's message is left out, because it may quote the file.
+ */
+export function logFileTroubles(clock: Pick<Clock, 'now'>, dataFolder: string): Unsubscribe {
   const logged = new Map<string, number>()
   return onFileTrouble(({ file, kind, error }) => {
-    const name = basename(file)
+    const name = relative(dataFolder, file).replace(/[\\/].*$/s, '')
     const now = clock.now()
-    const age = now - (logged.get(`${kind} ${name}`) ?? Number.NEGATIVE_INFINITY)
+    const age = now - (logged.get(`${kind} ${file}`) ?? Number.NEGATIVE_INFINITY)
     if (age >= 0 && age < AGAIN_MS) return
     // Remember it first: logging makes the log save its own file, which may fail in the same way.
-    logged.set(`${kind} ${name}`, now)
+    logged.set(`${kind} ${file}`, now)
     const errorCode = codeOf(error)
     const { code, message } = SAID[kind]
     const reason = errorCode === undefined ? '' : ` (${errorCode})`
