@@ -12,6 +12,7 @@ import { aggregateKakaoOrders } from '../notices/kakao-events'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
+import { strict } from './life/strict-service'
 import type { Account } from './open-account'
 import type { Actions } from './open-actions'
 import type { Life } from './open-life'
@@ -113,28 +114,26 @@ export function openAutomations(
       }),
   )
 
-  if (autoOrder) {
-    life.add({ automatic: autoOrder.tellBalance, stop: autoOrder.tellBalance })
-    ends.add(
-      ownerclan.onOrderByHand(({ storeId, orderNo, productOrderNos }) =>
-        autoOrder.manual(storeId, orderNo, productOrderNos),
-      ),
-    )
-  }
+  const tellBalance = () => autoOrder.built()?.tellBalance()
+  life.add({ automatic: tellBalance, stop: tellBalance })
+  ends.add(
+    ownerclan.onOrderByHand(({ storeId, orderNo, productOrderNos }) =>
+      autoOrder.get().manual(storeId, orderNo, productOrderNos),
+    ),
+  )
   const automations = [
     { service: autoCancel, operation: 'auto-cancel', name: '자동 취소' },
     { service: autoOrder, operation: 'auto-order', name: '자동 발주' },
     { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장' },
   ]
   for (const { service, operation, name } of automations) {
-    if (service === undefined) continue
     const code = `${logName(operation)}_FAILED`
     life.afterCollection({
-      run: service.run,
+      run: async () => service.get().run(),
       failure: { operation, code, message: `${name} 실행 실패` },
     })
-    orders.addMark(service.mark)
-    ends.add(service.stop)
+    orders.addMark((line) => service.built()?.mark(line))
+    ends.add(() => service.built()?.stop())
   }
 }
 
@@ -142,15 +141,11 @@ const logName = (operation: string) => operation.toUpperCase().replace('-', '_')
 
 /**
  * An automation whose record cannot be read must not run: it would do things a second time. Everything else goes on
- * without it.
+ * without it, and each collection of orders tries again.
  */
-function started<Service>(operation: string, build: () => Service): Service | undefined {
-  try {
-    return build()
-  } catch (error) {
+const started = <Service>(operation: string, build: () => Service) =>
+  strict(build, (error) => {
     const code = `${logName(operation)}_INIT_FAILED`
     const message = `${code}: ${messageOf(error).slice(0, 160)}`
     diag.log({ level: 'error', area: 'ownerclan', operation, code, message })
-    return undefined
-  }
-}
+  })

@@ -16,6 +16,7 @@ import { supplierActions } from '../ownerclan/supplier-actions'
 import { SupplierLinks } from '../ownerclan/supplier-links'
 import { OwnerclanVerification } from '../ownerclan/verification'
 import type { AppContext } from './app-context'
+import { strict } from './life/strict-service'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
@@ -153,20 +154,4 @@ export function openOwnerclan(
       },
     } satisfies RoomHandlers,
   }
-}
-
-/**
- * A service that must not work without its file. While that cannot be read, whoever needs the service tries again and
- * gets the error; a person can repair the file without a restart.
- */
-function strict<Service>(build: () => Service) {
-  let service: Service | undefined
-  const get = () => (service ??= build())
-  const built = () => service
-  try {
-    get()
-  } catch {
-    // The log hears of files that cannot be read.
-  }
-  return { get, built }
 }

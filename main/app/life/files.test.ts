@@ -2,11 +2,9 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { configureDiagnostics } from '../../diagnostics/diag'
-import { recordedLog } from '../../diagnostics/recorded-log'
 import { makeUnreadable } from '../../base/fake-unreadable'
-import { buildService } from './build-service'
 import { readInstallId } from './app-install'
+import { strict } from './strict-service'
 
 let folder: string
 let file: string
@@ -15,7 +13,6 @@ beforeEach(() => {
   file = join(folder, 'kept')
 })
 afterEach(() => {
-  configureDiagnostics()
   rmSync(folder, { recursive: true })
 })
 
@@ -40,43 +37,16 @@ test('an install id that cannot be read stays where it is', () => {
   expect(readdirSync(folder)).toEqual(['kept'])
 })
 
-test('a file that a service cannot read now stays where it is', () => {
+test('a service that needs its file starts as soon as that can be read', () => {
   writeFileSync(file, 'sound')
   const heal = makeUnreadable(file)
-  const build = () => readFileSync(file, 'utf8')
-  const options = { name: 'inbox', files: [file], clock: { now: () => 7 } }
-  expect(buildService({ ...options, build })).toBeUndefined()
+  const failures: unknown[] = []
+  const service = strict(
+    () => readFileSync(file, 'utf8'),
+    (error) => failures.push(error),
+  )
+  expect(service.get).toThrow()
+  expect([service.built(), failures.length]).toEqual([undefined, 1])
   heal()
-  let locked = true
-  const lockedOnce = () => {
-    if (locked) {
-      locked = false
-      throw new Error('EBUSY')
-    }
-    return build()
-  }
-  expect(buildService({ ...options, build: lockedOnce })).toBe('sound')
-  expect(readdirSync(folder)).toEqual(['kept'])
-})
-
-test('a service that refuses its file is built without it, and the file is kept', () => {
-  const log = recordedLog()
-  writeFileSync(file, '{')
-  const build = () => {
-    if (readdirSync(folder).includes('kept')) throw new Error('읽지 못했습니다')
-    return 'service'
-  }
-  expect(buildService({ name: 'inbox', files: [file], clock: { now: () => 7 }, build })).toBe('service')
-  expect(readFileSync(`${file}.corrupt-7`, 'utf8')).toBe('{')
-  const never = () => {
-    throw new Error('다시 읽지 못했습니다')
-  }
-  expect(
-    buildService({ name: 'inbox', files: [file], clock: { now: () => 7 }, build: never }),
-  ).toBeUndefined()
-  expect(log.map(({ code }) => code)).toEqual([
-    'SERVICE_FILE_DAMAGED',
-    'SERVICE_FILE_DAMAGED',
-    'SERVICE_INIT_FAILED',
-  ])
+  expect([service.get(), service.built()]).toEqual(['sound', 'sound'])
 })
