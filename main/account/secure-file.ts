@@ -7,20 +7,7 @@ import { type Reading, moveAside, readStateBytes, writeStateBytes } from '../bas
 const MARK = 'undecryptable'
 const KEPT = 3
 
-/**
- * Call it right before a file is replaced. Content that fails the check is moved aside, because its key may come back.
- * Returns false when the file must not be replaced: its content could be neither checked nor moved.
- */
-export function preserveUndecryptable(
-  file: string,
-  canDecrypt: (bytes: Uint8Array) => boolean,
-  now: number,
-): boolean {
-  const reading = readStateBytes(file, canDecrypt)
-  if (reading.state === 'read' && reading.content) return true
-  return mayReplace(file, reading.state === 'read' ? 'damaged' : reading.state, now)
-}
-
+/** Content that cannot be decrypted is moved aside, because its key may come back. */
 function mayReplace(file: string, state: Reading<unknown>['state'], now: number): boolean {
   if (state !== 'damaged') return state !== 'unreadable'
   try {

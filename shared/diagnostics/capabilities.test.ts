@@ -1,14 +1,6 @@
 import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import {
-  areaLabel,
-  expectOf,
-  findCapability,
-  manifests,
-  marketOfStore,
-  matchEndpoint,
-  operationLabel,
-} from './capabilities'
+import { areaLabel, expectOf, findCapability, manifests, matchEndpoint, operationLabel } from './capabilities'
 import { type EndpointEntry, matchEndpointIn } from './endpoints'
 
 const entries = [
@@ -98,12 +90,6 @@ test('people read names', () => {
     '앱',
     '토스쇼핑',
     '앱',
-  ])
-  expect([undefined, 'naver', 'toss', 'st11'].map(marketOfStore)).toEqual([
-    'smartstore',
-    'smartstore',
-    'toss',
-    'st11',
   ])
 })
 

@@ -1,4 +1,3 @@
-import { isMarketplace, type MarketArea, marketplaces } from '../market/marketplace'
 import {
   AUTOMATION_LABELS,
   type Capability,
@@ -27,10 +26,6 @@ export function areaLabel(area: string): string {
   if (isMarket(area)) return manifests[area].label
   return area === 'kovela' ? '코벨라 서버' : '앱'
 }
-
-/** Old stores have no marketplace type. They belong to SmartStore. */
-export const marketOfStore = (marketplaceType: string = 'naver'): MarketArea =>
-  isMarketplace(marketplaceType) ? marketplaces[marketplaceType].area : 'smartstore'
 
 export function findCapability(market: ContractMarket, name: string): Capability | undefined {
   return manifests[market].capabilities.find((capability) => capability.name === name)

@@ -70,14 +70,3 @@ export interface CapabilityMarker {
   /** At least one of them must contain the marker. */
   sources: readonly string[]
 }
-
-/** Returns a function that makes capabilities whose endpoints are not listed yet. */
-export const withoutEndpoints =
-  (mode: Capability['mode']) =>
-  (name: string, label: string): Capability => ({
-    name,
-    label,
-    mode,
-    endpoints: [],
-    code: [],
-  })
