@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -7,6 +7,16 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { DesktopKeyStore } from './key-store'
 
 afterEach(() => vi.unstubAllEnvs())
+
+/** The module that speaks to the key store takes long to load, and has a key at once. */
+const slowModule = `
+const modules = require('node:module')
+const load = modules._load
+modules._load = (name, ...rest) => {
+  if (name !== '@napi-rs/keyring') return load(name, ...rest)
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3500)
+  return { Entry: class { getSecret = () => Buffer.alloc(32, 7) } }
+}`
 
 it('gives a text back, and refuses one that was changed or written under another key', () => {
   const store = new DesktopKeyStore({ internalName: 'test', storeKey: randomBytes(32) })
@@ -22,14 +32,21 @@ it('gives a text back, and refuses one that was changed or written under another
   expect(() => other.decrypt(bytes)).toThrow()
 })
 
-it.runIf(process.platform === 'linux')('keeps nothing when the secret service hangs', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'key-store-'))
-  const silent = createServer().listen(join(folder, 'bus'))
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(folder, 'bus')}`)
-  const store = new DesktopKeyStore({ internalName: 'test' })
-  await store.ready
-  expect(store.available()).toBe(false)
-  expect(() => store.encrypt('secret')).toThrow()
-  silent.close()
-  rmSync(folder, { recursive: true })
-})
+it.runIf(process.platform === 'linux')(
+  'waits for a slow computer, but not for a service that hangs',
+  async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'key-store-'))
+    const silent = createServer().listen(join(folder, 'bus'))
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${join(folder, 'bus')}`)
+    const hanging = new DesktopKeyStore({ internalName: 'test' })
+    const slow = join(folder, 'slow.cjs')
+    writeFileSync(slow, slowModule)
+    vi.stubEnv('NODE_OPTIONS', `--require=${slow}`)
+    const late = new DesktopKeyStore({ internalName: 'test' })
+    await Promise.all([hanging.ready, late.ready])
+    expect([hanging.available(), late.available()]).toEqual([false, true])
+    expect(() => hanging.encrypt('secret')).toThrow()
+    silent.close()
+    rmSync(folder, { recursive: true })
+  },
+)

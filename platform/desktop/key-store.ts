@@ -8,6 +8,8 @@ const NONCE_LENGTH = 12
 const TAG_LENGTH = 16
 const HEAD_LENGTH = 1 + NONCE_LENGTH + TAG_LENGTH
 
+/** How long the process that asks may take to start: right after a login the computer is busy. */
+const LOAD_LIMIT_MS = 60_000
 /** How long connecting to the system's key store may take. */
 const CONNECT_LIMIT_MS = 3_000
 /** A locked key store asks the person for a password first. */
@@ -21,6 +23,7 @@ const ANSWER_LIMIT_MS = 60_000
 const askForKey = `
 const [application, name] = process.argv.slice(1)
 const { Entry } = require('node:module').createRequire(application)('@napi-rs/keyring')
+process.stdout.write('loaded ')
 const entry = new Entry(name, 'data key', { linux: { store: 'secret-service' } })
 process.stdout.write('connected ')
 let key = entry.getSecret()
@@ -94,17 +97,15 @@ function systemKey(name: string): Promise<Uint8Array | undefined> {
     })
     let output = ''
     const giveUp = () => asker.kill('SIGKILL')
-    let limit = setTimeout(giveUp, CONNECT_LIMIT_MS)
+    let limit = setTimeout(giveUp, LOAD_LIMIT_MS)
     asker.stdout.setEncoding('utf8').on('data', (text: string) => {
-      if (!output) {
-        clearTimeout(limit)
-        limit = setTimeout(giveUp, ANSWER_LIMIT_MS)
-      }
       output += text
+      clearTimeout(limit)
+      limit = setTimeout(giveUp, output.includes('connected ') ? ANSWER_LIMIT_MS : CONNECT_LIMIT_MS)
     })
     const finish = (code: number | null) => {
       clearTimeout(limit)
-      const key = Buffer.from(output.split(' ')[1] ?? '', 'base64')
+      const key = Buffer.from(output.split(' ')[2] ?? '', 'base64')
       resolve(code === 0 ? key : undefined)
     }
     asker.on('error', () => finish(null)).on('close', finish)
