@@ -49,6 +49,15 @@ test('a hidden page of the driver neither freezes over windows nor over question
   expect(answers).toEqual([null, false, 'here'])
 })
 
+test('an application window that did not open takes nothing from the next one', async () => {
+  const targets = await setup.browser.targets()
+  const failing = targets.openApp(() => Promise.reject(new Error('no window')))
+  await expect(failing).rejects.toThrow('no window')
+  const window = await setup.browser.openApp('about:blank')
+  expect(window.hidden).toBe(false)
+  targets.end(window)
+})
+
 test('what the browser tells is no part of the work that started it', async () => {
   await setup.browser.close()
   const work = new AsyncLocalStorage<string>()

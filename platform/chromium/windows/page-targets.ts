@@ -26,6 +26,8 @@ export interface NewWindow {
 /** A page that no code of ours has claimed by then is a tab that the person opened. */
 const STRAY_AFTER_MS = 3_000
 const ARRIVAL_LIMIT_MS = 10_000
+/** Another process of the browser has to start for it. */
+const APP_ARRIVAL_LIMIT_MS = 60_000
 const STUCK_AFTER_MS = 3_000
 /** A page that sends no request within this time is an empty window. */
 const ASKS_WITHIN_MS = 1_000
@@ -35,7 +37,7 @@ export class PageTargets {
   readonly #popups = new Map<string, (popup: PageTarget) => void>()
   readonly #arrived = new Map<string, PageTarget>()
   readonly #awaited = new Map<string, (target: PageTarget) => void>()
-  readonly #awaitedApps: ((target: PageTarget) => void)[] = []
+  readonly #awaitedApps = new Set<(target: PageTarget) => void>()
   readonly #ends = new Map<string, Set<() => void>>()
 
   /** The context of the browser's own profile, in which the application's page runs. */
@@ -79,9 +81,16 @@ export class PageTargets {
   async openApp(open: () => Promise<void>): Promise<PageTarget> {
     const arrived = this.#takeArrivedApp()
     if (arrived !== undefined) return arrived
-    const awaited = new Promise<PageTarget>((resolve) => this.#awaitedApps.push(resolve))
-    await open()
-    return withDeadline(awaited, ARRIVAL_LIMIT_MS, 'The application window did not open.')
+    let arrive: (target: PageTarget) => void = () => {}
+    const awaited = new Promise<PageTarget>((resolve) => (arrive = resolve))
+    this.#awaitedApps.add(arrive)
+    try {
+      await open()
+      return await withDeadline(awaited, APP_ARRIVAL_LIMIT_MS, 'The application window did not open.')
+    } finally {
+      // Otherwise the next window would go to whoever has given up.
+      this.#awaitedApps.delete(arrive)
+    }
   }
 
   /** Opens a page without a window, in the application's own context by default. */
@@ -161,10 +170,12 @@ export class PageTargets {
       return
     }
     const awaited = this.#awaited.get(id)
-    const awaitedApp = contextId === this.#ownContextId ? this.#awaitedApps.shift() : undefined
+    const [awaitedApp] = contextId === this.#ownContextId ? this.#awaitedApps : []
     if (awaited !== undefined) awaited(target)
-    else if (awaitedApp !== undefined) awaitedApp(target)
-    else this.#keep(target, targetInfo.url)
+    else if (awaitedApp !== undefined) {
+      this.#awaitedApps.delete(awaitedApp)
+      awaitedApp(target)
+    } else this.#keep(target, targetInfo.url)
   }
 
   /**
