@@ -98,6 +98,18 @@ test.runIf(process.platform === 'linux')(
   },
 )
 
+test.runIf(process.platform === 'linux')('a browser that ends at its start is told as well', async () => {
+  const told = join(folder, 'told')
+  program('zenity', `echo "$@" >'${told}'`)
+  const environment = {
+    KOVELA_BROWSER: program('ending-browser', 'exit 1'),
+    PATH: `${folder}:${process.env.PATH}`,
+  }
+  const output = openSync(join(folder, 'ending-log'), 'w')
+  expect(await journey.launch({ environment, output }).ended).toBe(1)
+  expect(readFileSync(told, 'utf8')).toContain('코벨라를 시작하지 못했습니다.')
+})
+
 test('quitting while the page still loads ends without an error', async () => {
   const log = join(folder, 'early-log')
   const application = journey.launch({ output: openSync(log, 'w') })
@@ -112,7 +124,10 @@ test.runIf(process.platform === 'linux').each([
 ])('with the system language %j the browser gets LANGUAGE=%j', async (LANG, expected) => {
   const received = join(folder, 'received')
   const browser = program('listening-browser', `printf "$LANGUAGE" >'${received}'`)
-  const environment = { KOVELA_BROWSER: browser, LANG, LANGUAGE: '', LC_ALL: '', LC_MESSAGES: '' }
+  // It then says that it could not start.
+  program('zenity', '')
+  const PATH = `${folder}:${process.env.PATH}`
+  const environment = { KOVELA_BROWSER: browser, LANG, LANGUAGE: '', LC_ALL: '', LC_MESSAGES: '', PATH }
   await journey.launch({ environment, output: openSync(join(folder, 'no-browser-log'), 'w') }).ended
   expect(readFileSync(received, 'utf8')).toBe(expected)
 })

@@ -26,14 +26,16 @@ for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(fa
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
   async (error) => {
     process.exitCode = 1
+    let message = '코벨라를 시작하지 못했습니다. 잠시 후 다시 실행해 주세요.'
     if (error instanceof StartError) {
-      console.error(error.message)
-      const read = shell.dialogs.startFailure('코벨라', error.message)
-      // Without a window the application may quit by itself, and would close the dialog before it was read.
-      const letQuit = shell.app.onBeforeQuit((event) => event.waitFor(read))
-      await read
-      letQuit()
+      ;({ message } = error)
+      console.error(message)
     } else reportStray(error)
+    const read = shell.dialogs.startFailure('코벨라', message)
+    // Without a window the application may quit by itself, and would close the dialog before it was read.
+    const letQuit = shell.app.onBeforeQuit((event) => event.waitFor(read))
+    await read
+    letQuit()
     shell.app.quit()
   },
 )

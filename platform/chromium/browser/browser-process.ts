@@ -19,7 +19,8 @@ interface Running {
   driver?: Promise<Browser>
 }
 
-const START_LIMIT_MS = 30_000
+/** When the computer has just started, everything else on it starts as well. */
+const START_LIMIT_MS = 180_000
 const COMMAND_LIMIT_MS = 30_000
 /**
  * Without it, all later events of the browser would run in the async context of the work that started it first, and a
@@ -140,7 +141,8 @@ export class ChromiumProcess implements BrowserProcess {
     })
     const connected = async (): Promise<Running> => {
       const connection = await connect(transport, COMMAND_LIMIT_MS)
-      const { sessionId } = await connection.send('Target.attachToBrowserTarget')
+      const patience = { timeout: START_LIMIT_MS }
+      const { sessionId } = await connection.send('Target.attachToBrowserTarget', undefined, patience)
       const root = connection.session(sessionId)
       if (root === null) throw new Error('The browser gave no connection.')
       return { started, connection, root, targets: await PageTargets.watch(root) }
