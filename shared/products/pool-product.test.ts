@@ -15,6 +15,7 @@ test('a product with null for all that it lacks can be registered', () => {
       certificateInformation: [{ certificateType: null, certificateCode: 12 }],
       naver: { category: { id: 50009001, fullName: null }, attributes: null, tags: null, manutags: null },
       titleWords: { core: '캠핑 컵', keywords: null, modifiers: null, specs: null },
+      unitCapacity: null,
     },
   ])
   const cells = { 카테고리코드: '50009001', 원산지코드: '03', 제조사: '' }

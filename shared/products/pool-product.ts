@@ -28,7 +28,7 @@ const wordsIn = ({ core, keywords, modifiers, specs }: Record<string, unknown>) 
  */
 export const poolProducts = (items: unknown): PreparedProduct[] =>
   recordsIn(items).flatMap((item) => {
-    const { productId, title, naver, titleWords } = item
+    const { productId, title, naver, titleWords, unitCapacity } = item
     const { origin, description, modelName, manufacturer, brand, certificationInfo } = textsOf(item)
     if (typeof productId !== 'string' || !isItemKey(productId) || typeof title !== 'string') return []
     const listing = recordOf(naver)
@@ -59,6 +59,7 @@ export const poolProducts = (items: unknown): PreparedProduct[] =>
         manutags: recordsIn(listing.manutags),
       },
       titleWords: isRecord(titleWords) ? wordsIn(titleWords) : undefined,
+      unitCapacity: isRecord(unitCapacity) ? unitCapacity : undefined,
     }
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the other fields are as we have stored them
     return [product as unknown as PreparedProduct]
