@@ -65,6 +65,21 @@ test('a run that began before the seller asked for something is followed to its 
   await screen.misses('상품 등록 진행 중')
 })
 
+test('what was left out can be read while the products still get their search texts', async () => {
+  const run = registrationOf('store-1', {
+    state: 'done',
+    enrichRunning: true,
+    enrichTotal: 8,
+    result: someResult,
+  })
+  await screen.tell('productRegistration', 'onUpdated', run)
+  await screen.press('실패·제외 목록 (2개)')
+  await screen.sees('극세사 주방 행주')
+  await screen.tell('productRegistration', 'onUpdated', { ...run, enrichDone: 5 })
+  await screen.sees('검색정보 반영 중 5/8개')
+  await screen.sees('극세사 주방 행주')
+})
+
 test('what an earlier run still reports leaves the candidates at hand', async () => {
   await screen.press('등록 전 목록 확인')
   await screen.press('후보 10개 보기')

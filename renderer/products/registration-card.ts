@@ -70,6 +70,8 @@ export function registrationCard(
   let revision = 0
   /** When the seller last asked for something here, or when the run began that is shown since. */
   let askedAt = 0
+  /** The list of what a run did not register. */
+  let leftOut: { run: string; list: HTMLElement[] } = { run: '', list: [] }
 
   const method = choice(
     '고르는 방법',
@@ -248,11 +250,26 @@ export function registrationCard(
       output.replaceChildren(...workingView(progressText(record), GOES_ON))
       return
     }
+    const { result } = record
     const failure = `${runPrefix(record)}등록하지 못했습니다: ${record.error ?? ''}`
-    output.replaceChildren(
+    const list = result ? leftOutOf(record, result) : []
+    // The list stays in its place: the seller may be reading it while the products still get their search texts.
+    for (const child of output.querySelectorAll(':scope > *'))
+      if (!list.some((one) => one === child)) child.remove()
+    output.prepend(
       ...(record.state === 'failed' ? [line(failure, 'error')] : []),
-      ...(record.result ? resultView(record, record.result) : []),
+      ...(result ? resultView(record, result) : []),
     )
+    output.append(...list.filter((one) => !one.isConnected))
+  }
+
+  function leftOutOf({ startedAt }: RegistrationProgress, { failed, excluded }: RegistrationResult) {
+    const run = [startedAt, failed.length, excluded.length].join(' ')
+    if (leftOut.run !== run) {
+      const items = [...failed.map(unfinished('실패')), ...excluded.map(unfinished('제외'))]
+      leftOut = { run, list: unfinishedList(`실패·제외 목록 (${items.length}개)`, items) }
+    }
+    return leftOut.list
   }
 
   const leave = follow({
@@ -304,11 +321,9 @@ function resultView(record: RegistrationProgress, result: RegistrationResult): H
     ...(stopped === undefined ? [] : [`대기: ${stopped}`]),
   ]
   const texts = enrichmentStatus(record, result)
-  const left = [...failed.map(unfinished('실패')), ...excluded.map(unfinished('제외'))]
   return [
     line(`${runPrefix(record)}${outcome}${time}`, 'done'),
     line(tally.join(' · '), failed.length > 0 ? 'warning' : 'muted'),
     ...(texts.text ? [line(texts.text, texts.tone)] : []),
-    ...unfinishedList(`실패·제외 목록 (${left.length}개)`, left),
   ]
 }
