@@ -7,6 +7,7 @@ import type { AppSettings } from '../../../shared/account/settings-record'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { AutomationStanding } from '../../../shared/market/automation-lease'
+import { buildBulkRow } from '../../../shared/products/naver/bulk-row'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationProgress } from '../../../shared/products/registration-record'
 import { fakeClock } from '../../base/fake-clock'
@@ -14,6 +15,7 @@ import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { beginCenterProductOperation, centerProductOperation } from '../../market/product-operations'
 import { unbuiltRegistration } from '../../market/products/registration'
+import type { EnrichmentPort } from '../../smartstore/products/enrichment-center'
 import type { PrepareOwnerclanCodes } from '../preparation/preparation-context'
 import { ProductEnrichments } from './enrichment'
 import { enrichmentQueue, sentProducts } from './enrichment-queue'
@@ -40,6 +42,8 @@ let folder: string
 let registration: ProductRegistration
 let enrichments: ProductEnrichments
 let prepare: PrepareOwnerclanCodes
+/** Without it the enrichment finds no center. */
+let readForm: EnrichmentPort['readForm'] | undefined
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'registration-'))
@@ -49,6 +53,7 @@ beforeEach(() => {
   store = someStore
   hasForm = true
   standing = 'owner'
+  readForm = undefined
   waited = []
   told = []
   progress = []
@@ -71,8 +76,14 @@ beforeEach(() => {
     queue: enrichmentQueue({ folder, clock }),
     sent: sentProducts({ folder: join(folder, 'sent'), clock }),
     records,
-    withCenter: async () => {
-      throw new Error('no center')
+    withCenter: async (_storeId, work) => {
+      const read = readForm
+      if (read === undefined) throw new Error('no center')
+      const unused = async () => []
+      const port = { readForm: read, findByCodes: unused, attributes: unused, save: unused }
+      return work((task) =>
+        task({ ...port, convert: async () => ({ refusal: '' }), addresses: async () => undefined }),
+      )
     },
     getSettings: () => settings,
     isLoggedIn: async () => true,
@@ -235,6 +246,52 @@ test('a form that the center never finishes is given up after ten minutes', asyn
   await clock.advance(10 * MINUTE + 3 * SECOND)
   await failed
   expect(progress.at(-1)?.result?.registered).toHaveLength(1)
+})
+
+test('a form that the center still works on is waited for, and what it brings counts', async () => {
+  const { upload, uploadProgress } = center.port
+  const polls = ['40', '40']
+  center.port.uploadProgress = async () => {
+    const progress = polls.shift()
+    // The center registers everything in the end.
+    if (polls.length === 0 && progress !== undefined) await upload(await rowsAsWorkbook(earlier))
+    return progress ?? uploadProgress()
+  }
+  const earlier = poolOf(2).map((product) => {
+    const result = buildBulkRow(product, someStore)
+    if (!result.ok) throw new Error(result.reason)
+    return result.row
+  })
+  center.limit = 4
+  const run = register(5)
+  await clock.advance(10 * SECOND)
+  expect((await run).excluded.map(({ productId }) => productId)).toEqual(codes(1, 2))
+  expect(center.uploads).toEqual([codes(1, 2), codes(3, 4)])
+})
+
+test('a product that the center has registered counts, although its list is a moment late', async () => {
+  const { findByChannelNos } = center.port
+  let missing = 1
+  center.port.findByChannelNos = async (numbers) => (await findByChannelNos(numbers)).slice(missing--)
+  const run = register(3)
+  await clock.advance(10 * SECOND)
+  expect(await run).toMatchObject({ registered: [{}, {}, {}], failed: [] })
+  expect(center.uploads).toHaveLength(1)
+})
+
+test('codes need not wait until all earlier products have their search texts', async () => {
+  await register(3)
+  readForm = async () => {
+    await clock.sleep(MINUTE)
+    return { product: { statusType: 'DELETE' } }
+  }
+  void enrichments.resumeProductEnrichment(storeId)
+  const run = registration.registerProducts(storeId, { ids: codes(6, 7) })
+  await clock.advance(MINUTE + SECOND)
+  expect(center.uploads).toHaveLength(2)
+  expect((await run).registered).toHaveLength(2)
+  await clock.advance(10 * MINUTE)
+  expect(enrichments.pending(storeId)).toBe(0)
 })
 
 test('products that cannot be deleted again are named, and the others stay registered', async () => {

@@ -61,6 +61,11 @@ interface Matched {
 export class Upload {
   constructor(private readonly options: UploadOptions) {}
 
+  /** Waits for the center to finish earlier forms: until then it neither lists nor counts all that they bring. */
+  async earlierForms() {
+    await this.#waitExcel(['100', '-1'])
+  }
+
   /** Returns how many products the center had stopped, and were deleted again. */
   async send(selected: readonly SelectedCandidate[], replacement = false): Promise<number> {
     let deleted = 0
@@ -81,7 +86,7 @@ export class Upload {
     }))
     const workbook = await buildWorkbook(products.map(({ row }) => row))
     run.report({ stage: replacement ? 'replacing' : 'uploading' })
-    await this.#waitExcel(['100', '-1'])
+    await this.earlierForms()
     let isSent = false
     try {
       await center.run((port) => {
@@ -151,7 +156,16 @@ export class Upload {
   ): Promise<Matched | undefined> {
     const numbers = outcomes.map(({ saved, channelProductNo }) => (saved ? channelProductNo : undefined))
     const wanted = numbers.filter((number) => number !== undefined)
-    const rows = await this.#inChunks(wanted, (port, chunk) => port.findByChannelNos(chunk))
+    const find = (some: readonly string[]) =>
+      this.#inChunks(some, (port, chunk) => port.findByChannelNos(chunk))
+    const rows = await find(wanted)
+    const listed = new Set(rows.flatMap(({ channelNos }) => channelNos))
+    const late = wanted.filter((number) => !listed.has(number))
+    if (late.length > 0) {
+      // The center has registered them, but its list may be a moment behind.
+      await this.options.clock.sleep(POLL_MS)
+      rows.push(...(await find(late)))
+    }
     const found = numbers.map((number) =>
       number === undefined ? [] : rows.filter(({ channelNos }) => channelNos.includes(number)),
     )
@@ -266,7 +280,7 @@ export class Upload {
     const { result } = run
     try {
       // The center may still be working on the form. If it was given up on, it has had its time.
-      if (!(cause instanceof UploadTimeoutError)) await this.#waitExcel(['100', '-1']).catch(() => {})
+      if (!(cause instanceof UploadTimeoutError)) await this.earlierForms().catch(() => {})
       const rows = await this.#findByCodes(products)
       const confirmed = products.flatMap((product) => {
         const listed = onlyOne(rows.filter((row) => row.sellerManagementCode === codeOf(product)))
