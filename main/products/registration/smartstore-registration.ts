@@ -108,6 +108,13 @@ export class SmartstoreRegistration implements MarketRegistration {
     this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
   }
 
+  /** Whether the seller has set up what every registration in the store needs. */
+  readonly isSetUp = (store: StoreSettingsView): Promise<boolean> =>
+    this.#requireSetup(store).then(
+      () => true,
+      () => false,
+    )
+
   async #requireSetup(store: StoreSettingsView) {
     if (!centerSetupSaved(this.deps.getSettings(), store.storeId, 'naver')) {
       throw new StoreSetupError(
@@ -120,7 +127,7 @@ export class SmartstoreRegistration implements MarketRegistration {
     if (await this.deps.hasForm()) return
     throw new StoreSetupError(
       'REGISTER_FORM_MISSING',
-      '스마트스토어 상품 일괄등록 양식이 없습니다.',
+      '쓸 수 있는 스마트스토어 상품 일괄등록 양식이 없습니다.',
       '스마트스토어센터의 상품 일괄등록에서 받은 양식을 앱 데이터 폴더(kovela-app)에 naver-bulk-register.xlsx 이름으로 저장하세요.',
     )
   }

@@ -48,8 +48,11 @@ test('products stand below the headings of the form, whatever their texts hold',
   expect(xml.match(/<c r="[A-Z]+4"/g)).toHaveLength(BULK_TEMPLATE_HEADERS.length)
 })
 
-test('the form that we have made is not taken for that of the center', async () => {
+test('neither the form that we have made nor another file is taken for that of the center', async () => {
   expect(await isCenterForm(form)).toBe(false)
+  const other = join(folder, 'page.xlsx')
+  writeFileSync(other, '<html>')
+  expect(await isCenterForm(other)).toBe(false)
 })
 
 test('at most 500 products fit, and no number may be missing', async () => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { BULK_TEMPLATE_HEADERS } from '../../../shared/products/naver/bulk-headers'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
-import { readWorkbook } from '../../base/workbook'
+import { readWorkbook, type Sheet } from '../../base/workbook'
 import { unzip, zip } from '../../base/zip'
 
 /** How many products the center takes in one workbook. */
@@ -13,10 +13,12 @@ const FIRST_ROW = 3
 /** A sheet of the form that holds the place of the center's own in development. */
 const MADE_UP = '임시 양식'
 
-/** Whether the center could take workbooks that are made from this form. */
+/** Whether the center could take workbooks that are made from this file. */
 export async function isCenterForm(path: string): Promise<boolean> {
-  const sheets = await readWorkbook(await readFile(path))
-  return !sheets.some(({ name }) => name === MADE_UP)
+  const file = await readFile(path)
+  // The seller may have saved something else under its name.
+  const sheets = await readWorkbook(file).catch(() => [])
+  return hasHeaders(sheets) && !sheets.some(({ name }) => name === MADE_UP)
 }
 
 /**
@@ -29,7 +31,7 @@ export async function buildRegisterWorkbook(rows: readonly BulkRow[], path: stri
   const files = await unzip(form)
   const sheet = await files.get(SHEET)?.bytes()
   if (sheet === undefined) throw new Error('상품 등록 엑셀 양식에 시트가 없습니다.')
-  await checkHeaders(form)
+  if (!hasHeaders(await readWorkbook(form))) throw badForm()
   const parts = partsOf(sheet.toString())
   const filled = [...files].map(async ([name, file]) => {
     const content = name === SHEET ? sheetWith(rows, parts) : [await file.bytes()]
@@ -41,13 +43,12 @@ export async function buildRegisterWorkbook(rows: readonly BulkRow[], path: stri
 const badForm = () => new Error('상품 등록 엑셀 양식 헤더가 올바르지 않습니다.')
 
 /** In a form with other columns a stock would become a price. */
-async function checkHeaders(form: Uint8Array) {
-  const [sheet] = await readWorkbook(form)
+function hasHeaders([sheet]: readonly Sheet[]): boolean {
   const plain = (text: unknown) => String(text).replaceAll(/\s/g, '')
   const isHeader = (row: readonly unknown[]) =>
     row.length === BULK_TEMPLATE_HEADERS.length &&
     BULK_TEMPLATE_HEADERS.every((header, column) => plain(header) === plain(row[column]))
-  if (!sheet?.rows.some(isHeader)) throw badForm()
+  return sheet?.rows.some(isHeader) === true
 }
 
 const element = (name: string) => new RegExp(String.raw`<${name}\b[^>]*?(?:/>|>[\s\S]*?</${name}>)`, 'g')
