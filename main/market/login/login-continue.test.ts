@@ -32,6 +32,8 @@ function begin() {
   /** What the centers would answer, and what the last collection found. */
   const states: Record<string, LoginState> = { a: 'logged-in', c: 'logged-in', d: 'logged-in' }
   const collected: Record<string, StoreCollectionState> = {}
+  /** When the last collection was, if not just now. */
+  const collection: { at?: number } = {}
   /** Stores that may log in without a person. */
   const ready = new Set<string>()
   const open = new Set<string>()
@@ -49,7 +51,14 @@ function begin() {
       return states[storeId] ?? 'error'
     },
     lightStatus: () =>
-      ordersOf(Object.entries(collected).map(([storeId, state]) => ({ storeId, title: storeId, state }))),
+      ordersOf(
+        Object.entries(collected).map(([storeId, state]) => ({
+          storeId,
+          title: storeId,
+          state,
+          collectedAt: collection.at ?? clock.now(),
+        })),
+      ),
     openLogin: (_market, storeId, _title, auto) => {
       opened.push(`${storeId}${auto ? ' hidden' : ''}`)
       return new Promise((resolve) => {
@@ -76,6 +85,7 @@ function begin() {
     center,
     states,
     collected,
+    collection,
     ready,
     open,
     opened,
@@ -185,6 +195,49 @@ test('a failed login is not tried again because the store could not be read in b
     await clock.advance(2 * HOUR)
   }
   expect([opened, noticed()]).toEqual([['c hidden'], ['login-required:naver:2:0']])
+})
+
+test('a failed login is not tried again because of what was collected before the logout', async () => {
+  const { clock, states, collected, collection, ready, opened, logins, noticed, end } = begin()
+  ready.add('c')
+  collected.c = 'ok'
+  collection.at = 0
+  await clock.advance(MINUTE)
+  states.c = 'logged-out'
+  for (const trigger of ['wake', 'tick', 'wake'] as const) {
+    const checked = logins.check(trigger)
+    // oxlint-disable-next-line no-await-in-loop -- one check after another
+    await clock.advance(0)
+    // oxlint-disable-next-line no-await-in-loop
+    await end('logged-out')
+    // oxlint-disable-next-line no-await-in-loop
+    await checked
+    // oxlint-disable-next-line no-await-in-loop
+    await clock.advance(2 * HOUR)
+  }
+  expect([opened, noticed()]).toEqual([['c hidden'], [`login-required:naver:2:${MINUTE}`]])
+})
+
+test('an account that has logged in is left alone until its stores were read again', async () => {
+  const { clock, collected, collection, ready, opened, logins, noticed, end } = begin()
+  ready.add('c')
+  Object.assign(collected, { c: 'logged-out', d: 'logged-out' })
+  collection.at = 0
+  await clock.advance(MINUTE)
+  const ticked = logins.check('tick')
+  await clock.advance(0)
+  await end('logged-in')
+  await ticked
+  // By a person.
+  logins.releaseAuto(['d'])
+  await clock.advance(MINUTE)
+  await logins.check('collector')
+  await logins.check('tick')
+  expect([opened, noticed()]).toEqual([['c hidden'], []])
+  collection.at = clock.now()
+  await logins.check('collector')
+  expect(opened).toEqual(['c hidden', 'c hidden'])
+  await end('logged-in')
 })
 
 test('sends one message when an account has been logged out for half an hour, and opens no window for it', async () => {

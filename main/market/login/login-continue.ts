@@ -3,7 +3,7 @@ import type { LoginState, LoginStatus } from '../../../shared/market/login'
 import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
-import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import type { OrdersSnapshot, StoreCollection } from '../../../shared/orders/snapshot'
 import { HOUR, MINUTE } from '../../../shared/base/time'
 import { assertNever } from '../../base/assert-never'
 import type { Clock } from '../../base/clock'
@@ -91,6 +91,8 @@ export class LoginContinue {
   /** Both maps use the key of the target. */
   readonly #episodes = new Map<string, Episode>()
   readonly #suppressedUntil = new Map<string, number>()
+  /** When a login or a check last told whether each store is logged in. What was collected before that is outdated. */
+  readonly #knownAt = new Map<string, number>()
   /** The seller has logged these stores out, so they are not logged in again automatically. */
   readonly #held = new Set<string>()
 
@@ -197,6 +199,7 @@ export class LoginContinue {
   /** Call it after a confirmed login. */
   releaseAuto(storeIds: readonly string[]) {
     for (const storeId of storeIds) this.#held.delete(storeId)
+    this.#learned(storeIds)
   }
 
   isAutoHeld(storeId: string): boolean {
@@ -211,6 +214,7 @@ export class LoginContinue {
     const lost: LoginTarget[] = []
     for (const target of targets) {
       const state = await this.deps.preciseStatus(target.market, target.storeIds[0]!)
+      if (state !== 'error') this.#learned(target.storeIds)
       if (state === 'logged-out') {
         this.#episode(target.key, now)
         lost.push(target)
@@ -258,14 +262,14 @@ export class LoginContinue {
 
   /** Updates the episodes from the last collection. Returns the accounts that are logged out. */
   #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number): LoginTarget[] {
-    const states = new Map(orders?.stores.map(({ storeId, state }) => [storeId, state]))
+    const rows = new Map(orders?.stores.map((row) => [row.storeId, row]))
     const lost = targets.filter(({ key, storeIds }) => {
-      const found = new Set(storeIds.map((storeId) => states.get(storeId)))
+      const found = new Set(storeIds.map((storeId) => this.#newsIn(rows.get(storeId), now)))
       if (found.has('logged-out')) {
         this.#episode(key, now)
         return true
       }
-      // Stores that were skipped or not read yet tell nothing. Neither does an error when a login has failed: the same
+      // Stores that were skipped or not read since tell nothing. Neither does an error when a login has failed: the same
       // wrong password would be tried again.
       const hasFailed = this.#episodes.get(key)?.autoLoginFailed === true
       if (found.has('ok') || found.has('wrong-account') || (found.has('error') && !hasFailed)) {
@@ -275,6 +279,21 @@ export class LoginContinue {
     })
     this.#pending = lost
     return lost
+  }
+
+  /** What a collection found out about the login, unless something newer is known. */
+  #newsIn(row: StoreCollection | undefined, now: number): StoreCollection['state'] | undefined {
+    if (row === undefined) return undefined
+    const { storeId, state, collectedAt = 0 } = row
+    // In case the clock was set back.
+    const knownAt = Math.min(this.#knownAt.get(storeId) ?? 0, now)
+    this.#knownAt.set(storeId, knownAt)
+    return collectedAt >= knownAt ? state : undefined
+  }
+
+  #learned(storeIds: readonly string[]) {
+    const now = this.deps.clock.now()
+    for (const storeId of storeIds) this.#knownAt.set(storeId, now)
   }
 
   async #loggedOutTargets(): Promise<LoginTarget[]> {
@@ -301,7 +320,7 @@ export class LoginContinue {
     // The previous login may have been for the same Naver ID, so check first.
     if (!first && (await this.#isLoggedIn(market, storeId))) {
       item.state = 'done'
-      this.#revived(key)
+      this.#revived(target)
       return
     }
     const auto = this.#isAutoEligible(target)
@@ -310,7 +329,7 @@ export class LoginContinue {
     const status = await openLogin(market, storeId, label, auto).catch(() => undefined)
     if (status?.state === 'logged-in') {
       item.state = 'done'
-      this.#revived(key)
+      this.#revived(target)
       this.releaseAuto(storeIds)
       // If it fails, the store is collected again at the regular time.
       await recollect(market, storeId).catch(() => {})
@@ -328,7 +347,8 @@ export class LoginContinue {
     return state === 'logged-in'
   }
 
-  #revived(key: string) {
+  #revived({ key, storeIds }: LoginTarget) {
+    this.#learned(storeIds)
     this.#episodes.delete(key)
     this.#suppressedUntil.delete(key)
     this.#pending = this.#pending.filter((target) => target.key !== key)
