@@ -53,6 +53,7 @@ export function loginSetup<Session>(
           at.saved = typed
         },
         stashCenterCredential: (...login) => at.stashed.push(login),
+        renewPassword() {},
       },
       shell: {
         session: shell.session,

@@ -44,7 +44,7 @@ export interface AccountLoginsDeps<Slot extends NumberedSlot> {
   /** The saved accounts of the stores. */
   saved: Pick<SavedLogins, 'read'>
   /** Saves what a person typed, for the next login. */
-  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
+  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'>
 }
 
 interface LoginRequest {
@@ -190,6 +190,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
         if (status.state !== 'logged-in') return
         if (storeId === undefined) centerCredentials.stashCenterCredential(site.market, slot.slotId, typed)
         else centerCredentials.saveCenterCredential(site.market, storeId, typed)
+        centerCredentials.renewPassword(site.market, accounts.slots.stores(slot), typed)
       },
     })
     this.#windows.set(slot.slotId, window)

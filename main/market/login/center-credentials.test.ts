@@ -45,6 +45,20 @@ test.each<[string, CenterCredential | undefined, boolean, object]>([
   expect(codes()).toEqual(saves ? ['CENTER_CREDENTIAL_SAVED'] : [])
 })
 
+test('a new password counts for all stores that log in with the same name', () => {
+  const { store, center } = begin()
+  for (const [storeId, username] of [
+    ['store-1', 'hana'],
+    ['store-2', 'hana'],
+    ['manager', 'dori'],
+  ] as const) {
+    store.saveTossCredential(storeId, username, 'old')
+  }
+  center.renewPassword('toss', ['store-1', 'store-2', 'manager', 'none'], typed)
+  const passwords = ['store-1', 'store-2', 'manager', 'none'].map((id) => store.getTossCredential(id)?.password)
+  expect(passwords).toEqual([' pass ', ' pass ', 'old', undefined])
+})
+
 test('with the setting off nothing typed is kept, only how a saved account signs in', () => {
   const { store, setting, center } = begin()
   setting.autoSave = false

@@ -65,6 +65,25 @@ export class CenterCredentials {
     }
   }
 
+  /**
+   * Call it with all stores of an account that has just logged in. Each has saved the password for itself, and the next
+   * login without a person would try an old one.
+   */
+  renewPassword(
+    market: MarketplaceType,
+    storeIds: readonly string[],
+    typed?: CapturedCredential,
+    method?: NaverLoginMethod,
+  ) {
+    const { read } = credentialSlotsOf(this.deps.credentials)[market]
+    const username = typed?.username.trim()
+    for (const storeId of storeIds) {
+      if (username && read(storeId)?.username === username) {
+        this.saveCenterCredential(market, storeId, typed, method)
+      }
+    }
+  }
+
   /** Call it after a login to an account whose store has not been added yet. */
   stashCenterCredential(
     market: MarketplaceType,

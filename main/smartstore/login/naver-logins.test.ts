@@ -89,6 +89,7 @@ const partitions = () => {
 const shown = ({ page }: WebWindow) => page.run<string>('document.querySelector("h1").textContent')
 
 test('remembers a login by hand, and logs in without a person from then on', async () => {
+  credentials.saveSmartstoreCredential(camping.storeId, hanaNaver.commerceId, 'old', 'commerce')
   const login = session.openLogin(living.storeId, living.title)
   const [window] = windows
   expect(window!.isVisible()).toBe(true)
@@ -102,6 +103,7 @@ test('remembers a login by hand, and logs in without a person from then on', asy
     password: hanaNaver.password,
     method: 'commerce',
   })
+  expect(credentials.getSmartstoreCredential(camping.storeId)?.password).toBe(hanaNaver.password)
 
   await restart()
   expect(await session.checkStatus(camping.storeId)).toMatchObject({ state: 'logged-in' })

@@ -21,7 +21,7 @@ export interface NaverLoginsDeps {
   accounts: NaverAccounts
   credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
   /** Saves what a person typed, for the next login. */
-  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential'>
+  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'>
 }
 
 interface LoginRequest {
@@ -176,6 +176,9 @@ export class NaverLogins {
     if (status.state !== 'logged-in') return
     if (storeId !== undefined) centerCredentials.saveCenterCredential('naver', storeId, credential, method)
     else if (present) centerCredentials.stashCenterCredential('naver', slotLogId(present), credential, method)
+    if (present) {
+      centerCredentials.renewPassword('naver', accounts.slots.stores(present), credential, method)
+    }
   }
 
   async #loginAccountSlot(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
