@@ -56,6 +56,8 @@ export async function centerSetup() {
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
+    renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    showAgain: async () => {},
   }
   /** Looks for a new version of the center; tests may let it fail. */
   const look = { observeAssets: async (): Promise<unknown> => false }

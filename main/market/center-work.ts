@@ -25,6 +25,8 @@ export interface SellerCenter<Store, Page> {
    * page with the marketplace's own way to send requests. `label` names the work in messages.
    */
   workFor(page: WebPage, store: Store, slot: AccountSlot, label: string): Promise<Page>
+  /** Called when work in the account ends, before other work may begin there. Must not reject. */
+  leave?: (slot: AccountSlot) => Promise<void>
 }
 
 interface CenterWorkDeps<Store, Page> {
@@ -130,16 +132,18 @@ export class CenterWork<Store extends { storeId: string }, Page> {
    * could wait for each other forever.
    */
   hold<Result>(
-    { slotId }: AccountSlot,
+    slot: AccountSlot,
     { label, priority, waitMs }: CenterJob,
     work: () => Promise<Result>,
   ): Promise<Result> {
     const { governor, lock, center } = this.deps
+    const { slotId } = slot
+    const wholeWork = () => work().finally(() => center.leave?.(slot))
     return governor.run(
       center.market,
       governor.currentPriority() ?? priority,
       label,
-      () => lock.run(slotId, work, waitMs),
+      () => lock.run(slotId, wholeWork, waitMs),
       { needs: { kind: center.lockKind, slot: slotId } },
     )
   }

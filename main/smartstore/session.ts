@@ -67,6 +67,8 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     selectedSlot: (slotKey: string, accountId: string) => accounts.selectedChannelSlot(slotKey, accountId),
     /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
+    renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    showAgain: (slot: AccountSlot, chosen: string) => center.showAgain(slot, chosen),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),

@@ -44,7 +44,10 @@ export interface AccountLoginsDeps<Slot extends NumberedSlot> {
   /** The saved accounts of the stores. */
   saved: Pick<SavedLogins, 'read'>
   /** Saves what a person typed, for the next login. */
-  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'>
+  centerCredentials: Pick<
+    CenterCredentials,
+    'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'
+  >
 }
 
 interface LoginRequest {

@@ -55,7 +55,9 @@ test('a new password counts for all stores that log in with the same name', () =
     store.saveTossCredential(storeId, username, 'old')
   }
   center.renewPassword('toss', ['store-1', 'store-2', 'manager', 'none'], typed)
-  const passwords = ['store-1', 'store-2', 'manager', 'none'].map((id) => store.getTossCredential(id)?.password)
+  const passwords = ['store-1', 'store-2', 'manager', 'none'].map(
+    (id) => store.getTossCredential(id)?.password,
+  )
   expect(passwords).toEqual([' pass ', ' pass ', 'old', undefined])
 })
 

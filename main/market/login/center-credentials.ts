@@ -75,10 +75,10 @@ export class CenterCredentials {
     typed?: CapturedCredential,
     method?: NaverLoginMethod,
   ) {
-    const { read } = credentialSlotsOf(this.deps.credentials)[market]
+    const saved = credentialSlotsOf(this.deps.credentials)[market]
     const username = typed?.username.trim()
     for (const storeId of storeIds) {
-      if (username && read(storeId)?.username === username) {
+      if (username && saved.read(storeId)?.username === username) {
         this.saveCenterCredential(market, storeId, typed, method)
       }
     }

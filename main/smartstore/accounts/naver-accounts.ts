@@ -69,6 +69,8 @@ export class NaverAccounts {
   readonly #states = new Map<string, LoginStatus>()
   readonly #checks = new Map<string, Check>()
   readonly #logged = new Map<string, string>()
+  /** How often each account's session at the center was replaced. */
+  readonly #renewals = new Map<string, number>()
 
   constructor(private readonly deps: NaverAccountsDeps) {
     this.slots = new NaverSessions(deps)
@@ -83,6 +85,14 @@ export class NaverAccounts {
     const opened = new NaverPartition(this.deps.shell.session(partition), this.deps.clock)
     this.#partitions.set(slotId, opened)
     return opened
+  }
+
+  /**
+   * Changes when the account gets a new session at the center. That one works for the account's first store, whatever
+   * the old one worked for.
+   */
+  renewals({ slotId }: AccountSlot): number {
+    return this.#renewals.get(slotId) ?? 0
   }
 
   /** Updates the list of stores, and finds the account of each, as far as the accounts' channels are known. */
@@ -223,7 +233,7 @@ export class NaverAccounts {
 
   /** Sends a request to the center in the account's session. */
   async request(
-    slot: NaverSessionSlot,
+    slot: AccountSlot,
     path: string,
     { login, ...request }: SessionRequest & Pick<CheckOptions, 'login'> = {},
   ): Promise<SessionResponse> {
@@ -261,6 +271,7 @@ export class NaverAccounts {
     let init = await ask(`${INIT}?${INIT_QUERY}`)
     if (isRefusal(init.answer) && !init.blocked) {
       // The center's session has ended. The Naver login may still be valid, so try to begin a new one.
+      this.#renewals.set(slot.slotId, this.renewals(slot) + 1)
       await this.ensurePartition(slot).endCenterSession()
       diag.log({
         level: 'info',

@@ -10,7 +10,7 @@ import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'
 import { CENTER_UNREACHABLE, deadline } from '../../market/center-deadline'
 import { governedScript } from '../../market/governed-page'
-import type { MarketGovernor } from '../../market/market-governor'
+import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
 
@@ -61,9 +61,17 @@ export type CenterRequest = (url: string, method?: string, body?: unknown) => Pr
 
 const isChange = (method = 'GET') => method !== 'GET'
 
+interface CenterPageDeps {
+  governor: MarketGovernor
+  page: WebPage
+  store: CollectorStore
+  /** Whether the account still has the session that was told to work for this store. */
+  isSameSession: () => boolean
+}
+
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
 export class CenterPage {
-  constructor(private readonly deps: { governor: MarketGovernor; page: WebPage; store: CollectorStore }) {}
+  constructor(private readonly deps: CenterPageDeps) {}
 
   get page(): WebPage {
     return this.deps.page
@@ -91,16 +99,27 @@ export class CenterPage {
     }: CallLimits = {},
   ): Promise<Answer> {
     const { governor, page, store } = this.deps
-    const { answer, failure } = await governedScript(governor, 'smartstore', page, () =>
+    const { answer, failure } = await governedScript(governor, 'smartstore', page, () => {
+      this.#assertSameSession()
       // The page's own limit is longer. It only stops a script that has blocked the page.
-      deadline(() => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000, sendOnce }), limitMs, tooLong),
-    )
+      return deadline(
+        () => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000, sendOnce }),
+        limitMs,
+        tooLong,
+      )
+    })
+    this.#assertSameSession()
     await finishCenter(page, store.storeId)
     if (failure === undefined) return answer
     const { status = 0, response = {}, message } = failure
     // What browsers say when a request got no response.
     const text = message === 'Failed to fetch' ? CENTER_UNREACHABLE : message
     throw new CenterRequestError(status, response, text || failed)
+  }
+
+  /** A login check may have renewed the session meanwhile. What the center says since then is about another store. */
+  #assertSameSession() {
+    if (!this.deps.isSameSession()) throw new LoggedOutError('smartstore')
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */

@@ -196,6 +196,18 @@ test('a script that was given up on sends nothing once another store has the acc
   })
 })
 
+test('a session that a login check has renewed answers for another store, so nothing of it is used', async () => {
+  const work = setup.withCenterSession(camping.storeId, ({ run }) =>
+    run(async (page) => {
+      setup.center.events.get('center-session-ends')?.run({ naverId: camping.naver.naverId })
+      setup.accounts.invalidateLoginChecks()
+      expect(await setup.accounts.checkStatus(living.storeId)).toMatchObject({ state: 'logged-in' })
+      return merchant(page)
+    }),
+  )
+  await expect(work).rejects.toMatchObject({ code: 'LOGGED_OUT' })
+})
+
 test('a batch that is left behind by its work opens nothing any more', async () => {
   const pages: CenterPage[] = []
   let left: Promise<unknown> | undefined

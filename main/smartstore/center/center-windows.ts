@@ -7,6 +7,7 @@ import { reportStray } from '../../base/errors'
 import { checkContract } from '../../diagnostics/contracts'
 import { bringToFront } from '../../market/login/auto-login'
 import { centerFailure } from '../../market/center-deadline'
+import type { AccountSlot } from '../../market/market-session'
 import { governPopups } from '../../market/login/popups'
 import { naverPopups } from '../login/center-popups'
 import { CHANNELS, isGood, jsonOf } from '../accounts/channels'
@@ -63,6 +64,18 @@ export class CenterWindows {
     } finally {
       if (this.#openings.get(slot.slotId) === opening) this.#openings.delete(slot.slotId)
     }
+  }
+
+  /**
+   * Call it when other work in the account ends, with the store that it has chosen there. What a person does in the open
+   * window would otherwise go to that store.
+   */
+  async showAgain(slot: AccountSlot, chosen: string) {
+    const window = this.#windows.get(slot.slotId)
+    const storeId = window && this.#shown.get(window)
+    if (storeId === undefined || storeId === chosen) return
+    // If it fails, as for an account that was logged out, the window can't change anything either.
+    await this.#switchChannel(slot, storeId, ORDERS_PAGE).catch(() => {})
   }
 
   close({ slotId }: NaverSessionSlot) {
@@ -131,7 +144,7 @@ export class CenterWindows {
   }
 
   /** Uses the account's session and not the window's page, which doesn't show the center yet. */
-  async #switchChannel(slot: NaverSessionSlot, storeId: string, url: string) {
+  async #switchChannel(slot: AccountSlot, storeId: string, url: string) {
     const { accounts } = this.deps
     const refusal = await switchChannel(
       async (path, request) => {

@@ -36,7 +36,8 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
           if (typeof store === 'string') throw new Error('It is looked up once more')
           checked.push(store.storeId)
           // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
-          return task(new CenterPage({ governor, store, page: {} as WebPage }), store)
+          const page = {} as WebPage
+          return task(new CenterPage({ governor, store, page, isSameSession: () => true }), store)
         },
       },
       selfCheck: async () => {

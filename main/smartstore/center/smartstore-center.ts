@@ -14,7 +14,10 @@ import { CenterPage } from './center-page'
 interface SmartstoreCenterDeps {
   governor: MarketGovernor
   shell: Pick<Shell, 'openHiddenPage'>
-  session: Pick<SmartstoreSession, 'slots' | 'lock' | 'checkStatus' | 'isLoginOpen' | 'ensurePartition'>
+  session: Pick<
+    SmartstoreSession,
+    'slots' | 'lock' | 'checkStatus' | 'isLoginOpen' | 'ensurePartition' | 'renewals' | 'showAgain'
+  >
   /** The stores as they are now, so that work never uses a store as it was. */
   listStores: () => Promise<readonly CollectorStore[]>
   /** Looks once a day whether the center runs a new version. */
@@ -40,32 +43,49 @@ export function openSmartstoreCenter(deps: SmartstoreCenterDeps): SmartstoreCent
 
 const market = 'smartstore'
 
-const sellerCenter = ({
+function sellerCenter({
   governor,
+  session,
   listStores,
   observeAssets,
-}: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> => ({
-  market,
-  lockKind: 'naver-center',
-  async storeOf(storeId) {
-    const store = (await listStores()).find((known) => known.storeId === storeId)
-    if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
-    return store
-  },
-  enter: (page) =>
-    governedLoad(governor, market, page, () =>
-      deadline(() => page.load(WORK_PAGE, { timeoutMs: 31_000 }), 30_000, '페이지 로드 시간 초과 (30초)'),
-    ),
-  async workFor(page, store) {
-    const { origin, pathname } = new URL(page.url())
-    if (`${origin}/` !== CENTER || !pathname.startsWith('/o/v3/')) throw new LoggedOutError(market)
-    // The center may have loaded a page anew since it was used last, and with it all that we had put there.
-    await queueRequests(governor, market, page)
-    await observeAssets(page).catch(logCheckUnavailable)
-    await prepareCenter(page)
-    const own = new CenterPage({ governor, page, store })
-    // Whoever had the account before may have worked for another store of it.
-    await switchChannel(own)
-    return own
-  },
-})
+}: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> {
+  /** The store that present work has chosen in each account. */
+  const chosen = new Map<string, string>()
+  return {
+    market,
+    lockKind: 'naver-center',
+    async storeOf(storeId) {
+      const store = (await listStores()).find((known) => known.storeId === storeId)
+      if (store === undefined) throw new Error('스토어를 찾을 수 없습니다.')
+      return store
+    },
+    enter: (page) =>
+      governedLoad(governor, market, page, () =>
+        deadline(() => page.load(WORK_PAGE, { timeoutMs: 31_000 }), 30_000, '페이지 로드 시간 초과 (30초)'),
+      ),
+    async workFor(page, store, slot) {
+      const { origin, pathname } = new URL(page.url())
+      if (`${origin}/` !== CENTER || !pathname.startsWith('/o/v3/')) throw new LoggedOutError(market)
+      // The center may have loaded a page anew since it was used last, and with it all that we had put there.
+      await queueRequests(governor, market, page)
+      await observeAssets(page).catch(logCheckUnavailable)
+      await prepareCenter(page)
+      const renewals = session.renewals(slot)
+      const own = new CenterPage({
+        governor,
+        page,
+        store,
+        isSameSession: () => session.renewals(slot) === renewals,
+      })
+      chosen.set(slot.slotId, store.storeId)
+      // Whoever had the account before may have worked for another store of it.
+      await switchChannel(own)
+      return own
+    },
+    async leave(slot) {
+      const storeId = chosen.get(slot.slotId)
+      chosen.delete(slot.slotId)
+      if (storeId !== undefined) await session.showAgain(slot, storeId)
+    },
+  }
+}

@@ -4,6 +4,7 @@ import { afterEach, expect, test } from 'vitest'
 import { freshShells } from '../../../tools/fresh-shells'
 import { clickOn, limits, loginClock, typeInto } from '../../../tools/login-setup'
 import { until } from '../../../tools/until'
+import { collectorStore } from '../../../tools/center-setup'
 import type { TestShell } from '../../../platform/chromium/test-shell'
 import type { WebWindow } from '../../../platform/shell'
 import type { Store } from '../../../shared/stores/store-record'
@@ -14,6 +15,7 @@ import { CredentialStore } from '../../account/credential-store'
 import { FakeKeyStore } from '../../account/fake-key-store'
 import { CenterCredentials } from '../../market/login/center-credentials'
 import { unpacedGovernor } from '../../market/unpaced-governor'
+import { openSmartstoreCenter } from '../center/smartstore-center'
 import { openSmartstoreSession, type SmartstoreSession } from '../session'
 
 const { sites, center, account, logIn, pages } = standInSmartstore()
@@ -277,6 +279,25 @@ test('an account is added, found again, and leaves no trace when nobody logs in'
   expect(others).toEqual([])
   await until(() => partitions().length === 1)
   expect(session.slots.stores(kept!)).toHaveLength(2)
+})
+
+test('what a person does in the open center stays with the store that it shows', async () => {
+  const login = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await login
+  await session.openInCenter(camping.storeId)
+  const hidden = openSmartstoreCenter({
+    governor,
+    shell,
+    session,
+    listStores: async () => seeded.map(collectorStore),
+    observeAssets: async () => false,
+  })
+  const job = { label: 'test', priority: 'order' } as const
+  await hidden.work(living.storeId, job, async () => {})
+  const chosen = `fetch('/api/login/init?needLoginInfoForAngular=true&stateName=home', {
+    headers: { accept: 'application/json' } }).then((answer) => answer.json()).then(({ channelName }) => channelName)`
+  expect(await windows[1]!.page.run(chosen)).toBe(camping.title)
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {

@@ -21,7 +21,10 @@ export interface NaverLoginsDeps {
   accounts: NaverAccounts
   credentials: Pick<CredentialStore, 'getSmartstoreCredential'>
   /** Saves what a person typed, for the next login. */
-  centerCredentials: Pick<CenterCredentials, 'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'>
+  centerCredentials: Pick<
+    CenterCredentials,
+    'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'
+  >
 }
 
 interface LoginRequest {
