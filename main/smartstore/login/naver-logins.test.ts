@@ -216,6 +216,19 @@ test('stores that have lost their login get one window for their account, in its
   expect([windows.length, session.slots.get(home.storeId)?.slotId]).toEqual([4, slotId])
 })
 
+test('a store that has lost its login keeps its session when another account logs in', async () => {
+  const first = session.openLogin(living.storeId, living.title)
+  await logInByHand(windows[0]!, hanaNaver)
+  await first
+  await session.logout(living.storeId)
+  const former = session.slots.formerSlot(living.storeId)!
+  const other = session.openLogin(home.storeId, home.title)
+  await until(() => windows.length === 2)
+  await logInByHand(windows[1]!, doriNaver)
+  await other
+  expect(session.slots.stores(former)).toEqual([])
+})
+
 test("another account's login ends the window, keeps nothing of it, and says what is wrong", async () => {
   const wrong = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }
   const login = session.openLogin(living.storeId, living.title)

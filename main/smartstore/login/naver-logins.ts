@@ -110,9 +110,12 @@ export class NaverLogins {
   async #openForStore(storeId: string, request: LoginRequest): Promise<NaverLoginWindow> {
     const { accounts } = this.deps
     const { slots } = accounts
-    const isFree = (slot: NaverSessionSlot) =>
-      slots.has(slot) && slots.stores(slot).length === 0 && !this.#windows.has(slot.slotId)
     const former = slots.formerSlot(storeId)
+    /** Stores that have lost their login keep their slot, or nobody would notice that they are logged out. */
+    const isKept = (slot: NaverSessionSlot) =>
+      slot !== former && accounts.storeIds().some((id) => slots.formerSlot(id) === slot)
+    const isFree = (slot: NaverSessionSlot) =>
+      slots.has(slot) && slots.stores(slot).length === 0 && !isKept(slot) && !this.#windows.has(slot.slotId)
     for (const slot of [...(former ? [former] : []), ...slots.all]) {
       // One of the checks may have found the store's account.
       if (slots.get(storeId)) break
