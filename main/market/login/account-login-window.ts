@@ -4,6 +4,7 @@ import type { CapturedCredential, CenterCredential } from '../../../shared/accou
 import type { LoginScreen, LoginStatus } from '../../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
+import { loadShown } from '../shown-page'
 import { AccountAutofill } from './account-autofill'
 import { CenterCredentialCapture } from './center-credential-capture'
 import { LoginWindow } from './login-window'
@@ -96,7 +97,7 @@ export class AccountLoginWindow<
     if (site.screen(first) === 'two-factor') this.#needPerson()
     else this.run?.armFormTimeout()
     try {
-      await window.page.load(first)
+      await loadShown(window.page, first)
       this.watch.start()
     } catch {
       // If the window was closed while it loaded, that has ended the login.

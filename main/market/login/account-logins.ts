@@ -9,6 +9,7 @@ import { LoginOpenError } from '../center-work'
 import { cooldownMessage, LoggedOutError, type MarketGovernor } from '../market-governor'
 import type { MarketCooldown } from '../market-cooldown'
 import type { AccountSlots, MarketSessionApi } from '../market-session'
+import { loadShown } from '../shown-page'
 import { AccountLoginWindow, type LoginSite } from './account-login-window'
 import { isConfirmed } from './login-window'
 import type { CenterCredentials } from './center-credentials'
@@ -140,7 +141,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
     const window = shell.openWindow({ partition, title: center, width: 1200, height: 900, show: true })
     governPopups(window, { dialogs: shell.dialogs, allows: isHttps })
     try {
-      await window.page.load(url)
+      await loadShown(window.page, url)
     } catch (error) {
       // The person may have closed it meanwhile.
       if (window.isDestroyed()) return

@@ -8,6 +8,7 @@ import { checkContract } from '../../diagnostics/contracts'
 import { bringToFront } from '../../market/login/auto-login'
 import { centerFailure } from '../../market/center-deadline'
 import type { AccountSlot } from '../../market/market-session'
+import { loadShown } from '../../market/shown-page'
 import { governPopups } from '../../market/login/popups'
 import { naverPopups } from '../login/center-popups'
 import { CHANNELS, isGood, jsonOf } from '../accounts/channels'
@@ -122,7 +123,7 @@ export class CenterWindows {
 
   async #enter(window: WebWindow, slot: NaverSessionSlot, { storeId, url }: CenterPlace) {
     await this.#switchChannel(slot, storeId, url)
-    await window.page.load(url)
+    await loadShown(window.page, url)
     this.#shown.set(window, storeId)
   }
 

@@ -94,7 +94,14 @@ test('sales are read from this store only, whichever one the seller chooses in t
     run(async (page) => {
       const port = deletePort(page)
       await port.orders(time)
-      await switchChannel(new CenterPage({ governor, page: page.page, store: collectorStore(camping) }))
+      await switchChannel(
+        new CenterPage({
+          governor,
+          page: page.page,
+          store: collectorStore(camping),
+          isSameSession: () => true,
+        }),
+      )
       await expect(port.orders(time)).rejects.toThrow('주문 이력 조회 오류: 판매자 권한이 없습니다.')
     }),
   )
