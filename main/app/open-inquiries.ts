@@ -28,8 +28,15 @@ export function openInquiries(
       emit('inquiries', 'onUpdated', snapshot)
     },
   })
+  /** What the seller is writing. Only in memory, because it may quote customers. */
+  const drafts = new Map<string, string>()
+  let writer: string | undefined
   life.add({
-    start: () => collector.start(),
+    start(userId) {
+      if (userId !== writer) drafts.clear()
+      writer = userId
+      collector.start()
+    },
     stop: () => collector.stop(),
     automatic: (on) => collector.setAuto(on),
     slept: () => collector.refreshInquiriesAfterWake(delayIn(WAKE_DELAY.inquiries)),
@@ -45,6 +52,11 @@ export function openInquiries(
         refresh: collector.refreshInquiries,
         answerInquiry: collector.answerInquiry,
         answered: collector.getAnsweredInquiries,
+        drafts: () => Object.fromEntries(drafts),
+        keepDraft(name, text) {
+          if (text === '') drafts.delete(name)
+          else drafts.set(name, text)
+        },
       },
     } satisfies RoomHandlers,
   }

@@ -111,6 +111,11 @@ export function answerForm(parts: AnswerFormParts) {
     key: inquiry.key,
     field,
     showReplies,
+    /** For a draft that was read late. What the seller has typed meanwhile stays. */
+    offer(text: string) {
+      if (field.value === '') field.value = text
+      show()
+    },
     /** `blocked`: this inquiry must not be answered now. */
     update(state: { sending: string | undefined; blocked: boolean }) {
       sending = state.sending

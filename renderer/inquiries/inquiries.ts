@@ -18,21 +18,14 @@ import { inquiryToolbar } from './inquiry-toolbar'
 import { editReplies } from './reply-templates'
 import { storeTroubles } from './store-troubles'
 
-/** The texts of unfinished answers. They outlive the home, because a session may end in the middle of an answer. */
-let kept: { userId: string; drafts: Map<string, string> } | undefined
-
-function draftsOf(userId: string): Map<string, string> {
-  if (kept?.userId !== userId) kept = { userId, drafts: new Map() }
-  return kept.drafts
-}
-
 /** A chat keeps its key from question to question. */
 const draftKey = ({ key, askedAt }: Inquiry) => `${key} ${askedAt}`
 
 /** The questions of all stores' customers: read one, answer it, and go on with the next. */
 export function inquiriesPage(home: Home): HomePage {
   const { data, isCurrent, settings } = home
-  const drafts = draftsOf(data.user.userId)
+  /** The texts of unfinished answers. The main process keeps them, too: the session or the window may end meanwhile. */
+  const drafts = new Map<string, string>()
   let active = false
   let tab: InquiryTab = 'open'
   let sorting: Sorting = 'oldest'
@@ -123,10 +116,23 @@ export function inquiriesPage(home: Home): HomePage {
         editReplies(settings.inquiryQuickReplies, (saved) => {
           if (isCurrent()) data.takeSettings(saved)
         }),
-      typed: (text) => drafts.set(draftKey(inquiry), text),
+      typed: (text) => keepDraft(inquiry, text),
       send: (text) => void (selected && send(selected, text)),
       leave: () => table.focus(inquiry.key),
     })
+
+  function keepDraft(inquiry: Inquiry, text: string) {
+    const name = draftKey(inquiry)
+    drafts.set(name, text)
+    void ask(kovela.inquiries.keepDraft(name, text))
+  }
+
+  async function readDrafts() {
+    const answer = await ask(kovela.inquiries.drafts())
+    if (!answer.ok || !isCurrent()) return
+    for (const [name, text] of Object.entries(answer.data)) if (!drafts.has(name)) drafts.set(name, text)
+    if (form && selected) form.offer(drafts.get(draftKey(selected)) ?? '')
+  }
 
   /** Not from the search, a dialog or another part of the home. */
   function mayTakeFocus() {
@@ -178,7 +184,7 @@ export function inquiriesPage(home: Home): HomePage {
     showDetail()
     const answer = await ask(kovela.inquiries.answerInquiry(key, text, confirmed))
     sending = undefined
-    if (answer.ok) drafts.delete(draftKey(inquiry))
+    if (answer.ok) keepDraft(inquiry, '')
     if (!isCurrent()) return
     toast(answer, answer.ok ? (answer.data.message ?? '답변이 등록되었습니다.') : undefined)
     // The seller may be writing to somebody else by now.
@@ -211,6 +217,7 @@ export function inquiriesPage(home: Home): HomePage {
 
   const takeNews = () => redraw(true)
   redraw()
+  void readDrafts()
   return {
     id: 'inquiries',
     panel,

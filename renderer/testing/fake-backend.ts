@@ -109,6 +109,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
 export type SomeHandlers = { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }
 
 export function handlersOf(backend: FakeBackend): SomeHandlers {
+  const drafts: Record<string, string> = {}
   const statusOf = (storeId: string) => ({ state: backend.logins.get(storeId) ?? 'logged-in' })
   const signIn = (email: string) => {
     backend.user ??= { userId: 'user-1', email, name: '김선달', phoneNumber: '010-1234-5678' }
@@ -182,6 +183,8 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
         return { ok: true, data: { verified: true } }
       },
       answered: () => answeredInquiries(backend.stores, backend.orders.orders),
+      drafts: () => drafts,
+      keepDraft: (name, text) => void (drafts[name] = text),
     },
     notifications: { get: () => backend.inbox, refresh: () => {}, read: () => {}, readAll: () => {} },
     loginAlerts: { get: () => backend.loginAlerts },

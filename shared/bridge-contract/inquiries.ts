@@ -8,5 +8,9 @@ export const inquiries = {
     (key: string, text: string, confirmUncertain?: boolean) => { verified: true; message?: string }
   >([text, text, optional(flag)], { channel: 'inquiries:answer', asUser: false, ownResult: true }),
   answered: call<() => AnsweredInquiries>([]),
+  /** The texts of unfinished answers. The page keeps them here, because it ends when its window closes to the tray. */
+  drafts: call<() => Record<string, string>>([]),
+  /** An empty text ends the draft. */
+  keepDraft: call<(name: string, text: string) => void>([text, text]),
   onUpdated: event<InquiriesSnapshot>('inquiries:updated'),
 }

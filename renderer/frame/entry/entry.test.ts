@@ -12,10 +12,11 @@ test('a backend that cannot be reached is tried for two minutes, then now and th
     && !document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(25)
 
-  screen.answer({ auth: { restore: () => screen.backend.user } })
+  const answers = [refusing('HTTP_502', '요청에 실패했습니다. (HTTP 502)'), () => screen.backend.user]
+  screen.answer({ auth: { restore: () => answers.shift()?.() } })
   // Nobody may be there to press the button.
   await screen.sees('절전 방지')
-  expect(screen.calls('auth.restore')).toHaveLength(26)
+  expect(screen.calls('auth.restore')).toHaveLength(27)
 })
 
 test('a network that comes back is used at once, and only by the newest try', async () => {
