@@ -17,7 +17,7 @@ const boughtAs = (purchaseId: string): Partial<OrderLine> => ({
 /** Automatic cancelling with a supplier that knows these purchases. */
 function shop(statuses: Record<string, string>, work = someWork()) {
   const sent: string[] = []
-  const supplier = { answers: true, approves: true, rows: [] as PurchaseRow[], asked: () => {} }
+  const supplier = { answers: true, approves: true, isOpen: true, rows: [] as PurchaseRow[], asked: () => {} }
   const change = (kind: string, to: string) => async (_: unknown, id: string) => {
     sent.push(`${kind} ${id}`)
     supplier.asked()
@@ -40,8 +40,12 @@ function shop(statuses: Record<string, string>, work = someWork()) {
         request: change('request', 'cancelRequested'),
       },
       async approve(_, productOrderNos) {
+        if (!supplier.isOpen) return { ok: false, error: { code: 'CENTER_CANCEL', message: '' } }
         sent.push(`approve ${productOrderNos.join()}`)
-        if (!supplier.approves) throw new Error('no answer')
+        if (!supplier.approves) {
+          work.held.push('cancel')
+          throw new Error('no answer')
+        }
         return {
           ok: true,
           data: { approved: [...productOrderNos], failed: [], uncertain: [], skipped: [] },
@@ -112,6 +116,18 @@ test('a purchase that holds goods of another buyer is not cancelled', async () =
   work.order('2', boughtAs('OC1'))
   await autoCancel.run()
   expect([sent, states()]).toEqual([[], ['manual']])
+})
+
+test('an approval that could not be sent at all is tried again in the next run', async () => {
+  const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('2', CANCELLED)
+  supplier.isOpen = false
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1'], ['pending']])
+  supplier.isOpen = true
+  await autoCancel.run()
+  expect([sent.slice(1), states()]).toEqual([['approve 1-1,2-1'], ['done', 'done']])
 })
 
 test('what got no answer is never sent again', async () => {

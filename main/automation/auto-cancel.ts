@@ -34,8 +34,8 @@ interface AutoCancelDeps extends NewsDeps {
   /** Fresh from the backend. */
   stores: () => Promise<readonly Store[]>
   snapshot: () => OrdersSnapshot
-  /** The seller has approved the cancellation, and its result is not known. */
-  isHeld: (line: OrderLine, action: 'cancel') => boolean
+  /** The cancellation was approved, and the result is not known. */
+  isHeld: (line: Pick<OrderLine, 'storeId' | 'productOrderNo'>, action: 'cancel') => boolean
   /** What we have bought for the line. Throws when that cannot be read. */
   purchases: (line: OrderLine) => readonly PurchaseRow[]
   /** Something is being bought. Throws when nobody can tell. */
@@ -334,6 +334,7 @@ export class AutoCancel {
     this.#pauseTold = false
     const sent = approvals.map(({ row, productOrderNos }) => ({
       productOrderNos,
+      before: this.#journal.get(orderKey(row.storeId, row.orderNo)),
       row: {
         ...row,
         state: 'approving' as const,
@@ -349,7 +350,14 @@ export class AutoCancel {
         approvals.flatMap(({ productOrderNos }) => productOrderNos),
       )
       .catch(() => undefined)
-    for (const { row, productOrderNos } of sent) {
+    const mayHaveLeft = (productOrderNo: string) => this.deps.isHeld({ storeId, productOrderNo }, 'cancel')
+    for (const { row, productOrderNos, before } of sent) {
+      if (!answer?.ok && !productOrderNos.some(mayHaveLeft)) {
+        // The store could not be worked on at all. The next run tries again.
+        if (before === undefined) this.#journal.remove(row)
+        else this.#journal.write(before)
+        continue
+      }
       const { state, reason } = this.#outcomeOf(storeId, productOrderNos, answer)
       this.#end(row, state, reason)
     }

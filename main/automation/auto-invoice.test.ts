@@ -16,6 +16,7 @@ const boughtWith = (...links: OwnerclanLink[]): Partial<OrderLine> => ({
 function shop(work = someWork()) {
   const sent: (readonly InvoiceItem[])[] = []
   const center = {
+    isOpen: true,
     answer: (items: readonly InvoiceItem[]): Partial<InvoiceResult> => ({
       registered: items.map(({ productOrderNo }) => productOrderNo),
     }),
@@ -29,6 +30,7 @@ function shop(work = someWork()) {
       isOurPurchase: () => false,
       market: () => 'smartstore',
       async registerInvoices(_, items) {
+        if (!center.isOpen) return { ok: false, error: { code: 'CENTER_DISPATCH', message: '' } }
         sent.push(items)
         const none = { registered: [], failed: [], uncertain: [], skipped: [] }
         return { ok: true, data: { ...none, ...center.answer(items) } }
@@ -81,6 +83,30 @@ test('a number that the seller has sent is not sent again while its result is un
   work.held.pop()
   await autoInvoice.run()
   expect(sent).toHaveLength(1)
+})
+
+test('numbers that could not be sent at all are tried again in the next run', async () => {
+  const { work, autoInvoice, center, sent } = shop()
+  const line = work.order('1', boughtWith(SENT))
+  center.isOpen = false
+  await autoInvoice.run()
+  autoInvoice.mark(line)
+  expect([line.autoInvoice, work.notices]).toEqual([undefined, []])
+  center.isOpen = true
+  await autoInvoice.run()
+  expect(sent).toHaveLength(1)
+
+  // The answer never came.
+  work.order('2', boughtWith({ ...SENT, trackingNumber: '7' }))
+  center.isOpen = false
+  const run = autoInvoice.run()
+  work.held.push('dispatch')
+  await run
+  work.held.pop()
+  center.isOpen = true
+  await autoInvoice.run()
+  expect(sent).toHaveLength(1)
+  expect(work.notices.at(-1)?.title).toBe('송장 자동 등록 확인 필요')
 })
 
 test('what the center did not confirm is told to the seller, and not sent again', async () => {

@@ -39,8 +39,8 @@ interface AutoInvoiceDeps extends NewsDeps {
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
   enabled: (storeId?: string) => boolean
-  /** The seller has sent a tracking number for the line, and its result is not known. */
-  isHeld: (line: OrderLine, action: 'dispatch') => boolean
+  /** A tracking number was sent for the line, and its result is not known. */
+  isHeld: (line: Pick<OrderLine, 'storeId' | 'productOrderNo'>, action: 'dispatch') => boolean
   /** We have bought this line from the supplier. */
   isOurPurchase: (line: OrderLine) => boolean
   market: (storeId: string) => MarketArea
@@ -176,7 +176,11 @@ export class AutoInvoice {
     publish()
     const answer = await registerInvoices(storeId, items, { confirmFirst }).catch(() => undefined)
     const at = clock.now()
-    const ended = rows.map((row) => ({ ...row, ...outcomeOf(row.productOrderNo, answer), at }))
+    // Where the store could not be worked on at all, the next run tries again.
+    const unsent = answer?.ok ? [] : rows.filter((row) => !this.deps.isHeld(row, 'dispatch'))
+    if (unsent.length > 0) this.#journal.remove(...unsent)
+    const tried = rows.filter((row) => !unsent.includes(row))
+    const ended = tried.map((row) => ({ ...row, ...outcomeOf(row.productOrderNo, answer), at }))
     this.#write(ended)
     publish()
     for (const row of ended) if (row.state !== 'registered') this.#tell(row)

@@ -80,6 +80,12 @@ export class Journal<Row extends object> {
     this.#save(next)
   }
 
+  /** Forgets what was certainly not sent after all. */
+  remove(...rows: Readonly<Row>[]) {
+    const keys = new Set(rows.map(this.options.keyOf))
+    this.#save(new Map([...this.#rows].filter(([key]) => !keys.has(key))))
+  }
+
   #save(rows: ReadonlyMap<string, Readonly<Row>>) {
     writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
     this.#rows = rows

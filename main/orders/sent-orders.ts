@@ -60,8 +60,13 @@ export class SentOrders implements SentActions {
   }
 
   /** Whether this must not be done by itself: something sent for the line is under way, or this may have been done. */
-  readonly isHeld = (line: OrderLine, action: MarketOrderAction): boolean =>
-    this.#open.has(lineKey(line)) || line.unclearAction?.action === action
+  readonly isHeld = (
+    line: Pick<OrderLine, 'storeId' | 'productOrderNo'>,
+    action: MarketOrderAction,
+  ): boolean => {
+    const key = lineKey(line)
+    return this.#open.has(key) || this.#sent.get(key)?.action === action
+  }
 
   settled(storeId: string, productOrderNos: readonly string[]) {
     const keys = keysOf(storeId, productOrderNos).filter((key) => this.#sent.delete(key))
