@@ -94,11 +94,10 @@ export function openOwnerclan(
   life.busyWhile(() => ordering.built()?.isBusy() ?? false)
 
   const overlay = (line: OrderLine) => {
-    const { storeId, orderNo, productOrderNo } = line
     const marks = links.built()
     line.supplierManual = marks?.manualOf(line)
     purchases.lay(line, {
-      rows: ordering.built()?.purchases(storeId, orderNo, [productOrderNo]) ?? [],
+      rows: ordering.built()?.purchasesOf(line) ?? [],
       linked: marks?.linkedTo(line),
     })
   }

@@ -1,6 +1,7 @@
 import { isRecord } from '../../shared/base/checks'
 import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
 import { isCancelled, purchaseIdOf, sellerNoteMatchesOrderId } from '../../shared/ownerclan/purchases'
+import type { PurchaseRow } from './services'
 
 export interface OrderedItem {
   itemKey: string
@@ -43,6 +44,19 @@ export function freshOrderDuplicates(
     suspect: live.some((purchase) => !names(purchase) && alike(purchase)),
   }
 }
+
+/** The ids of what we have bought for other lines of the order only. It names the order, and says nothing of these. */
+export const boughtForOthers = (
+  rows: readonly PurchaseRow[],
+  productOrderNos: readonly string[],
+): ReadonlySet<string | undefined> =>
+  new Set(
+    rows
+      .filter(
+        (row) => row.confirmed && !row.productOrderNos.some((number) => productOrderNos.includes(number)),
+      )
+      .flatMap(({ purchaseIds }) => purchaseIds),
+  )
 
 /** The same text for the same goods. */
 function quantities(products: readonly { itemKey?: string | null; quantity?: number | null }[]): string {

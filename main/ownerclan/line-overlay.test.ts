@@ -71,6 +71,18 @@ describe('a line whose purchases', () => {
       { state: 'ordered' },
     ],
     [
+      'were made for another line of the order',
+      info('ordered', link('A')),
+      { rows: [{ ...row('placed', 'A'), productOrderNos: ['12'] }] },
+      { state: 'not-ordered', linkCount: 0 },
+    ],
+    [
+      'were made line by line',
+      info('suspect', link('A'), { ...link('B'), trackingNumber: '2' }),
+      { rows: [{ ...row('placed', 'A'), productOrderNos: ['12'] }, row('placed', 'B')] },
+      { state: 'ordered', purchaseId: 'B', trackingNumber: '2', links: [{ purchaseId: 'B' }] },
+    ],
+    [
       'were linked by the seller',
       info('suspect', link('A'), link('B')),
       { rows: [], linked: ['A', 'B'] },

@@ -1,10 +1,12 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
+import { boughtForOthers } from './duplicates'
 import { OC_UNCERTAIN_MESSAGE } from './ordering'
 import type { PurchaseRow } from './services'
 
 /** What is known of a line's purchases besides the supplier's list. */
 export interface KnownPurchases {
+  /** Those of all lines of the order. */
   rows: readonly PurchaseRow[]
   /** Purchases that the seller has linked to the order. Undefined when there are none. */
   linked?: readonly string[]
@@ -24,7 +26,10 @@ export class PurchaseOverlay {
   lay(line: OrderLine, { rows, linked }: KnownPurchases) {
     const matched = this.matched(line)
     this.#matched.set(line, { info: matched })
-    const info = withLinks(withRows(matched, rows), rows, linked)
+    const { productOrderNo } = line
+    const own = rows.filter(({ productOrderNos }) => productOrderNos.includes(productOrderNo))
+    const found = withoutOthers(matched, boughtForOthers(rows, [productOrderNo]))
+    const info = withLinks(withRows(found, own), own, linked)
     if (info === undefined) delete line.ownerclan
     else line.ownerclan = info
   }
@@ -44,6 +49,22 @@ const suspected = (info: OwnerclanInfo): OwnerclanInfo => ({
 })
 
 const idsOf = (rows: readonly PurchaseRow[]) => new Set(rows.flatMap(({ purchaseIds }) => purchaseIds))
+
+/** Leaves out purchases for other lines of the order, which name it as well. */
+function withoutOthers(
+  info: OwnerclanInfo | undefined,
+  others: ReadonlySet<string | undefined>,
+): OwnerclanInfo | undefined {
+  const links = info?.links?.filter(({ purchaseId }) => !others.has(purchaseId))
+  if (info === undefined || links === undefined || links.length === info.links?.length) return info
+  if (links.length === 0) return { state: 'not-ordered', linkCount: 0 }
+  const rest = { ...info, links, linkCount: links.length }
+  const [only, ...more] = liveLinks(rest)
+  if (more.length > 0) return rest
+  if (only === undefined) return { ...rest, state: 'cancelled' }
+  const { matchMethod, ...purchase } = only
+  return isNamed(only) ? { ...rest, ...purchase, state: 'ordered', method: matchMethod } : rest
+}
 
 function withRows(info: OwnerclanInfo | undefined, rows: readonly PurchaseRow[]): OwnerclanInfo | undefined {
   if (rows.length === 0) return info

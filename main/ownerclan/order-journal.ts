@@ -29,7 +29,7 @@ export class OwnerclanOrderJournal {
         Object.assign(row, { state: 'uncertain', reason: 'interrupted' })
         interrupted = true
       }
-      this.#rows.set(keyOf(row), [...this.#of(row), row])
+      this.#rows.set(keyOf(row), [...this.ofOrder(row), row])
     }
     try {
       if (interrupted) this.#save()
@@ -40,7 +40,7 @@ export class OwnerclanOrderJournal {
 
   /** The rows of any of these lines. Change a row, then `write` it. */
   overlapping(storeId: string, orderNo: string, productOrderNos: readonly string[]): PurchaseRow[] {
-    return this.#of({ storeId, orderNo }).filter((row) =>
+    return this.ofOrder({ storeId, orderNo }).filter((row) =>
       row.productOrderNos.some((number) => productOrderNos.includes(number)),
     )
   }
@@ -52,7 +52,7 @@ export class OwnerclanOrderJournal {
   write(row: PurchaseRow) {
     const isReplaced = (other: PurchaseRow) =>
       row.state === 'placed' && other.productOrderNos.every((number) => row.productOrderNos.includes(number))
-    const kept = this.#of(row).filter((other) => other !== row && !isReplaced(other))
+    const kept = this.ofOrder(row).filter((other) => other !== row && !isReplaced(other))
     this.#rows.set(keyOf(row), [...kept, row])
     this.#save()
   }
@@ -61,13 +61,13 @@ export class OwnerclanOrderJournal {
     for (const row of rows) {
       this.#rows.set(
         keyOf(row),
-        this.#of(row).filter((other) => other !== row),
+        this.ofOrder(row).filter((other) => other !== row),
       )
     }
     this.#save()
   }
 
-  #of(order: OfOrder): readonly PurchaseRow[] {
+  ofOrder(order: OfOrder): readonly PurchaseRow[] {
     return this.#rows.get(keyOf(order)) ?? []
   }
 

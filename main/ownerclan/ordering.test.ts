@@ -100,7 +100,7 @@ function shop(change: Partial<OrderLine> = {}) {
   let ordering: OwnerclanOrdering
   const publish = () => {
     for (const line of lines) {
-      overlay.lay(line, { rows: ordering.purchases(line.storeId, line.orderNo, [line.productOrderNo]) })
+      overlay.lay(line, { rows: ordering.purchasesOf(line) })
     }
   }
   const start = () => {
@@ -366,6 +366,20 @@ test('an order whose purchases were all cancelled may be bought again, but not o
   await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   await ordering.place(...order)
   expect(warehouse.boughtFor('order-1').map(({ status }) => status)).toEqual(['cancelled', 'paid'])
+})
+
+test('a line that was left out is bought later, once', async () => {
+  const { ordering, order, lines } = shop()
+  await ordering.place('s', 'order-1', ['line-0'])
+  // The next collection finds the purchase by the order's number, for each of its lines.
+  const links = [{ purchaseId: warehouse.purchases[0]?.key ?? '', matchMethod: 'sellerNote' } as const]
+  const ownerclan = { state: 'ordered', method: 'sellerNote', linkCount: 1, links } as const
+  lines.splice(0, 2, ...lines.map((line) => ({ ...line, ownerclan })))
+  ordering.clearUncertain(...order)
+  expect(lines.map((line) => line.ownerclan?.state)).toEqual(['ordered', 'not-ordered'])
+  await ordering.place('s', 'order-1', ['line-1'])
+  await expect(ordering.place('s', 'order-1', ['line-1'])).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  expect(warehouse.boughtFor('order-1')).toHaveLength(2)
 })
 
 test('what was ordered elsewhere, is not decided or not allowed is left alone', async () => {

@@ -23,7 +23,7 @@ import type {
 } from '../../shared/ownerclan/purchase-record'
 import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
 import type { OwnerclanClient } from './client'
-import { createPurchaseIds, freshOrderDuplicates } from './duplicates'
+import { boughtForOthers, createPurchaseIds, freshOrderDuplicates } from './duplicates'
 import {
   type OrderContext,
   type OrderContextDeps,
@@ -108,6 +108,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
 
   readonly purchases = (storeId: string, orderNo: string, productOrderNos: readonly string[]) =>
     this.#journal.overlapping(storeId, orderNo, productOrderNos)
+
+  /** Those of all lines of the line's order. */
+  readonly purchasesOf = (line: Pick<OrderLine, 'storeId' | 'orderNo'>) => this.#journal.ofOrder(line)
 
   async preview(
     storeId: string,
@@ -356,12 +359,16 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
   }
 
-  async #list({ token, lines }: OrderContext) {
+  /** What was bought since the order was made, without what we have bought for other lines of it. */
+  async #list({ token, lines, sheet, productOrderNos }: OrderContext) {
     const now = this.deps.clock.now()
     const oldest = now - LOOKBACK_DAYS * DAY
     const ordered = lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
     // A day more on both sides: this computer's clock may be wrong.
-    return this.deps.client.findOrders(token, Math.min(now - 13 * DAY, ...ordered) - DAY, now + DAY)
+    const from = Math.min(now - 13 * DAY, ...ordered) - DAY
+    const { orders, truncated } = await this.deps.client.findOrders(token, from, now + DAY)
+    const others = boughtForOthers(this.purchasesOf(sheet), productOrderNos)
+    return { orders: orders.filter((purchase) => !others.has(purchaseIdOf(purchase))), truncated }
   }
 
   /** Reads what was bought, and throws when the order was. */
