@@ -65,6 +65,25 @@ test('an order gets one sheet with all that is still to be sent or decided, and 
   ])
 })
 
+test('an order whose lines go to two addresses gets no sheet', () => {
+  const orders = ['1', '2'].flatMap((orderNo) => [
+    order(`${orderNo}1`, { orderNo }),
+    order(`${orderNo}2`, { orderNo }),
+    order(`${orderNo}3`, { orderNo }),
+  ])
+  const deliveries = [
+    delivery('12'),
+    delivery('13', { receiverDisplayBaseAddress: '가온특별시 나래구 다솜로 12' }),
+    delivery('22'),
+    delivery('23'),
+  ]
+  const { sheets } = normalize(store, { orders, deliveries })
+  // What is known of no receiver goes with the rest.
+  expect(
+    sheets.map(({ orderNo, receiverTelNo1, products }) => [orderNo, receiverTelNo1, products.length]),
+  ).toEqual([['2', '010-0000-0000', 3]])
+})
+
 test('a line stands without its delivery row, and values that are none are left out', () => {
   const [far, near] = normalize(store, {
     orders: [order('1', { orderDateTime: null }), order('2')],

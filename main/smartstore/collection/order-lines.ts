@@ -2,6 +2,7 @@ import type { DeliveryRow, OrderPageResult, OrderRow } from '../../../in-page/or
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
 import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-settlement'
 
 /** Turns a store's rows from the center into order lines, and into the receivers of the orders that still need work. */
@@ -13,14 +14,17 @@ export function normalize(
   // An order that arrives during the reading moves others to the next page, so the same row may come twice.
   const rows = new Map(orders.map((row) => [text(row.productOrderNo), row]))
   const charged = new Set<string>()
-  const sheets = new Map<string, OrderSheet>()
-  const lines = [...rows].map(([productOrderNo, row]) => {
-    const delivery = deliveryOf.get(productOrderNo) ?? {}
-    const line = lineOf(store, row, delivery, charged)
-    if (line.productOrderStatus === 'PAYED' || line.section === 'claim') addToSheet(sheets, line, delivery)
-    return line
-  })
-  return { orders: lines, sheets: [...sheets.values()] }
+  const lines = [...rows].map(([productOrderNo, row]) =>
+    lineOf(store, row, deliveryOf.get(productOrderNo) ?? {}, charged),
+  )
+  const sheets = new OrderSheets()
+  const open = lines.filter((line) => line.productOrderStatus === 'PAYED' || line.section === 'claim')
+  for (const line of open) {
+    const delivery = deliveryOf.get(line.productOrderNo)
+    if (delivery !== undefined) sheets.add(sheetOf(line, delivery))
+  }
+  for (const line of open) if (!deliveryOf.has(line.productOrderNo)) sheets.join(sheetOf(line, {}))
+  return { orders: lines, sheets: sheets.all }
 }
 
 function lineOf(
@@ -81,9 +85,18 @@ function chargeOnce(parcel: string, value: Value, charged: Set<string>): number 
   return fee
 }
 
-function addToSheet(sheets: Map<string, OrderSheet>, line: OrderLine, delivery: DeliveryRow) {
-  const { storeId, orderNo, productOrderNo, productName, quantity } = line
-  const sheet = sheets.get(orderNo) ?? {
+/** Who gets this line, with its one product. */
+function sheetOf(line: OrderLine, delivery: DeliveryRow): OrderSheet {
+  const {
+    storeId,
+    orderNo,
+    productOrderNo,
+    productName,
+    quantity,
+    option = '',
+    sellerProductCode = '',
+  } = line
+  return {
     storeId,
     orderNo,
     receiverName: line.receiverName ?? '',
@@ -95,11 +108,8 @@ function addToSheet(sheets: Map<string, OrderSheet>, line: OrderLine, delivery: 
     receiverDisplayDetailAddress: text(delivery.receiverDisplayDetailAddress),
     productOrderMemo: text(delivery.productOrderMemo),
     individualCustomUniqueCode: text(delivery.individualCustomUniqueCode),
-    products: [],
+    products: [{ productOrderNo, productName, option, quantity, sellerProductCode }],
   }
-  sheets.set(orderNo, sheet)
-  const { option = '', sellerProductCode = '' } = line
-  sheet.products.push({ productOrderNo, productName, option, quantity, sellerProductCode })
 }
 
 type Value = OrderRow[keyof OrderRow]

@@ -38,6 +38,13 @@ export class OrderSheets {
     else known.products.push(...products)
   }
 
+  /** For products whose own receiver is not known. They go with the rest of the order. */
+  join(sheet: OrderSheet) {
+    const known = this.#sheets.get(sheet.orderNo)
+    if (known === undefined) this.add(sheet)
+    else known.products.push(...sheet.products)
+  }
+
   /** The order gets no sheet, whatever is added. */
   refuse(orderNo: string) {
     this.#refused.add(orderNo)
