@@ -28,7 +28,7 @@ export class TaskBook {
   readonly #changed = new Emitter()
   readonly #kept: KeptState
 
-  /** Called after each change that was saved. */
+  /** Called after each change. */
   readonly onChanged = this.#changed.on
 
   /** `file`: `tasks.json` */
@@ -101,10 +101,20 @@ export class TaskBook {
     }
   }
 
-  /** Throws when it could not be written; the next call writes it then. */
+  /** Throws when it could not be written; the next call writes it then. The seller sees the changes all the same. */
   save() {
     this.prune()
-    this.#kept.save()
+    try {
+      this.#kept.save()
+    } finally {
+      this.#changed.emit()
+    }
+  }
+
+  /** The same for changes that are made again if they are lost. */
+  trySave() {
+    this.prune()
+    this.#kept.trySave()
     this.#changed.emit()
   }
 

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
@@ -39,6 +39,19 @@ test('a sold-out product leaves all stores: deleted, or off sale where it has so
   await registry.dispatchMany(others)
   await registry.retry()
   expect([changes(), saves()]).toEqual([[], 1])
+})
+
+test('a full disk neither stops what waits nor keeps its result from the seller, and new notices come again', async () => {
+  const { registry, file, state, next, changes, saves } = openTasks({ products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
+  await registry.dispatchMany([price('n', START, 100)])
+  mkdirSync(`${file}.tmp`)
+  state.loggedOut.clear()
+  next.sync = [refusal()]
+  const before = saves()
+  await registry.retry()
+  expect([changes(), saves() - before]).toEqual([['sync a 1 100', 'suspend a 1'], 1])
+  await expect(registry.dispatchMany([notice('new', {}, { itemKey: 'WAAAAAA' })])).rejects.toThrow()
 })
 
 test('a product that no store has leaves no trace, and no center is asked', async () => {

@@ -27,7 +27,11 @@ export class TaskRegistry {
     const { book } = this.deps
     const supported = notices.map((notice) => handlerOf(notice) !== undefined)
     const tasks = notices.filter((_, index) => supported[index]).map((notice) => book.take(notice))
-    await this.#run(tasks.filter(({ state }) => state === 'pending'))
+    // Whoever sent them forgets them then.
+    await this.#run(
+      tasks.filter(({ state }) => state === 'pending'),
+      () => book.save(),
+    )
     return supported
   }
 
@@ -55,22 +59,21 @@ export class TaskRegistry {
     )
 
   /** Waits for to-dos that are being worked on, instead of doing them twice. */
-  async #run(tasks: readonly LocalTask[]) {
+  async #run(tasks: readonly LocalTask[], save: () => void = () => this.deps.book.trySave()) {
     const { book } = this.deps
     const wanted = [...new Set(tasks)]
     const fresh = wanted.filter((task) => book.workOn(task) === undefined)
     const works = wanted.flatMap((task) => book.workOn(task) ?? [])
-    if (fresh.length > 0) works.push(book.hold(fresh, () => this.#runBatch(fresh)))
+    if (fresh.length > 0) works.push(book.hold(fresh, () => this.#runBatch(fresh, save)))
     await Promise.all(works)
   }
 
-  async #runBatch(tasks: readonly LocalTask[]) {
-    const { book } = this.deps
+  async #runBatch(tasks: readonly LocalTask[], save: () => void) {
     let isChanged = true
     try {
       isChanged = await this.#process(tasks)
     } finally {
-      if (isChanged) book.save()
+      if (isChanged) save()
     }
   }
 
