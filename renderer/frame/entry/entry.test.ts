@@ -12,7 +12,7 @@ test('a backend that cannot be reached is tried for two minutes, then now and th
     && !document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(25)
 
-  const answers = [refusing('HTTP_502', '요청에 실패했습니다. (HTTP 502)'), () => screen.backend.user]
+  const answers = [refusing('MAINTENANCE', '점검 중입니다'), () => screen.backend.user]
   screen.answer({ auth: { restore: () => answers.shift()?.() } })
   // Nobody may be there to press the button.
   await screen.sees('절전 방지')
@@ -30,7 +30,7 @@ test('a network that comes back is used at once, and only by the newest try', as
   expect(screen.calls('auth.restore')).toHaveLength(3)
 })
 
-test('a refusal of another kind shows its own words and is not repeated', async () => {
+test('a refusal of another kind shows its own words, and is not tried again soon', async () => {
   const screen = await stage.open({
     handlers: { auth: { restore: refusing('LOCKED', '계정이 잠겼습니다') } },
   })

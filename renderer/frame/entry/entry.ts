@@ -13,7 +13,7 @@ import { noticeLine, panel } from './entry-panel'
 
 const RESTORE_RETRIES = 24
 const RETRY_MS = 5 * SECOND
-/** After those retries. Orders wait for the session, and the computer may have started while nobody is there. */
+/** After those retries, and after a refusal. Orders wait for the session, and the computer may have started while nobody is there. */
 const LATER_RETRY_MS = 10 * MINUTE
 
 /** Shows the screen that fits: the check of the session, the sign-in form, the sign-up form or the home. */
@@ -58,9 +58,7 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     failure.append(retry)
     root.replaceChildren(failure)
     retry.focus()
-    if (unreachable || code.startsWith('HTTP_5')) {
-      onlineOrLater(retries ? RETRY_MS : LATER_RETRY_MS, () => isCurrent() && void boot(attempt + 1))
-    }
+    onlineOrLater(retries ? RETRY_MS : LATER_RETRY_MS, () => isCurrent() && void boot(attempt + 1))
   }
 
   function showLogin(message = '', initialEmail = '') {
