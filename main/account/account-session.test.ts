@@ -84,6 +84,7 @@ test('a token that ended while the application was off is replaced through the s
 
 test.each([
   { trouble: 'no network', failure: failures.dropped, answer: 'NETWORK', told: [] },
+  { trouble: 'a backend in trouble', failure: failures.unavailable, answer: 'HTTP_503', told: [] },
   {
     trouble: 'a password that no longer holds',
     failure: failures.refused,
@@ -119,6 +120,18 @@ test('calls that meet the end of the session together share one sign-in', async 
       passwordThen === password ? ['quiet start'] : ['stop', 'expired', 'expired', 'expired'],
     )
   }
+})
+
+test('a session that could not be renewed without a network comes back with it, and takes over no work', async () => {
+  const { session, api, told } = start()
+  await session.signIn(email, password, true)
+  backend.trigger('end-sessions')
+  site.fail(SIGN_IN, failures.dropped)
+  await expect(api.profile()).rejects.toMatchObject({ code: 'SESSION_INVALID' })
+  await expect(session.restore()).rejects.toMatchObject({ code: 'NETWORK' })
+  site.clearFailures()
+  expect(await session.restore()).toMatchObject({ email })
+  expect(told).toEqual(['start', 'stop', 'expired', 'quiet start'])
 })
 
 test('only the account that is signed in is signed in again, and gets its new password', async () => {

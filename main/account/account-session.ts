@@ -24,8 +24,10 @@ export class AccountSession {
   #signedOut = false
   /** Who signed in last, as far as this run knows. */
   #email: string | undefined
-  /** The services run, with `checkLogins`. */
+  /** The services run for the session that the page has. */
   #started = false
+  /** They stopped because the session could not be renewed. */
+  #lapsed = false
   #renewal: Promise<boolean> | undefined
 
   constructor(private readonly deps: AccountSessionDeps) {
@@ -40,7 +42,7 @@ export class AccountSession {
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
     if (user !== undefined) this.#email = user.email
     if (user === undefined) void this.#stop()
-    else if (!this.#started) this.#start(user)
+    else if (!this.#started) this.#start(user, !this.#lapsed)
     return user
   }
 
@@ -107,7 +109,8 @@ export class AccountSession {
     try {
       return await api.signIn(saved.email, saved.password, wanted)
     } catch (error) {
-      if (error instanceof KovelaApiError && error.code === 'NETWORK') throw error
+      // The page tries again later. Only a refusal leads to the sign-in form.
+      if (error instanceof KovelaApiError && (error.code === 'NETWORK' || error.status >= 500)) throw error
       return undefined
     }
   }
@@ -150,6 +153,7 @@ export class AccountSession {
       return true
     } catch {
       if (!wanted()) return true
+      this.#lapsed = true
       void this.#stop()
       return false
     }
@@ -170,9 +174,10 @@ export class AccountSession {
     return () => decisions === this.#decisions
   }
 
-  #start({ userId }: KovelaUser) {
+  #start({ userId }: KovelaUser, checkLogins = true) {
     this.#started = true
-    this.deps.startKovelaServices(userId || undefined, true)
+    this.#lapsed = false
+    this.deps.startKovelaServices(userId || undefined, checkLogins)
   }
 
   #stop(): Promise<void> {

@@ -100,6 +100,7 @@ test('a half-typed answer survives new data, another page, the end of the sessio
   await page.keyboard.press('q')
   await screen.holds(`${field}.value === '내일 한'`)
 
+  screen.answer({ auth: { restore: () => undefined } })
   await screen.tell('auth', 'onExpired')
   await screen.type('이메일', 'seondal@example.com')
   await screen.type('비밀번호', 'moonrabbit1')

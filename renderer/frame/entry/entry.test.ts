@@ -24,10 +24,19 @@ test('a network that comes back is used at once, and only by the newest try', as
   await screen.press('다시 시도')
   await screen.holds(`document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(2)
-  screen.answer({ auth: { restore: () => screen.backend.user } })
-  await screen.page.evaluate(`dispatchEvent(new Event('online'))`)
-  await screen.sees('절전 방지')
+  const online = async () => {
+    screen.answer({ auth: { restore: () => screen.backend.user } })
+    await screen.page.evaluate(`dispatchEvent(new Event('online'))`)
+    await screen.sees('절전 방지')
+  }
+  await online()
   expect(screen.calls('auth.restore')).toHaveLength(3)
+
+  // The session could not be renewed, for the same reason.
+  screen.answer(offline)
+  await screen.tell('auth', 'onExpired')
+  await screen.sees('자동으로 다시 시도합니다')
+  await online()
 })
 
 test('a refusal of another kind shows its own words, and is not tried again soon', async () => {
@@ -97,6 +106,7 @@ test('the end of the session closes every dialog and takes no answer for it', as
   backend.settings.launchAtLoginAsked = false
   const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
+  screen.answer({ auth: { restore: () => undefined } })
   await screen.tell('auth', 'onExpired')
   await screen.sees('세션이 만료되었습니다. 다시 로그인해 주세요.')
   await screen.type('비밀번호', 'typed')

@@ -32,7 +32,8 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     return () => own === screen
   }
 
-  async function boot(attempt = 0) {
+  /** `ended`: what the sign-in form says when the session has ended for good. */
+  async function boot(attempt = 0, ended = '') {
     const isCurrent = nextScreen()
     const waiting = attempt > 0 ? '서버에 다시 연결하는 중…' : '세션 확인 중…'
     root.replaceChildren(panel('코벨라', waiting))
@@ -44,7 +45,7 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     if (!isCurrent()) return
     if (restored.ok) {
       if (restored.data) showHome(restored.data)
-      else showLogin()
+      else showLogin(ended)
       return
     }
     const { code, message } = restored.error
@@ -53,12 +54,12 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     const failure = panel('코벨라')
     failure.append(noticeLine(unreachable ? '서버에 연결할 수 없습니다' : message))
     if (retries) failure.append(element('p', '네트워크가 연결되면 자동으로 다시 시도합니다', 'muted'))
-    const retry = button('다시 시도', () => boot())
+    const retry = button('다시 시도', () => boot(0, ended))
     retry.className = 'filled'
     failure.append(retry)
     root.replaceChildren(failure)
     retry.focus()
-    onlineOrLater(retries ? RETRY_MS : LATER_RETRY_MS, () => isCurrent() && void boot(attempt + 1))
+    onlineOrLater(retries ? RETRY_MS : LATER_RETRY_MS, () => isCurrent() && void boot(attempt + 1, ended))
   }
 
   function showLogin(message = '', initialEmail = '') {
@@ -83,7 +84,8 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     if (isCurrent()) showLogin(answer.ok ? '' : answer.error.message)
   }
 
-  kovela.auth.onExpired(() => showLogin('세션이 만료되었습니다. 다시 로그인해 주세요.'))
+  // The backend may only have been away when the session was to be renewed.
+  kovela.auth.onExpired(() => void boot(0, '세션이 만료되었습니다. 다시 로그인해 주세요.'))
   void boot()
 }
 
