@@ -12,6 +12,7 @@ import {
   optionExtraRange,
   resolveOptionBaseSalePrice,
   round10,
+  sellsAtLoss,
 } from '../sale-price'
 import { sellerCode } from '../seller-code'
 import type { BulkHeader } from './bulk-headers'
@@ -64,11 +65,9 @@ export function buildBulkRow(
   const texts = layout.values.flat()
   const { low, high } = optionExtraRange(salePrice)
   const isSold = (extra: number, index: number) => extra === 0 && (layout.quantities[index] ?? 0) > 0
-  // All options get the discount of the product, which is too much for one that costs far less.
-  const isLoss = ({ price }: PreparedProduct['options'][number]) => {
-    const extra = makePrice(price, store.priceRates) - salePrice
-    return extra < 0 && salePrice - immediateDiscount(salePrice) + extra < price
-  }
+  const discount = immediateDiscount(salePrice)
+  const isLoss = ({ price }: PreparedProduct['options'][number]) =>
+    sellsAtLoss({ price, salePrice: makePrice(price, store.priceRates) }, { salePrice, discount })
 
   const faults: readonly [isFault: boolean | undefined, reason: string, scope: 'product' | 'store'][] = [
     [product.status !== 'valid', '판매 가능한 상품이 아닙니다', 'store'],
