@@ -240,6 +240,20 @@ test("another account's login ends the window, keeps nothing of it, and says wha
   expect(await session.checkStatus(home.storeId)).toMatchObject({ state: 'logged-in' })
 })
 
+test('two windows in which the accounts were mixed up save no account for the wrong store', async () => {
+  const logins = [living, home].map(({ storeId, title }) => session.openLogin(storeId, title))
+  await until(() => windows.length === 2)
+  await logInByHand(windows[0]!, doriNaver)
+  await logins[0]
+  await logInByHand(windows[1]!, hanaNaver)
+  await logins[1]
+  expect(await session.checkStatus(home.storeId)).toMatchObject({ state: 'logged-in' })
+  expect([living, home].map(({ storeId }) => credentials.getSmartstoreCredential(storeId))).toEqual([
+    undefined,
+    undefined,
+  ])
+})
+
 test('a logout takes with it whoever has just logged in instead', async () => {
   const first = session.openLogin(living.storeId, living.title)
   await logInByHand(windows[0]!, hanaNaver)

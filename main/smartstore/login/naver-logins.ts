@@ -179,12 +179,15 @@ export class NaverLogins {
       this.#loginStores.set(storeId, present ? accounts.slots.stores(present) : [])
       if (status.state === 'wrong-account') accounts.wrongStores.add(storeId)
     }
-    if (status.state !== 'logged-in') return
-    if (storeId !== undefined) centerCredentials.saveCenterCredential('naver', storeId, credential, method)
-    else if (present) centerCredentials.stashCenterCredential('naver', slotLogId(present), credential, method)
-    if (present) {
-      centerCredentials.renewPassword('naver', accounts.slots.stores(present), credential, method)
+    if (status.state !== 'logged-in' || present === undefined) return
+    const stores = accounts.slots.stores(present)
+    if (storeId === undefined) {
+      centerCredentials.stashCenterCredential('naver', slotLogId(present), credential, method)
+    } else if (stores.includes(storeId)) {
+      // Otherwise the store has logged in elsewhere meanwhile, and this account is not the store's.
+      centerCredentials.saveCenterCredential('naver', storeId, credential, method)
     }
+    centerCredentials.renewPassword('naver', stores, credential, method)
   }
 
   async #loginAccountSlot(slot: NaverSessionSlot, isNew: boolean): Promise<NaverAccountLogin> {
