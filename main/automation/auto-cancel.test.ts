@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { PurchaseRow } from '../ownerclan/services'
 import { AutoCancel } from './auto-cancel'
@@ -118,7 +119,7 @@ test('a purchase that holds goods of another buyer is not cancelled', async () =
   expect([sent, states()]).toEqual([[], ['manual']])
 })
 
-test('an approval that could not be sent at all is tried again in the next run', async () => {
+test('an approval that could not be sent at all is tried again after a while', async () => {
   const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
   work.order('2', CANCELLED)
@@ -126,6 +127,10 @@ test('an approval that could not be sent at all is tried again in the next run',
   await autoCancel.run()
   expect([sent, states()]).toEqual([['cancel OC1'], ['pending']])
   supplier.isOpen = true
+  // The failure itself has the orders collected, which runs this again.
+  await autoCancel.run()
+  expect(sent).toHaveLength(1)
+  work.pass(10 * MINUTE)
   await autoCancel.run()
   expect([sent.slice(1), states()]).toEqual([['approve 1-1,2-1'], ['done', 'done']])
 })

@@ -23,6 +23,7 @@ import {
 import { AutoCancelNews } from './auto-cancel-news'
 import { type Journal, storeHash } from './journal'
 import type { NewsDeps } from './news'
+import { Rests } from './rests'
 
 const MOST_ORDERS = 20
 
@@ -88,11 +89,14 @@ export class AutoCancel {
   #counted = 0
   /** The seller has been told that a marketplace has changed. */
   #pauseTold = false
+  /** The stores where nothing could be approved. */
+  readonly #rests: Rests
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoCancelDeps) {
     this.#journal = autoCancelJournal(deps.file, deps.clock)
     this.#news = new AutoCancelNews(deps, this.#journal)
+    this.#rests = new Rests(deps.clock)
   }
 
   readonly stop = () => void (this.#stopped = true)
@@ -321,7 +325,9 @@ export class AutoCancel {
     if (productOrderNos.some((number) => row.approveAttempted.includes(number))) {
       return this.#end(row, 'uncertain', CHECK_RESULT)
     }
-    if (cancelled.some((line) => this.deps.isHeld(line, 'cancel'))) return undefined
+    if (this.#rests.has(row.storeId) || cancelled.some((line) => this.deps.isHeld(line, 'cancel'))) {
+      return undefined
+    }
     return this.#counts(turn) ? { row, productOrderNos } : undefined
   }
 
@@ -353,7 +359,8 @@ export class AutoCancel {
     const mayHaveLeft = (productOrderNo: string) => this.deps.isHeld({ storeId, productOrderNo }, 'cancel')
     for (const { row, productOrderNos, before } of sent) {
       if (!answer?.ok && !productOrderNos.some(mayHaveLeft)) {
-        // The store could not be worked on at all. The next run tries again.
+        // The store could not be worked on at all. A later run tries again.
+        this.#rests.begin(storeId)
         if (before === undefined) this.#journal.remove(row)
         else this.#journal.write(before)
         continue

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
+import { MINUTE } from '../../shared/base/time'
 import type { InvoiceItem, InvoiceResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
@@ -85,7 +86,7 @@ test('a number that the seller has sent is not sent again while its result is un
   expect(sent).toHaveLength(1)
 })
 
-test('numbers that could not be sent at all are tried again in the next run', async () => {
+test('numbers that could not be sent at all are tried again after a while', async () => {
   const { work, autoInvoice, center, sent } = shop()
   const line = work.order('1', boughtWith(SENT))
   center.isOpen = false
@@ -93,6 +94,10 @@ test('numbers that could not be sent at all are tried again in the next run', as
   autoInvoice.mark(line)
   expect([line.autoInvoice, work.notices]).toEqual([undefined, []])
   center.isOpen = true
+  // The failure itself has the orders collected, which runs this again.
+  await autoInvoice.run()
+  expect(sent).toEqual([])
+  work.pass(10 * MINUTE)
   await autoInvoice.run()
   expect(sent).toHaveLength(1)
 

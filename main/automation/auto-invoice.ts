@@ -12,6 +12,7 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import { Journal } from './journal'
 import { News, type NewsDeps } from './news'
+import { Rests } from './rests'
 
 const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
 const RETENTION = 30 * DAY
@@ -72,10 +73,13 @@ export class AutoInvoice {
   /** The markets of which the seller was told that they have changed. */
   readonly #paused = new Set<MarketArea>()
   readonly #unmapped = new Set<string>()
+  /** The stores that could not be worked on. */
+  readonly #rests: Rests
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoInvoiceDeps) {
     this.#news = new News(deps, 'auto-invoice')
+    this.#rests = new Rests(deps.clock)
     this.#journal = new Journal<AutoInvoiceEntry>({
       file: deps.file,
       clock: deps.clock,
@@ -126,7 +130,9 @@ export class AutoInvoice {
     const attempted = new Set(this.#journal.list().map(keyOf))
     const selected = new Map<string, Set<string>>()
     const served = new Set(
-      [...storeIds].filter((id) => deps.enabled(id) && !this.#paused.has(deps.market(id))),
+      [...storeIds].filter(
+        (id) => deps.enabled(id) && !this.#paused.has(deps.market(id)) && !this.#rests.has(id),
+      ),
     )
     for (const line of deps.lines()) {
       const { storeId, productOrderNo } = line
@@ -176,9 +182,12 @@ export class AutoInvoice {
     publish()
     const answer = await registerInvoices(storeId, items, { confirmFirst }).catch(() => undefined)
     const at = clock.now()
-    // Where the store could not be worked on at all, the next run tries again.
+    // Where the store could not be worked on at all, a later run tries again.
     const unsent = answer?.ok ? [] : rows.filter((row) => !this.deps.isHeld(row, 'dispatch'))
-    if (unsent.length > 0) this.#journal.remove(...unsent)
+    if (unsent.length > 0) {
+      this.#journal.remove(...unsent)
+      this.#rests.begin(storeId)
+    }
     const tried = rows.filter((row) => !unsent.includes(row))
     const ended = tried.map((row) => ({ ...row, ...outcomeOf(row.productOrderNo, answer), at }))
     this.#write(ended)

@@ -261,6 +261,10 @@ test('a confirmation that fails leaves the purchase as it is, and is tried again
   await autoOrder.run()
   expect(stateOf('1')).toBe('confirm_failed')
   supplier.confirms = true
+  // The failure itself has the orders collected, which runs this again.
+  await autoOrder.run()
+  expect(confirmed).toEqual([])
+  work.pass(10 * MINUTE)
   await autoOrder.run()
   await autoOrder.run()
   expect([stateOf('1'), bought, confirmed]).toEqual(['placed', ['1'], ['1-1']])

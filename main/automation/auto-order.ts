@@ -30,6 +30,7 @@ import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
 import { logAutoOrder, outcomeOf } from './auto-order-outcome'
 import type { Journal } from './journal'
 import type { NewsDeps } from './news'
+import { Rests } from './rests'
 
 const MOST_ACTIONS = 20
 const GAP_MS = 200
@@ -75,6 +76,8 @@ export class AutoOrder {
   readonly #journal: Journal<AutoOrderEntry>
   readonly #news: AutoOrderNews
   readonly #marks: AutoOrderMarks
+  /** The orders that could not be confirmed. */
+  readonly #rests: Rests
   #running = false
   #stopped = false
   /** When the log was told of orders without a time of payment, by store. */
@@ -87,6 +90,7 @@ export class AutoOrder {
     this.#journal = autoOrderJournal(deps.file, deps.clock)
     this.#news = new AutoOrderNews(deps, this.#journal)
     this.#marks = new AutoOrderMarks(deps, this.#journal)
+    this.#rests = new Rests(deps.clock)
   }
 
   readonly stop = () => void (this.#stopped = true)
@@ -163,8 +167,9 @@ export class AutoOrder {
       const isConfirmed =
         lines.length === row.productOrderNos.length &&
         lines.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
+      const mustWait = this.deps.blocked(row.storeId) || this.#rests.has(orderKey(row.storeId, row.orderNo))
       if (row.state === 'confirm_failed' && isConfirmed) this.#change(row, { state: 'placed' })
-      else if (lines.some(isOpenLine) && !this.deps.blocked(row.storeId)) {
+      else if (lines.some(isOpenLine) && !mustWait) {
         // oxlint-disable-next-line no-await-in-loop -- one after the other
         if (!(await this.#turn(run))) return
         // oxlint-disable-next-line no-await-in-loop
@@ -387,6 +392,7 @@ export class AutoOrder {
     if (open.every((number) => confirmed.includes(number))) return
     // The seller may have confirmed the others at the same time.
     if (answer?.ok && !this.#linesOf(row).some(isOpenLine)) return
+    this.#rests.begin(orderKey(storeId, row.orderNo))
     const failed = this.#change(row, {
       state: 'confirm_failed',
       confirmFailures: row.confirmFailures + 1,
