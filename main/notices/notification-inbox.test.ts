@@ -44,11 +44,11 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
   const inbox = new NotificationInbox({
     clock,
     file: join(folder, 'notification-state.json'),
-    async fetch({ since, cursor }) {
+    async fetch({ since, until, cursor }) {
       asked.push({ since, cursor })
       const page = pages.shift() ?? { items: [] }
       if (page instanceof Error) throw page
-      return page
+      return { ...page, items: page.items.filter(({ createdAt }) => createdAt <= until) }
     },
     tasks: {
       attention: () => [],
@@ -147,4 +147,12 @@ test('a notice is shown although the disk is full', async () => {
   mkdirSync(join(folder, 'notification-state.json.tmp'))
   await expect(poll({ items: [notice('a', START)] })).rejects.toThrow()
   expect(shown).toEqual([1])
+})
+
+test('notices still come after the clock was set back', async () => {
+  const { clock, poll, listed } = openInbox()
+  await poll({ items: [notice('a', START)] })
+  clock.setTime(START - 30 * DAY)
+  await poll({ items: [notice('a', START), notice('b', START + 5 * MINUTE)] })
+  expect(listed()).toEqual(['b', 'a'])
 })

@@ -153,7 +153,10 @@ export class NotificationInbox {
     if (this.#kept.unread) throw new Error('알림 기록을 읽지 못했습니다')
     const { clock, tasks } = this.deps
     await tasks.retry()
-    const until = clock.now()
+    const now = clock.now()
+    const { lastCreatedAt } = this.#state
+    // When the last notice is from the future, the clock was set back.
+    const until = now < lastCreatedAt ? lastCreatedAt + DAY : now
     const feed = await this.#readFeed(until)
     const fresh = feed.items.filter(
       (item, index) =>
