@@ -122,16 +122,24 @@ test('calls that meet the end of the session together share one sign-in', async 
   }
 })
 
-test('a session that could not be renewed without a network comes back with it, and takes over no work', async () => {
+test('a session that the backend could not renew comes back with it, but not after a refusal', async () => {
   const { session, api, told } = start()
   await session.signIn(email, password, true)
   backend.trigger('end-sessions')
   site.fail(SIGN_IN, failures.dropped)
   await expect(api.profile()).rejects.toMatchObject({ code: 'SESSION_INVALID' })
-  await expect(session.restore()).rejects.toMatchObject({ code: 'NETWORK' })
+  await session.comeBack()
   site.clearFailures()
-  expect(await session.restore()).toMatchObject({ email })
+  await session.comeBack()
+  // Another computer may have taken the work over meanwhile.
   expect(told).toEqual(['start', 'stop', 'expired', 'quiet start'])
+
+  backend.trigger('end-sessions')
+  site.fail(SIGN_IN, failures.refused)
+  await expect(api.profile()).rejects.toMatchObject({ code: 'SESSION_INVALID' })
+  site.forgetCalls()
+  await session.comeBack()
+  expect(site.calls(SIGN_IN)).toEqual([])
 })
 
 test('only the account that is signed in is signed in again, and gets its new password', async () => {

@@ -26,8 +26,8 @@ export class AccountSession {
   #email: string | undefined
   /** The services run for the session that the page has. */
   #started = false
-  /** They stopped because the session could not be renewed. */
-  #lapsed = false
+  /** The backend was away when the session was to be restored or renewed. */
+  #away = false
   #renewal: Promise<boolean> | undefined
 
   constructor(private readonly deps: AccountSessionDeps) {
@@ -38,12 +38,23 @@ export class AccountSession {
   async restore(): Promise<KovelaUser | undefined> {
     if (this.#signedOut) return undefined
     const wanted = this.#untilNextDecision()
-    const user = await this.#restoreKovelaSession(wanted)
+    const hasRun = this.#email !== undefined
+    const user = await this.#restoreKovelaSession(wanted).catch((error) => {
+      this.#away = isAway(error)
+      throw error
+    })
+    this.#away = false
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
     if (user !== undefined) this.#email = user.email
     if (user === undefined) void this.#stop()
-    else if (!this.#started) this.#start(user, !this.#lapsed)
+    else if (!this.#started) this.#start(user, !hasRun)
     return user
+  }
+
+  /** Call it every minute: the page, which would do this, ends when its window closes to the tray. */
+  readonly comeBack = async () => {
+    // The next minute tries it again.
+    if (this.#away) await this.restore().catch(() => {})
   }
 
   /** Fills the sign-in form. No other call gives a password to the page. */
@@ -110,7 +121,7 @@ export class AccountSession {
       return await api.signIn(saved.email, saved.password, wanted)
     } catch (error) {
       // The page tries again later. Only a refusal leads to the sign-in form.
-      if (error instanceof KovelaApiError && (error.code === 'NETWORK' || error.status >= 500)) throw error
+      if (isAway(error)) throw error
       return undefined
     }
   }
@@ -151,9 +162,9 @@ export class AccountSession {
       const user = await api.signIn(email, password, wanted)
       if (wanted()) startKovelaServices(user.userId || undefined, false)
       return true
-    } catch {
+    } catch (error) {
       if (!wanted()) return true
-      this.#lapsed = true
+      this.#away = isAway(error)
       void this.#stop()
       return false
     }
@@ -176,7 +187,6 @@ export class AccountSession {
 
   #start({ userId }: KovelaUser, checkLogins = true) {
     this.#started = true
-    this.#lapsed = false
     this.deps.startKovelaServices(userId || undefined, checkLogins)
   }
 
@@ -185,6 +195,10 @@ export class AccountSession {
     return this.deps.stopKovelaServices()
   }
 }
+
+/** Whether the backend gave no verdict, so that the same request may succeed later. */
+const isAway = (error: unknown) =>
+  error instanceof KovelaApiError && (error.code === 'NETWORK' || error.status === 429 || error.status >= 500)
 
 /** What to tell the person when their account could not be remembered or forgotten. */
 function warningOf(work: () => void, otherwise: string): string | undefined {

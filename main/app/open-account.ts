@@ -28,6 +28,7 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
     autoSave: () => settings.getSettings().centerCredentialAutoSave,
   })
   return {
+    comeBack: session.comeBack,
     api,
     settings,
     credentials,

@@ -1,5 +1,6 @@
 import { hostname } from 'node:os'
 import type { AppCommand } from '../../shared/market/automation-lease'
+import { MINUTE } from '../../shared/base/time'
 import type { Store } from '../../shared/stores/store-record'
 import { Emitter } from '../base/events'
 import { AutomationLeaseManager } from '../market/automation-lease'
@@ -28,7 +29,7 @@ interface LifeOptions {
  */
 export function openLife(
   { shell, line, clock, file, diagnostics, governor, emit, ends }: AppContext,
-  { api }: Account,
+  { api, comeBack }: Account,
   options: LifeOptions,
 ) {
   const copy = appInfo(shell.app.info, file('install-id'), clock.now())
@@ -72,6 +73,9 @@ export function openLife(
     }),
   )
 
+  const conditions = { clock, signedIn, automationOwner }
+  ends.add(startRecurring(conditions, { name: 'session', every: MINUTE, where: 'always', run: comeBack }))
+
   const recurring = new Map<string, RecurringWork['run']>()
   const busyTests: (() => boolean)[] = [governor.isBusy]
   const automations = new AfterCollection({ automationOwner, heartbeat: () => lease.heartbeat() })
@@ -100,7 +104,7 @@ export function openLife(
     /** Runs again and again until the process ends. */
     recurring(work: RecurringWork) {
       recurring.set(work.name, work.run)
-      ends.add(startRecurring({ clock, signedIn, automationOwner }, work))
+      ends.add(startRecurring(conditions, work))
     },
     /** Development runs only: the recurring work of this name, without waiting for its time. */
     runNow: async (name: string) => {
