@@ -435,6 +435,25 @@ test('a line keeps its purchase while the stores are read again, until the suppl
   expect(await read()).toEqual(['a1 발주완료', 'a1 발주대기'])
 })
 
+test('a purchase that matches orders of two stores is doubtful, whichever store is read again', async () => {
+  supplier = {
+    ...noSupplier,
+    async enrich(_stores, collected) {
+      const links = [{ purchaseId: 'OC-1', matchMethod: 'heuristic' as const }]
+      for (const order of collected.flatMap(({ orders }) => orders)) {
+        order.ownerclan = { state: 'review', method: 'heuristic', linkCount: 1, links }
+      }
+    },
+  }
+  collector.start()
+  for (const storeId of ['a1', 'b1', 'a1']) {
+    collector.refreshStoreOrders([storeId])
+    // oxlint-disable-next-line no-await-in-loop -- one after the other
+    await settle()
+  }
+  expect(snapshot().orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['suspect', 'suspect'])
+})
+
 test('a run never works in the lane of whoever asked for it', async () => {
   const seen: unknown[] = []
   reading = async () => seen.push(governor.currentPriority())

@@ -4,6 +4,7 @@ import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import { HOUR, MINUTE } from '../../shared/base/time'
+import { resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
 import { Emitter, type Unsubscribe } from '../base/events'
@@ -214,6 +215,7 @@ export class OrderCollector {
     if (this.#progress.ownerclan()) this.#publishProgress()
     await supplier.enrich(listed, collected, signal)
     signal.throwIfAborted()
+    this.#compareWithOthers(collected)
     for (const result of collected) if (isCurrent(result)) this.#accept(result, true)
     const now = clock.now()
     this.#board.change({ running: false, collectedAt: now, progress: this.#progress.finish(now) })
@@ -228,6 +230,16 @@ export class OrderCollector {
       groups.set(name, [...(groups.get(name) ?? []), store])
     }
     return [...groups.values()]
+  }
+
+  /** The supplier's side has compared only what was read now. A purchase may also match an order of another store. */
+  #compareWithOthers(collected: readonly StoreCollectResult[]) {
+    const read = new Set(collected.map(({ store }) => store.storeId))
+    const others = this.#board.current.orders.filter(({ storeId }) => !read.has(storeId))
+    resolveCrossOrderHeuristics([
+      ...collected.flatMap(({ orders }) => orders),
+      ...others.map((line) => ({ ...line })),
+    ])
   }
 
   #accept(result: StoreCollectResult, isSupplied: boolean) {
