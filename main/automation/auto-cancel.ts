@@ -6,7 +6,7 @@ import type { CancelApprovalResult } from '../../shared/orders/action-results'
 import { isCancelClaim, marketCancelSettled, needsMarketApproval } from '../../shared/orders/cancellation'
 import { linesOf } from '../../shared/orders/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
-import { linesByOrder, orderKey } from '../../shared/orders/order-view'
+import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
@@ -21,6 +21,7 @@ import {
   isTerminal,
 } from './auto-cancel-journal'
 import { AutoCancelNews } from './auto-cancel-news'
+import { boardOrders } from './board-orders'
 import { type Journal, storeHash } from './journal'
 import type { NewsDeps } from './news'
 import { Rests } from './rests'
@@ -131,19 +132,14 @@ export class AutoCancel {
   }
 
   async #serve(store: Store) {
-    const ordersNow = () => linesByOrder(this.#lines.filter(({ storeId }) => storeId === store.storeId))
-    let known = this.#lines
-    let orders = ordersNow()
     const approvals: Approval[] = []
-    for (const key of orders.keys()) {
+    for (const [key, [first]] of boardOrders(this.#lines)) {
+      if (first?.storeId !== store.storeId) continue
       if (!this.#mayGoOn(store.storeId)) break
-      if (this.#lines !== known) {
-        // The store was collected again meanwhile, and a buyer may want the goods after all.
-        known = this.#lines
-        orders = ordersNow()
-      }
+      // The store may have been collected again meanwhile, and the buyer may want the goods after all.
+      const lines = boardOrders(this.#lines).get(key) ?? []
       // oxlint-disable-next-line no-await-in-loop -- one order after the other
-      const approval = await this.#decide(store, orders.get(key) ?? [])
+      const approval = await this.#decide(store, lines)
       if (approval !== undefined) approvals.push(approval)
     }
     if (approvals.length > 0 && this.#mayGoOn(store.storeId)) await this.#approve(store.storeId, approvals)

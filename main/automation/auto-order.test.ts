@@ -304,6 +304,26 @@ test('a full disk at the start does not keep automatic ordering from working lat
   expect(bought).toEqual(['1'])
 })
 
+test('the orders of years do not hold up a run', async () => {
+  const { work, start, file } = shop()
+  const rows = Array.from({ length: 20_000 }, (_, index) => ({
+    ...someRow,
+    orderNo: `old-${index}`,
+    productOrderNos: [`old-${index}-1`],
+    state: 'placed',
+    attempts: 1,
+    confirmFailures: 0,
+    notified: [],
+  }))
+  writeFileSync(file, JSON.stringify(rows))
+  const line = work.order('1', { placingOrderAt: 1 })
+  work.snapshot.orders = Array.from({ length: 5000 }, (_, index) => ({ ...line, orderNo: String(index) }))
+  const later = start()
+  const begun = performance.now()
+  await later.run()
+  expect(performance.now() - begun).toBeLessThan(5000)
+})
+
 test('one run takes up 20 orders', async () => {
   const { work, autoOrder, bought } = shop()
   for (let index = 0; index < 25; index++) work.order(String(index))

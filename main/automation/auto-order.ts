@@ -5,6 +5,7 @@ import {
   awaitsPurchase,
   isOpenLine,
   isPaidSince,
+  isSettled,
   isWithinWindow,
   orderProfitRate,
 } from '../../shared/automation/auto-order'
@@ -15,7 +16,7 @@ import type { IpcResult } from '../../shared/bridge-contract/define'
 import type { ConfirmResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
-import { isShipped, isWithCourier } from '../../shared/orders/shipped'
+import { isWithCourier } from '../../shared/orders/shipped'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
@@ -28,6 +29,7 @@ import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
 import { AutoOrderNews } from './auto-order-news'
 import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
 import { logAutoOrder, outcomeOf } from './auto-order-outcome'
+import { boardOrders } from './board-orders'
 import type { Journal } from './journal'
 import type { NewsDeps } from './news'
 import { Rests } from './rests'
@@ -57,6 +59,8 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps {
   /** Tells of purchases; the rates of what they earn are by order. */
   bought: (lines: readonly OrderLine[], rates: ReadonlyMap<string, number>) => void
 }
+
+type Order = Pick<AutoOrderEntry, 'storeId' | 'orderNo' | 'productOrderNos'>
 
 /** What one run has done. */
 interface Run {
@@ -186,7 +190,7 @@ export class AutoOrder {
       if (state !== 'uncertain' || !isOurs || attempts >= AUTO_ORDER_MAX_ATTEMPTS) continue
       const lines = this.#linesOf(row)
       const active = lines.filter((line) => isOpenLine(line) && isWithinWindow(line, this.#now))
-      const settled = active.length === 0 && this.#isSettled(lines)
+      const settled = active.length === 0 && isSettled(lines, this.#now)
       // Nobody looks for it any more, so the seller has to.
       if (active.length === 0 && lines.some(isOpenLine)) this.#news.tell(row, { final: true })
       if ((active.length === 0 && !settled) || recheckAt > this.#now) continue
@@ -291,7 +295,7 @@ export class AutoOrder {
     }
   }
 
-  async #buy(run: Run, order: Pick<AutoOrderEntry, 'storeId' | 'orderNo' | 'productOrderNos'>) {
+  async #buy(run: Run, order: Order) {
     const { storeId, orderNo } = order
     const key = orderKey(storeId, orderNo)
     const earlier = this.#journal.get(key)
@@ -428,12 +432,6 @@ export class AutoOrder {
     return this.deps.linked(line) || ordering.purchases(storeId, orderNo, [productOrderNo]).length > 0
   }
 
-  #isSettled(lines: readonly OrderLine[]): boolean {
-    const isDone = (line: OrderLine) =>
-      !line.claimStatus && line.section !== 'claim' && (Boolean(line.placingOrderAt) || isShipped(line))
-    return lines.length > 0 && lines.every(isDone) && lines.some((line) => isWithinWindow(line, this.#now))
-  }
-
   /** Writes the change on top of what the journal holds now. */
   #change(row: AutoOrderEntry, change: Partial<AutoOrderEntry>): AutoOrderEntry {
     const next = { ...(this.#journal.get(orderKey(row.storeId, row.orderNo)) ?? row), ...change }
@@ -466,10 +464,9 @@ export class AutoOrder {
     logAutoOrder(storeId, productOrderNos.length, code)
   }
 
-  #linesOf({ storeId, productOrderNos }: Pick<AutoOrderEntry, 'storeId' | 'productOrderNos'>) {
-    return this.#lines.filter(
-      (line) => line.storeId === storeId && productOrderNos.includes(line.productOrderNo),
-    )
+  #linesOf({ storeId, orderNo, productOrderNos }: Order): OrderLine[] {
+    const lines = boardOrders(this.#lines).get(orderKey(storeId, orderNo)) ?? []
+    return lines.filter((line) => productOrderNos.includes(line.productOrderNo))
   }
 
   #settingOf(storeId: string) {

@@ -62,7 +62,8 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
         ownerclan: { state: 'not-ordered', linkCount: 0 },
         ...change,
       })
-      snapshot.orders.push(line)
+      // As the board does, which never changes a list.
+      snapshot.orders = [...snapshot.orders, line]
       return line
     },
     /** Time passes, and the orders are collected again. */

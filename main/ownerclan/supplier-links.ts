@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
+import { lineKey, orderKey } from '../../shared/orders/order-view'
 import { recipientCandidates } from '../../shared/ownerclan/match'
 import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../shared/ownerclan/order-error'
 import type { OwnerclanLinkResult } from '../../shared/ownerclan/order-results'
@@ -56,7 +56,9 @@ const refused = (code: OwnerclanErrorCode, message: string) => new OwnerclanOrde
 
 /** What the seller says about purchases that were not made here. */
 export class SupplierLinks implements SupplierMarks {
-  #manual: ManualOrder[]
+  #manual: readonly ManualOrder[]
+  /** By line. Marks gather for years, and every line of the board is looked up here again and again. */
+  #manualLines: ReadonlyMap<string, ManualOrder>
   /** By order. */
   #linked: ReadonlyMap<string, LinkedOrder>
   readonly #linking = new Set<string>()
@@ -66,6 +68,7 @@ export class SupplierLinks implements SupplierMarks {
     this.#manual = recordsIn(deps.manualFile, '직접 발주 기록', isManualOrder).map(
       ({ storeId, orderNo, productOrderNos, memo, at }) => ({ storeId, orderNo, productOrderNos, memo, at }),
     )
+    this.#manualLines = byLine(this.#manual)
     this.#linked = new Map(
       recordsIn(deps.linksFile, '오너클랜 연결 확정 기록', isLinkedOrder).map(
         ({ storeId, orderNo, purchaseIds, at }) => [
@@ -77,10 +80,8 @@ export class SupplierLinks implements SupplierMarks {
   }
 
   hasManual(storeId: string, productOrderNos: readonly string[]): boolean {
-    return this.#manual.some(
-      (record) =>
-        record.storeId === storeId &&
-        record.productOrderNos.some((number) => productOrderNos.includes(number)),
+    return productOrderNos.some((productOrderNo) =>
+      this.#manualLines.has(lineKey({ storeId, productOrderNo })),
     )
   }
 
@@ -93,12 +94,9 @@ export class SupplierLinks implements SupplierMarks {
     return this.#linked.get(orderKey(storeId, orderNo))?.purchaseIds
   }
 
-  manualOf({ storeId, orderNo, productOrderNo }: OrderLine): OrderLine['supplierManual'] {
-    const record = this.#manual.find(
-      (one) =>
-        one.storeId === storeId && one.orderNo === orderNo && one.productOrderNos.includes(productOrderNo),
-    )
-    return record && { memo: record.memo, at: record.at }
+  manualOf(line: OrderLine): OrderLine['supplierManual'] {
+    const record = this.#manualLines.get(lineKey(line))
+    return record?.orderNo === line.orderNo ? { memo: record.memo, at: record.at } : undefined
   }
 
   /** Says that the lines were ordered elsewhere. They are never bought from the supplier then. */
@@ -235,9 +233,20 @@ export class SupplierLinks implements SupplierMarks {
   #setManual(manual: ManualOrder[]) {
     save(this.deps.manualFile, manual)
     this.#manual = manual
+    this.#manualLines = byLine(manual)
     this.deps.publish()
   }
 }
+
+const byLine = (manual: readonly ManualOrder[]): Map<string, ManualOrder> =>
+  new Map(
+    manual.flatMap((record) =>
+      record.productOrderNos.map((productOrderNo) => [
+        lineKey({ storeId: record.storeId, productOrderNo }),
+        record,
+      ]),
+    ),
+  )
 
 const isOpen = ({ productOrderStatus, section }: OrderLine) =>
   productOrderStatus === 'PAYED' && section !== 'claim'

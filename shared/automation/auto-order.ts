@@ -2,7 +2,7 @@ import type { AutoOrderSetting } from '../account/settings-record'
 import { DAY } from '../base/time'
 import type { MarketplaceType } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
-import { isWithCourier } from '../orders/shipped'
+import { isShipped, isWithCourier } from '../orders/shipped'
 import type { OwnerclanSyncState } from '../orders/snapshot'
 import type { OwnerclanInfo } from '../ownerclan/match-record'
 import { classifyProductCode } from '../ownerclan/product-code'
@@ -52,6 +52,13 @@ export const awaitsPurchase = (line: OrderLine, linked: boolean): boolean =>
 
 export const isWithinWindow = ({ paidAt }: OrderLine, now: number): boolean =>
   paidAt !== undefined && Number.isFinite(paidAt) && now - paidAt <= LONGEST_WAIT
+
+/** The seller has confirmed or sent the order meanwhile, and nobody wants to cancel it. */
+export function isSettled(lines: readonly OrderLine[], now: number): boolean {
+  const isDone = (line: OrderLine) =>
+    !line.claimStatus && line.section !== 'claim' && (Boolean(line.placingOrderAt) || isShipped(line))
+  return lines.length > 0 && lines.every(isDone) && lines.some((line) => isWithinWindow(line, now))
+}
 
 /** The order was paid after the seller had switched automatic ordering on. */
 export const isPaidSince = ({ paidAt }: OrderLine, local: AutoOrderSetting | undefined): boolean =>
