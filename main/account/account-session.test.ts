@@ -71,6 +71,11 @@ test('a sign-in survives a restart, and a page that loads again starts nothing a
   expect(later.told).toEqual(['start'])
   expect(site.calls(SIGN_IN)).toHaveLength(1)
   expect(await later.session.savedCredential()).toEqual({ email, password })
+
+  // The window was closed to the tray before its page had loaded.
+  const alone = start()
+  await alone.session.comeBack()
+  expect(alone.told).toEqual(['start'])
 })
 
 test('a token that ended while the application was off is replaced through the saved account', async () => {

@@ -26,8 +26,8 @@ export class AccountSession {
   #email: string | undefined
   /** The services run for the session that the page has. */
   #started = false
-  /** The backend was away when the session was to be restored or renewed. */
-  #away = false
+  /** The session is still to be restored or renewed: the page has not asked yet, or the backend was away. */
+  #unsettled = true
   #renewal: Promise<boolean> | undefined
 
   constructor(private readonly deps: AccountSessionDeps) {
@@ -40,10 +40,10 @@ export class AccountSession {
     const wanted = this.#untilNextDecision()
     const hasRun = this.#email !== undefined
     const user = await this.#restoreKovelaSession(wanted).catch((error) => {
-      this.#away = isAway(error)
+      this.#unsettled = isAway(error)
       throw error
     })
-    this.#away = false
+    this.#unsettled = false
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
     if (user !== undefined) this.#email = user.email
     if (user === undefined) void this.#stop()
@@ -54,7 +54,7 @@ export class AccountSession {
   /** Call it every minute: the page, which would do this, ends when its window closes to the tray. */
   readonly comeBack = async () => {
     // The next minute tries it again.
-    if (this.#away) await this.restore().catch(() => {})
+    if (this.#unsettled) await this.restore().catch(() => {})
   }
 
   /** Fills the sign-in form. No other call gives a password to the page. */
@@ -164,7 +164,7 @@ export class AccountSession {
       return true
     } catch (error) {
       if (!wanted()) return true
-      this.#away = isAway(error)
+      this.#unsettled = isAway(error)
       void this.#stop()
       return false
     }
