@@ -55,7 +55,6 @@ export function openTasks(
     /** For the notification centre. A person may have asked it to look, but nobody waits for what follows. */
     forInbox: {
       attention: book.attention,
-      retry: () => governor.detached(() => registry.retry()),
       dispatchMany: (...notices: Parameters<TaskRegistry['dispatchMany']>) =>
         governor.detached(() => registry.dispatchMany(...notices)),
     },

@@ -8,6 +8,7 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import { fakeClock } from '../base/fake-clock'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
+import { notice as supplierNotice, oc, openTasks } from '../tasks/testing'
 import { NotificationInbox, type NotificationPage } from './notification-inbox'
 
 let folder: string
@@ -35,7 +36,17 @@ const notice = (
   ...more,
 })
 
-function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
+type Tasks = ConstructorParameters<typeof NotificationInbox>[0]['tasks']
+
+function openInbox({
+  clock = fakeClock(START),
+  refuse = '',
+  tasks,
+}: {
+  clock?: ReturnType<typeof fakeClock>
+  refuse?: string
+  tasks?: Tasks
+} = {}) {
   const popups: string[][] = []
   const asked: { since: number; cursor?: string }[] = []
   let pages: (NotificationPage | Error)[] = []
@@ -50,9 +61,8 @@ function openInbox({ clock = fakeClock(START), refuse = '' } = {}) {
       if (page instanceof Error) throw page
       return { ...page, items: page.items.filter(({ createdAt }) => createdAt <= until) }
     },
-    tasks: {
+    tasks: tasks ?? {
       attention: () => [],
-      retry: async () => {},
       dispatchMany(batch) {
         dispatched.push(...batch.map(({ notificationId }) => notificationId))
         return batch.map(({ type }) => type === 'product.soldout')
@@ -155,4 +165,25 @@ test('notices still come after the clock was set back', async () => {
   clock.setTime(START - 30 * DAY)
   await poll({ items: [notice('a', START), notice('b', START + 5 * MINUTE)] })
   expect(listed()).toEqual(['b', 'a'])
+})
+
+test('a to-do that has waited is not carried out before newer notices about its product are read', async () => {
+  const { registry, book, state, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
+  const { poll } = openInbox({ tasks: { dispatchMany: registry.dispatchMany, attention: book.attention } })
+  await poll({ items: [supplierNotice('soldout', { createdAt: START - 9 })] })
+  state.loggedOut.clear()
+  const restocked = supplierNotice('restocked', { type: 'product.price' }, oc(300))
+  await poll({ items: [{ ...restocked, createdAt: START }] })
+  expect(changes()).toEqual(['sync a 1 300'])
+})
+
+test('what waits is tried at each poll, also without news', async () => {
+  const { registry, book, state, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
+  const { poll } = openInbox({ tasks: { dispatchMany: registry.dispatchMany, attention: book.attention } })
+  await poll({ items: [supplierNotice('soldout')] })
+  state.loggedOut.clear()
+  await expect(poll(new Error('502'))).rejects.toThrow('502')
+  expect(changes()).toEqual(['delete a 1'])
 })

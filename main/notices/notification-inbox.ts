@@ -42,8 +42,7 @@ interface InboxDeps {
   /** Turns the supplier's notices into tasks. */
   tasks: {
     attention: () => LocalTask[]
-    retry: () => Promise<void>
-    /** Returns for each notice whether it has become a task. */
+    /** Also tries again what is due. Returns for each notice whether it has become a task. */
     dispatchMany: (notices: ServerNotification[]) => Promise<boolean[]> | boolean[]
   }
   /** Offers popups. */
@@ -151,9 +150,7 @@ export class NotificationInbox {
   async #poll() {
     // Without it everything that was ever sent would come back as new.
     if (this.#kept.unread) throw new Error('알림 기록을 읽지 못했습니다')
-    const { clock, tasks } = this.deps
-    await tasks.retry()
-    const now = clock.now()
+    const now = this.deps.clock.now()
     const { lastCreatedAt } = this.#state
     // When the last notice is from the future, the clock was set back.
     const until = now < lastCreatedAt ? lastCreatedAt + DAY : now
@@ -211,7 +208,8 @@ export class NotificationInbox {
   async #take(fresh: readonly ServerNotification[]): Promise<InboxNotice[]> {
     const { tasks, allows } = this.deps
     const ofSystem = fresh.filter(({ handler }) => handler === 'system')
-    const accepted = ofSystem.length > 0 ? await tasks.dispatchMany(ofSystem) : []
+    // Only now, because a new notice may have taken the place of a to-do that waits.
+    const accepted = await tasks.dispatchMany(ofSystem)
     const isTask = new Set(ofSystem.filter((_, index) => accepted[index]))
     const rows = fresh
       .filter((notice) => !isTask.has(notice) && allows(notice))

@@ -418,9 +418,9 @@ test('a list of stores that cannot be read, or a malformed notice, counts as a f
   const { registry, book, next } = openTasks()
   next.stores = [new Error('HTTP 503')]
   await registry.dispatchMany([notice('n')])
+  expect(book.tasks).toMatchObject([{ attempts: 1, result: '자동 처리 실패: HTTP 503' }])
   await registry.dispatchMany([notice('bad', {}, { itemKey: 'x' })])
   expect(book.tasks).toMatchObject([
-    { attempts: 1, result: '자동 처리 실패: HTTP 503' },
     { attempts: 1, result: '자동 처리 실패: 품절 작업 데이터가 올바르지 않습니다' },
   ])
 })

@@ -22,29 +22,34 @@ interface TaskRegistryDeps extends TaskBatchDeps {
 export class TaskRegistry {
   constructor(private readonly deps: TaskRegistryDeps) {}
 
-  /** Returns for each notice whether it is a to-do. Resolves when all that can be done now is done. */
+  /**
+   * Carries them out together with what is due. Returns for each notice whether it is a to-do. Resolves when all that can
+   * be done now is done.
+   */
   readonly dispatchMany = async (notices: readonly ServerNotification[]): Promise<boolean[]> => {
     const { book } = this.deps
     const supported = notices.map((notice) => handlerOf(notice) !== undefined)
     const tasks = notices.filter((_, index) => supported[index]).map((notice) => book.take(notice))
     // Whoever sent them forgets them then.
-    await this.#run(
-      tasks.filter(({ state }) => state === 'pending'),
-      () => book.save(),
-    )
+    await this.#run(this.#due(), () => (tasks.length > 0 ? book.save() : book.trySave()))
     return supported
   }
 
   /** Tries these again, or all that are due. */
   readonly retry = (taskIds?: readonly string[]): Promise<void> => {
+    if (!taskIds) return this.#run(this.#due())
     const now = this.deps.clock.now()
-    const isDue = (task: LocalTask) =>
-      !isResting(task, now) || Object.keys(task.stores ?? {}).some((storeId) => isWaitingIn(task, storeId))
-    const isWanted = (task: LocalTask) => taskIds?.includes(task.taskId) ?? isDue(task)
-    const tasks = this.deps.book.tasks.filter((task) => isOpen(task) && isWanted(task))
+    const tasks = this.deps.book.tasks.filter((task) => isOpen(task) && taskIds.includes(task.taskId))
     // A person does not wait for the time of the next try.
-    if (taskIds) for (const task of tasks) if (isResting(task, now)) task.retryAt = now
+    for (const task of tasks) if (isResting(task, now)) task.retryAt = now
     return this.#run(tasks)
+  }
+
+  #due(): LocalTask[] {
+    const now = this.deps.clock.now()
+    const isWaiting = (task: LocalTask) =>
+      Object.keys(task.stores ?? {}).some((storeId) => isWaitingIn(task, storeId))
+    return this.deps.book.tasks.filter((task) => isOpen(task) && (!isResting(task, now) || isWaiting(task)))
   }
 
   /** Tries what waits in this store. Long work there calls it between two steps. */
