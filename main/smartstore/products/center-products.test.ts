@@ -160,6 +160,16 @@ test('only products that the center stopped at once make room for others', async
       return deleteNewlyRegisteredProducts({ clock: systemClock, center, rows: [row, unfindable] })
     })
   await expect(run('SALE')).rejects.toThrow('판매중지 교체 대상이 올바르지 않습니다.')
+  const listed = {
+    id: product.id,
+    accountId,
+    storefarmChannelProductNo: product.channelNo,
+    productName: '접시',
+    productStatusType: 'SUSPENSION',
+    regDate: '2027-01-01',
+  }
+  // The list is a moment late.
+  setup.center.fail(LIST, { times: 1, body: { content: [listed], total: 1 } })
   expect(await run('SUSPENSION')).toEqual([String(product.id)])
   expect(setup.products.find(accountId, product.id)).toBeUndefined()
 })

@@ -46,9 +46,18 @@ export async function deleteNewlyRegisteredProducts({
     // One without a channel number cannot be looked up again.
     const findable = chunk.filter(({ channelNos }) => channelNos.length > 0)
     const channelNos = findable.flatMap((row) => row.channelNos.slice(0, 1))
-    // oxlint-disable-next-line no-await-in-loop
-    const remaining = await run((page) => deletePort(page).findByChannelNos(channelNos))
-    const kept = new Set(remaining.filter(({ status }) => status !== 'DELETE').map(({ id }) => id))
+    const remaining = async () => {
+      const listed = await run((page) => deletePort(page).findByChannelNos(channelNos))
+      return new Set(listed.filter(({ status }) => status !== 'DELETE').map(({ id }) => id))
+    }
+    /* oxlint-disable no-await-in-loop */
+    let kept = await remaining()
+    if (kept.size > 0) {
+      // The center's list may be a moment behind.
+      await clock.sleep(POLL_MS)
+      kept = await remaining()
+    }
+    /* oxlint-enable no-await-in-loop */
     deleted.push(...findable.map(({ id }) => id).filter((id) => !kept.has(id)))
   }
   return deleted
