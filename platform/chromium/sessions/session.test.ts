@@ -108,6 +108,19 @@ it('brings a login back after a restart, equal in every field, and keeps it from
   expect(await cookiesSent(openSession('persist:juno'))).toEqual({})
 })
 
+it('has saved a cookie that is just getting a longer life', async () => {
+  const session = openSession('persist:longer')
+  session.cookies.onChanged(({ cookie: { expires, ...changed }, removed }) => {
+    if (!removed && expires === undefined) void session.cookies.set(login(changed))
+  })
+  await session.fetch(`${shop}/login`)
+  await session.cookies.flush()
+  const saved = readFileSync(join(session.storagePath, 'session.jar'))
+  const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey })
+  await keyStore.ready
+  expect(keyStore.decrypt(saved)).toContain('"short"')
+})
+
 it('tells a changed cookie as a removal and a new one, whoever set it', async () => {
   const session = openSession('persist:changes')
   const told: string[] = []

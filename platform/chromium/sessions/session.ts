@@ -37,12 +37,18 @@ export class ChromiumSession implements SessionContext {
   readonly storagePath: string
   readonly cookies: SessionCookies = {
     list: (filter = {}) => this.#listCookies(filter),
-    set: (cookie) => this.#setCookie(cookie),
+    set: (cookie) => {
+      const setting = this.#setCookie(cookie).finally(() => this.#setting.delete(setting))
+      this.#setting.add(setting)
+      return setting
+    },
     onChanged: (listener) => this.#jar.onChanged(listener),
     flush: () => this.#flush(),
   }
 
   readonly #jar = new CookieJar()
+  /** Cookies that are just being set. */
+  readonly #setting = new Set<Promise<void>>()
   readonly #storage = new KeptStorage(() => {
     this.#unsaved = true
   })
@@ -225,9 +231,7 @@ export class ChromiumSession implements SessionContext {
 
   /** Compares and saves in the background. After a failure the next call tries again, and `flush` reports it. */
   #look(): void {
-    this.#check()
-      .then(() => this.#save())
-      .catch(() => {})
+    this.#flush().catch(() => {})
   }
 
   /** Reads the cookies that the browser holds now. */
@@ -268,6 +272,8 @@ export class ChromiumSession implements SessionContext {
 
   async #flush(): Promise<void> {
     await this.#check()
+    // Listeners give some new cookies a longer life. Saved before that, they would be missing after a crash.
+    while (this.#setting.size > 0) await Promise.allSettled(this.#setting)
     await this.#save()
   }
 
