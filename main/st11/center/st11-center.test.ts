@@ -1,11 +1,12 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { hanaSt11 } from '../../../stand-ins/seed'
+import { cookie, json, withCookies } from '../../../stand-ins/server'
 import { inEucKr } from '../../../stand-ins/st11/euc-kr'
 import { st11Setup } from '../../../tools/st11-setup'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { APIS, OFFICE, WORK_PAGE } from '../hosts'
+import { APIS, OFFICE, ST11_PARENT, WORK_PAGE } from '../hosts'
 import { parseLegacyJson, productListUrl } from '../product-list-query'
 import { ST11_TWO_FACTOR_MESSAGE } from '../session-response'
 import type { St11Page } from './st11-page'
@@ -75,6 +76,17 @@ test.each([
   }))
   const page = `${OFFICE}/korean/${encodeURIComponent(contentType)}`
   expect(await work((center) => center.call(page, { as: 'text' }))).toBe('<em>상품조회</em>')
+})
+
+test('a login that the office renews during work is still there after a restart', async () => {
+  setup.office.on('GET /renewed', ({ cookies }) =>
+    withCookies(json({}), cookie('TMALL_AUTH', cookies.TMALL_AUTH ?? '', { domain: ST11_PARENT })),
+  )
+  await work((page) => page.call(`${OFFICE}/renewed`))
+  const { cookies } = setup.shell.session(setup.slot.partition)
+  expect(await cookies.list({ name: 'TMALL_AUTH' })).toEqual([
+    expect.objectContaining({ expires: expect.any(Number) }),
+  ])
 })
 
 test('a name that the office has cut in the middle of a syllable spoils no other', async () => {

@@ -91,4 +91,6 @@ const sellerCenter = (
       twoFactorMet: () => accounts.twoFactorMet(slot),
     })
   },
+  // The office may have renewed its cookies meanwhile, and new ones end with the browser.
+  leave: (slot) => accounts.keepLogin(slot),
 })
