@@ -111,6 +111,7 @@ test('a half-typed answer survives new data, another page, the end of the sessio
   await screen.holds(`${field}?.value === '내일 한'`)
 
   // Closed to the tray and opened again.
+  screen.answer({ auth: { restore: () => backend.user } })
   await page.reload()
   await screen.sees('전우치')
   await page.keyboard.press('g')
@@ -249,6 +250,18 @@ test('a drawer that was closed at once still tells that nothing was saved', asyn
   await screen.misses('저장 중…')
   fail()
   await screen.sees('디스크가 가득 찼습니다.')
+})
+
+test.each([
+  ['this computer', true],
+  ['another one', false],
+])('where %s sends the phone messages, the drawer says that they wait: %s', async (_, isOwner) => {
+  const backend = someBackend()
+  Object.assign(backend.lease, { owner: isOwner, isOwner })
+  const screen = await open({ backend, handlers: { kakao: { status: () => ({ available: false }) } } })
+  await screen.press('문의 설정')
+  await screen.sees('중요한 것 =')
+  expect((await screen.text()).includes('카카오톡 발송은 서버 준비 후 시작됩니다.')).toBe(isOwner)
 })
 
 test('the drawer saves each choice, and one phone number for all stores', async () => {

@@ -10,6 +10,8 @@ import { saveNotificationPhones } from './notification-settings'
 export function notifiedStores(changed: () => void) {
   let stores: readonly StoreSettingsView[] = []
   let available = false
+  /** By the computer that does the automatic work. Only that one learns whether messages can be sent. */
+  let sentElsewhere = false
   const leave = kovela.kakao.onUpdated((status) => {
     available = status.available
     changed()
@@ -19,15 +21,16 @@ export function notifiedStores(changed: () => void) {
       return stores
     },
     get available() {
-      return available
+      return available || sentElsewhere
     },
     async load() {
       const rows = await dataOf(kovela.stores.list())
       stores = await Promise.all(
         rows.filter(isAppManaged).map(({ storeId }) => dataOf(kovela.stores.getSettings(storeId))),
       )
-      const status = await ask(kovela.kakao.status())
+      const [status, lease] = await Promise.all([ask(kovela.kakao.status()), ask(kovela.automation.status())])
       available = status.ok && status.data.available
+      sentElsewhere = lease.ok && !lease.data.isOwner && lease.data.ownerDeviceId !== ''
     },
     savePhone: (targets: readonly StoreSettingsView[], text: string) =>
       saveNotificationPhones(targets, text, async (storeId, patch) => {
