@@ -138,6 +138,21 @@ test('gives its picture, and comes back after it was hidden', async () => {
   expect(closed).toEqual(['closed'])
 })
 
+test('closed while its page is at work it only leaves the screen', async () => {
+  const working = openAt({})
+  await working.loaded
+  const hold = 'onbeforeunload = (event) => event.preventDefault(); 0'
+  await working.page.run(hold, { userGesture: true })
+  working.close()
+  await until(() => !working.isVisible())
+  expect(await working.page.run("shell.ask('at work')")).toEqual(['at work'])
+  working.show()
+  expect([working.isVisible(), working.isMinimized()]).toEqual([true, false])
+  await working.page.run('onbeforeunload = null; 0')
+  working.close()
+  await until(() => working.isDestroyed())
+})
+
 test('a window whose screen is gone comes to one that is there', async () => {
   const lost = openAt({ x: 20_000, y: 40 })
   await lost.loaded

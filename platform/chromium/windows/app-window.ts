@@ -95,6 +95,7 @@ export class ChromiumAppWindow implements AppWindow {
       this.#replace(true)
       this.#tell('show')
     } else {
+      this.#present.window.show()
       this.#present.window.restore()
     }
   }
@@ -182,6 +183,11 @@ export class ChromiumAppWindow implements AppWindow {
     const bridge = this.#connect(page)
     bridge.catch(() => {})
     const window = shown ? new ChromiumWindow({ page, shown, bounds: this.#bounds() }) : undefined
+    page.onUnloadBlocked(() => {
+      // The page is still at work, which goes on off the screen.
+      window?.hide()
+      return false
+    })
     page.onDestroyed(() => {
       if (this.#present.page !== page) return
       this.#destroyed = true

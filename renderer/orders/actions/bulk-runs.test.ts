@@ -33,11 +33,14 @@ test('tells what became of each order, and stops before the next store when the 
   await screen.sees('대상 5주문 · 제외 상품주문 2건')
   await screen.press('5건 발주확인 진행')
   await expect.poll(() => screen.calls('actions.confirmMarketOrders').length).toBe(1)
+  const mayClose = `dispatchEvent(new Event('beforeunload', { cancelable: true }))`
+  expect(await screen.page.evaluate(mayClose)).toBe(false)
   answer()
   await expect.poll(() => screen.calls('actions.confirmMarketOrders').length).toBe(2)
   await screen.press('중단')
   answer()
   await screen.sees('처리 완료 · 성공 2 · 실패 2 · 확인 필요 0 · 건너뜀 1')
+  expect(await screen.page.evaluate(mayClose)).toBe(true)
   expect(await outcomes(screen)).toEqual({
     이몽룡: '실패 · 취소됨',
     허생: '성공 · 발주확인 완료',
