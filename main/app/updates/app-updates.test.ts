@@ -104,8 +104,14 @@ test('a restart waits for running work, and a quit meanwhile becomes one', async
   tell({ kind: 'error', error: new Error('late') })
   await clock.advance(5 * SECOND)
   expect([updates.snapshot().status, cancel.mock.calls.length, installs]).toEqual(['deferred', 1, []])
+  // One order has been bought, and the next one follows.
   state.busy = false
   await clock.advance(SECOND)
+  state.busy = true
+  await clock.advance(SECOND)
+  expect(installs).toEqual([])
+  state.busy = false
+  await clock.advance(5 * SECOND)
   expect([installs, notices]).toEqual([['attended'], ['app-update-ready:2.0.0', 'app-update-deferred:2.0.0']])
   updates.stop()
 })

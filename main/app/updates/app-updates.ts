@@ -16,6 +16,9 @@ const UPDATE_INTERVAL = 10 * MINUTE
 /** How long nobody may have touched the computer, nor had the notice, before it restarts by itself. */
 const AUTO_RESTART_IDLE = 10 * MINUTE
 
+/** Work of several steps rests for a moment between them, and a restart there would leave the others undone. */
+const REST_MS = 5 * SECOND
+
 const messages = {
   idle: '업데이트 확인 대기',
   dev: '개발 실행에서는 업데이트를 확인하지 않습니다',
@@ -51,6 +54,7 @@ export class AppUpdates {
   #state: UpdateState
   #check: Promise<UpdateState> | undefined
   #readyAt: number | undefined
+  #busyAt = Number.NEGATIVE_INFINITY
   #installing = false
   /** The maker has asked for this update: it does not wait for a quiet moment. */
   #forced = false
@@ -255,6 +259,13 @@ export class AppUpdates {
   #isReady = () => this.#state.status === 'ready' || this.#state.status === 'deferred'
 
   #isBusy(): boolean {
+    const now = this.deps.clock.now()
+    if (this.#works()) this.#busyAt = now
+    const rest = now - this.#busyAt
+    return rest >= 0 && rest < REST_MS
+  }
+
+  #works(): boolean {
     try {
       return this.deps.busy()
     } catch {
