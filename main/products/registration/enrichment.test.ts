@@ -182,6 +182,20 @@ test('after five tries a product is given up, but kept', async () => {
   expect(left().map(([, tries]) => tries)).toEqual([5, 5])
 })
 
+test('while the center takes none of them, hundreds of products are not given up within hours', async () => {
+  queue.save(
+    storeId,
+    Array.from({ length: 100 }, (_, index) => queued(index)),
+  )
+  readForm.mockRejectedValue(new CodedError('CONTRACT_CHANGED', '센터 응답 구조 변경'))
+  // oxlint-disable-next-line no-await-in-loop -- hour after hour
+  for (let hour = 0; hour < 24; hour++) await pass()
+  expect(enrichments.pending(storeId)).toBe(100)
+  readForm.mockImplementation(async (number) => formOf(number))
+  await pass()
+  expect(left()).toEqual([])
+})
+
 test.each<[string, Error, boolean, number[], number]>([
   ['the login is lost', refused(401), true, [0, 0], 1],
   ['the login is lost, which shows as a refusal', refused(403), false, [0, 0], 1],

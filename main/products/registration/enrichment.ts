@@ -29,6 +29,9 @@ import type { RegistrationRecords } from './records'
 /** Each product takes several requests, so other work gets its turn after a few. */
 const BATCH = 5
 
+/** After so many failures in a row it is hardly the products' fault. The others keep their tries for the next pass. */
+const MOST_FAILURES = 5
+
 /** How long the center may take to register what it was sent. */
 const SENT_LIFE_MS = HOUR
 
@@ -190,10 +193,15 @@ export class ProductEnrichments {
       choice: entryOf(getSettings().naverAddresses, storeId),
       warn: (code, message) => warn(storeId, code, message),
     })
+    let failures = 0
+    const isOver = () => failures >= MOST_FAILURES || isBusy(storeId)
     const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
       try {
         const isDone = await this.#try(port, products, item, storeId)
-        if (isDone) items = items.filter((other) => other !== item)
+        const others = items.filter((other) => other !== item)
+        // The next pass begins with those that have not failed.
+        items = isDone ? others : [...others, item]
+        failures = isDone ? 0 : failures + 1
       } finally {
         queue.save(storeId, items)
       }
@@ -205,11 +213,11 @@ export class ProductEnrichments {
       await withCenter(storeId, async (run) => {
         if (noted.length > 0) items = await run((port) => this.#findSent(port, storeId, noted))
         eligible = items.filter(isPending)
-        for (let first = 0; first < eligible.length && !isBusy(storeId); first += BATCH) {
+        for (let first = 0; first < eligible.length && !isOver(); first += BATCH) {
           // oxlint-disable-next-line no-await-in-loop -- one batch after another
           await run(async (port) => {
             for (const item of eligible.slice(first, first + BATCH)) {
-              if (isBusy(storeId)) return
+              if (isOver()) return
               // oxlint-disable-next-line no-await-in-loop
               await work(port, item)
             }
