@@ -166,6 +166,21 @@ test('an order is judged by what is known when its turn comes', async () => {
   expect(sent).toEqual(['request OC1', 'cancel OC3', 'approve 3-1'])
 })
 
+test('nothing is cancelled on what the supplier said before the store was read again', async () => {
+  const { work, autoCancel, sent, supplier } = shop({ OC1: 'preparing' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('2', CANCELLED)
+  // The store is read again, and the supplier has not been asked since.
+  supplier.asked = () => {
+    for (const row of work.snapshot.stores) delete row.ownerclan
+  }
+  await autoCancel.run()
+  expect(sent).toEqual(['request OC1'])
+  work.pass(0)
+  await autoCancel.run()
+  expect(sent).toEqual(['request OC1', 'approve 2-1'])
+})
+
 test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1'), quantity: 3, claimQuantity: 1 })

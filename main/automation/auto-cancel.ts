@@ -135,8 +135,9 @@ export class AutoCancel {
     const approvals: Approval[] = []
     for (const [key, [first]] of boardOrders(this.#lines)) {
       if (first?.storeId !== store.storeId) continue
-      if (!this.#mayGoOn(store.storeId)) break
-      // The store may have been collected again meanwhile, and the buyer may want the goods after all.
+      // While the store is collected again, its lines show what the supplier said before.
+      if (!this.#mayGoOn(store.storeId) || !this.#mayServe(store)) break
+      // It may have been collected meanwhile, and the buyer may want the goods after all.
       const lines = boardOrders(this.#lines).get(key) ?? []
       // oxlint-disable-next-line no-await-in-loop -- one order after the other
       const approval = await this.#decide(store, lines)
