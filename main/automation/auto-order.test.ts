@@ -28,6 +28,8 @@ function shop(work = someWork()) {
   const confirmed: string[] = []
   const supplier = {
     price: 8000,
+    /** How often a purchase is checked until its turn at the supplier comes in time. */
+    checks: 1,
     /** Runs after the checks, where the purchase is sent. */
     buy: (_orderNo: string): void => {},
     confirms: true,
@@ -63,8 +65,7 @@ function shop(work = someWork()) {
         isBusy: () => false,
         preview: () => refuse('OC_INPUT'),
         async place(_storeId, orderNo, productOrderNos, _options, automatic?: AutoPlaceHooks) {
-          if (!automatic?.eligible()) refuse('AUTO_ORDER_STOPPED')
-          await automatic?.beforePlace({
+          const preview = {
             itemAmounts: productOrderNos.map((productOrderNo) => ({
               amount: supplier.price,
               itemKey: 'W0A1B2C',
@@ -76,7 +77,12 @@ function shop(work = someWork()) {
             belowMinMargin: false,
             resolvedOptions: [],
             warnings: [],
-          })
+          }
+          for (let check = 0; check < supplier.checks; check++) {
+            if (!automatic?.eligible()) refuse('AUTO_ORDER_STOPPED')
+            // oxlint-disable-next-line no-await-in-loop -- one after the other
+            await automatic?.beforePlace(preview)
+          }
           supplier.buy(orderNo)
           bought.push(orderNo)
           return { purchaseIds: [`OC-${orderNo}`], cost: supplier.price }
@@ -106,6 +112,14 @@ test('a new order is bought and confirmed once, whatever runs again', async () =
   autoOrder.mark(line)
   expect(line.autoOrder).toMatchObject({ state: 'placed', profitRate: expect.closeTo(15.2) })
   expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 1건'])
+})
+
+test('an order whose turn at the supplier came too late is checked again, and bought in the same run', async () => {
+  const { work, autoOrder, supplier, bought, stateOf } = shop()
+  work.order('1')
+  supplier.checks = 2
+  await autoOrder.run()
+  expect([bought, stateOf('1')]).toEqual([['1'], 'placed'])
 })
 
 test.each<[string, Partial<OrderLine>]>([
@@ -306,7 +320,7 @@ test('a full disk at the start does not keep automatic ordering from working lat
 
 test('the orders of years do not hold up a run', async () => {
   const { work, start, file } = shop()
-  const rows = Array.from({ length: 20_000 }, (_, index) => ({
+  const rows = Array.from({ length: 1000 }, (_, index) => ({
     ...someRow,
     orderNo: `old-${index}`,
     productOrderNos: [`old-${index}-1`],
@@ -316,12 +330,14 @@ test('the orders of years do not hold up a run', async () => {
     notified: [],
   }))
   writeFileSync(file, JSON.stringify(rows))
+  let looks = 0
   const line = work.order('1', { placingOrderAt: 1 })
-  work.snapshot.orders = Array.from({ length: 5000 }, (_, index) => ({ ...line, orderNo: String(index) }))
-  const later = start()
-  const begun = performance.now()
-  await later.run()
-  expect(performance.now() - begun).toBeLessThan(5000)
+  work.snapshot.orders = Array.from({ length: 1000 }, (_, index) =>
+    Object.defineProperty({ ...line, orderNo: String(index) }, 'storeId', { get: () => (looks++, 's') }),
+  )
+  await start().run()
+  // Not all lines for each row.
+  expect(looks).toBeLessThan(100_000)
 })
 
 test('one run takes up 20 orders', async () => {

@@ -327,7 +327,8 @@ export class AutoOrder {
         productOrderNos,
         {},
         {
-          eligible: () => this.#mayGoOn() && this.#journal.get(key)?.state === 'retry' && isStillEligible(),
+          // The seller may have taken the order over.
+          eligible: () => this.#mayGoOn() && this.#journal.get(key)?.state !== 'manual' && isStillEligible(),
           beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
         },
       )

@@ -303,6 +303,47 @@ test('a purchase that has waited for its turn is checked again before it is sent
   expect([sent(), api.calls(LIST).length - before]).toEqual([0, 3])
 })
 
+test('an automatic purchase whose turn came too late is made after another check', async () => {
+  const { ordering, order, client, lines } = shop()
+  const token = await client.getToken(hana.userName, hana.password)
+  api.fail(LIST, {
+    skip: 1,
+    times: 1,
+    change() {
+      // Another order is worked on meanwhile, so that the board shows this one as being bought.
+      ordering.clearUncertain('s', 'order-2', [])
+      late = MINUTE
+    },
+  })
+  let isFirst = true
+  await ordering.place(
+    ...order,
+    {},
+    {
+      eligible: () => lines.every(({ ownerclan }) => ownerclan?.state === 'not-ordered'),
+      beforePlace() {
+        if (isFirst) void client.findOrders(token, 0, Date.now())
+        isFirst = false
+      },
+    },
+  )
+  expect(sent()).toBe(1)
+})
+
+test('an automatic purchase stops without a failure when the buyer cancels while it is prepared', async () => {
+  const { ordering, order, lines } = shop()
+  api.fail('POST /v1/graphql SimulateCreateOrder', {
+    change() {
+      for (const line of lines) line.section = 'claim'
+    },
+    times: 1,
+  })
+  const isOpen = () => lines.every(({ section }) => section === 'action')
+  const placing = ordering.place(...order, {}, { eligible: isOpen, beforePlace: () => {} })
+  await expect(placing).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
+  expect(sent()).toBe(0)
+})
+
 test('what the buyer changes while the purchase is prepared counts', async () => {
   const { ordering, order, sheet, lines } = shop()
   const change = (work: () => void) =>

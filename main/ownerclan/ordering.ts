@@ -148,9 +148,11 @@ export class OwnerclanOrdering implements SupplierOrdering {
       let offer = await this.#offer(check)
       /* oxlint-disable no-await-in-loop -- each attempt begins when the one before was too late */
       for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-        if (!this.#isCurrent(offer)) offer = await this.#offer(check, offer)
-        if (automatic?.eligible() === false) {
-          throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
+        // Asked first: an order that the buyer cancels now would fail the check, and never be bought by itself again.
+        mustBeEligible(automatic)
+        if (!this.#isCurrent(offer)) {
+          offer = await this.#offer(check, offer)
+          mustBeEligible(automatic)
         }
         await automatic?.beforePlace(offer.preview)
         const purchaseIds = await this.#buy(offer)
@@ -307,6 +309,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     } catch (error) {
       if (error instanceof OcRequestError && error.unsent) {
         this.#tryJournal(() => this.#journal.remove([row]))
+        this.deps.publish()
         return undefined
       }
       const { category, message } = classifyOrderError(error)
@@ -470,6 +473,12 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
     for (const observation of observations) void send(observation)
     return { hint }
+  }
+}
+
+function mustBeEligible(automatic: AutoPlaceHooks | undefined) {
+  if (automatic?.eligible() === false) {
+    throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
   }
 }
 

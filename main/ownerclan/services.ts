@@ -27,7 +27,7 @@ export interface PurchaseRow {
   reason?: string
 }
 
-/** What an automatic purchase checks just before anything is bought. */
+/** What an automatic purchase checks just before anything is bought, and again when its turn came too late. */
 export interface AutoPlaceHooks {
   /** Whether the order may still be bought by itself. */
   eligible(): boolean
