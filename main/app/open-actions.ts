@@ -22,7 +22,7 @@ export function openActions({ orders, stores, naver, toss, st11 }: ActionsOption
   const { collector, sent } = orders
   const actionsIn = (center: OrderCenter) => new OrderActions({ center, orders: collector, sent })
   const actions = actionsByStore({
-    listStores: stores.collectorStores,
+    listStores: stores.storesForWork,
     markets: { naver: actionsIn(naver), toss: actionsIn(toss), st11: actionsIn(st11) },
   })
   return { actions, handlers: { actions } satisfies RoomHandlers }

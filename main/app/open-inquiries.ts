@@ -21,7 +21,7 @@ export function openInquiries(
   const collector = new InquiryCollector({
     clock,
     governor,
-    listStores: () => stores().collectorStores(),
+    listStores: () => stores().storesForWork(),
     markets,
     publish(snapshot) {
       openCount.emit(snapshot.inquiries.length)

@@ -40,7 +40,7 @@ export function openSmartstore(
     diagnostics,
     governed: (page, run) => governedScript(governor, 'smartstore', page, run),
   })
-  const listStores = () => stores().collectorStores()
+  const listStores = () => stores().storesForWork()
   const center = openSmartstoreCenter({ governor, shell, session, listStores, observeAssets })
   const withCenterSession = centerSessions(center, governor)
   const addresses = new NaverAddresses({

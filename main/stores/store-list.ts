@@ -38,21 +38,29 @@ export class StoreList {
   /** The marketplace of a store. One that was never listed counts as a SmartStore. */
   readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
-  /** Asks the backend. An answer that arrives after a newer one is returned but not kept. */
+  /** Asks the backend, and checks which stores each login serves. */
   readonly listStoresWithAccounts = async (): Promise<Store[]> => {
-    const turn = ++this.#asked
-    const stores = await this.deps.api.listStores()
-    if (turn < this.#answered) return stores
-    this.#answered = turn
-    this.#knownStores = stores
-    this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
-    await this.#tellMarkets(stores)
+    const { stores, isNewest } = await this.#ask()
+    if (!isNewest) return stores
+    await this.deps.reconcileSessions().catch(reportStray)
     this.#changed.emit()
     return stores
   }
 
+  /** An answer that arrives after a newer one is returned but not kept. */
+  async #ask(): Promise<{ stores: Store[]; isNewest: boolean }> {
+    const turn = ++this.#asked
+    const stores = await this.deps.api.listStores()
+    if (turn < this.#answered) return { stores, isNewest: false }
+    this.#answered = turn
+    this.#knownStores = stores
+    this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
+    this.#tellMarkets(stores)
+    return { stores, isNewest: true }
+  }
+
   /** A marketplace that cannot save its logins must not fail the list: nothing would be collected any more. */
-  async #tellMarkets(stores: readonly Store[]) {
+  #tellMarkets(stores: readonly Store[]) {
     for (const market of Object.values(this.deps.marketplaces)) {
       try {
         market.setStores(stores)
@@ -60,13 +68,20 @@ export class StoreList {
         reportStray(error)
       }
     }
-    await this.deps.reconcileSessions().catch(reportStray)
   }
 
   /** Our stores for the collectors, fresh from the backend. */
-  readonly collectorStores = async (): Promise<CollectorStore[]> => {
-    const stores = await this.listStoresWithAccounts()
-    return stores.filter(isCollected).map(collectorStore)
+  readonly collectorStores = async (): Promise<CollectorStore[]> =>
+    collected(await this.listStoresWithAccounts())
+
+  /**
+   * The same for work in one of them. That checks the store's own login, and a person who waits for it must not wait for
+   * those of all other accounts.
+   */
+  readonly storesForWork = async (): Promise<CollectorStore[]> => {
+    const { stores, isNewest } = await this.#ask()
+    if (isNewest) this.#changed.emit()
+    return collected(stores)
   }
 
   /** Call it when the store was deleted. */
@@ -90,6 +105,9 @@ export class StoreList {
 /** The application reads its orders, and looks after its login. */
 export const isCollected = (store: Store): boolean =>
   isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) })
+
+const collected = (stores: readonly Store[]): CollectorStore[] =>
+  stores.filter(isCollected).map(collectorStore)
 
 const collectorStore = (store: Store): CollectorStore => ({
   storeId: store.storeId,

@@ -101,6 +101,7 @@ function shop(clock = fakeClock()) {
     return view?.steps.find(({ id }) => id === 'ownerclan')
   }
   return {
+    api,
     handlers,
     list,
     settings,
@@ -146,6 +147,14 @@ test('the list tells what our stores lack, and nothing of the others or of passw
     accountId: living.naverAccountId,
     ownerclanPassword: hanaOwnerclan.password,
   })
+})
+
+test('work in one store does not wait for the logins of all others', async () => {
+  const { api, marketplaces } = shop()
+  const list = new StoreList({ api, marketplaces, reconcileSessions: () => new Promise(() => {}) })
+  const stores = await list.storesForWork()
+  expect(stores[0]).toMatchObject({ storeId: living.storeId, accountId: living.naverAccountId })
+  expect(marketplaces.naver.setStores).toHaveBeenCalledTimes(1)
 })
 
 test('a saved supplier account is tried at once, a new title is not', async () => {
