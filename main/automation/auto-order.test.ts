@@ -189,6 +189,22 @@ test.each<[OwnerclanErrorCode | '', string, string]>([
   expect(stateOf('1')).toBe(state)
 })
 
+test('a short failure of the supplier does not use up all attempts', async () => {
+  const { work, autoOrder, supplier, bought, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    throw new Error('HTTP 502: 점검')
+  }
+  // What is bought meanwhile has the orders collected, which runs this again.
+  // oxlint-disable-next-line no-await-in-loop -- one run after the other
+  for (let run = 0; run < 6; run++) await autoOrder.run()
+  expect(stateOf('1')).toBe('retry')
+  supplier.buy = () => {}
+  work.pass(10 * MINUTE)
+  await autoOrder.run()
+  expect([stateOf('1'), bought]).toEqual(['placed', ['1']])
+})
+
 test('any failure after the purchase was sent leaves it uncertain', async () => {
   const { work, autoOrder, supplier, stateOf } = shop()
   work.order('1')

@@ -80,7 +80,7 @@ export class AutoOrder {
   readonly #journal: Journal<AutoOrderEntry>
   readonly #news: AutoOrderNews
   readonly #marks: AutoOrderMarks
-  /** The orders that could not be confirmed. */
+  /** The orders that could not be bought or confirmed. */
   readonly #rests: Rests
   #running = false
   #stopped = false
@@ -242,7 +242,8 @@ export class AutoOrder {
     for (const line of this.#lines) {
       const { storeId, orderNo, productOrderNo } = line
       const key = orderKey(storeId, orderNo)
-      if (run.handled.has(key) || !this.#isEligible(run, line, this.#journal.get(key))) continue
+      if (run.handled.has(key) || this.#rests.has(key)) continue
+      if (!this.#isEligible(run, line, this.#journal.get(key))) continue
       const order = orders.get(key) ?? { storeId, orderNo, productOrderNos: [] }
       order.productOrderNos.push(productOrderNo)
       orders.set(key, order)
@@ -381,6 +382,7 @@ export class AutoOrder {
       }),
     })
     if (isShort) this.#marks.balance.mark(storeId)
+    if (state === 'retry') this.#rests.begin(orderKey(storeId, orderNo))
     this.#news.tell(ended)
     this.#log(ended, log)
     return isShort ? 'no-money' : undefined
