@@ -102,7 +102,8 @@ test.runIf(process.platform === 'linux')('a browser that ends at its start is to
   const told = join(folder, 'told')
   program('zenity', `echo "$@" >'${told}'`)
   const environment = {
-    KOVELA_BROWSER: program('ending-browser', 'exit 1'),
+    // It ends when all services have started, so that they meet an application without a window.
+    KOVELA_BROWSER: program('ending-browser', '[ "$1" = --version ] && exec echo 1.2.3.4\nsleep 3\nexit 1'),
     PATH: `${folder}:${process.env.PATH}`,
   }
   const output = openSync(join(folder, 'ending-log'), 'w')

@@ -23,6 +23,13 @@ const shell = createShell({
 // Without this, one unhandled rejection would end the application, and with it the collection of orders.
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
+// A window that fails to open closes first. Without it the application may quit before we have heard why.
+let heard = false
+shell.app.onBeforeQuit((event) => {
+  if (!heard) event.waitFor(new Promise(setImmediate))
+  heard = true
+})
+
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
   async (error) => {
     process.exitCode = 1
