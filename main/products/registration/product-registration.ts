@@ -133,7 +133,8 @@ export class ProductRegistration {
       const store = await this.deps.api.getStoreSettings(record.storeId)
       market = store.marketplaceType
       await this.#carryOut(run, store)
-      this.#end(run, { state: 'done', enrichTotal: result.enrichPending })
+      // Those that have their search texts already are not among the pending.
+      this.#end(run, { state: 'done', enrichDone: 0, enrichTotal: result.enrichPending })
       return result
     } catch (error) {
       if (!this.#fail(run, market, error)) throw error
