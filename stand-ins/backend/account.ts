@@ -48,6 +48,10 @@ export function newAccount(user: Omit<KovelaUser, 'userId'>, password: string): 
 export const refusal = (status: number, code: string, message: string) =>
   new Refusal(json({ code, message }, status))
 
+/** Whether all of them are texts with content. */
+export const areTexts = (...values: readonly unknown[]) =>
+  values.every((value) => typeof value === 'string' && value !== '')
+
 /** The sender's account. A call without a token gets another error than one whose session has ended. */
 export function accountOf({
   session,
@@ -63,6 +67,8 @@ export function accountOf({
 export function pageOf<Item>(items: readonly Item[], { cursor, limit = '100' }: Record<string, string>) {
   const from = Number(cursor ?? 0)
   const end = from + Number(limit)
+  // Otherwise the list would look empty.
+  if (!(end > from)) throw refusal(400, 'PAGE_INVALID', '목록 위치를 확인하세요.')
   const hasMore = end < items.length
   return { items: items.slice(from, end), hasMore, cursor: hasMore ? String(end) : null }
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { json, noContent } from '../server'
-import { type Account, type BackendSite, accountOf } from './account'
+import { type Call, json, noContent } from '../server'
+import { type Account, type BackendSite, accountOf, areTexts, refusal } from './account'
 
 /** Which computer of an account does the automatic work. */
 export interface Lease {
@@ -36,17 +36,24 @@ const replyTo = (deviceId: string, lease: Lease | undefined) =>
       }
     : { owner: false }
 
+/** Two computers without an id would both be the one that holds the lease. */
+function deviceOf({ body: { deviceId, label } }: Call<Account, LeaseRequest>) {
+  if (!areTexts(deviceId, label)) throw refusal(400, 'DEVICE_INVALID', '기기 정보를 확인하세요.')
+  return { deviceId, label }
+}
+
 export function automationRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
   site.on<LeaseRequest>('POST /automation/claim', (call) => {
-    const { deviceId, label } = call.body
     const account = accountOf(call)
+    const { deviceId, label } = deviceOf(call)
     account.lease = { deviceId, label, heartbeatAt: now() }
     return json(replyTo(deviceId, account.lease))
   })
 
   site.on<LeaseRequest>('POST /automation/heartbeat', (call) => {
-    const { deviceId, label, takeover = true } = call.body
     const account = accountOf(call)
+    const { deviceId, label } = deviceOf(call)
+    const { takeover = true } = call.body
     const { lease } = account
     const free = lease === undefined || now() - lease.heartbeatAt >= STALE_MS
     if (lease?.deviceId === deviceId || (free && takeover)) {
@@ -64,6 +71,10 @@ export function automationRoutes(site: BackendSite, accounts: readonly Account[]
 
   site.on('POST /automation/commands/:id/result', (call) => {
     const command = accountOf(call).commands.find(({ commandId }) => commandId === call.params.id)
+    const { installId, ok, result } = call.body
+    if (!areTexts(installId) || typeof ok !== 'boolean' || String(result).length > 500) {
+      throw refusal(400, 'RESULT_INVALID', '실행 결과를 확인하세요.')
+    }
     if (command) command.result = call.body
     return noContent()
   })

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
+import { ERROR_REPORT_ANALYSIS_MAX, errorReportAreas } from '../../shared/notices/error-report'
 import { type Call, json, noContent } from '../server'
-import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
+import { type Account, type BackendSite, accountOf, areTexts, pageOf, refusal } from './account'
 
 const STATUSES = ['received', 'reviewing', 'need-info', 'answered', 'fixing', 'deployed'] as const
 
@@ -58,6 +59,16 @@ function reportOf(call: Call<Account, unknown>): ErrorReport {
   return report
 }
 
+interface Image {
+  contentType: string
+  data: string
+}
+
+function imageIn({ body: { contentType, data } }: Call<Account, Image>): string {
+  if (contentType === 'image/jpeg' && areTexts(data)) return data
+  throw refusal(400, 'IMAGE_INVALID', '이미지를 확인하세요.')
+}
+
 export function errorReportRoutes(site: BackendSite, accounts: readonly Account[], now: () => number) {
   site.on<{ area: string; description: string; assistantAnalysis?: string }>(
     'POST /error-reports',
@@ -65,7 +76,10 @@ export function errorReportRoutes(site: BackendSite, accounts: readonly Account[
       const { errorReports } = accountOf(call)
       if (call.bytes.length > LARGEST) throw refusal(413, 'REPORT_TOO_LARGE', '신고 내용이 너무 큽니다.')
       const { area, description, assistantAnalysis } = call.body
-      if (!area || !description) throw refusal(400, 'REPORT_INVALID', '신고 내용을 확인하세요.')
+      const isKnown = errorReportAreas.some((known) => known === area)
+      const isTooLong = (assistantAnalysis?.length ?? 0) > ERROR_REPORT_ANALYSIS_MAX
+      if (!isKnown || !description || isTooLong)
+        throw refusal(400, 'REPORT_INVALID', '신고 내용을 확인하세요.')
       const time = now()
       const report: ErrorReport = {
         reportId: reportIdAt(time),
@@ -83,13 +97,13 @@ export function errorReportRoutes(site: BackendSite, accounts: readonly Account[
     },
   )
 
-  site.on<{ data: string }>('PUT /error-reports/:id/screenshot', (call) => {
-    reportOf(call).screenshot = call.body.data
+  site.on<Image>('PUT /error-reports/:id/screenshot', (call) => {
+    reportOf(call).screenshot = imageIn(call)
     return noContent()
   })
 
-  site.on<{ data: string }>('PUT /error-reports/:id/reference-image', (call) => {
-    reportOf(call).referenceImage = call.body.data
+  site.on<Image>('PUT /error-reports/:id/reference-image', (call) => {
+    reportOf(call).referenceImage = imageIn(call)
     return noContent()
   })
 
@@ -105,6 +119,7 @@ export function errorReportRoutes(site: BackendSite, accounts: readonly Account[
     if (report.status === 'answered' || report.status === 'deployed') {
       throw refusal(409, 'REPORT_CLOSED', '종료된 신고에는 메시지를 보낼 수 없습니다.')
     }
+    if (!areTexts(call.body.body)) throw refusal(400, 'MESSAGE_INVALID', '메시지를 입력하세요.')
     report.updatedAt = now()
     report.messages.push({ author: 'user', createdAt: report.updatedAt, body: call.body.body })
     return json(detail(report))

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import { json } from '../server'
-import { type Account, type BackendSite, accountOf, pageOf } from './account'
+import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
 /** The supplier's notices about a product, which the application applies to the stores. */
 const SUPPLIER_NOTICES = new Map([
@@ -54,8 +54,8 @@ export function notificationRoutes(
   { now, supplierItem }: NotificationOptions,
 ) {
   site.on('GET /notifications', (call) => {
-    const since = Number(call.query.since ?? 0)
-    const until = Number(call.query.until ?? now())
+    const [since, until] = [Number(call.query.since), Number(call.query.until)]
+    if (!(since <= until)) throw refusal(400, 'PERIOD_INVALID', '조회 기간을 확인하세요.')
     const inTime = accountOf(call).notifications.filter(
       ({ createdAt }) => createdAt >= since && createdAt <= until,
     )

@@ -19,10 +19,14 @@ export interface ProductPool {
 }
 
 const LARGEST = 300 * 1024
+const MOST_AT_ONCE = 100
+
+const tooMany = () => refusal(400, 'PRODUCT_LIMIT', `상품은 ${MOST_AT_ONCE}개까지 조회할 수 있습니다.`)
 
 export function productRoutes(site: BackendSite, pool: ProductPool) {
   site.on('GET /products/random', (call) => {
     accountOf(call)
+    if (!(Number(call.query.count) <= MOST_AT_ONCE)) throw tooMany()
     const valid = pool.products.filter(({ status }) => status === 'valid')
     const shuffled = valid
       .map((product) => ({ product, place: Math.random() }))
@@ -38,6 +42,7 @@ export function productRoutes(site: BackendSite, pool: ProductPool) {
   site.on('GET /products', (call) => {
     accountOf(call)
     const ids = new Set(call.query.ids?.split(','))
+    if (ids.size > MOST_AT_ONCE) throw tooMany()
     return json({ items: pool.products.filter(({ productId }) => ids.has(productId)) })
   })
 
@@ -64,6 +69,9 @@ export function productRoutes(site: BackendSite, pool: ProductPool) {
 
   site.on<{ systemPrompt: string; userContent: string }>('POST /llm/chat', (call) => {
     accountOf(call)
+    if (typeof call.body.systemPrompt !== 'string' || typeof call.body.userContent !== 'string') {
+      throw refusal(400, 'CHAT_INVALID', '요청 내용을 확인하세요.')
+    }
     return json({ result: pool.model.answer(call.body) })
   })
 

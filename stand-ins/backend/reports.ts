@@ -1,5 +1,17 @@
 import { json, noContent } from '../server'
-import { type BackendSite, accountOf, refusal } from './account'
+import type { KakaoEventName } from '../../shared/notices/kakao-event'
+import { type BackendSite, accountOf, areTexts, refusal } from './account'
+
+const KAKAO_EVENTS: Readonly<Record<KakaoEventName, true>> = {
+  new_orders: true,
+  auto_order_success: true,
+  auto_order_failure: true,
+  insufficient_balance: true,
+  inquiries: true,
+  cancel_oc_cancelled: true,
+  cancel_oc_requested: true,
+  cancel_shipped: true,
+}
 
 /** The application's automatic reports, and the messages that it sends to the seller's phone. */
 export function reportRoutes(site: BackendSite) {
@@ -10,8 +22,10 @@ export function reportRoutes(site: BackendSite) {
 
   site.on('POST /stock-reports', (call) => {
     const { stockReports } = accountOf(call)
-    if (typeof call.body.itemKey !== 'string') {
-      throw refusal(400, 'STOCK_REPORT_INVALID', '상품 코드가 없습니다.')
+    const { itemKey, observed, source, options } = call.body
+    const isWhole = observed === 'soldout' || (observed === 'option-soldout' && Array.isArray(options))
+    if (!areTexts(itemKey, source) || !isWhole) {
+      throw refusal(400, 'STOCK_REPORT_INVALID', '품절 정보를 확인하세요.')
     }
     stockReports.push(call.body)
     return noContent()
@@ -21,10 +35,13 @@ export function reportRoutes(site: BackendSite) {
 
   site.on('POST /kakao/order-events', (call) => {
     const { kakao, stores } = accountOf(call)
-    const { storeId, dedupeKey } = call.body
+    const { storeId, dedupeKey, event } = call.body
+    if (!areTexts(storeId, dedupeKey) || !Object.hasOwn(KAKAO_EVENTS, String(event))) {
+      throw refusal(400, 'KAKAO_INVALID', '알림 내용을 확인하세요.')
+    }
     const store = stores.find((other) => other.storeId === storeId)
     if (!store?.kakaoNotifyEnabled || !store.phoneNumber) return json({ sent: false, skipped: 'disabled' })
-    if (kakao.sent.some((event) => event.dedupeKey === dedupeKey)) {
+    if (kakao.sent.some((earlier) => earlier.dedupeKey === dedupeKey)) {
       return json({ sent: false, skipped: 'duplicate' })
     }
     kakao.sent.push(call.body)

@@ -1,7 +1,7 @@
 import { DAY } from '../../shared/base/time'
 import { randomUUID } from 'node:crypto'
 import { type Call, json, noContent } from '../server'
-import { type Account, type BackendSite, accountOf, newAccount, refusal } from './account'
+import { type Account, type BackendSite, accountOf, areTexts, newAccount, refusal } from './account'
 
 const MONTH = 30 * DAY
 
@@ -35,7 +35,8 @@ export class Sessions {
   }
 }
 
-export const tokenOf = ({ headers }: Pick<Call, 'headers'>) => headers.authorization?.replace(/^Bearer /, '')
+export const tokenOf = ({ headers }: Pick<Call, 'headers'>) =>
+  /^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1]
 
 interface SignUp {
   email: string
@@ -56,6 +57,9 @@ export function sessionRoutes(site: BackendSite, sessions: Sessions) {
   })
 
   site.on<SignUp>('POST /user/sign-up', ({ body: { password, ...user } }) => {
+    if (!areTexts(password, user.email, user.name, user.phoneNumber)) {
+      throw refusal(400, 'SIGN_UP_INVALID', '가입 정보를 확인하세요.')
+    }
     if (withEmail(user.email)) throw refusal(409, 'EMAIL_TAKEN', '이미 가입된 이메일입니다.')
     const account = newAccount(user, password)
     sessions.accounts.push(account)
@@ -75,6 +79,7 @@ export function sessionRoutes(site: BackendSite, sessions: Sessions) {
     if (call.body.currentPassword !== account.password) {
       throw refusal(400, 'PASSWORD_WRONG', '현재 비밀번호가 맞지 않습니다.')
     }
+    if (!areTexts(call.body.newPassword)) throw refusal(400, 'PASSWORD_INVALID', '새 비밀번호를 입력하세요.')
     account.password = call.body.newPassword
     // The other computers have to sign in again.
     sessions.endAll(account, tokenOf(call))

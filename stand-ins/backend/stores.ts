@@ -63,7 +63,7 @@ export function storeRoutes(
   site.on<StoreCreateRequest>('POST /stores', (call) => {
     const { stores } = accountOf(call)
     const { title, marketplaceType, credentials } = call.body
-    if (!title || !credentials[marketplaceType]) {
+    if (!title || !credentials[marketplaceType] || !marketAccount(credentials)) {
       throw refusal(400, 'STORE_INVALID', '스토어 이름과 마켓 계정을 확인하세요.')
     }
     const isTaken = stores.some(
@@ -87,10 +87,14 @@ export function storeRoutes(
 
   site.on<StoreConvertRequest>('POST /stores/:id/convert', (call) => {
     const store = storeOf(call)
+    const { title, credentials } = call.body
+    if (!title || Object.keys(credentials ?? {}).length !== 1 || !marketAccount(credentials)) {
+      throw refusal(400, 'STORE_INVALID', '스토어 이름과 마켓 계정을 확인하세요.')
+    }
     if (store.managedBy === 'app') throw refusal(409, 'ALREADY_APP_MANAGED', '이미 가져온 스토어입니다.')
     Object.assign(store, {
-      title: call.body.title,
-      credentials: call.body.credentials,
+      title,
+      credentials,
       managedBy: 'app',
       convertedAt: now(),
     })

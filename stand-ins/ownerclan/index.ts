@@ -61,7 +61,7 @@ export function standInOwnerclan(
   })
 
   const api = new Site<OwnerclanAccount>('api.ownerclan.com', {
-    session: ({ headers }) => tokens.get(headers.authorization?.replace('Bearer ', '') ?? ''),
+    session: ({ headers }) => tokens.get(/^Bearer (.+)$/.exec(headers.authorization ?? '')?.[1] ?? ''),
     who: ({ session }) => ({ account: session?.userName }),
     operation: ({ body }) => operationOf(body),
   })

@@ -15,6 +15,15 @@ interface ListArguments {
   after?: string
 }
 
+function checkedOrder({ recipient, sender, products, ...notes }: OwnerclanOrderInput): OwnerclanOrderInput {
+  const { addr1, postalCode } = recipient.destinationAddress
+  const needed = [recipient.name, recipient.phoneNumber, addr1, postalCode, sender.name, sender.phoneNumber]
+  if (needed.some((text) => text.trim() === '') || products.length === 0) {
+    throw new SupplierRefusal('주문 정보를 확인해 주세요.')
+  }
+  return { recipient, sender, products, ...notes }
+}
+
 /** What the supplier does for each operation of its schema. */
 export function operations(warehouse: Warehouse) {
   const own = (account: OwnerclanAccount) =>
@@ -33,10 +42,13 @@ export function operations(warehouse: Warehouse) {
 
   return {
     allOrders({ dateFrom, dateTo, first, after }: ListArguments, { account }: Asked) {
+      // An empty list would mean that nothing has been bought yet.
+      if (!(Number(dateFrom) <= Number(dateTo))) throw new SupplierRefusal('조회 기간을 확인해 주세요.')
       const found = own(account).filter(
         ({ createdAt }) => createdAt >= Number(dateFrom) && createdAt <= Number(dateTo),
       )
       const start = after === undefined ? 0 : Number(Buffer.from(after, 'base64').toString())
+      if (Number.isNaN(start)) throw new SupplierRefusal('커서가 올바르지 않습니다.')
       const end = start + Math.min(first ?? 100, 100)
       return {
         pageInfo: {
@@ -62,7 +74,7 @@ export function operations(warehouse: Warehouse) {
     /** The parts come in another order than the products, so that nobody pairs them by their place. */
     simulateCreateOrder: ({ input }: { input: OwnerclanOrderInput }) =>
       warehouse
-        .parts(input)
+        .parts(checkedOrder(input))
         .toReversed()
         .map(({ products, shippingFee }) => ({
           itemAmounts: products.map(({ itemKey, price, quantity }) => ({
@@ -74,7 +86,7 @@ export function operations(warehouse: Warehouse) {
         })),
 
     createOrder: ({ input }: { input: OwnerclanOrderInput }, { account }: Asked) =>
-      warehouse.buy(account, input),
+      warehouse.buy(account, checkedOrder(input)),
 
     /** Answers what the note was before. */
     updateOrderNotes(asked: Keyed & { input: { note: string } }, context: Asked) {

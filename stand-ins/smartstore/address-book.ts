@@ -60,8 +60,8 @@ function seededBook(accountNo: number): Address[] {
 
 function mistakes({ alias, addressInfo: place, phoneNumber1 }: Partial<Address>, book: readonly Address[]) {
   const found: { name: string; message: string }[] = []
-  if (!alias || alias.length > 12)
-    found.push({ name: 'alias', message: '주소 이름을 12자 이내로 입력해 주세요.' })
+  if (!alias || alias.length < 2 || alias.length > 12)
+    found.push({ name: 'alias', message: '주소 이름을 2~12자로 입력해 주세요.' })
   if (book.some((other) => other.alias === alias)) {
     found.push({ name: 'alias', message: '이미 사용 중인 주소 이름입니다.' })
   }

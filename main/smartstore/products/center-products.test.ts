@@ -138,12 +138,9 @@ test('an answer to a deletion that says nothing is logged as a change of the cen
 })
 
 test('only products that the center stopped at once make room for others', async () => {
-  const product = setup.products.add(accountId, {
-    code: 'QV_WPORT05',
-    name: '접시',
-    price: 9000,
-    status: 'SUSPENSION',
-  })
+  const stopped = (code: string) =>
+    setup.products.add(accountId, { code, name: '접시', price: 9000, status: 'SUSPENSION' })
+  const [product, other] = [stopped('QV_WPORT05'), stopped('QV_WPORT15')]
   const run = (status: string) =>
     setup.withCenterSession(storeId, async (center) => {
       const row = {
@@ -156,7 +153,7 @@ test('only products that the center stopped at once make room for others', async
         saleCount: 0,
         subscription: false,
       }
-      const unfindable = { ...row, id: '1', channelNos: [] }
+      const unfindable = { ...row, id: String(other.id), channelNos: [] }
       return deleteNewlyRegisteredProducts({ clock: systemClock, center, rows: [row, unfindable] })
     })
   await expect(run('SALE')).rejects.toThrow('판매중지 교체 대상이 올바르지 않습니다.')

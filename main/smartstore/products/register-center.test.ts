@@ -104,12 +104,12 @@ async function enrich(port: EnrichmentPort, number: string, product: PreparedPro
 }
 
 test('what preparing a product needs is read from the center', async () => {
-  setup.registrations.categories.set('50009001', { exceptionalCategoryTypes: ['UNIT_PRICE'] })
+  setup.registrations.categories.set('50009003', { exceptionalCategoryTypes: ['UNIT_PRICE'] })
   const answers = await visit((center) =>
     center.run(async (port) => {
       const { accountNo } = await port.capacity()
       return [
-        await port.restriction(accountNo, '50009001'),
+        await port.restriction(accountNo, '50009003'),
         await port.attributes('50009006'),
         (await port.attributes('50009001'))[0]?.attributeSeq,
         await port.recommendTags('캠핑 컵&query=x'),

@@ -69,7 +69,8 @@ export class BulkChanges {
       sends(call)
       fromScreen(call, SCREEN)
       const [product] = this.#products(channelOf(call).accountId, call.body)
-      return json({ product: { stockQuantity: 0, salePrice: product?.form.product.salePrice } })
+      if (!product) throw badRequest('상품을 찾을 수 없습니다.')
+      return json({ product: { stockQuantity: 0, salePrice: product.form.product.salePrice } })
     })
 
     center.on(`PATCH ${PATH}`, (call) => {
@@ -79,6 +80,8 @@ export class BulkChanges {
       holds(call.body, { productBulkUpdateType: 'STOCK', savedTemplate: undefined })
       const form = call.body.product
       if (!isRecord(form) || typeof form.stockQuantity !== 'number') throw badRequest('재고를 입력해 주세요.')
+      // It wants its own form back, not the stock alone.
+      if (form.salePrice === undefined) throw badRequest('재고 일괄 변경 양식을 확인해 주세요.')
       const { stockQuantity } = form
       const products = this.#products(accountId, call.body.productNos)
       const refuse = ({ form: { product } }: CenterProduct) =>
@@ -108,6 +111,9 @@ export class BulkChanges {
     if (productNos.some((no) => typeof no !== 'number') || new Set(productNos).size < productNos.length) {
       throw badRequest('productNos 값을 확인해 주세요.')
     }
+    const own = new Set<unknown>(this.book.of(accountId).map(({ id }) => id))
+    if (productNos.some((no) => !own.has(no))) throw badRequest('이 스토어의 상품이 아닙니다.')
+    // Deleted ones are passed over.
     const products = productNos.map((no) => this.book.find(accountId, no))
     return products.filter((product) => product !== undefined)
   }

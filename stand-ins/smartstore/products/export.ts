@@ -13,6 +13,8 @@ interface Job {
   startedAt: number
   askedAt: number
   ended?: 'FAIL' | 'COMPLETE'
+  /** The file has only products in these. */
+  statuses: ReadonlySet<unknown>
 }
 
 /** Whoever does not ask for this long no longer wants the file. */
@@ -69,8 +71,14 @@ export class ProductExports {
       sends(call)
       fromScreen(call, SCREEN)
       holds(call.body, { searchKeyword: '', searchPeriodType: 'PROD_REG_DAY', viewData: undefined })
+      const { productStatusTypes, channelServiceTypes } = call.body
+      if (!Array.isArray(productStatusTypes) || !Array.isArray(channelServiceTypes)) {
+        throw badRequest('검색 조건을 확인해 주세요.')
+      }
       const token = randomUUID()
-      this.#jobs.set(channelOf(call).accountId, { token, startedAt: call.time, askedAt: call.time })
+      const statuses = new Set<unknown>(productStatusTypes)
+      const { time } = call
+      this.#jobs.set(channelOf(call).accountId, { token, startedAt: time, askedAt: time, statuses })
       return json({ token })
     })
 
@@ -96,7 +104,7 @@ export class ProductExports {
       const { accountId } = channelOf(call)
       const job = jobOf(accountId, JSON.parse(String(call.body.data)))
       if (job.ended !== 'COMPLETE') throw badRequest('파일이 준비되지 않았습니다.')
-      const products = this.book.of(accountId).filter((product) => statusOf(product) !== 'DELETE')
+      const products = this.book.of(accountId).filter((product) => job.statuses.has(statusOf(product)))
       return text(productFile(products), 200, 'text/csv; charset=utf-8')
     })
   }

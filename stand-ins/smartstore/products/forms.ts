@@ -36,7 +36,7 @@ function optionMistake(row: OptionRow, groups: number): InvalidInput | undefined
 }
 
 /** What the center's edit screen would mark in red. */
-function mistakes({ product }: ProductForm): InvalidInput[] {
+export function mistakes({ product }: Pick<ProductForm, 'product'>): InvalidInput[] {
   const { name, salePrice, stockQuantity, customerBenefit, detailAttribute } = product
   const { optionUsable, options, optionCombinations } = detailAttribute.optionInfo
   const found: (InvalidInput | undefined)[] = [
@@ -119,6 +119,7 @@ export function productForms(center: Site<Visitor>, book: ProductBook, settle: (
     const product = book.find(channelOf(call).accountId, body.product.id)
     if (!product) return json({ code: 'NOT_FOUND', message: '상품이 없습니다.' }, 404)
     const { options } = body.product.detailAttribute.optionInfo
+    if (Object.keys(product.form.product).some((field) => !Object.hasOwn(body.product, field))) throw broken()
     // A group with its name alone is more than the center can bear.
     if (options?.some(({ optionType, sortType }) => !optionType || !sortType)) throw broken()
     const found = mistakes(body)

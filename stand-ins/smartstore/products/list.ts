@@ -2,7 +2,7 @@ import { type Site, json } from '../../server'
 import { centerSessionOf, channelOf } from '../center-login'
 import { badRequest, holds, sends } from '../demands'
 import type { Visitor } from '../sessions'
-import { type CenterProduct, stockOf, statusOf } from './product'
+import { type CenterProduct, productStatuses, stockOf, statusOf } from './product'
 import type { ProductBook } from './product-book'
 import { fromScreen } from './screens'
 
@@ -52,6 +52,9 @@ export function productList(center: Site<Visitor>, book: ProductBook, settle: (n
     const { searchKeywordType, searchKeyword, productStatusTypes, channelServiceTypes, page, size } = body
     if (!isList(productStatusTypes) || !isList(channelServiceTypes) || !isList(body.sort)) {
       throw badRequest('검색 조건을 확인해 주세요.')
+    }
+    if (productStatusTypes.some((status) => !productStatuses.some((known) => known === status))) {
+      throw badRequest('productStatusTypes 값을 확인해 주세요.')
     }
     if (typeof page !== 'number' || typeof size !== 'number' || page < 0 || size < 1 || size > LARGEST_PAGE) {
       throw badRequest('page, size 값을 확인해 주세요.')

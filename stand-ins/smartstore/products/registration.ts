@@ -1,8 +1,9 @@
 import { type Call, type Site, json, noContent, text } from '../../server'
 import { channelOf } from '../center-login'
-import { badRequest, sends } from '../demands'
+import { badRequest, holds, sends } from '../demands'
 import type { Visitor } from '../sessions'
-import { numberOptions, type ProductStatus } from './product'
+import { mistakes } from './forms'
+import { newForm, numberOptions, type ProductForm, type ProductStatus } from './product'
 import type { ProductBook } from './product-book'
 import { type UploadedRow, uploadedRows } from './uploaded-form'
 
@@ -26,7 +27,6 @@ interface CategoryRules {
 }
 
 const BULK = '/api/products-for-excel/channel-products/bulk'
-const LONGEST_OPTION = 25
 
 const materials = ['스텐', '실리콘', '원목', '플라스틱']
 const colours = ['화이트', '그레이', '베이지']
@@ -110,6 +110,7 @@ export class BulkRegistrations {
 
     center.on('GET /api/product/shared/category-restrictions', (call) => {
       const { accountNo } = channelOf(call)
+      holds(call.query, { categoryId: undefined })
       if (call.query.accountNo !== String(accountNo)) throw badRequest('accountNo 값을 확인해 주세요.')
       const {
         exceptionalCategoryTypes = [],
@@ -125,12 +126,14 @@ export class BulkRegistrations {
 
     center.on('GET /api/product/shared/attributes', (call) => {
       channelOf(call)
+      holds(call.query, { leafCategoryId: undefined })
       const attributes = attributesOf(call.query.leafCategoryId ?? '')
       return attributes ? json(attributes) : text('')
     })
 
     center.on('GET /api/product/shared/recommend-tags', (call) => {
       channelOf(call)
+      holds(call.query, { query: undefined })
       const word = (call.query.query ?? '').replaceAll(/\s/g, '')
       return json([word, `${word}추천`].map((tagNm) => ({ tagSeq: this.#tagNumber(tagNm), tagNm })))
     })
@@ -158,30 +161,39 @@ export class BulkRegistrations {
 
   #register(accountId: string, row: UploadedRow): Outcome {
     const code = row['판매자 상품코드']
-    const values = row.옵션값.split('\n').map((group) => group.split(','))
     const [prices, quantities] = [row.옵션가, row['옵션 재고수량']].map((list) => list.split(',').map(Number))
+    const needed = [row.카테고리코드, row.상품명, row.대표이미지, row.상세설명, row['A/S 전화번호']]
+    const category = this.categories.get(row.카테고리코드) ?? {}
+    const { exceptionalCategoryTypes: duties = [], registAuthCategoryTypes: rights = [] } = category
+    const { SALE = 0, OUTOFSTOCK = 0, WAIT = 0 } = this.book.counts(accountId)
     const refusals: [boolean, string][] = [
       [!(Number(row.판매가) > 0), '판매가를 확인해 주세요.'],
-      [row.상품명 === '' || row.대표이미지 === '' || row.상세설명 === '', '필수 항목을 입력해 주세요.'],
-      [values.flat().some((value) => value.length > LONGEST_OPTION), '옵션값은 25자까지 입력할 수 있습니다.'],
+      [needed.includes(''), '필수 항목을 입력해 주세요.'],
       [prices?.length !== quantities?.length, '옵션가와 재고수량의 개수가 다릅니다.'],
       [this.book.byCode(accountId, code).length > 0, '이미 사용 중인 판매자 상품코드입니다.'],
+      [category.restrictProductRegist === true, '상품 등록이 제한된 카테고리입니다.'],
+      [rights.length > 0, '판매 권한이 필요한 카테고리입니다.'],
+      [duties.includes('CHILD_CERTIFICATION'), '어린이제품 인증 정보를 입력해 주세요.'],
+      [duties.includes('UNIT_PRICE') && row['단위가격 사용여부'] !== 'Y', '단위가격을 입력해 주세요.'],
+      [SALE + OUTOFSTOCK + WAIT >= this.productLimit, '상품 등록 한도를 초과했습니다.'],
     ]
-    const reasons = refusals.filter(([isRefused]) => isRefused).map(([, reason]) => reason)
-    if (reasons.length > 0) return { saved: false, reason: reasons.length === 1 ? reasons[0] : reasons }
-
-    const statusType = this.statuses.get(code) ?? 'SALE'
-    const product = this.book.add(accountId, {
+    const status = this.statuses.get(code) ?? 'SALE'
+    const wanted = {
       code,
       name: row.상품명,
       price: Number(row.판매가),
-      status: statusType,
+      status,
       category: row.카테고리코드,
-    })
-    const { detailContent, detailAttribute } = product.form.product
-    Object.assign(Object(detailContent), { productDetailInfoContent: row.상세설명 })
-    if (row.옵션형태 !== '') Object.assign(detailAttribute.optionInfo, optionsOf(row, values))
-    return { saved: true, id: product.channelNo, statusType }
+    }
+    // The edit screen's rules hold here, too.
+    const reasons = [
+      ...refusals.filter(([isRefused]) => isRefused).map(([, reason]) => reason),
+      ...mistakes(filled(newForm(0, 0, wanted), row)).map(({ message }) => message),
+    ]
+    if (reasons.length > 0) return { saved: false, reason: reasons.length === 1 ? reasons[0] : reasons }
+    const product = this.book.add(accountId, wanted)
+    filled(product.form, row)
+    return { saved: true, id: product.channelNo, statusType: status }
   }
 
   #tagNumber(tag: string): number {
@@ -198,12 +210,25 @@ async function fileIn({ bytes, headers }: Call<Visitor, unknown>): Promise<Buffe
     .formData()
     .catch(() => undefined)
   const file = form?.get('excelFile')
-  if (!(file instanceof Blob) || form?.get('version') !== '2') throw badRequest('엑셀 파일을 선택해 주세요.')
+  if (!(file instanceof File) || !file.name.endsWith('.xlsx') || form?.get('version') !== '2') {
+    throw badRequest('엑셀 파일을 선택해 주세요.')
+  }
   return Buffer.from(await file.arrayBuffer())
 }
 
+/** Puts into a product's form what its row has besides its name and price. */
+function filled(form: ProductForm, row: UploadedRow): ProductForm {
+  const { product } = form
+  Object.assign(Object(product.detailContent), { productDetailInfoContent: row.상세설명 })
+  const discountMethod = { value: Number(row['즉시할인 값\n(기본할인)']), discountUnitType: 'WON' }
+  if (discountMethod.value > 0) product.customerBenefit = { immediateDiscountPolicy: { discountMethod } }
+  if (row.옵션형태 !== '') Object.assign(product.detailAttribute.optionInfo, optionsOf(row))
+  return form
+}
+
 /** Prices and stocks are given for each value of the first group. */
-function optionsOf(row: UploadedRow, groups: string[][]) {
+function optionsOf(row: UploadedRow) {
+  const groups = row.옵션값.split('\n').map((group) => group.split(','))
   const prices = row.옵션가.split(',').map(Number)
   const quantities = row['옵션 재고수량'].split(',').map(Number)
   const [first = [], ...others] = groups

@@ -29,6 +29,10 @@ export async function uploadedRows(file: Buffer): Promise<UploadedRow[]> {
   })
 }
 
+/** The column of a cell such as `AA3`, counted from 0. */
+const columnOf = (address = '') =>
+  (address.match(/[A-Z]/g) ?? []).reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1
+
 /** The cells of each row, by the row's number. */
 async function sheetOf(file: Buffer): Promise<Map<number, string[]>> {
   const zip = await fromBufferPromise(file)
@@ -37,13 +41,15 @@ async function sheetOf(file: Buffer): Promise<Map<number, string[]>> {
     if (entry.fileName !== SHEET) continue
     const xml = await buffer(await zip.openReadStreamPromise(entry))
     let cells: string[] = []
+    let cell = { column: 0, isText: true }
     const parser = new SaxesParser()
     parser.on('opentag', ({ name, attributes }) => {
       if (name === 'row') rows.set(Number(attributes.r), (cells = []))
-      if (name === 'c') cells.push('')
+      if (name === 'c') cell = { column: columnOf(attributes.r), isText: attributes.t === 'inlineStr' }
     })
     parser.on('text', (text) => {
-      if (cells.length > 0) cells[cells.length - 1] += text
+      // A code in a number cell loses its leading zeros.
+      cells[cell.column] = cell.isText ? (cells[cell.column] ?? '') + text : String(Number(text))
     })
     parser.write(xml.toString()).close()
     return rows
