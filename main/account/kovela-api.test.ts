@@ -197,7 +197,7 @@ test('every other call finds its route', async () => {
   expect((await api.listErrorReports()).items).toMatchObject([{ reportId }])
   expect(await api.registerOwnerclanPartner(storeId)).toEqual({ status: 'registered' })
   expect((await api.getNotifications({ since: 0, until: Date.now() })).items).toHaveLength(1)
-  await api.postDiagnosticReport({ key: 'a' })
+  await api.postDiagnosticReport({ kind: 'auto-incident', incident: { fingerprint: 'a' } })
   await api.postStockReport({ itemKey: 'W0A1B2C', observed: 'soldout', source: 'app.order' })
   expect(await api.getKakaoStatus()).toEqual({ available: true })
   expect(await api.postKakaoOrderEvent({ storeId, event: 'new_orders', dedupeKey: 'k' })).toEqual({

@@ -1,4 +1,5 @@
 import { json, noContent } from '../server'
+import { recordOf } from '../../shared/base/checks'
 import type { KakaoEventName } from '../../shared/notices/kakao-event'
 import { type BackendSite, accountOf, areTexts, refusal } from './account'
 
@@ -16,7 +17,11 @@ const KAKAO_EVENTS: Readonly<Record<KakaoEventName, true>> = {
 /** The application's automatic reports, and the messages that it sends to the seller's phone. */
 export function reportRoutes(site: BackendSite) {
   site.on('POST /diagnostics/reports', (call) => {
-    accountOf(call).diagnosticReports.push(call.body)
+    const { diagnosticReports } = accountOf(call)
+    if (!areTexts(call.body.kind, recordOf(call.body.incident).fingerprint)) {
+      throw refusal(400, 'REPORT_INVALID', '보고 내용을 확인하세요.')
+    }
+    diagnosticReports.push(call.body)
     return noContent()
   })
 
@@ -36,7 +41,8 @@ export function reportRoutes(site: BackendSite) {
   site.on('POST /kakao/order-events', (call) => {
     const { kakao, stores } = accountOf(call)
     const { storeId, dedupeKey, event } = call.body
-    if (!areTexts(storeId, dedupeKey) || !Object.hasOwn(KAKAO_EVENTS, String(event))) {
+    const isTooLong = Object.values(call.body).some((text) => String(text).length > 200)
+    if (!areTexts(storeId, dedupeKey) || isTooLong || !Object.hasOwn(KAKAO_EVENTS, String(event))) {
       throw refusal(400, 'KAKAO_INVALID', '알림 내용을 확인하세요.')
     }
     const store = stores.find((other) => other.storeId === storeId)

@@ -15,6 +15,17 @@ interface ListArguments {
   after?: string
 }
 
+/** The supplier writes times in seconds, in milliseconds or as text. */
+function timesOf({ id, createdAt, updatedAt }: Purchase) {
+  const ways = [
+    (time: number) => time,
+    (time: number) => Math.floor(time / 1000),
+    (time: number) => new Date(time).toISOString(),
+  ]
+  const written = ways[Number(id) % ways.length] ?? Number
+  return { createdAt: written(createdAt), updatedAt: written(updatedAt) }
+}
+
 function checkedOrder({ recipient, sender, products, ...notes }: OwnerclanOrderInput): OwnerclanOrderInput {
   const { addr1, postalCode } = recipient.destinationAddress
   const needed = [recipient.name, recipient.phoneNumber, addr1, postalCode, sender.name, sender.phoneNumber]
@@ -55,7 +66,7 @@ export function operations(warehouse: Warehouse) {
           hasNextPage: end < found.length,
           endCursor: Buffer.from(String(end)).toString('base64'),
         },
-        edges: found.slice(start, end).map((node) => ({ node })),
+        edges: found.slice(start, end).map((purchase) => ({ node: { ...purchase, ...timesOf(purchase) } })),
       }
     },
 

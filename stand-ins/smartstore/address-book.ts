@@ -58,8 +58,14 @@ function seededBook(accountNo: number): Address[] {
   ]
 }
 
-function mistakes({ alias, addressInfo: place, phoneNumber1 }: Partial<Address>, book: readonly Address[]) {
+const KINDS: unknown[] = ['RELEASE', 'REFUND_OR_EXCHANGE', 'GENERAL']
+
+function mistakes(address: Partial<Address>, book: readonly Address[]) {
+  const { alias, addressBookType, addressInfo: place, phoneNumber1 } = address
   const found: { name: string; message: string }[] = []
+  if (!KINDS.includes(addressBookType)) {
+    found.push({ name: 'addressBookType', message: '주소 종류를 확인해 주세요.' })
+  }
   if (!alias || alias.length < 2 || alias.length > 12)
     found.push({ name: 'alias', message: '주소 이름을 2~12자로 입력해 주세요.' })
   if (book.some((other) => other.alias === alias)) {

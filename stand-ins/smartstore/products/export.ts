@@ -93,6 +93,7 @@ export class ProductExports {
     })
 
     center.on(`DELETE ${HEALTH}`, (call) => {
+      fromScreen(call, SCREEN)
       const { accountId } = channelOf(call)
       jobOf(accountId, call.query.token)
       this.#jobs.delete(accountId)
