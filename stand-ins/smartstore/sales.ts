@@ -79,9 +79,9 @@ export function salesRoutes(center: Site<Visitor>, book: OrderBook, products: Pr
     const refunded = paid.filter(({ status }) => status === 'CANCELED' || status === 'RETURNED')
     const total = {
       dimension: { category1Id: 'ALL' },
-      salesAmount: sum(paid),
-      refundAmount: sum(refunded),
-      netSalesAmount: sum(paid) - sum(refunded),
+      salesAmount: String(sum(paid)),
+      refundAmount: String(sum(refunded)),
+      netSalesAmount: String(sum(paid) - sum(refunded)),
       payCount: String(paid.length),
     }
     const metrics = paid.length === 0 || call.body.page !== 0 ? [] : [total]
