@@ -15,24 +15,21 @@ interface ListArguments {
   after?: string
 }
 
-/** The supplier writes times in seconds, in milliseconds or as text. */
+/** The supplier writes times in milliseconds, in seconds or as text. */
 function timesOf({ id, createdAt, updatedAt }: Purchase) {
-  const ways = [
-    (time: number) => time,
-    (time: number) => Math.floor(time / 1000),
-    (time: number) => new Date(time).toISOString(),
-  ]
-  const written = ways[Number(id) % ways.length] ?? Number
+  const way = Number(id) % 3
+  const written = (time: number) =>
+    way === 0 ? time : way === 1 ? Math.floor(time / 1000) : new Date(time).toISOString()
   return { createdAt: written(createdAt), updatedAt: written(updatedAt) }
 }
 
-function checkedOrder({ recipient, sender, products, ...notes }: OwnerclanOrderInput): OwnerclanOrderInput {
+/** Nothing can be sent to nobody. */
+function checkedOrder(input: OwnerclanOrderInput): OwnerclanOrderInput {
+  const { recipient, sender, products } = input
   const { addr1, postalCode } = recipient.destinationAddress
   const needed = [recipient.name, recipient.phoneNumber, addr1, postalCode, sender.name, sender.phoneNumber]
-  if (needed.some((text) => text.trim() === '') || products.length === 0) {
-    throw new SupplierRefusal('주문 정보를 확인해 주세요.')
-  }
-  return { recipient, sender, products, ...notes }
+  if (products.length > 0 && needed.every((text) => text.trim() !== '')) return input
+  throw new SupplierRefusal('주문 정보를 확인해 주세요.')
 }
 
 /** What the supplier does for each operation of its schema. */
