@@ -5,27 +5,32 @@ import type {
   StoreCreateRequest,
   StoreCredentials,
 } from '../../shared/stores/store-record'
+import { isRecord } from '../../shared/base/checks'
 import { type Call, json, noContent } from '../server'
 import { type Account, type BackendSite, accountOf, pageOf, refusal } from './account'
 
-/** The fields that a PATCH may change; any other is refused. */
-const CHANGEABLE = new Set([
-  'title',
-  'name',
-  'description',
-  'serviceCenterPhone',
-  'ownerclanUserName',
-  'ownerclanPassword',
-  'priceRates',
-  'area2extraFee',
-  'shippingTransferEnabled',
-  'shippingTransferFee',
-  'minMarginRate',
-  'phoneNumber',
-  'kakaoNotifyEnabled',
-  'detailHeaderHtml',
-  'detailFooterHtml',
-  'credentials',
+const isText = (value: unknown) => typeof value === 'string'
+const isNumber = (value: unknown) => Number.isFinite(value)
+const isFlag = (value: unknown) => typeof value === 'boolean'
+
+/** The fields that a PATCH may change, each with the check of its value. Any other is refused. */
+const CHANGEABLE = new Map<string, (value: unknown) => boolean>([
+  ['title', isText],
+  ['name', isText],
+  ['description', isText],
+  ['serviceCenterPhone', isText],
+  ['ownerclanUserName', isText],
+  ['ownerclanPassword', isText],
+  ['priceRates', (rates) => Array.isArray(rates) && rates.length === 3 && rates.every(isNumber)],
+  ['area2extraFee', isNumber],
+  ['shippingTransferEnabled', isFlag],
+  ['shippingTransferFee', isNumber],
+  ['minMarginRate', isNumber],
+  ['phoneNumber', isText],
+  ['kakaoNotifyEnabled', isFlag],
+  ['detailHeaderHtml', isText],
+  ['detailFooterHtml', isText],
+  ['credentials', isRecord],
 ])
 
 function storeOf(call: Call<Account, unknown>): Store {
@@ -48,8 +53,8 @@ export function storeRoutes(
 
   site.on<Partial<Store>>('PATCH /stores/:id', (call) => {
     const store = storeOf(call)
-    const unknown = Object.keys(call.body).find((key) => !CHANGEABLE.has(key))
-    if (unknown !== undefined) throw refusal(400, 'STORE_INVALID', `바꿀 수 없는 항목입니다: ${unknown}`)
+    const wrong = Object.entries(call.body).find(([key, value]) => !CHANGEABLE.get(key)?.(value))
+    if (wrong !== undefined) throw refusal(400, 'STORE_INVALID', `항목을 확인하세요: ${wrong[0]}`)
     const credentials = { ...store.credentials, ...call.body.credentials }
     return json(Object.assign(store, call.body, { credentials }))
   })

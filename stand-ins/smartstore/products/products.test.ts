@@ -66,6 +66,8 @@ test('saves a form whole, counts its stock, and refuses what the edit screen wou
   expect(await save(form)).toEqual({ productId: id })
   expect(products.counts(accountId).OUTOFSTOCK).toBe(38)
 
+  const { deliveryInfo: _left, ...half } = form.product
+  expect(await save({ ...form, product: half })).toMatchObject({ code: 'ERROR' })
   for (const row of rows) row.price = 15_000
   expect(await save(form)).toMatchObject({ invalidInputs: [{ name: 'optionCombinations.price' }, {}] })
   form.product.detailAttribute.optionInfo.options = [{ groupName: '색상' }]
@@ -79,13 +81,15 @@ test('changes many products in one job, one job at a time', async () => {
     { code: 'QV_WAAAAA4', name: '매트', price: 9000 },
     { trouble: 'refused' },
   )
-  const remove = () =>
+  const elsewhere = products.add(camping?.accountId ?? '', { code: 'QV_WAAAAA5', name: '컵', price: 9000 })
+  const remove = (productNos = [one.id, kept.id]) =>
     ask(
       'PATCH',
       '/api/products/bulk-update?_action=updateProductStatusType',
-      { productNos: [one.id, kept.id], productStatusType: 'DELETE', productBulkUpdateType: 'DELETE' },
+      { productNos, productStatusType: 'DELETE', productBulkUpdateType: 'DELETE' },
       list,
     )
+  expect(await remove([one.id, elsewhere.id])).toMatchObject({ code: 'BAD_REQUEST' })
   const progress = () => ask('GET', '/api/products/bulk-update?_action=getBulkUpdateProgressResult')
   expect(await remove()).toEqual({ data: { status: 'STARTED' } })
   expect(await remove()).toEqual({ data: { status: 'ALREADY_PROGRESS' } })
