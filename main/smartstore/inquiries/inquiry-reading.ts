@@ -68,10 +68,12 @@ export class InquiryReading {
     return answers.map(({ commentContent }) => commentContent)
   }
 
-  /** Returns the ids of all that are listed. */
-  async #readCustomerQuestions(known: CustomerDetails): Promise<ReadonlySet<string>> {
+  /** Returns all that are listed, by their ids. */
+  async #readCustomerQuestions(known: CustomerDetails): Promise<ReadonlyMap<string, Row>> {
     const [fromDate, toDate] = [koreanDay(this.span.from), koreanDay(this.span.now)]
-    const listed = new Set<string>()
+    // The details take minutes, so they follow the whole list: a question that is answered meanwhile would move another
+    // one to the page before, where nobody looks again.
+    const listed = new Map<string, Row>()
     for (let number = 1, isLast = false; !isLast; number += 1) {
       const form = {
         fromDate,
@@ -96,12 +98,12 @@ export class InquiryReading {
       }
       isLast = number * perPage >= total
       if (rows.length === 0 && !isLast) throw new InquiryFormatError('고객문의 페이지 응답 오류')
-      for (const row of rows) {
-        listed.add(String(row.id))
-        // oxlint-disable-next-line no-await-in-loop -- one request after another
-        const detail = await (this.answered ? readDetail(this.page, row.id) : this.#detail(row, known))
-        this.#add('customer', { row, detail }, this.answered ? [detail.commentContent] : undefined)
-      }
+      for (const row of rows) listed.set(String(row.id), row)
+    }
+    for (const row of listed.values()) {
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      const detail = await (this.answered ? readDetail(this.page, row.id) : this.#detail(row, known))
+      this.#add('customer', { row, detail }, this.answered ? [detail.commentContent] : undefined)
     }
     return listed
   }

@@ -98,6 +98,17 @@ test('a first reading that is cut short goes on where it stopped', async () => {
   expect(calls(DETAIL)).toBe(all - done)
 })
 
+test('none is missed because another one is answered in the center meanwhile', async () => {
+  setup.questions.addMonth(accountId, { open: 40, answered: 0 })
+  const [first, ...others] = setup.questions.of(accountId, 'customer', false)
+  const answered = setup.center
+    .arrived(DETAIL, 1)
+    .then(() => setup.questions.reply(first!, '안녕하세요, 고객님. 내일 출발합니다.'))
+  const found = new Set((await read()).map(({ inquiry }) => inquiry.key))
+  await answered
+  expect(others.filter(({ id }) => !found.has(`customer:${id}`))).toEqual([])
+})
+
 test('answered questions come with their answers, of the last seven days only', async () => {
   const found = await read('answered')
   expect(new Set(found.map(({ inquiry }) => inquiry.source))).toEqual(new Set(['product', 'customer']))
