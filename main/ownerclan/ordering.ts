@@ -16,11 +16,7 @@ import type {
   OwnerclanPlaceOptions,
   OwnerclanPlaceResult,
 } from '../../shared/ownerclan/order-results'
-import type {
-  OwnerclanItem,
-  OwnerclanOptionAttribute,
-  OwnerclanOrder,
-} from '../../shared/ownerclan/purchase-record'
+import type { OwnerclanItem, OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
 import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
 import type { OwnerclanClient } from './client'
 import { boughtForOthers, createPurchaseIds, freshOrderDuplicates } from './duplicates'
@@ -36,8 +32,7 @@ import { OwnerclanOrderJournal } from './order-journal'
 import { previewOf } from './order-preview'
 import { OcRequestError } from './request-error'
 import type { AutoPlaceHooks, PurchaseRow, SupplierOrdering, VerifyResult } from './services'
-import { soldOutIn } from './sold-out'
-import type { StockObservation, StockReportStatus } from './stock-reporter'
+import { type ReportStock, reportSoldOut } from './sold-out'
 
 export const OC_UNCERTAIN_MESSAGE =
   '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
@@ -70,7 +65,7 @@ export interface OrderingDeps extends OrderContextDeps {
   refresh: (storeId: string) => void
   /** Shows on the board what is bought now. */
   publish: () => void
-  reportStock: (observation: StockObservation) => Promise<StockReportStatus>
+  reportStock: ReportStock
   /** What matching has found for a line, without what this record lays over it. */
   matched: (line: OrderLine) => OwnerclanInfo | undefined
 }
@@ -313,7 +308,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
         return undefined
       }
       const { category, message } = classifyOrderError(error)
-      const report = this.#reportSoldOut(error, context, attributes)
+      const report = reportSoldOut(this.deps.reportStock, error, context, attributes)
       const code = REFUSALS[category]
       if (error instanceof OcRequestError && error.definitelyRejected && code !== undefined) {
         this.#tryJournal(() => this.#journal.remove([row]))
@@ -429,7 +424,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
   }
 
   async #simulate(context: OrderContext) {
-    const { client } = this.deps
+    const { client, reportStock } = this.deps
     const { store, sheet, products, productOrderNos, lines, token } = context
     const keys = [...new Set(products.map(({ itemKey }) => itemKey))]
     const budget = { remaining: keys.length }
@@ -445,34 +440,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
       const simulation = await client.simulateCreateOrder(token, built.input)
       return { built, preview: previewOf(built, simulation, lines, store.minMarginRate) }
     } catch (error) {
-      this.#reportSoldOut(error, context, built?.attributes)
+      reportSoldOut(reportStock, error, context, built?.attributes)
       throw error
     }
-  }
-
-  /** Does not wait, and changes nothing about the failure but its hint. */
-  #reportSoldOut(
-    error: unknown,
-    { sheet, productOrderNos }: OrderContext,
-    attributes?: ReadonlyMap<string, OwnerclanOptionAttribute[]>,
-  ): { hint: string } | undefined {
-    const observations = soldOutIn(error, sheet, productOrderNos, attributes)
-    if (observations.length === 0) return undefined
-    const hint = '보고 대기 중'
-    const tell = (text: string | undefined) => {
-      if (error instanceof Error) Object.assign(error, { stockReportHint: text })
-    }
-    tell(hint)
-    const texts = { reported: '품절 정보를 서버에 보고했습니다', pending: hint, rejected: undefined }
-    const send = async (observation: StockObservation) => {
-      try {
-        tell(texts[await this.deps.reportStock(observation)])
-      } catch {
-        // The purchase has failed for its own reason.
-      }
-    }
-    for (const observation of observations) void send(observation)
-    return { hint }
   }
 }
 
