@@ -2,6 +2,7 @@ import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { OwnerclanOrderError, classifyOrderError } from '../../shared/ownerclan/order-error'
 import { diag } from '../diagnostics/diag'
+import type { AutoOrderEntry } from './auto-order-journal'
 import { storeHash } from './journal'
 
 /** What a failure means for the order. Only `retry` and a short balance lead to another attempt. */
@@ -39,14 +40,17 @@ export function outcomeOf(
 const GOOD = new Set(['AUTO_ORDER_PLACED', 'AUTO_ORDER_RESOLVED'])
 
 /** Names neither the store nor the order. */
-export function logAutoOrder(storeId: string, count: number, code: string) {
+export function logAutoOrder(
+  { storeId, productOrderNos }: Pick<AutoOrderEntry, 'storeId' | 'productOrderNos'>,
+  code: string,
+) {
   diag.log({
     level: GOOD.has(code) ? 'info' : 'warn',
     area: 'ownerclan',
     operation: 'auto-order',
     code,
     message: code,
-    shape: `${storeHash(storeId)};count:${count}`,
+    shape: `${storeHash(storeId)};count:${productOrderNos.length}`,
     ...(!GOOD.has(code) && { cls: 'business' as const }),
   })
 }

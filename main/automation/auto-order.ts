@@ -12,11 +12,8 @@ import {
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { isServed } from '../../shared/automation/supplied-store'
 import { HOUR, MINUTE } from '../../shared/base/time'
-import type { IpcResult } from '../../shared/bridge-contract/define'
-import type { ConfirmResult } from '../../shared/orders/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
-import { isWithCourier } from '../../shared/orders/shipped'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
@@ -25,11 +22,12 @@ import { entryOf } from '../../shared/stores/per-store'
 import { marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
 import type { SupplierOrdering } from '../ownerclan/services'
+import { AutoOrderConfirmations, type ConfirmationDeps } from './auto-order-confirmations'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
 import { AutoOrderNews } from './auto-order-news'
 import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
 import { logAutoOrder, outcomeOf } from './auto-order-outcome'
-import { boardOrders } from './board-orders'
+import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
 import type { NewsDeps } from './news'
 import { Rests } from './rests'
@@ -41,7 +39,7 @@ const SETTLED_RECHECK = 30 * MINUTE
 /** An uncertain purchase that was not found this often, over this long, does not exist. */
 const ABSENT = { checks: 3, time: 15 * MINUTE }
 
-interface AutoOrderDeps extends NewsDeps, MarksDeps {
+interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   clock: Clock
   /** `auto-order.json` in the data folder. */
   file: string
@@ -53,9 +51,6 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps {
   ordering: () => SupplierOrdering
   /** The seller has ordered or linked the line. */
   linked: (line: OrderLine) => boolean
-  /** The store's marketplace has changed, so that orders cannot be confirmed there. */
-  blocked: (storeId: string) => boolean
-  confirm: (storeId: string, productOrderNos: readonly string[]) => Promise<IpcResult<ConfirmResult>>
   /** Tells of purchases; the rates of what they earn are by order. */
   bought: (lines: readonly OrderLine[], rates: ReadonlyMap<string, number>) => void
 }
@@ -80,7 +75,8 @@ export class AutoOrder {
   readonly #journal: Journal<AutoOrderEntry>
   readonly #news: AutoOrderNews
   readonly #marks: AutoOrderMarks
-  /** The orders that could not be bought or confirmed. */
+  readonly #confirmations: AutoOrderConfirmations
+  /** The orders that could not be bought. */
   readonly #rests: Rests
   #running = false
   #stopped = false
@@ -94,6 +90,12 @@ export class AutoOrder {
     this.#journal = autoOrderJournal(deps.file, deps.clock)
     this.#news = new AutoOrderNews(deps, this.#journal)
     this.#marks = new AutoOrderMarks(deps, this.#journal)
+    this.#confirmations = new AutoOrderConfirmations({
+      ...deps,
+      journal: this.#journal,
+      news: this.#news,
+      mayGoOn: () => this.#mayGoOn(),
+    })
     this.#rests = new Rests(deps.clock)
   }
 
@@ -150,7 +152,7 @@ export class AutoOrder {
       handled: new Set(),
     }
     this.#logUnpaid()
-    await this.#confirmBought(run)
+    await this.#confirmations.catchUp(run.stores, () => this.#turn(run))
     await this.#findUncertain(run)
     await this.#buyNew(run)
   }
@@ -161,25 +163,6 @@ export class AutoOrder {
     if (lines.length > 0) this.deps.bought(lines, rates)
     this.#marks.show()
     this.#news.flush()
-  }
-
-  /** Confirms at the marketplace what was bought before. */
-  async #confirmBought(run: Run) {
-    for (const row of this.#journal.list()) {
-      if (!run.stores.has(row.storeId) || (row.state !== 'placed' && row.state !== 'confirm_failed')) continue
-      const lines = this.#linesOf(row)
-      const isConfirmed =
-        lines.length === row.productOrderNos.length &&
-        lines.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
-      const mustWait = this.deps.blocked(row.storeId) || this.#rests.has(orderKey(row.storeId, row.orderNo))
-      if (row.state === 'confirm_failed' && isConfirmed) this.#change(row, { state: 'placed' })
-      else if (lines.some(isOpenLine) && !mustWait) {
-        // oxlint-disable-next-line no-await-in-loop -- one after the other
-        if (!(await this.#turn(run))) return
-        // oxlint-disable-next-line no-await-in-loop
-        await this.#confirm(row)
-      }
-    }
   }
 
   /** Looks for purchases of which nobody knows whether they exist. */
@@ -212,26 +195,30 @@ export class AutoOrder {
     const over = { absentChecks: undefined, uncertainSince: undefined, recheckAt: undefined }
     if (answer.state === 'placed') {
       const { purchaseIds } = answer
-      const placed = this.#change(row, { state: 'placed', purchaseIds, at: now, ...over })
+      const placed = this.#journal.change(row, { state: 'placed', purchaseIds, at: now, ...over })
       this.#marks.balance.clear(storeId)
-      this.#log(placed, 'AUTO_ORDER_RESOLVED')
+      logAutoOrder(placed, 'AUTO_ORDER_RESOLVED')
       if (active !== undefined) {
         this.#count(placed, active)
-        await this.#confirm(placed)
+        await this.#confirmations.confirm(placed)
       }
-    } else if (active === undefined) this.#change(row, { recheckAt: now + SETTLED_RECHECK })
+    } else if (active === undefined) this.#journal.change(row, { recheckAt: now + SETTLED_RECHECK })
     else if (answer.state === 'suspect') {
-      const held = this.#change(row, { state: 'duplicate_suspect', at: now, ...over })
+      const held = this.#journal.change(row, { state: 'duplicate_suspect', at: now, ...over })
       this.#news.tell(held)
-      this.#log(held, 'AUTO_ORDER_DUPLICATE')
-    } else if (answer.state === 'unknown') this.#change(row, { recheckAt: now + RECHECK })
+      logAutoOrder(held, 'AUTO_ORDER_DUPLICATE')
+    } else if (answer.state === 'unknown') this.#journal.change(row, { recheckAt: now + RECHECK })
     else {
       const { uncertainSince = row.at, absentChecks = 0 } = row
       if (absentChecks + 1 >= ABSENT.checks && now - uncertainSince >= ABSENT.time) {
         ordering.clearUncertain(storeId, orderNo, productOrderNos)
-        this.#log(this.#change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
+        logAutoOrder(this.#journal.change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
       } else {
-        this.#change(row, { uncertainSince, absentChecks: absentChecks + 1, recheckAt: now + RECHECK })
+        this.#journal.change(row, {
+          uncertainSince,
+          absentChecks: absentChecks + 1,
+          recheckAt: now + RECHECK,
+        })
       }
     }
   }
@@ -292,7 +279,7 @@ export class AutoOrder {
       }
       this.#journal.write(held)
       this.#news.tell(held)
-      this.#log(held, 'AUTO_ORDER_HELD')
+      logAutoOrder(held, 'AUTO_ORDER_HELD')
     }
   }
 
@@ -333,11 +320,11 @@ export class AutoOrder {
           beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
         },
       )
-      const placed = this.#change(attempt, { state: 'placed', purchaseIds, at: this.#now })
+      const placed = this.#journal.change(attempt, { state: 'placed', purchaseIds, at: this.#now })
       this.#marks.balance.clear(storeId)
-      this.#log(placed, 'AUTO_ORDER_PLACED')
+      logAutoOrder(placed, 'AUTO_ORDER_PLACED')
       this.#count(placed, this.#linesOf(placed))
-      await this.#confirm(placed)
+      await this.#confirmations.confirm(placed)
       return undefined
     } catch (error) {
       return this.#failed(run, attempt, earlier, error)
@@ -352,10 +339,10 @@ export class AutoOrder {
     if (profitRate === undefined) throw new OwnerclanOrderError('AUTO_MARGIN_UNKNOWN', '마진 확인 필요')
     const minMarginRate = this.#settingOf(storeId)?.minMarginRate ?? 100
     if (profitRate < minMarginRate) {
-      this.#change(attempt, { profitRate, minMarginRate })
+      this.#journal.change(attempt, { profitRate, minMarginRate })
       throw new OwnerclanOrderError('AUTO_MARGIN_LOW', '마진 기준 미달')
     }
-    this.#change(attempt, { state: 'placing', profitRate })
+    this.#journal.change(attempt, { state: 'placing', profitRate })
     this.#marks.show()
   }
 
@@ -366,14 +353,14 @@ export class AutoOrder {
     if (row.state === 'placed' || row.state === 'confirm_failed') throw error
     const code = error instanceof OwnerclanOrderError ? error.code : undefined
     if (code === 'AUTO_ORDER_STOPPED' || code === 'OC_BUSY' || code === 'OC_MANUAL_ORDERED') {
-      if (row.state !== 'manual') this.#change(row, { state: 'retry', attempts: attempts - 1 })
+      if (row.state !== 'manual') this.#journal.change(row, { state: 'retry', attempts: attempts - 1 })
       return undefined
     }
     const isOnItsWay =
       row.state === 'placing' && run.ordering.purchases(storeId, orderNo, productOrderNos).length > 0
     const { state, log } = outcomeOf(error, attempts, isOnItsWay)
     const isShort = state === 'insufficient_balance'
-    const ended = this.#change(row, {
+    const ended = this.#journal.change(row, {
       state,
       at: this.#now,
       ...(isShort && {
@@ -384,29 +371,8 @@ export class AutoOrder {
     if (isShort) this.#marks.balance.mark(storeId)
     if (state === 'retry') this.#rests.begin(orderKey(storeId, orderNo))
     this.#news.tell(ended)
-    this.#log(ended, log)
+    logAutoOrder(ended, log)
     return isShort ? 'no-money' : undefined
-  }
-
-  async #confirm(row: AutoOrderEntry) {
-    const { storeId } = row
-    const open = this.#linesOf(row)
-      .filter((line) => isOpenLine(line) && !isWithCourier(line))
-      .map(({ productOrderNo }) => productOrderNo)
-    if (open.length === 0 || !this.#mayGoOn() || this.deps.blocked(storeId)) return
-    const answer = await this.deps.confirm(storeId, open).catch(() => undefined)
-    const confirmed = answer?.ok ? answer.data.confirmed : []
-    if (open.every((number) => confirmed.includes(number))) return
-    // The seller may have confirmed the others at the same time.
-    if (answer?.ok && !this.#linesOf(row).some(isOpenLine)) return
-    this.#rests.begin(orderKey(storeId, row.orderNo))
-    const failed = this.#change(row, {
-      state: 'confirm_failed',
-      confirmFailures: row.confirmFailures + 1,
-      at: this.#now,
-    })
-    this.#news.tell(failed)
-    this.#log(failed, 'AUTO_ORDER_CONFIRM_FAILED')
   }
 
   /** Waits for the next action. Returns false when there may be none. */
@@ -435,13 +401,6 @@ export class AutoOrder {
     return this.deps.linked(line) || ordering.purchases(storeId, orderNo, [productOrderNo]).length > 0
   }
 
-  /** Writes the change on top of what the journal holds now. */
-  #change(row: AutoOrderEntry, change: Partial<AutoOrderEntry>): AutoOrderEntry {
-    const next = { ...(this.#journal.get(orderKey(row.storeId, row.orderNo)) ?? row), ...change }
-    this.#journal.write(next)
-    return next
-  }
-
   #count({ storeId, orderNo, profitRate }: AutoOrderEntry, lines: readonly OrderLine[]) {
     const { lines: all, rates, orders } = this.#bought
     all.push(...lines)
@@ -451,25 +410,23 @@ export class AutoOrder {
 
   /** Without a time of payment an order is never bought by itself. */
   #logUnpaid() {
-    const counts = new Map<string, number>()
-    for (const { storeId, productOrderStatus, paidAt } of this.#lines) {
-      if (productOrderStatus !== 'PAYED' || Number.isFinite(paidAt)) continue
-      if (this.#settingOf(storeId)?.enabled) counts.set(storeId, (counts.get(storeId) ?? 0) + 1)
+    const unpaid = new Map<string, string[]>()
+    for (const { storeId, productOrderNo, productOrderStatus, paidAt } of this.#lines) {
+      if (productOrderStatus !== 'PAYED' || Number.isFinite(paidAt) || !this.#settingOf(storeId)?.enabled)
+        continue
+      const productOrderNos = unpaid.get(storeId) ?? []
+      productOrderNos.push(productOrderNo)
+      unpaid.set(storeId, productOrderNos)
     }
-    for (const [storeId, count] of counts) {
+    for (const [storeId, productOrderNos] of unpaid) {
       if (this.#now - (this.#unpaidLogged.get(storeId) ?? 0) < HOUR) continue
       this.#unpaidLogged.set(storeId, this.#now)
-      logAutoOrder(storeId, count, 'AUTO_ORDER_NO_PAID_AT')
+      logAutoOrder({ storeId, productOrderNos }, 'AUTO_ORDER_NO_PAID_AT')
     }
   }
 
-  #log({ storeId, productOrderNos }: AutoOrderEntry, code: string) {
-    logAutoOrder(storeId, productOrderNos.length, code)
-  }
-
-  #linesOf({ storeId, orderNo, productOrderNos }: Order): OrderLine[] {
-    const lines = boardOrders(this.#lines).get(orderKey(storeId, orderNo)) ?? []
-    return lines.filter((line) => productOrderNos.includes(line.productOrderNo))
+  #linesOf(order: Order): OrderLine[] {
+    return linesOfRow(this.#lines, order)
   }
 
   #settingOf(storeId: string) {

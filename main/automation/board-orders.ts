@@ -1,5 +1,5 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import { linesByOrder } from '../../shared/orders/order-view'
+import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 
 const known = new WeakMap<readonly OrderLine[], ReadonlyMap<string, readonly OrderLine[]>>()
 
@@ -11,4 +11,19 @@ export function boardOrders(lines: readonly OrderLine[]): ReadonlyMap<string, re
   const orders = known.get(lines) ?? linesByOrder(lines)
   known.set(lines, orders)
   return orders
+}
+
+interface Row {
+  storeId: string
+  orderNo: string
+  productOrderNos: readonly string[]
+}
+
+/** The lines on the board that a journal's row is about. */
+export function linesOfRow(
+  lines: readonly OrderLine[],
+  { storeId, orderNo, productOrderNos }: Row,
+): OrderLine[] {
+  const order = boardOrders(lines).get(orderKey(storeId, orderNo)) ?? []
+  return order.filter(({ productOrderNo }) => productOrderNos.includes(productOrderNo))
 }

@@ -80,6 +80,13 @@ export class Journal<Row extends object> {
     this.#save(next)
   }
 
+  /** Writes the change on top of what the journal holds now, and returns the row as it is then. */
+  change(row: Readonly<Row>, change: Partial<Row>): Readonly<Row> {
+    const next = { ...(this.get(this.options.keyOf(row)) ?? row), ...change }
+    this.write(next)
+    return next
+  }
+
   /** Forgets what was certainly not sent after all. */
   remove(...rows: Readonly<Row>[]) {
     const keys = new Set(rows.map(this.options.keyOf))

@@ -1,0 +1,80 @@
+import { isOpenLine } from '../../shared/automation/auto-order'
+import type { IpcResult } from '../../shared/bridge-contract/define'
+import type { ConfirmResult } from '../../shared/orders/action-results'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { orderKey } from '../../shared/orders/order-view'
+import { isWithCourier } from '../../shared/orders/shipped'
+import type { Clock } from '../base/clock'
+import type { AutoOrderEntry } from './auto-order-journal'
+import type { AutoOrderNews } from './auto-order-news'
+import { logAutoOrder } from './auto-order-outcome'
+import { linesOfRow } from './board-orders'
+import type { Journal } from './journal'
+import { Rests } from './rests'
+
+export interface ConfirmationDeps {
+  clock: Pick<Clock, 'now'>
+  lines: () => readonly OrderLine[]
+  /** The store's marketplace has changed, so that orders cannot be confirmed there. */
+  blocked: (storeId: string) => boolean
+  confirm: (storeId: string, productOrderNos: readonly string[]) => Promise<IpcResult<ConfirmResult>>
+}
+
+interface Collaborators extends ConfirmationDeps {
+  journal: Journal<AutoOrderEntry>
+  news: AutoOrderNews
+  mayGoOn: () => boolean
+}
+
+/** Confirms at their marketplace the orders that were bought. */
+export class AutoOrderConfirmations {
+  /** The orders that could not be confirmed. */
+  readonly #rests: Rests
+
+  constructor(private readonly deps: Collaborators) {
+    this.#rests = new Rests(deps.clock)
+  }
+
+  /** Confirms what earlier runs have bought in these stores. `turn` resolves with false when nothing more may be done. */
+  async catchUp(stores: ReadonlyMap<string, unknown>, turn: () => Promise<boolean>) {
+    const { journal, lines, blocked } = this.deps
+    for (const row of journal.list()) {
+      const { storeId, orderNo, state, productOrderNos } = row
+      if (!stores.has(storeId) || (state !== 'placed' && state !== 'confirm_failed')) continue
+      const shown = linesOfRow(lines(), row)
+      const isConfirmed =
+        shown.length === productOrderNos.length &&
+        shown.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
+      const mustWait = blocked(storeId) || this.#rests.has(orderKey(storeId, orderNo))
+      if (state === 'confirm_failed' && isConfirmed) journal.change(row, { state: 'placed' })
+      else if (shown.some(isOpenLine) && !mustWait) {
+        // oxlint-disable-next-line no-await-in-loop -- one after the other
+        if (!(await turn())) return
+        // oxlint-disable-next-line no-await-in-loop
+        await this.confirm(row)
+      }
+    }
+  }
+
+  async confirm(row: AutoOrderEntry) {
+    const { clock, lines, blocked, confirm, journal, news, mayGoOn } = this.deps
+    const { storeId, orderNo } = row
+    const open = linesOfRow(lines(), row)
+      .filter((line) => isOpenLine(line) && !isWithCourier(line))
+      .map(({ productOrderNo }) => productOrderNo)
+    if (open.length === 0 || !mayGoOn() || blocked(storeId)) return
+    const answer = await confirm(storeId, open).catch(() => undefined)
+    const confirmed = answer?.ok ? answer.data.confirmed : []
+    if (open.every((number) => confirmed.includes(number))) return
+    // The seller may have confirmed the others at the same time.
+    if (answer?.ok && !linesOfRow(lines(), row).some(isOpenLine)) return
+    this.#rests.begin(orderKey(storeId, orderNo))
+    const failed = journal.change(row, {
+      state: 'confirm_failed',
+      confirmFailures: row.confirmFailures + 1,
+      at: clock.now(),
+    })
+    news.tell(failed)
+    logAutoOrder(failed, 'AUTO_ORDER_CONFIRM_FAILED')
+  }
+}
