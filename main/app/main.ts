@@ -23,7 +23,7 @@ const shell = createShell({
 // Without this, one unhandled rejection would end the application, and with it the collection of orders.
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
-// A window that fails to open closes first. Without it the application may quit before we have heard why.
+// A window that fails to open closes first, and the application may quit for want of one before we hear why.
 let heard = false
 shell.app.onBeforeQuit((event) => {
   if (!heard) event.waitFor(new Promise(setImmediate))
