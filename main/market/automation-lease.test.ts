@@ -56,6 +56,26 @@ test.each<[string, Answer[], boolean, object]>([
   expect(calls).toEqual([claim ? 'claim' : 'heartbeat'])
 })
 
+test('a lease that is still being returned is not asked for again before that', async () => {
+  const { calls, deps } = setUp(OWNER)
+  let arrive = () => {}
+  const release = () =>
+    new Promise<void>((resolve) => {
+      arrive = () => {
+        calls.push('returned')
+        resolve()
+      }
+    })
+  const lease = new AutomationLeaseManager({ ...deps, release })
+  await lease.start()
+  const stopped = lease.stop()
+  const again = lease.start({ claim: false })
+  await deps.clock.advance(1000)
+  arrive()
+  await Promise.all([stopped, again])
+  expect(calls).toEqual(['claim', 'returned', 'heartbeat'])
+})
+
 test('a heartbeat that fails for an ended session is repeated when the session was renewed', async () => {
   const { calls, lease } = setUp(OFFICE, offline, OWNER)
   await lease.start()

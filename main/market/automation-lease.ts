@@ -45,6 +45,8 @@ export class AutomationLeaseManager {
   /** Lasts from sign-in to sign-out. Replies to requests of an earlier term are ignored. */
   #term: AbortController | undefined
   #heartbeat: Promise<AutomationLeaseSnapshot> | undefined
+  /** Set while the lease is being returned. */
+  #returning: Promise<void> | undefined
   #lease = NOTHING_KNOWN
   readonly #changed = new Emitter<AutomationLeaseSnapshot>()
   /** Called after every reply of the backend, even when nothing has changed. */
@@ -163,6 +165,8 @@ export class AutomationLeaseManager {
     afterFailure: Partial<Lease>,
   ): Promise<AutomationLeaseSnapshot> {
     const term = this.#term
+    // Otherwise the backend might return the lease that it has just granted.
+    if (this.#returning) await this.#returning
     // Measure the age from here: the computer may have slept while it waited for the reply.
     const asked = this.deps.clock.now()
     const reply = await call(this.#deviceId, this.deps.label).catch(() => undefined)
@@ -204,6 +208,14 @@ export class AutomationLeaseManager {
   }
 
   async #release() {
+    const returning = this.#giveBack()
+    this.#returning = returning
+    await returning
+    if (this.#returning === returning) this.#returning = undefined
+  }
+
+  /** Never rejects. */
+  async #giveBack() {
     await this.deps.release(this.#deviceId).catch(() => {})
   }
 }
