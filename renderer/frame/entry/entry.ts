@@ -13,7 +13,10 @@ import { noticeLine, panel } from './entry-panel'
 
 const RESTORE_RETRIES = 24
 const RETRY_MS = 5 * SECOND
-/** After those retries, and after a refusal. Orders wait for the session, and the computer may have started while nobody is there. */
+/**
+ * After those retries, and after a refusal. Orders wait for the session, and the computer may have started while nobody
+ * is there.
+ */
 const LATER_RETRY_MS = 10 * MINUTE
 
 /** Shows the screen that fits: the check of the session, the sign-in form, the sign-up form or the home. */
