@@ -241,6 +241,21 @@ test('after a crash the order is bought again only when the purchase was looked 
   expect([stateOf('1'), bought]).toEqual(['placed', ['1']])
 })
 
+test('an uncertain purchase is looked for also after the clock was set back', async () => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  await autoOrder.run()
+  await autoOrder.run()
+  work.pass(-2 * DAY)
+  for (let check = 0; check < 4; check++) {
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await autoOrder.run()
+    work.pass(5 * MINUTE)
+  }
+  expect(stateOf('1')).toBe('retry')
+})
+
 test('an uncertain order that nobody looks for any more is told to the seller', async () => {
   const { work, autoOrder, supplier } = shop()
   work.order('1')

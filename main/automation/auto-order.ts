@@ -176,7 +176,9 @@ export class AutoOrder {
       const settled = active.length === 0 && isSettled(lines, this.#now)
       // Nobody looks for it any more, so the seller has to.
       if (active.length === 0 && lines.some(isOpenLine)) this.#news.tell(row, { final: true })
-      if ((active.length === 0 && !settled) || recheckAt > this.#now) continue
+      // A later time was written before the clock was set back.
+      const mustWait = recheckAt > this.#now && recheckAt <= this.#now + SETTLED_RECHECK
+      if ((active.length === 0 && !settled) || mustWait) continue
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
       run.handled.add(orderKey(storeId, orderNo))
@@ -209,7 +211,8 @@ export class AutoOrder {
       logAutoOrder(held, 'AUTO_ORDER_DUPLICATE')
     } else if (answer.state === 'unknown') this.#journal.change(row, { recheckAt: now + RECHECK })
     else {
-      const { uncertainSince = row.at, absentChecks = 0 } = row
+      const { absentChecks = 0 } = row
+      const uncertainSince = Math.min(row.uncertainSince ?? row.at, now)
       if (absentChecks + 1 >= ABSENT.checks && now - uncertainSince >= ABSENT.time) {
         ordering.clearUncertain(storeId, orderNo, productOrderNos)
         logAutoOrder(this.#journal.change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
