@@ -93,8 +93,8 @@ export function openRegistration(
     registration,
     records,
     enrichments,
-    /** Whether the seller has set up what every registration in a SmartStore store needs. */
-    canRegister: async (storeId: string) => naver.isSetUp(await api.getStoreSettings(storeId)),
+    /** Whether there is SmartStore's own form, without which it takes no products. */
+    hasForm,
     /** How many products a SmartStore store has, and how many more it may have. */
     capacity: (storeId: string) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
     handlers: {

@@ -32,7 +32,7 @@ export function openStocking(
   life: Life,
   { stores: { list, marketplaces }, preparation, products: { deletion }, registration }: StockingOptions,
 ) {
-  const { records, enrichments, capacity, canRegister } = registration
+  const { records, enrichments, capacity, hasForm } = registration
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const deps = {
     settings: settings.getSettings,
@@ -73,7 +73,7 @@ export function openStocking(
     file: file('auto-rotate.json'),
     listStores: async () => (await deps.listStores()).filter((store) => filled[marketOf(store)]),
     idleSeconds: () => shell.idleSeconds(),
-    canRegister,
+    canRegister: hasForm,
     isFillIncomplete: async (storeId) => filled[list.storeMarkets(storeId)]?.isIncomplete(storeId) ?? false,
     remove: deletion.deleteProducts,
     deletionOf: deletion.get,

@@ -5,8 +5,6 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { DeletionProgress, DeletionResult } from '../../shared/products/deletion-record'
-import { DAY } from '../../shared/base/time'
-import { until } from '../../tools/until'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import type { RegisterProducts } from './registration-port'
 import { Rotation } from './rotation'
@@ -136,27 +134,6 @@ test('nothing is deleted while no new product could take its place', async () =>
   canRegister = false
   await open().run()
   expect(remove).not.toHaveBeenCalled()
-})
-
-test('after a run that brought no new products, those come before any other is deleted', async () => {
-  const nextRun = async () => {
-    clock.setTime(clock.now() + 5 * DAY)
-    const rotation = open()
-    await rotation.run()
-    return rotation.getProductRotation(storeId).lastResult
-  }
-  // The application ends while it registers.
-  register.mockReturnValueOnce(new Promise(() => {}))
-  void open().run()
-  await until(() => register.mock.calls.length === 1, 'the run registers')
-  register.mockRejectedValueOnce(new Error('양식 변경'))
-  expect(await nextRun()).toEqual({ at: NIGHT, deleted: 2, registered: 0, error: '양식 변경' })
-  const product = { productId: 'W1', productName: '컵', originProductNo: '1' }
-  register.mockResolvedValue({ ...registered, registered: [product, product] })
-  expect(await nextRun()).toMatchObject({ deleted: 0, registered: 2 })
-  expect(remove).toHaveBeenCalledTimes(1)
-  expect(register.mock.calls.map(([, request]) => request)).toEqual([2, 2, 2].map((count) => ({ count })))
-  expect(await nextRun()).toMatchObject({ deleted: 2, registered: 2 })
 })
 
 test('a damaged history is kept aside', async () => {

@@ -26,7 +26,7 @@ interface RotationDeps {
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
   /** Whether the seller has set up what every registration needs. */
-  canRegister: (storeId: string) => Promise<boolean>
+  canRegister: () => Promise<boolean>
   /** Whether automatic filling still has products to register. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
@@ -73,7 +73,7 @@ export class Rotation {
     if (!(await this.#due(store))) return undefined
     const { storeId } = store
     // Otherwise the store would become emptier with each run.
-    if (!(await this.deps.canRegister(storeId))) return undefined
+    if (!(await this.deps.canRegister())) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
     if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.
@@ -113,34 +113,16 @@ export class Rotation {
     const entry = { ...before, lastRunAt: at }
     // Before anything is deleted: a run that fails must not begin again in the same night.
     this.#history.set(storeId, entry)
-    let result: Result = { at, deleted: 0, registered: 0, ...(refillByFill && { refillByFill }) }
-    const missing = refillByFill ? 0 : missingAfter(before.lastResult)
-    let reasons: string[] = []
+    const result: Result = { at, deleted: 0, registered: 0, ...(refillByFill && { refillByFill }) }
+    let reasons: string[]
     try {
-      if (missing > 0) reasons = await this.#register(storeId, missing, result)
-      else {
-        reasons = await this.#delete(storeId, count, result)
-        if (result.deleted > 0 && !refillByFill) {
-          this.#noteDeleted(storeId, { ...entry, lastResult: { ...result } })
-          reasons.push(...(await this.#register(storeId, result.deleted, result)))
-        }
-      }
+      reasons = await this.#delete(storeId, count, result)
+      if (result.deleted > 0 && !refillByFill) reasons.push(...(await this.#register(storeId, result)))
     } catch (error) {
       reasons = [messageOf(error, '상품 정기 교체 실패')]
     }
-    // They are still missing.
-    if (missing > 0 && result.registered === 0 && before.lastResult) result = before.lastResult
     const error = [...new Set(reasons)].join(' | ')
     this.#history.set(storeId, { ...entry, lastResult: { ...result, ...(error && { error }) } })
-  }
-
-  /** If the application ends while it registers, the next run knows what is missing. */
-  #noteDeleted(...entry: Parameters<RotationHistory['set']>) {
-    try {
-      this.#history.set(...entry)
-    } catch {
-      // The log has heard of it, and the new products matter more.
-    }
   }
 
   /** Both write into the result how far they came, and return why products were left out. */
@@ -158,11 +140,11 @@ export class Rotation {
     }
   }
 
-  async #register(storeId: string, count: number, result: Result): Promise<string[]> {
+  async #register(storeId: string, result: Result): Promise<string[]> {
     const { clock, register, registrationOf } = this.deps
     const began = clock.now()
     try {
-      const done = await register(storeId, { count }, { automatic: 'rotate' })
+      const done = await register(storeId, { count: result.deleted }, { automatic: 'rotate' })
       result.registered = done.registered.length
       return [...done.failed.map(({ reason }) => reason), ...(done.stopped ? [done.stopped] : [])]
     } catch (error) {
@@ -171,13 +153,6 @@ export class Rotation {
     }
   }
 }
-
-/**
- * How many products must come before others are deleted. After a run that brought none something may be wrong, and each
- * further one would make the store emptier.
- */
-const missingAfter = (last: Result | undefined): number =>
-  last === undefined || last.refillByFill || last.registered > 0 ? 0 : last.deleted
 
 /** Work that was refused at once has no record of its own, only that of an earlier run. */
 const since = <Run extends { startedAt: number }>(began: number, run: Run | undefined): Run | undefined =>

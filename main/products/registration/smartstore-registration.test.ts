@@ -40,7 +40,6 @@ let progress: RegistrationProgress[]
 let log: DiagLogInput[]
 let folder: string
 let registration: ProductRegistration
-let smartstore: SmartstoreRegistration
 let enrichments: ProductEnrichments
 let prepare: PrepareOwnerclanCodes
 /** Without it the enrichment finds no center. */
@@ -96,7 +95,7 @@ beforeEach(() => {
     forbiddenWords: async () => ({ words: [] }),
     suspendedProduct: async (productId: string) => void told.push(`stopped ${productId}`),
   }
-  smartstore = new SmartstoreRegistration({
+  const smartstore = new SmartstoreRegistration({
     clock,
     api,
     getSettings: () => settings,
@@ -384,12 +383,9 @@ test('a person is told what is still to be set up, and an automatic run stops', 
   store = { ...someStore, serviceCenterPhone: ' ' }
   const preview = () => registration.previewRandomProducts(storeId, { count: 1 })
   await expect(preview()).rejects.toThrow('A/S 전화번호')
-  expect(await smartstore.isSetUp(store)).toBe(false)
   store = someStore
-  expect(await smartstore.isSetUp(store)).toBe(true)
   hasForm = false
   await expect(preview()).rejects.toThrow('일괄등록 양식이 없습니다.')
-  expect(await smartstore.isSetUp(store)).toBe(false)
 })
 
 test('what a person switches off stops an automatic run before the next form', async () => {

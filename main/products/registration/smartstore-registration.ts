@@ -108,13 +108,6 @@ export class SmartstoreRegistration implements MarketRegistration {
     this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
   }
 
-  /** Whether the seller has set up what every registration in the store needs. */
-  readonly isSetUp = (store: StoreSettingsView): Promise<boolean> =>
-    this.#requireSetup(store).then(
-      () => true,
-      () => false,
-    )
-
   async #requireSetup(store: StoreSettingsView) {
     if (!centerSetupSaved(this.deps.getSettings(), store.storeId, 'naver')) {
       throw new StoreSetupError(
