@@ -24,9 +24,11 @@ const hana = warehouse.account(hanaOwnerclan.userName)
 /** How long a purchase waits for its answer. */
 let patience = 2 * MINUTE
 let late = 0
+const begun = Date.now()
 const clock = {
   ...systemClock,
-  now: () => Date.now() + late,
+  // Stands still otherwise: a busy machine would have purchases checked anew.
+  now: () => begun + late,
   sleep: async () => {},
   after: (ms: number, work: () => void) => systemClock.after(ms === 2 * MINUTE ? patience : ms, work),
 }
