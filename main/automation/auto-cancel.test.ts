@@ -172,11 +172,11 @@ test('nothing is cancelled on what the supplier said before the store was read a
   work.order('2', CANCELLED)
   // The store is read again, and the supplier has not been asked since.
   supplier.asked = () => {
-    for (const row of work.snapshot.stores) delete row.ownerclan
+    for (const row of work.snapshot.stores) row.collectedAt = work.clock.now()
   }
   await autoCancel.run()
   expect(sent).toEqual(['request OC1'])
-  work.pass(0)
+  work.pass(MINUTE)
   await autoCancel.run()
   expect(sent).toEqual(['request OC1', 'approve 2-1'])
 })

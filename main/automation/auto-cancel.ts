@@ -425,12 +425,15 @@ export class AutoCancel {
 
   #mayServe(store: Store): boolean {
     const row = this.deps.snapshot().stores.find(({ storeId }) => storeId === store.storeId)
+    const { ownerclan, collectedAt = 0 } = row ?? {}
     return (
       this.deps.enabled(store.storeId) &&
       isServed(store) &&
       hasSupplierAccount(store) &&
       row?.state === 'ok' &&
-      isSyncFresh(row.ownerclan, this.deps.clock.now())
+      isSyncFresh(ownerclan, this.deps.clock.now()) &&
+      // Otherwise an order may have been bought since, on another computer.
+      (ownerclan?.fetchedAt ?? 0) >= collectedAt
     )
   }
 

@@ -419,20 +419,25 @@ test('a line keeps its purchase while the stores are read again, until the suppl
     async enrich(_stores, collected) {
       await new Promise<void>((resolve) => (answer = resolve))
       for (const order of collected.flatMap(({ orders }) => orders)) order.ownerclan = { state, linkCount: 0 }
+      for (const row of collected) row.store.ownerclan = { state: 'ok', fetchedAt: clock.now() }
     },
   }
+  const shown = () => [...categories(), snapshot().stores[0]?.ownerclan?.fetchedAt]
   const read = async () => {
     collector.refreshStoreOrders(['a1'])
     await settle()
-    const early = categories()
+    const early = shown()
     answer()
     await settle()
-    return [...early, ...categories()]
+    return [...early, ...shown()]
   }
   collector.start()
-  expect(await read()).toEqual(['a1 신규주문', 'a1 발주완료'])
+  const begun = clock.now()
+  expect(await read()).toEqual(['a1 신규주문', undefined, 'a1 발주완료', begun])
   state = 'not-ordered'
-  expect(await read()).toEqual(['a1 발주완료', 'a1 발주대기'])
+  await clock.advance(MINUTE)
+  // Automatic ordering goes on meanwhile.
+  expect(await read()).toEqual(['a1 발주완료', begun, 'a1 발주대기', begun + MINUTE])
 })
 
 test('a purchase that matches orders of two stores is doubtful, whichever store is read again', async () => {

@@ -76,7 +76,8 @@ export class OrderBoard {
 
   /**
    * Replaces a store's row and lines. The supplier is asked only after all stores have been read (`isSupplied`). Until
-   * then the lines show what is known: otherwise the seller would be offered to buy what was bought.
+   * then they show what is known: otherwise the seller would be offered to buy what was bought, and automatic ordering
+   * would stop after each order.
    */
   accept({ store, orders, sheets }: StoreCollectResult, isSupplied: boolean) {
     const { storeId } = store
@@ -86,7 +87,9 @@ export class OrderBoard {
     }
     const known = isSupplied ? undefined : this.#supplied.get(storeId)
     const lines = orders.map((line) => this.toSnapshotOrder({ ...line, ...known?.get(line.productOrderNo) }))
-    this.change({ stores: [...others.stores, { ...store }], orders: [...others.orders, ...lines] })
+    const synced = this.#current.stores.find((row) => row.storeId === storeId)?.ownerclan
+    const row = known && synced?.state === 'ok' ? { ...store, ownerclan: synced } : { ...store }
+    this.change({ stores: [...others.stores, row], orders: [...others.orders, ...lines] })
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     for (const sheet of sheets) this.#sheets.set(orderKey(storeId, sheet.orderNo), sheet)
