@@ -48,7 +48,7 @@ export async function centerSetup() {
   }
   await accounts.listAccountChannels()
 
-  const login = { open: false }
+  const login = { open: false, center: false }
   const session = {
     slots: accounts.slots,
     lock: accounts.lock,
@@ -57,6 +57,7 @@ export async function centerSetup() {
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    isShown: () => login.center,
     showAgain: async () => {},
   }
   /** Looks for a new version of the center; tests may let it fail. */
@@ -72,7 +73,7 @@ export async function centerSetup() {
     ...smartstore,
     shell,
     accounts,
-    /** Set `open` to act as if a login window were open, for all accounts. */
+    /** Set `open` to act as if a login window were open, and `center` as if a person had the center open. */
     login,
     session,
     governor,

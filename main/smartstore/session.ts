@@ -68,6 +68,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    isShown: (slot: AccountSlot) => center.isShown(slot),
     showAgain: (slot: AccountSlot, chosen: string) => center.showAgain(slot, chosen),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),

@@ -1,8 +1,10 @@
+import productsText from '../../../in-page/center-products?text'
 import text from '../../../in-page/center-request?text'
 import type { CenterAnswer, CenterRequestOptions } from '../../../in-page/center-request'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import { MINUTE } from '../../../shared/base/time'
+import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
@@ -13,6 +15,7 @@ import { governedScript } from '../../market/governed-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
+const products = pageScript<typeof import('../../../in-page/center-products')>(productsText)
 
 /** The center refused a request that a script sent, or the script itself failed. In that case `status` is 0. */
 export class CenterRequestError extends CodedError {
@@ -67,6 +70,8 @@ interface CenterPageDeps {
   store: CollectorStore
   /** Whether the account still has the session that was told to work for this store. */
   isSameSession: () => boolean
+  /** A person has the account's center open, and may choose another of its stores there at any time. */
+  isShared: boolean
 }
 
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
@@ -120,6 +125,23 @@ export class CenterPage {
   /** A login check may have renewed the session meanwhile. What the center says since then is about another store. */
   #assertSameSession() {
     if (!this.deps.isSameSession()) throw new LoggedOutError('smartstore')
+  }
+
+  /**
+   * Call it after reading what is kept about the store. When a person has chosen another one in the open center, the
+   * center has answered for that. Its list of products names the account of each; a store without any is not told apart.
+   */
+  async assertOwnStore() {
+    const { isShared, store } = this.deps
+    if (!isShared) return
+    const newest = { productStatusTypes: PRODUCT_STATUSES, page: 0, size: 1 }
+    // Work that needs no products must not fail because they cannot be listed.
+    const list = await this.centerCall(products.call('searchProducts', newest)).catch(() => undefined)
+    if (list?.rows.some(({ accountId }) => accountId !== store.accountId)) {
+      throw new CodedError('OTHER_STORE_CHOSEN', '센터 화면에서 다른 스토어를 선택해 중단했습니다.', {
+        cls: 'business',
+      })
+    }
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */

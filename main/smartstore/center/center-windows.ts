@@ -67,6 +67,11 @@ export class CenterWindows {
     }
   }
 
+  /** Whether a person has the account's center open. */
+  isShown({ slotId }: AccountSlot): boolean {
+    return this.#windows.has(slotId)
+  }
+
   /**
    * Call it when other work in the account ends, with the store that it has chosen there. What a person does in the open
    * window would otherwise go to that store.
@@ -75,7 +80,7 @@ export class CenterWindows {
     const window = this.#windows.get(slot.slotId)
     const storeId = window && this.#shown.get(window)
     if (storeId === undefined || storeId === chosen) return
-    // If it fails, as for an account that was logged out, the window can't change anything either.
+    // If it fails, as during a pause of the marketplace, the next work in the account tries it again.
     await this.#switchChannel(slot, storeId, ORDERS_PAGE).catch(() => {})
   }
 

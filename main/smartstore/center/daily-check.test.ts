@@ -37,7 +37,8 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
           checked.push(store.storeId)
           // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
           const page = {} as WebPage
-          return task(new CenterPage({ governor, store, page, isSameSession: () => true }), store)
+          const own = new CenterPage({ governor, store, page, isSameSession: () => true, isShared: false })
+          return task(own, store)
         },
       },
       selfCheck: async () => {

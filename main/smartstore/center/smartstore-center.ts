@@ -16,7 +16,14 @@ interface SmartstoreCenterDeps {
   shell: Pick<Shell, 'openHiddenPage'>
   session: Pick<
     SmartstoreSession,
-    'slots' | 'lock' | 'checkStatus' | 'isLoginOpen' | 'ensurePartition' | 'renewals' | 'showAgain'
+    | 'slots'
+    | 'lock'
+    | 'checkStatus'
+    | 'isLoginOpen'
+    | 'ensurePartition'
+    | 'renewals'
+    | 'isShown'
+    | 'showAgain'
   >
   /** The stores as they are now, so that work never uses a store as it was. */
   listStores: () => Promise<readonly CollectorStore[]>
@@ -76,6 +83,8 @@ function sellerCenter({
         page,
         store,
         isSameSession: () => session.renewals(slot) === renewals,
+        // It cannot be opened during the work, because that waits for the account.
+        isShared: session.isShown(slot),
       })
       chosen.set(slot.slotId, store.storeId)
       // Whoever had the account before may have worked for another store of it.

@@ -54,7 +54,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   setup.center.clearFailures()
-  setup.login.open = false
+  Object.assign(setup.login, { open: false, center: false })
   setup.governor.clearCooldown('smartstore', 'test')
   expect(setup.accounts.lock.isBusy()).toBe(false)
 })
@@ -149,6 +149,16 @@ test('a page that did not load is not used for the next store', async () => {
     ['error', '센터에 연결할 수 없습니다.', false],
     ['ok', undefined, true],
   ])
+})
+
+test("orders of a store that the seller has just chosen in the open center don't count as this one's", async () => {
+  await collect([living])
+  setup.login.center = true
+  // The session is back with the other store at once.
+  setup.center.fail(SWITCH, { body: {}, times: 1 })
+  const message = '센터 화면에서 다른 스토어를 선택해 중단했습니다.'
+  expect(outcomes(await collect([camping]))).toEqual([['error', message, false]])
+  expect(outcomes(await collect([camping]))).toEqual([['ok', undefined, true]])
 })
 
 test('numbers of products that cannot be read do not harm the orders', async () => {

@@ -122,6 +122,7 @@ export class SmartstoreOrders implements MarketOrders {
       tooLong: '주문 수집 시간 초과 (45초)',
       failed: '주문 조회 실패',
     })
+    await center.assertOwnStore()
     // A failed check must not cost the orders. It is tried again next time.
     await selfCheck(center.page).catch(logCheckUnavailable)
     return { state: 'ok', read: { page, numbersDue } }

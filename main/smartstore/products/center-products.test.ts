@@ -13,6 +13,7 @@ import { CenterPage } from '../center/center-page'
 import { smartstoreScan } from './catalog-scan'
 import { deletePort, smartstoreDeletion } from './deletion'
 import { deleteNewlyRegisteredProducts } from './new-products'
+import { exportedProducts } from './product-export'
 
 const [living, camping] = stores
 const { storeId, naverAccountId: accountId } = living
@@ -28,6 +29,7 @@ afterEach(() => {
   setup.center.clearFailures()
   setup.center.forgetCalls()
   setup.bulkChanges.jobMs = 30
+  setup.login.center = false
   configureDiagnostics()
 })
 
@@ -100,9 +102,25 @@ test('sales are read from this store only, whichever one the seller chooses in t
           page: page.page,
           store: collectorStore(camping),
           isSameSession: () => true,
+          isShared: false,
         }),
       )
       await expect(port.orders(time)).rejects.toThrow('주문 이력 조회 오류: 판매자 권한이 없습니다.')
+    }),
+  )
+})
+
+test('neither sales nor products are read from a store that the seller has just chosen in the open center', async () => {
+  const { center, login, withCenterSession } = setup
+  await withCenterSession(camping.storeId, ({ run }) => run(async () => {}))
+  login.center = true
+  // The session is back with the other store at once.
+  center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  const time = { from: Date.now() - 30 * DAY, to: Date.now() }
+  await withCenterSession(storeId, ({ run }) =>
+    run(async (page) => {
+      await expect(deletePort(page).orders(time)).rejects.toThrow('다른 스토어를 선택해')
+      await expect(exportedProducts(page, 20)).rejects.toThrow('다른 스토어를 선택해')
     }),
   )
 })

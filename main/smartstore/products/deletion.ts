@@ -37,7 +37,9 @@ export const smartstoreDeletion = (withCenterSession: WithCenterSession): Market
 })
 
 /** What the deletion asks, on a page that works for the store. */
-export function deletePort(page: Pick<CenterPage, 'centerCall' | 'store'>): Required<DeletePort> {
+export function deletePort(
+  page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'store'>,
+): Required<DeletePort> {
   const search = (wanted: ProductSearch) => page.centerCall(products.call('searchProducts', wanted))
   /** Read once, when the page has just begun to work for the store: what another store has sold protects nothing here. */
   let merchantNo: string | undefined
@@ -50,6 +52,7 @@ export function deletePort(page: Pick<CenterPage, 'centerCall' | 'store'>): Requ
         const answer = await page.centerCall(soldOrders.call('readSoldOrders', question), {
           limitMs: 3 * MINUTE,
         })
+        if (merchantNo === undefined) await page.assertOwnStore()
         ;({ merchantNo } = answer)
         orders.push(...answer.orders)
         if (!answer.more) return orders

@@ -24,7 +24,7 @@ const SLICE = 2000
  * center gives up when it is not asked all the time.
  */
 export async function exportedProducts(
-  page: Pick<CenterPage, 'centerCall' | 'request' | 'page'>,
+  page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'request' | 'page'>,
   pollMs = SECOND,
 ): Promise<ScannedProduct[]> {
   const counted = parseProductStatusCounts(await page.request(PRODUCT_STATUSES_PATH))
@@ -37,6 +37,7 @@ export async function exportedProducts(
     limitMs: EXCEL_MAX_WAIT_MS + 3 * MINUTE,
   })
   if (outcome.state !== 'complete') throw failureOf(outcome)
+  await page.assertOwnStore()
   if (excelTruncated(outcome.products, expected)) {
     throw new ExcelFormatError(
       `스마트스토어 상품 엑셀의 상품이 상품 수보다 적습니다(파일 ${outcome.products}개 · 센터 ${expected}개) — 잘린 파일일 수 있습니다.`,
