@@ -144,7 +144,9 @@ test('closed while its page is at work it only leaves the screen', async () => {
   const hold = 'onbeforeunload = (event) => event.preventDefault(); 0'
   await working.page.run(hold, { userGesture: true })
   working.close()
-  await until(() => !working.isVisible())
+  await until(() => working.isMinimized())
+  // Whoever leads the seller to a place in it need not wait for another page.
+  expect(working.isVisible()).toBe(true)
   expect(await working.page.run("shell.ask('at work')")).toEqual(['at work'])
   working.show()
   expect([working.isVisible(), working.isMinimized()]).toEqual([true, false])

@@ -126,11 +126,13 @@ export class ChromiumAppWindow implements AppWindow {
   }
 
   isVisible(): boolean {
-    return this.#present.window?.isVisible() ?? false
+    return this.#present.window?.isDestroyed() === false
   }
 
+  /** Also while its page works on after it was closed: it still has that page, and its place in the task bar. */
   isMinimized(): boolean {
-    return this.#present.window?.isMinimized() ?? false
+    const { window } = this.#present
+    return window !== undefined && (!window.isVisible() || window.isMinimized())
   }
 
   isMaximized(): boolean {
