@@ -78,7 +78,7 @@ export class InquiryAnswers {
     if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key)
     const isCurrent = signal() === life
     if (!outcome?.stored) {
-      if (isCurrent) inbox.doubt(key)
+      if (isCurrent) inbox.doubt(read.inquiry)
       return uncertain()
     }
     if (isCurrent) {

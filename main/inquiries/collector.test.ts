@@ -248,6 +248,8 @@ test('an answer that may have been stored is sent again only after a reading and
 test('an inquiry that is gone from the center is no longer in doubt', async () => {
   answering = async ({ sending }) => {
     sending()
+    open.set('s1', new Error('offline'))
+    await collector.refreshInquiries('s1')
     return { stored: false }
   }
   collector.start()

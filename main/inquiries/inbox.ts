@@ -110,8 +110,7 @@ export class InquiryInbox {
   }
 
   /** An answer was sent, and nobody knows whether the center has stored it. */
-  doubt(key: string) {
-    const { storeId = '' } = this.#read.get(key)?.inquiry ?? {}
+  doubt({ key, storeId }: Pick<Inquiry, 'key' | 'storeId'>) {
     this.#uncertain.set(key, { storeId, retryAllowed: false })
     this.publish({
       inquiries: this.#current.inquiries.map((inquiry) =>
