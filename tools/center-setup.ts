@@ -57,8 +57,8 @@ export async function centerSetup() {
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
-    isShown: () => login.center,
-    showAgain: async () => {},
+    shownAccount: () => (login.center ? stores[0].naverAccountId : undefined),
+    showAgain: async () => true,
   }
   /** Looks for a new version of the center; tests may let it fail. */
   const look = { observeAssets: async (): Promise<unknown> => false }

@@ -128,20 +128,25 @@ export class CenterPage {
   }
 
   /**
+   * The account id of the store that the center works for now, as its list of products names it. Undefined when that does
+   * not tell, as for a store without products: nothing may fail because of it.
+   */
+  async chosenAccount(): Promise<string | undefined> {
+    const newest = { productStatusTypes: PRODUCT_STATUSES, page: 0, size: 1 }
+    const list = await this.centerCall(products.call('searchProducts', newest)).catch(() => undefined)
+    return list?.rows[0]?.accountId || undefined
+  }
+
+  /**
    * Call it after reading what is kept about the store. When a person has chosen another one in the open center, the
-   * center has answered for that. Its list of products names the account of each; a store without any is not told apart.
+   * center has answered for that.
    */
   async assertOwnStore() {
     const { isShared, store } = this.deps
-    if (!isShared) return
-    const newest = { productStatusTypes: PRODUCT_STATUSES, page: 0, size: 1 }
-    // Work that needs no products must not fail because they cannot be listed.
-    const list = await this.centerCall(products.call('searchProducts', newest)).catch(() => undefined)
-    if (list?.rows.some(({ accountId }) => accountId !== store.accountId)) {
-      throw new CodedError('OTHER_STORE_CHOSEN', '센터 화면에서 다른 스토어를 선택해 중단했습니다.', {
-        cls: 'business',
-      })
-    }
+    const chosen = isShared ? await this.chosenAccount() : undefined
+    if (chosen === undefined || chosen === store.accountId) return
+    const message = '센터 화면에서 다른 스토어를 선택해 중단했습니다.'
+    throw new CodedError('OTHER_STORE_CHOSEN', message, { cls: 'business' })
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */

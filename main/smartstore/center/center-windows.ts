@@ -22,6 +22,13 @@ interface CenterPlace {
   url: string
 }
 
+/** Hidden work in an account whose center a person has open. Both are account ids of its stores. */
+export interface CenterVisit {
+  /** The one that the person has chosen in the center. */
+  chosen: string
+  working?: string
+}
+
 interface CenterWindowsDeps {
   shell: Pick<Shell, 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
   accounts: NaverAccounts
@@ -67,21 +74,23 @@ export class CenterWindows {
     }
   }
 
-  /** Whether a person has the account's center open. */
-  isShown({ slotId }: AccountSlot): boolean {
-    return this.#windows.has(slotId)
+  /** The account id of the store for which a person has opened the account's center. Undefined while it is closed. */
+  shownAccount({ slotId }: AccountSlot): string | undefined {
+    const window = this.#windows.get(slotId)
+    const storeId = window && this.#shown.get(window)
+    return storeId && this.deps.accounts.accountIdOf(storeId)
   }
 
   /**
-   * Call it when other work in the account ends, with the store that it has chosen there. What a person does in the open
-   * window would otherwise go to that store.
+   * Call it when other work in the account ends. What a person does in the open window would otherwise go to the store
+   * of that work. Returns false when it has failed.
    */
-  async showAgain(slot: AccountSlot, chosen: string) {
-    const window = this.#windows.get(slot.slotId)
-    const storeId = window && this.#shown.get(window)
-    if (storeId === undefined || storeId === chosen) return
-    // If it fails, as during a pause of the marketplace, the next work in the account tries it again.
-    await this.#switchChannel(slot, storeId, ORDERS_PAGE).catch(() => {})
+  async showAgain(slot: AccountSlot, { chosen, working }: CenterVisit): Promise<boolean> {
+    if (chosen === working || this.shownAccount(slot) === undefined) return true
+    return this.#switchChannel(slot, chosen, ORDERS_PAGE).then(
+      () => true,
+      () => false,
+    )
   }
 
   close({ slotId }: NaverSessionSlot) {
@@ -127,7 +136,7 @@ export class CenterWindows {
   }
 
   async #enter(window: WebWindow, slot: NaverSessionSlot, { storeId, url }: CenterPlace) {
-    await this.#switchChannel(slot, storeId, url)
+    await this.#switchChannel(slot, this.deps.accounts.accountIdOf(storeId), url)
     await loadShown(window.page, url)
     this.#shown.set(window, storeId)
   }
@@ -150,7 +159,7 @@ export class CenterWindows {
   }
 
   /** Uses the account's session and not the window's page, which doesn't show the center yet. */
-  async #switchChannel(slot: AccountSlot, storeId: string, url: string) {
+  async #switchChannel(slot: AccountSlot, accountId: string | undefined, url: string) {
     const { accounts } = this.deps
     const refusal = await switchChannel(
       async (path, request) => {
@@ -161,7 +170,7 @@ export class CenterWindows {
         }
         return { status: answer.status, json }
       },
-      accounts.accountIdOf(storeId),
+      accountId,
       url,
     )
     if (refusal !== undefined) throw errorOf(refusal)

@@ -10,6 +10,7 @@ import { CENTER, WORK_PAGE } from '../hosts'
 import type { SmartstoreSession } from '../session'
 import { switchChannel } from './center-channel'
 import { CenterPage } from './center-page'
+import type { CenterVisit } from './center-windows'
 
 interface SmartstoreCenterDeps {
   governor: MarketGovernor
@@ -22,7 +23,7 @@ interface SmartstoreCenterDeps {
     | 'isLoginOpen'
     | 'ensurePartition'
     | 'renewals'
-    | 'isShown'
+    | 'shownAccount'
     | 'showAgain'
   >
   /** The stores as they are now, so that work never uses a store as it was. */
@@ -56,8 +57,8 @@ function sellerCenter({
   listStores,
   observeAssets,
 }: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> {
-  /** The store that present work has chosen in each account. */
-  const chosen = new Map<string, string>()
+  /** Accounts whose center a person has open, too. */
+  const visits = new Map<string, CenterVisit>()
   return {
     market,
     lockKind: 'naver-center',
@@ -78,23 +79,30 @@ function sellerCenter({
       await observeAssets(page).catch(logCheckUnavailable)
       await prepareCenter(page)
       const renewals = session.renewals(slot)
+      // The center cannot be opened during the work, because that waits for the account.
+      const shown = session.shownAccount(slot)
       const own = new CenterPage({
         governor,
         page,
         store,
         isSameSession: () => session.renewals(slot) === renewals,
-        // It cannot be opened during the work, because that waits for the account.
-        isShared: session.isShown(slot),
+        isShared: shown !== undefined,
       })
-      chosen.set(slot.slotId, store.storeId)
+      if (shown !== undefined) {
+        const last = visits.get(slot.slotId)
+        const now = await own.chosenAccount()
+        // Any but that of our last work was chosen by the person.
+        const chosen = (now === last?.working ? undefined : now) ?? last?.chosen ?? shown
+        visits.set(slot.slotId, { chosen, working: store.accountId })
+      }
       // Whoever had the account before may have worked for another store of it.
       await switchChannel(own)
       return own
     },
     async leave(slot) {
-      const storeId = chosen.get(slot.slotId)
-      chosen.delete(slot.slotId)
-      if (storeId !== undefined) await session.showAgain(slot, storeId)
+      const visit = visits.get(slot.slotId)
+      // After a failure the next work in the account tries it again.
+      if (visit !== undefined && (await session.showAgain(slot, visit))) visits.delete(slot.slotId)
     },
   }
 }

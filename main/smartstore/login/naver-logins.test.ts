@@ -15,10 +15,13 @@ import { CredentialStore } from '../../account/credential-store'
 import { FakeKeyStore } from '../../account/fake-key-store'
 import { CenterCredentials } from '../../market/login/center-credentials'
 import { unpacedGovernor } from '../../market/unpaced-governor'
+import channelText from '../../../in-page/center-channel?text'
+import { pageScript } from '../../base/page-script'
 import { openSmartstoreCenter } from '../center/smartstore-center'
 import { openSmartstoreSession, type SmartstoreSession } from '../session'
 
 const { sites, center, account, logIn, pages } = standInSmartstore()
+const channel = pageScript<typeof import('../../../in-page/center-channel')>(channelText)
 const [living, camping, home] = seeded
 const stores = seeded.map(
   ({ storeId, title, naverAccountId }): Store => ({
@@ -321,10 +324,20 @@ test('what a person does in the open center stays with the store that it shows',
     observeAssets: async () => false,
   })
   const job = { label: 'test', priority: 'order' } as const
+  const { page } = windows[1]!
   await hidden.work(living.storeId, job, async () => {})
   const chosen = `fetch('/api/login/init?needLoginInfoForAngular=true&stateName=home', {
     headers: { accept: 'application/json' } }).then((answer) => answer.json()).then(({ channelName }) => channelName)`
-  expect(await windows[1]!.page.run(chosen)).toBe(camping.title)
+  expect(await page.run(chosen)).toBe(camping.title)
+
+  // The center has a list of the account's stores of its own.
+  await page.run(channel.call('switchPage', living.naverAccountId))
+  for (const { storeId } of [living, camping]) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await hidden.work(storeId, job, async () => {})
+    // oxlint-disable-next-line no-await-in-loop
+    expect(await page.run(chosen)).toBe(living.title)
+  }
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
