@@ -109,6 +109,14 @@ test('none is missed because another one is answered in the center meanwhile', a
   expect(others.filter(({ id }) => !found.has(`customer:${id}`))).toEqual([])
 })
 
+test("questions to a store that the seller has chosen in the open center meanwhile are not taken for this one's", async () => {
+  await setup.withCenterSession(stores[1].storeId, ({ run }) => run(async () => {}))
+  setup.login.center = true
+  setup.center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  await expect(read()).rejects.toThrow('다른 스토어를 선택해')
+  setup.login.center = false
+})
+
 test('answered questions come with their answers, of the last seven days only', async () => {
   const found = await read('answered')
   expect(new Set(found.map(({ inquiry }) => inquiry.source))).toEqual(new Set(['product', 'customer']))

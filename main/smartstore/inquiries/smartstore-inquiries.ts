@@ -42,10 +42,13 @@ export class SmartstoreInquiries implements MarketInquiries<CenterInquiry> {
     const { clock, session } = this.deps
     const { state, message } = await session.checkStatus(store.storeId)
     if (state !== 'logged-in') throw new LoginStatusError('smartstore', state, message)
-    return this.#inCenter(store, signal, (page) => {
+    return this.#inCenter(store, signal, async (page) => {
       const now = clock.now()
       const span = { from: now - DAYS[wanted] * DAY, now }
-      return new InquiryReading(page, span, wanted === 'answered').read(this.#detailsOf(store.storeId))
+      const reading = new InquiryReading(page, span, wanted === 'answered')
+      const found = await reading.read(this.#detailsOf(store.storeId))
+      await page.assertOwnStore()
+      return found
     })
   }
 
