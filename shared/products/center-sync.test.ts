@@ -234,32 +234,6 @@ test.each<{ name: string; options: [string, number, number][]; blocked?: string 
   expect(sync(form, oc(7000, ...options)).blocked).toEqual(blocked && expect.stringContaining(blocked))
 })
 
-test.each<[string, object, number]>([
-  ['would sell below its cost goes off sale, and no other one', WON(3750), 0],
-  ['has no discount stays', { value: null }, 2],
-])('an option that costs far less than the product and %s', (_name, discount, stock) => {
-  const snapshot = oc(25_000, ['색상:빨강', 25_000, 1], ['색상:파랑', 13_000, 2])
-  const form = formOf({
-    groups: ['색상'],
-    discount,
-    rows: [
-      ['빨강', 0, 5],
-      ['파랑', 0, 5],
-    ],
-  })
-  const store = { priceRates: [1.3, 1.3, 1.3] as [number, number, number] }
-  const { body, blocked, unmatched } = syncFromOc(form, snapshot, store)
-  expect(blocked).toBeUndefined()
-  expect(rowsOf(body)).toEqual([
-    ['빨강', 0, 1],
-    ['파랑', -20_800, stock],
-  ])
-  expect(unmatched.map(({ reason }) => reason)).toEqual(
-    stock === 0 ? ['판매가가 원가보다 낮아 품절로 둠'] : [],
-  )
-  expect(syncFromOc(body, snapshot, store).changed).toBe(false)
-})
-
 const seven = ['가', '나', '다', '라', '마', '바', '사'].map((value): [string, number, number] => [
   `색상:${value}`,
   7000,

@@ -14,14 +14,7 @@ import {
 } from './center-form'
 import { centerOptionName } from './center-option'
 import { OptionPairs, rowNames, valuesFor } from './option-pairs'
-import { extractImmediateDiscount } from './center-price'
-import {
-  immediateDiscount,
-  makePrice,
-  optionExtraRange,
-  resolveOptionBaseSalePrice,
-  sellsAtLoss,
-} from './sale-price'
+import { immediateDiscount, makePrice, optionExtraRange, resolveOptionBaseSalePrice } from './sale-price'
 import { type CenterSyncResult, type OcSyncSnapshot, optionList } from './supplier-state'
 
 /** The center sells a product without options from a stock that never runs out by itself. */
@@ -30,7 +23,6 @@ const LONGEST_VALUE = 25
 const OPTION_SORT_TYPE = 'CREATE'
 const OUT_OF_RANGE = '옵션가가 네이버 허용 범위를 벗어납니다'
 const NONE_WITHOUT_EXTRA = '재고 있는 0원 옵션이 없습니다'
-const AT_LOSS = '판매가가 원가보다 낮아 품절로 둠'
 
 type Synced = CenterSyncResult<SaveBody>
 type OcOption = OcSyncSnapshot['options'][number]
@@ -56,7 +48,7 @@ export function syncFromOc(form: unknown, oc: OcSyncSnapshot, store: StoreRates)
     added: 0,
     unmatched: [],
   }
-  const priced = oc.options
+  const options = oc.options
     .filter(({ optionAttributes }) => optionAttributes.length > 0)
     .map((option): PricedOption => {
       const stock = Math.max(0, Math.trunc(option.quantity))
@@ -65,14 +57,8 @@ export function syncFromOc(form: unknown, oc: OcSyncSnapshot, store: StoreRates)
   const own = makePrice(oc.price, store.priceRates)
   const base = resolveOptionBaseSalePrice(
     own,
-    priced.map((option) => option.salePrice),
+    options.map((option) => option.salePrice),
   )
-  const terms = { salePrice: base, discount: usualDiscount(product, base) }
-  const options = priced.map((option) => {
-    if (option.stock === 0 || !sellsAtLoss(option, terms)) return option
-    result.unmatched.push({ attributes: option.optionAttributes, reason: AT_LOSS })
-    return { ...option, stock: 0 }
-  })
   if (hasOptions(product) !== options.length > 0) {
     convertStructure(product, { options, base, allowed: oc.convertStructure === true }, result)
     return result
@@ -81,14 +67,6 @@ export function syncFromOc(form: unknown, oc: OcSyncSnapshot, store: StoreRates)
   if (options.length > 0) syncOptions(product, options, base, result)
   else restock(product, result)
   return result
-}
-
-/** Without a delivery fee that was moved into the discount: customers pay that all the same. */
-function usualDiscount(product: Fields, salePrice: number): number {
-  const policy = recordOf(recordOf(product.customerBenefit).immediateDiscountPolicy)
-  return recordOf(policy.discountMethod).discountUnitType === 'WON'
-    ? immediateDiscount(salePrice)
-    : extractImmediateDiscount({ ...product, salePrice })
 }
 
 /**

@@ -37,12 +37,6 @@ export function resolveOptionBaseSalePrice(salePrice: number, optionSalePrices: 
   return Number.isFinite(lowest) ? Math.max(salePrice, lowest) : salePrice
 }
 
-/** Whether an option would sell below its cost: it gets the discount of the product, which may be far dearer. */
-export const sellsAtLoss = (
-  option: { price: number; salePrice: number },
-  product: { salePrice: number; discount: number },
-): boolean => option.salePrice < product.salePrice && option.salePrice - product.discount < option.price
-
 /** What SmartStore allows as the extra price of an option, both ends included. */
 export const optionExtraRange = (salePrice: number): { low: number; high: number } => ({
   low: salePrice < 2000 ? 0 : -salePrice * 0.5,

@@ -119,14 +119,6 @@ test.each<[string, 'product' | 'store', Partial<PreparedProduct>, CategoryRestri
     'store',
     colours({ '빨강 / 꽃': [13_240, 0], '파랑 / 꽃': [14_000, 5] }),
   ],
-  // The discount is that of the product, which costs twice as much as this option.
-  [
-    '옵션 판매가가 원가보다 낮습니다',
-    'store',
-    { price: 100_000, ...colours({ '빨강 / 꽃': [100_000, 5], '파랑 / 꽃': [50_000, 5] }) },
-    {},
-    { ...store, priceRates: [1.3, 1.3, 1.3] },
-  ],
   // Old products may miss amounts, or have them as texts.
   ['판매가·배송비를 계산할 수 없습니다', 'store', JSON.parse('{ "price": "13240" }')],
   ['판매가·배송비를 계산할 수 없습니다', 'store', JSON.parse('{ "deliveryFee": "3000" }')],

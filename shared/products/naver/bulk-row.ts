@@ -12,7 +12,6 @@ import {
   optionExtraRange,
   resolveOptionBaseSalePrice,
   round10,
-  sellsAtLoss,
 } from '../sale-price'
 import { sellerCode } from '../seller-code'
 import type { BulkHeader } from './bulk-headers'
@@ -65,9 +64,6 @@ export function buildBulkRow(
   const texts = layout.values.flat()
   const { low, high } = optionExtraRange(salePrice)
   const isSold = (extra: number, index: number) => extra === 0 && (layout.quantities[index] ?? 0) > 0
-  const discount = immediateDiscount(salePrice)
-  const isLoss = ({ price }: PreparedProduct['options'][number]) =>
-    sellsAtLoss({ price, salePrice: makePrice(price, store.priceRates) }, { salePrice, discount })
 
   const faults: readonly [isFault: boolean | undefined, reason: string, scope: 'product' | 'store'][] = [
     [product.status !== 'valid', '판매 가능한 상품이 아닙니다', 'store'],
@@ -97,7 +93,6 @@ export function buildBulkRow(
     [Boolean(restriction.registAuthCategoryTypes?.length), '판매 권한이 필요한 카테고리입니다', 'store'],
     [layout.extras.some((extra) => !(extra >= low && extra <= high)), '옵션가 범위를 초과합니다', 'store'],
     [hasOptions && !layout.extras.some(isSold), '옵션가 0원이고 재고가 있는 옵션이 없습니다', 'store'],
-    [hasOptions && product.options.some(isLoss), '옵션 판매가가 원가보다 낮습니다', 'store'],
   ]
   const fault = faults.find(([isFault]) => isFault)
   if (fault !== undefined) return { ok: false, reason: fault[1], scope: fault[2] }
