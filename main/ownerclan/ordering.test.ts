@@ -425,6 +425,21 @@ test('a line that was left out is bought later, once', async () => {
   expect(warehouse.boughtFor('order-1')).toHaveLength(2)
 })
 
+test('a line that was left out of a purchase made elsewhere is bought after a look at it', async () => {
+  const { ordering, order, sheet } = shop()
+  for (const purchase of boughtElsewhere(sheet, sheet.orderNo)) {
+    purchase.products = purchase.products.filter(({ itemKey }) => itemKey === TOWEL.sellerProductCode)
+  }
+  const left = ['s', 'order-1', ['line-1']] as const
+  expect((await ordering.preview(...left)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
+  await expect(ordering.place(...left)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  await expect(ordering.place(...order, { confirmDuplicate: true })).rejects.toEqual(
+    code('OC_ALREADY_PLACED'),
+  )
+  await ordering.place(...left, { confirmDuplicate: true })
+  expect(sent()).toBe(1)
+})
+
 test('what was ordered elsewhere, is not decided or not allowed is left alone', async () => {
   const { ordering, order, manual, lines } = shop()
   manual.add('line-1')

@@ -3,7 +3,7 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
-import { recipientCandidates } from '../../shared/ownerclan/match'
+import { areForOthers, recipientCandidates } from '../../shared/ownerclan/match'
 import {
   OwnerclanOrderError,
   type OwnerclanErrorCategory,
@@ -182,7 +182,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
         return { state: 'unknown' }
       }
       if (list.truncated) return { state: 'unknown' }
-      const { exact, suspect } = duplicatesOf(context, list.orders)
+      const { exact, suspect } = this.#duplicates(context, list.orders)
       if (exact.length === 0) {
         return { state: suspect || this.#isOfOtherAccount(context) ? 'suspect' : 'absent' }
       }
@@ -369,10 +369,35 @@ export class OwnerclanOrdering implements SupplierOrdering {
     return { orders: orders.filter((purchase) => !others.has(purchaseIdOf(purchase))), truncated }
   }
 
+  /**
+   * Purchases that may hold these lines. `exact` ones name the order. When they hold only what its other lines need, a
+   * person has to decide.
+   */
+  #duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const { storeId, receiverName, receiverTelNo1, orderNo } = sheet
+    const found = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
+    const others = this.deps
+      .getLines()
+      .filter(
+        (line) =>
+          line.storeId === storeId &&
+          line.orderNo === orderNo &&
+          !productOrderNos.includes(line.productOrderNo),
+      )
+    if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
+      return { exact: [], suspect: true }
+    }
+    const purchases = new PurchaseIndex(orders)
+    const candidates = lines.some(
+      (line) => recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).length > 0,
+    )
+    return { exact: found.exact, suspect: found.suspect || candidates }
+  }
+
   /** Reads what was bought, and throws when the order was. */
   async #guard(context: OrderContext): Promise<Guard> {
     const { orders, truncated } = await this.#list(context)
-    const { exact, suspect } = duplicatesOf(context, orders)
+    const { exact, suspect } = this.#duplicates(context, orders)
     if (exact.length > 0) {
       this.#recordFound(context, exact)
       throw alreadyPlaced()
@@ -453,16 +478,3 @@ function mustBeEligible(automatic: AutoPlaceHooks | undefined) {
 }
 
 const accountOf = ({ store }: OrderContext) => store.ownerclanUserName?.trim()
-
-function duplicatesOf(
-  { sheet, products, productOrderNos, lines }: OrderContext,
-  orders: readonly OwnerclanOrder[],
-) {
-  const { receiverName, receiverTelNo1, orderNo } = sheet
-  const { exact, suspect } = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
-  const purchases = new PurchaseIndex(orders)
-  const candidates = lines.some(
-    (line) => recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).length > 0,
-  )
-  return { exact, suspect: suspect || candidates }
-}

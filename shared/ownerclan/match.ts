@@ -72,7 +72,7 @@ export function matchOrderToOwnerclan(
  * Whether purchases hold only what the other lines of their order need, and no more of it. Anything else may replace
  * the line itself, such as an item that was bought because the right one was sold out.
  */
-function areForOthers(
+export function areForOthers(
   named: readonly OwnerclanOrder[],
   itemKey: string | null,
   others: readonly Pick<OrderLine, 'sellerProductCode' | 'quantity'>[],
