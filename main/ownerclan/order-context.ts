@@ -50,18 +50,22 @@ export function refuseManual(
   }
 }
 
-function openLines(
+/** All lines of the order that the board shows. */
+export const linesOfOrder = (
   { getLines }: Pick<OrderContextDeps, 'getLines'>,
+  storeId: string,
+  orderNo: string,
+): OrderLine[] => getLines().filter((line) => line.storeId === storeId && line.orderNo === orderNo)
+
+function openLines(
+  deps: Pick<OrderContextDeps, 'getLines'>,
   storeId: string,
   orderNo: string,
   productOrderNos: readonly string[],
 ): OrderLine[] {
-  const shown = getLines()
+  const shown = linesOfOrder(deps, storeId, orderNo)
   return productOrderNos.map((productOrderNo) => {
-    const line = shown.find(
-      (other) =>
-        other.storeId === storeId && other.orderNo === orderNo && other.productOrderNo === productOrderNo,
-    )
+    const line = shown.find((other) => other.productOrderNo === productOrderNo)
     if (line?.productOrderStatus !== 'PAYED' || line.section === 'claim') {
       throw refused('진행 중이며 클레임이 없는 상품주문만 발주할 수 있습니다.')
     }

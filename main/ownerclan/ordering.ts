@@ -25,6 +25,7 @@ import {
   type OrderContextDeps,
   isSameSheet,
   isUnchanged,
+  linesOfOrder,
   orderContext,
   refuseManual,
 } from './order-context'
@@ -220,15 +221,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
   ): Promise<OrderContext> {
     refuseManual(this.deps, storeId, productOrderNos)
     const before = this.#journal.overlapping(storeId, orderNo, productOrderNos)
-    const isOrdered = this.deps
-      .getLines()
-      .some(
-        (line) =>
-          line.storeId === storeId &&
-          line.orderNo === orderNo &&
-          productOrderNos.includes(line.productOrderNo) &&
-          line.ownerclan?.state === 'ordered',
-      )
+    const isOrdered = linesOfOrder(this.deps, storeId, orderNo).some(
+      (line) => productOrderNos.includes(line.productOrderNo) && line.ownerclan?.state === 'ordered',
+    )
     if (isOrdered) throw alreadyPlaced()
 
     let context: OrderContext
@@ -376,14 +371,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
   #duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
     const { storeId, receiverName, receiverTelNo1, orderNo } = sheet
     const found = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
-    const others = this.deps
-      .getLines()
-      .filter(
-        (line) =>
-          line.storeId === storeId &&
-          line.orderNo === orderNo &&
-          !productOrderNos.includes(line.productOrderNo),
-      )
+    const others = linesOfOrder(this.deps, storeId, orderNo).filter(
+      (line) => !productOrderNos.includes(line.productOrderNo),
+    )
     if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
       return { exact: [], suspect: true }
     }
