@@ -181,6 +181,17 @@ test('nothing is cancelled on what the supplier said before the store was read a
   expect(sent).toEqual(['request OC1', 'approve 2-1'])
 })
 
+test('what was bought for an order is cancelled although the marketplace no longer tells its product', async () => {
+  const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
+  const gone = { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', ownerclan: undefined }
+  work.order('1', { ...gone, sellerProductCode: undefined })
+  work.order('2', { ...gone, sellerProductCode: undefined })
+  const bought = { storeId: 's', orderNo: '1', productOrderNos: ['1-1'], itemKeys: ['W0A1B2C'] }
+  supplier.rows = [{ ...bought, state: 'placed', purchaseIds: ['OC1'], at: 0 }]
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
+})
+
 test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1'), quantity: 3, claimQuantity: 1 })

@@ -152,9 +152,7 @@ export class AutoCancel {
     const old = this.#journal.get(orderKey(storeId, orderNo))
     if (old !== undefined && this.#isFinished(old, lines)) return undefined
 
-    const cancelled = lines.filter(
-      (line) => isCancelClaim(line) && classifyProductCode(line.sellerProductCode) !== 'unknown',
-    )
+    const cancelled = lines.filter((line) => isCancelClaim(line) && this.#isSupplied(line))
     const numbers = cancelled.map(({ productOrderNo }) => productOrderNo)
     if (cancelled.length === 0) return undefined
     if (old && isTerminal(old) && numbers.every((number) => old.productOrderNos.includes(number))) {
@@ -192,6 +190,15 @@ export class AutoCancel {
     const turn: Turn = { store, row, counted: false }
     if (purchaseIds.length > 0 && !(await this.#cancelPurchases(turn))) return undefined
     return this.#approvalOf(turn, cancelled)
+  }
+
+  /**
+   * Toss and 11번가 don't tell the product of an order whose cancellation is finished. What we have bought for it must be
+   * cancelled nevertheless, or the supplier sends it to a buyer who has the money back.
+   */
+  #isSupplied(line: OrderLine): boolean {
+    const { sellerProductCode: code } = line
+    return code ? classifyProductCode(code) !== 'unknown' : this.deps.purchases(line).length > 0
   }
 
   /** Looks at what an earlier run has left. Returns whether the order needs nothing more. */
