@@ -95,6 +95,13 @@ export class AccountRegistry<Slot extends NumberedSlot> implements AccountSlots<
     this.#kept.trySave()
   }
 
+  /** Whether a login has finished since then, so that what was heard of the account before counts no more. */
+  hasLoggedInSince({ slotId }: AccountSlot, time: number): boolean {
+    const { loggedInAt = 0 } = this.#slots.find((slot) => slot.slotId === slotId) ?? {}
+    // One that is yet to come tells nothing: the clock was set back.
+    return loggedInAt > time && loggedInAt <= this.deps.clock.now()
+  }
+
   /** Forgets a slot. The caller clears its browser session. */
   remove({ slotId }: AccountSlot) {
     this.#slots = this.#slots.filter((slot) => slot.slotId !== slotId)

@@ -119,6 +119,13 @@ test('an answer from before a login does not end it', async () => {
   expect(governor.isLoggedOut('st11', slot.slotId)).toBe(false)
 })
 
+test('a login is lost although the clock was set back since', async () => {
+  clock.setTime(clock.now() - 9 * HOUR)
+  answers.login = { status: 401, body: {} }
+  expect(await accounts.checkStatus('s')).toMatchObject({ state: 'logged-out' })
+  expect(governor.isLoggedOut('st11', slot.slotId)).toBe(true)
+})
+
 test.each(['login', 'apis', 'soffice'])('a block at %s says nothing about the login', async (host) => {
   accounts.awaitTwoFactor(slot)
   answers[host] = BLOCKED

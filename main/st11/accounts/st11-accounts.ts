@@ -305,7 +305,7 @@ export class St11Accounts {
     const { clock, governor } = this.deps
     const status = withTwoFactor(this.statusFor(check, storeId), check.twoFactor)
     // An account may have logged in while the answer was on its way.
-    if (check.askedAt < slot.loggedInAt) return status
+    if (this.slots.hasLoggedInSince(slot, check.askedAt)) return status
     this.#liveness.note(slot, status.state, clock.now())
     if (status.state === 'logged-out') governor.markLoggedOut('st11', slot.slotId)
     return status

@@ -180,10 +180,12 @@ export class TossAccounts {
   /** Call it when Toss has said that the account is logged out. `askedAt`: it may have logged in since then. */
   loggedOut(slot: AccountSlot, askedAt: number) {
     this.forgetCheck(slot)
-    const loggedInAt = this.slots.all.find(({ slotId }) => slotId === slot.slotId)?.loggedInAt ?? 0
     // During its first login an account is not logged in yet. Nobody needs to be told.
-    const isLost = loggedInAt > 0 && askedAt >= loggedInAt
-    if (isLost) this.deps.governor.markLoggedOut('toss', slot.slotId)
+    const wasLoggedIn = this.slots.all.some(
+      ({ slotId, loggedInAt }) => slotId === slot.slotId && loggedInAt > 0,
+    )
+    if (wasLoggedIn && !this.slots.hasLoggedInSince(slot, askedAt))
+      this.deps.governor.markLoggedOut('toss', slot.slotId)
   }
 
   /** Another account may log in: what a page of the present one still receives would overwrite its login. */
