@@ -117,9 +117,9 @@ export function st11ClaimLine(
   return {
     orderedAt: timeOf(row.ORD_CN_REQ_DT) ?? 0,
     productName: '',
-    option: cleanSt11Option(row.SLCT_PRD_OPT_NM),
     quantity: quantityOf(row.ORD_CN_QTY),
     ...base,
+    option: base?.option ?? cleanSt11Option(row.SLCT_PRD_OPT_NM),
     storeId: store.storeId,
     storeTitle: store.title,
     orderNo: textOf(row.ORD_NO),

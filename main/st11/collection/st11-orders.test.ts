@@ -85,6 +85,24 @@ test('the first reading looks back a year at what has sold, the next one does no
   expect(st11.office.calls(CANCELS)).toHaveLength(4)
 })
 
+test('a product has sold although some pieces of its order were cancelled', async () => {
+  const first = sold.begin(store.storeId)
+  await orders.read(directPage(st11), store, { signal: new AbortController().signal, sold: first })
+  first.finish()
+  const order = st11.orders.addPaid(hanaSt11.sellerNo)
+  Object.assign(order, { quantity: 3, goods: { ...order.goods, code: 'QV_WNEW001' } })
+  const row = { ORD_NO: order.purchase.orderNo, ORD_PRD_SEQ: 1, ORD_CN_QTY: '1' }
+  st11.office.fail(CANCELS, {
+    change(answer, { body }) {
+      if (Object(body).key === '02') answer.dataList.push(row)
+    },
+  })
+  const { orders: lines } = await read()
+  const line = lines.find(({ orderNo }) => orderNo === order.purchase.orderNo)
+  expect(line).toMatchObject({ category: '취소완료', claimQuantity: 1 })
+  expect(sold.read(store.storeId)?.soldCodes).toContain('QV_WNEW001')
+})
+
 test('an order whose product cannot be read has no receiver, so nothing wrong is bought for it', async () => {
   st11.apis.fail(DETAIL, { status: 500 })
   const { orders: lines, sheets } = await read()

@@ -59,11 +59,7 @@ export class St11Orders implements OrderSource<Page> {
       lines.set(productOrderNo, st11ClaimLine(store, row, lines.get(productOrderNo), list))
     }
     const orders = [...lines.values()]
-    sold.add(
-      orders.flatMap(({ sellerProductCode, productOrderStatus }) =>
-        sellerProductCode === undefined || productOrderStatus === 'CANCELED' ? [] : [sellerProductCode],
-      ),
-    )
+    sold.add(orders.flatMap(soldIn))
     return { orders, sheets, counts: await countsOf(page, orders) }
   }
 
@@ -189,6 +185,12 @@ function soldCode({ SELLER_PRD_CD, ORD_PRD_STAT, ORD_PRD_STAT_NM }: SellerOffice
   const code = optionalText(SELLER_PRD_CD)
   return isCancelled || code === undefined ? [] : [code]
 }
+
+/** When only some pieces were cancelled, the others have sold, although the line counts as cancelled. */
+const soldIn = ({ sellerProductCode, productOrderStatus, claimQuantity }: OrderLine): string[] =>
+  sellerProductCode === undefined || (productOrderStatus === 'CANCELED' && claimQuantity === undefined)
+    ? []
+    : [sellerProductCode]
 
 const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
 
