@@ -11,6 +11,11 @@ interface Template {
   sendCompletionTerm: number
 }
 
+/** The office refuses a template that lacks one, even an empty one. */
+const TEMPLATE_FIELDS =
+  'prdInfoTmpltNm representationCloseTimeYn saturdaySendYn sendCloseClfCd sendCompletionTerm ' +
+  'weekDayPaymentCompletionHm saturdayPaymentCompletionHm'
+
 const addressOf = (seq: number, name: string, at: number) =>
   [
     seq,
@@ -57,6 +62,9 @@ export function addressBookRoutes({ apis, office }: Record<'apis' | 'office', Si
   })
   apis.on<Omit<Template, 'prdInfoTmpltNo'>>(`POST ${v1}/delivery/send-close`, (call) => {
     sellerOf(call)
+    if (Object.keys(call.body).join(' ') !== TEMPLATE_FIELDS) {
+      return json({ message: '필수 항목이 없습니다.' }, 400)
+    }
     const prdInfoTmpltNo = 7001 + templates.length
     templates.push({ ...call.body, prdInfoTmpltNo })
     return json({ data: prdInfoTmpltNo })

@@ -54,12 +54,15 @@ export function orderLists({ office, apis }: Record<'office' | 'apis', Site<Visi
     return json({ orderingLogistics: rows.map(deliveryRow), totalCount })
   })
 
-  office.on('POST /escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList', (call) => {
-    const { sellerNo } = sellerOf(call)
-    const wanted = placed(book, sellerNo).filter(({ order }) => cancelList(order) === call.body.key)
-    const { rows, totalCount } = pageOf(wanted, call.body)
-    return json({ dataList: rows.map(cancelRow), totalCount })
-  })
+  office.on(
+    'POST /escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList&ver=2nd&listType=cancel',
+    (call) => {
+      const { sellerNo } = sellerOf(call)
+      const wanted = placed(book, sellerNo).filter(({ order }) => cancelList(order) === call.body.key)
+      const { rows, totalCount } = pageOf(wanted, call.body)
+      return json({ dataList: rows.map(cancelRow), totalCount })
+    },
+  )
 
   apis.on('GET /my11st/seller/claim/counts', (call) => {
     const { sellerNo } = sellerOf(call)
@@ -87,6 +90,10 @@ function linesIn(call: Call<Visitor>, fields: readonly string[]): Record<string,
   }
   return lines
 }
+
+const APPROVAL_FIELDS =
+  'data listType pagePerSize currentPageNo ordPrdCnSeq ordNoList ordPrdSeqList ordPrdCnSeqList ' +
+  'searchFlag shBuyerText shDateFrom shDateTo'
 
 export function orderActions(office: Site<Visitor>, book: OrderBook) {
   const find = (call: Call<Visitor>, orderNo: unknown, seq: unknown) =>
@@ -129,6 +136,9 @@ export function orderActions(office: Site<Visitor>, book: OrderBook) {
 
   office.on('POST /escrow/OrderCancelManageList2nd.tmall?method=orderCancelRequestManage', (call) => {
     const [lists] = linesIn(call, ['ordPrdCnSeqList', 'ordNoList', 'ordPrdSeqList'])
+    if (Object.keys(call.body).join(' ') !== APPROVAL_FIELDS || call.body.listType !== 'cancel') {
+      throw failed('요청 항목을 확인해 주세요.')
+    }
     const valuesOf = (list: string) => {
       const text = lists?.[list]
       // The office's script ends each value with a comma, and cuts off the last one.

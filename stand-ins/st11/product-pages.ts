@@ -100,7 +100,7 @@ export function productPages(
     return isList ? ownOf(call).filter(({ prdNo }) => numbers.includes(String(prdNo))) : []
   }
   office.on<Record<string, string>>(
-    'POST /product/SellProductAction.tmall?method=updateProductSelStat',
+    'POST /product/SellProductAction.tmall?method=updateProductSelStat&prdStatCd=SELL_STOP',
     (call) => {
       const stopped = chosen(call, 'trgtPrdNos')
       for (const product of stopped) product.selStatCd = STOPPED
@@ -109,7 +109,7 @@ export function productPages(
     },
   )
   office.on<Record<string, string>>(
-    'POST /product/SellProductAjaxAction.tmall?method=updateProductHideListJSON',
+    'POST /product/SellProductAjaxAction.tmall?method=updateProductHideListJSON&hideYN=Y',
     (call) => {
       const own = ownOf(call)
       const removed = chosen(call, 'chkPrdNoList')

@@ -48,7 +48,15 @@ test('reads the product list from inside the office, with its login', async () =
 })
 
 test('asks the host of the data too, and sends a change once when its answer is lost', async () => {
-  const body = { prdInfoTmpltNm: '코벨라 기본 3일' }
+  const body = {
+    prdInfoTmpltNm: '코벨라 기본 3일',
+    representationCloseTimeYn: 'N',
+    saturdaySendYn: 'N',
+    sendCloseClfCd: '01',
+    sendCompletionTerm: 3,
+    weekDayPaymentCompletionHm: '',
+    saturdayPaymentCompletionHm: '',
+  }
   expect(await work((page) => page.call(TEMPLATES, { body }))).toEqual({ data: 7002 })
   expect(setup.sendCloseTemplates.at(-1)).toMatchObject(body)
   setup.apis.forgetCalls()

@@ -24,13 +24,14 @@ function distinct(value: unknown): number[] {
   return numbers
 }
 
-/** The shop names itself in the request, too. */
-function ordersOf(call: Call<Account>, book: OrderBook) {
-  const { merchantId } = shopOf(call)
-  if ('merchantId' in call.body && call.body.merchantId !== merchantId) {
+const ordersOf = (call: Call<Account>, book: OrderBook) => book.of(String(shopOf(call).merchantId))
+
+/** For requests in which the shop names itself once more. */
+function ordersOfNamed(call: Call<Account>, book: OrderBook) {
+  if (call.body.merchantId !== shopOf(call).merchantId) {
     throw refuse('FORBIDDEN_MERCHANT', '이 상점에 대한 권한이 없습니다.', 403)
   }
-  return book.of(String(merchantId))
+  return ordersOf(call, book)
 }
 
 const takesEffect = ({ trouble }: Order) => trouble !== 'without-effect'
@@ -63,7 +64,7 @@ function move(from: ClaimStatus, to: ClaimStatus): Step {
 /** What the seller does with orders and claims. */
 export function orderActions(api: Site<Account>, book: OrderBook) {
   api.on(`PUT ${API}/v3/shopping-order/order/status-update`, (call) => {
-    const orders = ordersOf(call, book)
+    const orders = ordersOfNamed(call, book)
     const numbers = distinct(call.body.orderProductIds)
     if (call.body.status !== '상품준비중') throw refuse('INVALID_PARAMETER', '변경할 상태를 확인해 주세요.')
     const failures = numbers.flatMap((orderProductId) => {
@@ -84,7 +85,7 @@ export function orderActions(api: Site<Account>, book: OrderBook) {
 
   api.on(`PUT ${API}/v3/shopping-order/order/shipping-number`, (call) => {
     const { orderProductId, deliveryCompany, shippingTrackingNumber } = call.body
-    const order = ordersOf(call, book).find((other) => Number(other.productOrderNo) === orderProductId)
+    const order = ordersOfNamed(call, book).find((other) => Number(other.productOrderNo) === orderProductId)
     const courier = couriers.find(({ name }) => name === deliveryCompany)
     if (courier === undefined) throw refuse('INVALID_COURIER', '택배사를 선택해 주세요.')
     if (typeof shippingTrackingNumber !== 'string' || !/^\d{9,}$/.test(shippingTrackingNumber)) {
