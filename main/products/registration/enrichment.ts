@@ -80,6 +80,10 @@ export class ProductEnrichments {
     return this.deps.queue.read(storeId).filter(isPending).length
   }
 
+  isRunning(storeId: string): boolean {
+    return this.#passes.has(storeId)
+  }
+
   /** Resolves when the present pass has ended, whatever came of it. */
   async settled(storeId: string) {
     await this.#passes.get(storeId)?.catch(() => {})

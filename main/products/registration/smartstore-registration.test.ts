@@ -15,7 +15,6 @@ import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { beginCenterProductOperation, centerProductOperation } from '../../market/product-operations'
 import { unbuiltRegistration } from '../../market/products/registration'
-import type { EnrichmentPort } from '../../smartstore/products/enrichment-center'
 import type { PrepareOwnerclanCodes } from '../preparation/preparation-context'
 import { ProductEnrichments } from './enrichment'
 import { enrichmentQueue, sentProducts } from './enrichment-queue'
@@ -42,8 +41,6 @@ let folder: string
 let registration: ProductRegistration
 let enrichments: ProductEnrichments
 let prepare: PrepareOwnerclanCodes
-/** Without it the enrichment finds no center. */
-let readForm: EnrichmentPort['readForm'] | undefined
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'registration-'))
@@ -53,7 +50,6 @@ beforeEach(() => {
   store = someStore
   hasForm = true
   standing = 'owner'
-  readForm = undefined
   waited = []
   told = []
   progress = []
@@ -76,14 +72,8 @@ beforeEach(() => {
     queue: enrichmentQueue({ folder, clock }),
     sent: sentProducts({ folder: join(folder, 'sent'), clock }),
     records,
-    withCenter: async (_storeId, work) => {
-      const read = readForm
-      if (read === undefined) throw new Error('no center')
-      const unused = async () => []
-      const port = { readForm: read, findByCodes: unused, attributes: unused, save: unused }
-      return work((task) =>
-        task({ ...port, convert: async () => ({ refusal: '' }), addresses: async () => undefined }),
-      )
+    withCenter: async () => {
+      throw new Error('no center')
     },
     getSettings: () => settings,
     isLoggedIn: async () => true,
@@ -277,21 +267,6 @@ test('a product that the center has registered counts, although its list is a mo
   await clock.advance(10 * SECOND)
   expect(await run).toMatchObject({ registered: [{}, {}, {}], failed: [] })
   expect(center.uploads).toHaveLength(1)
-})
-
-test('codes need not wait until all earlier products have their search texts', async () => {
-  await register(3)
-  readForm = async () => {
-    await clock.sleep(MINUTE)
-    return { product: { statusType: 'DELETE' } }
-  }
-  void enrichments.resumeProductEnrichment(storeId)
-  const run = registration.registerProducts(storeId, { ids: codes(6, 7) })
-  await clock.advance(MINUTE + SECOND)
-  expect(center.uploads).toHaveLength(2)
-  expect((await run).registered).toHaveLength(2)
-  await clock.advance(10 * MINUTE)
-  expect(enrichments.pending(storeId)).toBe(0)
 })
 
 test('products that cannot be deleted again are named, and the others stay registered', async () => {

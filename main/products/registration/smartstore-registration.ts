@@ -63,8 +63,8 @@ export class SmartstoreRegistration implements MarketRegistration {
   readonly register = async (run: RegistrationRun) => {
     const { enrichments, refreshStoreOrders, withCenter } = this.deps
     const { storeId, request, result } = run
-    // It saves its list of products before this run may write a new one. Codes wait for it with each group.
-    if ('count' in request) await enrichments.settled(storeId)
+    // It saves its list of products before this run may write a new one.
+    await enrichments.settled(storeId)
     await run.ready()
     await this.#requireSetup(run.store)
     const forbiddenWords = await this.deps.forbiddenWords.get()
@@ -180,21 +180,21 @@ export class SmartstoreRegistration implements MarketRegistration {
     } finally {
       release()
     }
-    // Nobody waits for it: products of earlier runs may be before these.
-    this.afterwards(storeId)
+    // The products are on the store, whatever becomes of their search texts.
+    await this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
   }
 
-  /** Waits for a deletion. */
+  /** Waits for a deletion and for the enrichment, whose older list would replace what this group adds to it. */
   async #takeStore(storeId: string): Promise<() => void> {
     const { clock, enrichments, isDeletingProducts } = this.deps
-    while (isDeletingProducts(storeId) || centerProductOperation(storeId) === 'delete') {
-      // oxlint-disable-next-line no-await-in-loop -- it polls
-      await clock.sleep(DELETION_CHECK_MS)
+    for (;;) {
+      const isDeleting = isDeletingProducts(storeId) || centerProductOperation(storeId) === 'delete'
+      if (!isDeleting && !enrichments.isRunning(storeId)) {
+        return beginCenterProductOperation(storeId, 'register')
+      }
+      // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
+      await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.settled(storeId))
     }
-    const release = beginCenterProductOperation(storeId, 'register')
-    // It stops before its next product now. Its older list would replace what this group adds to it.
-    await enrichments.settled(storeId)
-    return release
   }
 }
 
