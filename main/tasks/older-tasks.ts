@@ -82,16 +82,31 @@ export const isOvertaken = (task: LocalTask, storeId: string, about: readonly Lo
   })
 
 /**
- * Call it before this to-do is forgotten. Otherwise an older one that has failed would undo it when a person tries that
- * again weeks later.
+ * Call it before this to-do is forgotten. Otherwise an older one that has failed would undo it when that is tried again
+ * weeks later.
  */
 export function overtakeOlder(task: LocalTask, about: readonly LocalTask[]) {
   const older = about.filter((other) => createdAt(other) < createdAt(task) && isOpen(other))
+  if (task.state === 'pending' && tellsAll(task)) for (const other of older) bringUpToDate(other, task)
   for (const [storeId, entry] of Object.entries(task.stores ?? {})) {
     if (!isCarriedOut(entry)) continue
     for (const other of older) {
       if (concerns(other, storeId) && isPendingIn(other, storeId)) setStoreResult(other, storeId, SUPERSEDED)
     }
+  }
+}
+
+/** The newer to-do was not carried out here, perhaps by another computer. What it told must not be lost. */
+function bringUpToDate(task: LocalTask, { notification: newer }: LocalTask) {
+  const { notificationId, storeId, type } = task.notification
+  if (newer.storeId && newer.storeId !== storeId) return
+  // Sold-out options alone would not bring the price that the older one could not.
+  const isPart = newer.type === 'option.soldout' && isSyncNotice(task.notification)
+  task.notification = {
+    ...newer,
+    notificationId,
+    ...(storeId && { storeId }),
+    type: isPart ? type : newer.type,
   }
 }
 

@@ -88,14 +88,14 @@ test.each([
 })
 
 test('failures are tried again ever later, and then by a person only', async () => {
-  const { registry, book, next, clock } = openTasks({ products: [{ storeId: 'a' }] })
+  const { registry, book, state, next, clock } = openTasks({ products: [{ storeId: 'a' }] })
   next.sync = Array.from({ length: 8 }, () => new Error('HTTP 502'))
   await registry.dispatchMany([price('n', START, 100, { storeId: 'a' })])
   const waits: (number | undefined)[] = []
   for (;;) {
-    const { state = '', retryAt } = book.tasks[0] ?? {}
-    waits.push(state === 'pending' ? 0 : retryAt && (retryAt - clock.now()) / HOUR)
-    if (state === 'failed' && retryAt === undefined) break
+    const { state: own, retryAt } = book.tasks[0] ?? {}
+    waits.push(own === 'pending' ? 0 : retryAt && (retryAt - clock.now()) / HOUR)
+    if (own === 'failed' && retryAt === undefined) break
     // oxlint-disable-next-line no-await-in-loop -- one after another
     await clock.advance((waits.at(-1) ?? 0) * HOUR)
     // oxlint-disable-next-line no-await-in-loop
@@ -105,6 +105,10 @@ test('failures are tried again ever later, and then by a person only', async () 
   expect(book.attention()).toMatchObject([{ result: expect.stringContaining('자동 재시도를 마쳤습니다') }])
   expect(log.filter(({ code }) => code === 'TASK_FAILED')).toHaveLength(7)
 
+  // A person who asks for it on another computer than the one that works changes nothing.
+  state.standing = () => 'other'
+  await registry.retry(['n'])
+  state.standing = () => 'owner'
   await registry.retry()
   expect(book.tasks[0]?.attempts).toBe(7)
   await registry.retry(['n'])
@@ -123,6 +127,9 @@ test('a store that only waits for its login does not wait for the next try in an
   await registry.retry()
   await registry.retry()
   changes()
+  // That uses up no try of the other store.
+  next.stores = [new Error('HTTP 503')]
+  await registry.retry()
   state.loggedOut.clear()
   await registry.retry()
   await registry.retry()
@@ -307,6 +314,25 @@ test('an old notice that is tried again after weeks undoes nothing that is forgo
   changes()
   await registry.retry(['old'])
   expect(changes()).toEqual([])
+})
+
+test('an old notice that failed here undoes nothing that another computer has done meanwhile', async () => {
+  const { registry, state, next, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  next.sync = [new Error('1'), new Error('2'), new Error('3')]
+  await registry.dispatchMany([price('old', START - 9, 100)])
+  await registry.retry()
+  await registry.retry()
+  state.standing = () => 'other'
+  await registry.dispatchMany([
+    price('new', START - 5, 300),
+    notice('options', { type: 'option.soldout', createdAt: START }, oc(400)),
+  ])
+  await clock.advance(2 * DAY)
+  await registry.retry()
+  changes()
+  state.standing = () => 'owner'
+  await registry.retry()
+  expect(changes()).toEqual(['sync a 1 400'])
 })
 
 test('an old notice to a store undoes nothing that a newer one found right already', async () => {

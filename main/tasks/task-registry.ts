@@ -41,7 +41,8 @@ export class TaskRegistry {
     const now = this.deps.clock.now()
     const tasks = this.deps.book.tasks.filter((task) => isOpen(task) && taskIds.includes(task.taskId))
     // A person does not wait for the time of the next try.
-    for (const task of tasks) if (isResting(task, now)) task.retryAt = now
+    const isOwner = this.deps.standing() === 'owner'
+    for (const task of tasks) if (isOwner && isResting(task, now)) task.retryAt = now
     return this.#run(tasks)
   }
 
@@ -97,7 +98,9 @@ export class TaskRegistry {
     try {
       stores = (await this.deps.listStores()).filter(isOurs)
     } catch (error) {
-      for (const task of left) countFailure(task, { error, now: clock.now() })
+      // Those that have failed are here only for stores that have to wait.
+      const now = clock.now()
+      for (const task of left) if (!isResting(task, now)) countFailure(task, { error, now })
       return true
     }
 
