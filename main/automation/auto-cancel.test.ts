@@ -192,6 +192,21 @@ test('what was bought for an order is cancelled although the marketplace no long
   expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
 })
 
+test('a purchase is cancelled although its order was the only open one of the store', async () => {
+  const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
+  work.order('1', { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE' })
+  const bought = { storeId: 's', orderNo: '1', productOrderNos: ['1-1'], itemKeys: ['W0A1B2C'] }
+  supplier.rows = [{ ...bought, state: 'placed', purchaseIds: ['OC1'], at: 0 }]
+  // The supplier is only asked about open orders.
+  Object.assign(work.snapshot.stores[0]!, { ownerclan: undefined, collectedAt: work.clock.now() })
+  const other = work.order('2')
+  await autoCancel.run()
+  expect(sent).toEqual([])
+  work.snapshot.orders = work.snapshot.orders.filter((one) => one !== other)
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
+})
+
 test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1'), quantity: 3, claimQuantity: 1 })

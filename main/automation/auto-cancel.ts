@@ -6,8 +6,9 @@ import type { CancelApprovalResult } from '../../shared/orders/action-results'
 import { isCancelClaim, marketCancelSettled, needsMarketApproval } from '../../shared/orders/cancellation'
 import { linesOf } from '../../shared/orders/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { isActiveOrder } from '../../shared/orders/order-category'
 import { orderKey } from '../../shared/orders/order-view'
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
 import type { Store } from '../../shared/stores/store-record'
@@ -432,16 +433,21 @@ export class AutoCancel {
 
   #mayServe(store: Store): boolean {
     const row = this.deps.snapshot().stores.find(({ storeId }) => storeId === store.storeId)
-    const { ownerclan, collectedAt = 0 } = row ?? {}
     return (
       this.deps.enabled(store.storeId) &&
       isServed(store) &&
       hasSupplierAccount(store) &&
       row?.state === 'ok' &&
-      isSyncFresh(ownerclan, this.deps.clock.now()) &&
-      // Otherwise an order may have been bought since, on another computer.
-      (ownerclan?.fetchedAt ?? 0) >= collectedAt
+      this.#isSynced(row)
     )
+  }
+
+  #isSynced({ storeId, ownerclan, collectedAt = 0 }: StoreCollection): boolean {
+    // The supplier is not asked about a store without open orders, such as one whose only buyer has cancelled.
+    const isIdle = !this.#lines.some((line) => line.storeId === storeId && isActiveOrder(line))
+    const sync = ownerclan ?? (isIdle ? { state: 'ok' as const, fetchedAt: collectedAt } : undefined)
+    // An order may have been bought since an older one, on another computer.
+    return isSyncFresh(sync, this.deps.clock.now()) && (sync?.fetchedAt ?? 0) >= collectedAt
   }
 
   /** Buying comes first: nothing is cancelled meanwhile. */
