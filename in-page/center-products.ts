@@ -1,5 +1,6 @@
 import { isRecord } from '../shared/base/checks'
 import type { CenterProductRow } from '../shared/products/center-product'
+import { PRODUCT_SEARCH, productListHeaders, searchBody } from '../shared/smartstore/product-search'
 import { request } from './center-request'
 
 /** A row of the center's product list. */
@@ -19,42 +20,12 @@ export interface ProductSearch {
   size: number
 }
 
-/** The center's product list names itself in its requests. */
-export const productListHeaders = () => ({
-  'content-type': 'application/json;charset=utf-8',
-  'x-current-state': `${location.origin}/#/products/origin-list`,
-  'x-current-statename': 'main.product.origin-list',
-  'x-to-statename': 'main.product.origin-list',
-})
-
 const send = (method: string, url: string, body: object) =>
-  request(url, { method, headers: productListHeaders(), body: JSON.stringify(body) })
-
-/** Finds everything: the list's fields for words, all empty. */
-export const noWords = {
-  searchKeywordType: 'CHANNEL_PRODUCT_NO',
-  searchKeyword: '',
-  productName: '',
-  modelName: '',
-  manufacturerName: '',
-  brandName: '',
-}
-
-/** Searches with everything that the list's own filters would send. */
-export const searchBody = (search: object) => ({
-  ...noWords,
-  searchPeriodType: 'PROD_REG_DAY',
-  fromDate: '',
-  toDate: '',
-  channelServiceTypes: ['STOREFARM', 'WINDOW'],
-  searchOrderType: 'REG_DATE',
-  sort: [],
-  ...search,
-})
+  request(url, { method, headers: productListHeaders(location.origin), body: JSON.stringify(body) })
 
 /** Reads a page of the product list. Of the products only what we use leaves the page. */
 export const searchProducts = async (search: ProductSearch) =>
-  listedProducts(await send('POST', '/api/products/list/search', searchBody(search)))
+  listedProducts(await send('POST', PRODUCT_SEARCH, searchBody(search)))
 
 export function listedProducts(answer: unknown): { total: number; rows: ListedProduct[] } {
   const { content, total } = isRecord(answer) ? answer : {}

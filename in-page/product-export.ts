@@ -2,7 +2,7 @@
 import { isRecord } from '../shared/base/checks'
 import { type ExportedProduct, ProductCsvError, productsInCsv } from '../shared/products/product-csv'
 import { PRODUCT_STATUSES } from '../shared/products/product-status'
-import { noWords, productListHeaders } from './center-products'
+import { noWords, productListHeaders } from '../shared/smartstore/product-search'
 import { request } from './center-request'
 import { ownFetch } from './own-fetch'
 import { page } from './page-globals'
@@ -36,7 +36,7 @@ const HEALTH = '/api/v2/products/async-download/health'
  * wait in the page for `takeProducts`. The center gives up when nobody asks for some seconds how far it is.
  */
 export async function exportProducts({ pollMs, maxMs, maxBytes }: ExportLimits): Promise<ExportOutcome> {
-  const headers = productListHeaders()
+  const headers = productListHeaders(location.origin)
   const created = await request('/api/products-for-excel/list/download-excel-async', {
     method: 'POST',
     headers,

@@ -1,6 +1,7 @@
 import { isRecord } from '../shared/base/checks'
+import { PRODUCT_SEARCH, searchBody } from '../shared/smartstore/product-search'
 import { request } from './center-request'
-import { listedProducts, type ListedProduct, searchBody } from './center-products'
+import { listedProducts, type ListedProduct } from './center-products'
 
 const PAGE_SIZE = 200
 const MOST_PAGES = 10
@@ -31,7 +32,7 @@ export async function findByCodes(codes: readonly string[]): Promise<ListedProdu
       size: PAGE_SIZE,
     }
     // oxlint-disable-next-line no-await-in-loop -- one page after another
-    const { rows } = listedProducts(await fromList('POST', '/api/products/list/search', searchBody(search)))
+    const { rows } = listedProducts(await fromList('POST', PRODUCT_SEARCH, searchBody(search)))
     found.push(...rows)
     if (rows.length < PAGE_SIZE) return found
   }

@@ -3,6 +3,7 @@ import { centerSessions } from '../main/smartstore/center/center-session'
 import { openSmartstoreCenter } from '../main/smartstore/center/smartstore-center'
 import type { AccountSlot } from '../main/market/market-session'
 import { NaverAccounts } from '../main/smartstore/accounts/naver-accounts'
+import { SharedSession, storeOfSession } from '../main/smartstore/center/shared-session'
 import type { CollectorStore } from '../shared/stores/store-record'
 import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
@@ -57,8 +58,15 @@ export async function centerSetup() {
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
-    shownAccount: () => (login.center ? stores[0].naverAccountId : undefined),
-    showAgain: async () => true,
+    sharedSession: (slot: AccountSlot) =>
+      login.center
+        ? new SharedSession({
+            chosen: stores[0].naverAccountId,
+            worksFor: () => storeOfSession(accounts, slot),
+            choose: async () => {},
+            renewals: () => accounts.renewals(slot),
+          })
+        : undefined,
   }
   /** Looks for a new version of the center; tests may let it fail. */
   const look = { observeAssets: async (): Promise<unknown> => false }

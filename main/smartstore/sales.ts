@@ -29,6 +29,7 @@ async function readSales(page: CenterPage, { from, to }: SalesPeriod): Promise<S
   }
   const period = { from, to: to < dataThrough ? to : dataThrough }
   const answers = await page.centerCall(sales.call('readSales', splitPeriod(period))).catch(explain)
+  await page.assertOwnStore()
   return { period, dataThrough, ...sumFigures(answers.map(naverSalesFigures)) }
 }
 

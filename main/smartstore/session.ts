@@ -4,7 +4,7 @@ import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
 import type { AccountSlot, MarketSessionApi } from '../market/market-session'
 import { NaverLogins, type NaverLoginsDeps } from './login/naver-logins'
 import type { NaverSessionSlot } from './accounts/naver-sessions'
-import { type CenterVisit, CenterWindows } from './center/center-windows'
+import { CenterWindows } from './center/center-windows'
 import { NaverAccounts } from './accounts/naver-accounts'
 
 interface SmartstoreSessionDeps extends Omit<NaverLoginsDeps, 'accounts' | 'shell'> {
@@ -68,8 +68,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
-    shownAccount: (slot: AccountSlot) => center.shownAccount(slot),
-    showAgain: (slot: AccountSlot, visit: CenterVisit) => center.showAgain(slot, visit),
+    sharedSession: (slot: AccountSlot) => center.sharedSession(slot),
 
     checkStatus: (storeId) => accounts.checkStatus(storeId),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),

@@ -255,7 +255,11 @@ export const smartstore: CapabilityManifest = {
           },
         },
       ],
-      code: ['in-page/center-products.ts', 'main/smartstore/products/catalog-scan.ts'],
+      code: [
+        'in-page/center-products.ts',
+        'shared/smartstore/product-search.ts',
+        'main/smartstore/products/catalog-scan.ts',
+      ],
     },
     {
       name: 'product-counts',

@@ -1,10 +1,8 @@
-import productsText from '../../../in-page/center-products?text'
 import text from '../../../in-page/center-request?text'
 import type { CenterAnswer, CenterRequestOptions } from '../../../in-page/center-request'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import { MINUTE } from '../../../shared/base/time'
-import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
@@ -13,9 +11,9 @@ import { finishCenter } from '../../diagnostics/contracts'
 import { CENTER_UNREACHABLE, deadline } from '../../market/center-deadline'
 import { governedScript } from '../../market/governed-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
+import type { SharedSession } from './shared-session'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
-const products = pageScript<typeof import('../../../in-page/center-products')>(productsText)
 
 /** The center refused a request that a script sent, or the script itself failed. In that case `status` is 0. */
 export class CenterRequestError extends CodedError {
@@ -70,8 +68,8 @@ interface CenterPageDeps {
   store: CollectorStore
   /** Whether the account still has the session that was told to work for this store. */
   isSameSession: () => boolean
-  /** A person has the account's center open, and may choose another of its stores there at any time. */
-  isShared: boolean
+  /** Only while a person has the account's center open, and may choose another of its stores there at any time. */
+  shared?: Pick<SharedSession, 'worksFor'>
 }
 
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
@@ -128,22 +126,12 @@ export class CenterPage {
   }
 
   /**
-   * The account id of the store that the center works for now, as its list of products names it. Undefined when that does
-   * not tell, as for a store without products: nothing may fail because of it.
-   */
-  async chosenAccount(): Promise<string | undefined> {
-    const newest = { productStatusTypes: PRODUCT_STATUSES, page: 0, size: 1 }
-    const list = await this.centerCall(products.call('searchProducts', newest)).catch(() => undefined)
-    return list?.rows[0]?.accountId || undefined
-  }
-
-  /**
    * Call it after reading what is kept about the store. When a person has chosen another one in the open center, the
    * center has answered for that.
    */
   async assertOwnStore() {
-    const { isShared, store } = this.deps
-    const chosen = isShared ? await this.chosenAccount() : undefined
+    const { shared, store } = this.deps
+    const chosen = await shared?.worksFor()
     if (chosen === undefined || chosen === store.accountId) return
     const message = '센터 화면에서 다른 스토어를 선택해 중단했습니다.'
     throw new CodedError('OTHER_STORE_CHOSEN', message, { cls: 'business' })

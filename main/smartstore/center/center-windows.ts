@@ -16,17 +16,11 @@ import { CENTER, ORDERS_PAGE } from '../hosts'
 import type { NaverSessionSlot } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
 import type { NaverAccounts } from '../accounts/naver-accounts'
+import { SharedSession, storeOfSession } from './shared-session'
 
 interface CenterPlace {
   storeId: string
   url: string
-}
-
-/** Hidden work in an account whose center a person has open. Both are account ids of its stores. */
-export interface CenterVisit {
-  /** The one that the person has chosen in the center. */
-  chosen: string
-  working?: string
 }
 
 interface CenterWindowsDeps {
@@ -45,8 +39,8 @@ const OPENING = `data:text/html;charset=utf-8,${encodeURIComponent(
 /** The windows that show the center to the seller. Each account has one, which shows the store that was opened last. */
 export class CenterWindows {
   readonly #windows = new Map<string, WebWindow>()
-  /** The store that each window shows. */
-  readonly #shown = new WeakMap<WebWindow, string>()
+  /** The store for which each window was opened last. */
+  readonly #shown = new WeakMap<WebWindow, { storeId: string; session: SharedSession }>()
   /** The latest opening in each account. The next one waits for it. */
   readonly #openings = new Map<string, Promise<void>>()
 
@@ -74,23 +68,10 @@ export class CenterWindows {
     }
   }
 
-  /** The account id of the store for which a person has opened the account's center. Undefined while it is closed. */
-  shownAccount({ slotId }: AccountSlot): string | undefined {
+  /** How hidden work shares the account's session with the open center. Undefined while that is closed. */
+  sharedSession({ slotId }: AccountSlot): SharedSession | undefined {
     const window = this.#windows.get(slotId)
-    const storeId = window && this.#shown.get(window)
-    return storeId && this.deps.accounts.accountIdOf(storeId)
-  }
-
-  /**
-   * Call it when other work in the account ends. What a person does in the open window would otherwise go to the store
-   * of that work. Returns false when it has failed.
-   */
-  async showAgain(slot: AccountSlot, { chosen, working }: CenterVisit): Promise<boolean> {
-    if (chosen === working || this.shownAccount(slot) === undefined) return true
-    return this.#switchChannel(slot, chosen, ORDERS_PAGE).then(
-      () => true,
-      () => false,
-    )
+    return window && this.#shown.get(window)?.session
   }
 
   close({ slotId }: NaverSessionSlot) {
@@ -100,7 +81,7 @@ export class CenterWindows {
   async #show(slot: NaverSessionSlot, storeId: string, url: string, productOrderNo?: string) {
     const open = this.#windows.get(slot.slotId)
     const shown = open && this.#shown.get(open)
-    const before = open && shown !== undefined ? { storeId: shown, url: open.page.url() } : undefined
+    const before = open && shown !== undefined ? { storeId: shown.storeId, url: open.page.url() } : undefined
     // Leave the open page first: it still shows its old store, but its changes would go to the new one. If the person
     // stays there, nothing changes.
     if (open !== undefined && !(await leavePage(open))) {
@@ -136,9 +117,17 @@ export class CenterWindows {
   }
 
   async #enter(window: WebWindow, slot: NaverSessionSlot, { storeId, url }: CenterPlace) {
-    await this.#switchChannel(slot, this.deps.accounts.accountIdOf(storeId), url)
+    const { accounts } = this.deps
+    const chosen = accounts.accountIdOf(storeId)
+    await this.#switchChannel(slot, chosen, url)
     await loadShown(window.page, url)
-    this.#shown.set(window, storeId)
+    const session = new SharedSession({
+      chosen,
+      worksFor: () => storeOfSession(accounts, slot),
+      choose: (accountId) => this.#switchChannel(slot, accountId, ORDERS_PAGE),
+      renewals: () => accounts.renewals(slot),
+    })
+    this.#shown.set(window, { storeId, session })
   }
 
   #windowOf({ slotId, partition }: NaverSessionSlot): WebWindow {

@@ -37,7 +37,7 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
           checked.push(store.storeId)
           // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
           const page = {} as WebPage
-          const own = new CenterPage({ governor, store, page, isSameSession: () => true, isShared: false })
+          const own = new CenterPage({ governor, store, page, isSameSession: () => true })
           return task(own, store)
         },
       },

@@ -10,21 +10,13 @@ import { CENTER, WORK_PAGE } from '../hosts'
 import type { SmartstoreSession } from '../session'
 import { switchChannel } from './center-channel'
 import { CenterPage } from './center-page'
-import type { CenterVisit } from './center-windows'
 
 interface SmartstoreCenterDeps {
   governor: MarketGovernor
   shell: Pick<Shell, 'openHiddenPage'>
   session: Pick<
     SmartstoreSession,
-    | 'slots'
-    | 'lock'
-    | 'checkStatus'
-    | 'isLoginOpen'
-    | 'ensurePartition'
-    | 'renewals'
-    | 'shownAccount'
-    | 'showAgain'
+    'slots' | 'lock' | 'checkStatus' | 'isLoginOpen' | 'ensurePartition' | 'renewals' | 'sharedSession'
   >
   /** The stores as they are now, so that work never uses a store as it was. */
   listStores: () => Promise<readonly CollectorStore[]>
@@ -57,8 +49,6 @@ function sellerCenter({
   listStores,
   observeAssets,
 }: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> {
-  /** Accounts whose center a person has open, too. */
-  const visits = new Map<string, CenterVisit>()
   return {
     market,
     lockKind: 'naver-center',
@@ -80,29 +70,18 @@ function sellerCenter({
       await prepareCenter(page)
       const renewals = session.renewals(slot)
       // The center cannot be opened during the work, because that waits for the account.
-      const shown = session.shownAccount(slot)
-      const own = new CenterPage({
-        governor,
-        page,
-        store,
-        isSameSession: () => session.renewals(slot) === renewals,
-        isShared: shown !== undefined,
-      })
-      if (shown !== undefined) {
-        const last = visits.get(slot.slotId)
-        const now = await own.chosenAccount()
-        // Any but that of our last work was chosen by the person.
-        const chosen = (now === last?.working ? undefined : now) ?? last?.chosen ?? shown
-        visits.set(slot.slotId, { chosen, working: store.accountId })
-      }
+      const shared = session.sharedSession(slot)
+      const isSameSession = () => session.renewals(slot) === renewals
+      const own = new CenterPage({ governor, page, store, isSameSession, shared })
       // Whoever had the account before may have worked for another store of it.
-      await switchChannel(own)
+      const choose = () => switchChannel(own)
+      await (shared ? shared.borrow(store.accountId, choose) : choose())
       return own
     },
-    async leave(slot) {
-      const visit = visits.get(slot.slotId)
-      // After a failure the next work in the account tries it again.
-      if (visit !== undefined && (await session.showAgain(slot, visit))) visits.delete(slot.slotId)
-    },
+    leave: async (slot) =>
+      session
+        .sharedSession(slot)
+        ?.giveBack()
+        .catch(() => {}),
   }
 }

@@ -338,6 +338,13 @@ test('what a person does in the open center stays with the store that it shows',
     // oxlint-disable-next-line no-await-in-loop
     expect(await page.run(chosen)).toBe(living.title)
   }
+
+  // A new session would work for the account's first store.
+  await session.openInCenter(camping.storeId)
+  center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+  session.invalidateLoginChecks()
+  await hidden.work(living.storeId, job, async () => {})
+  expect(await page.run(chosen)).toBe(camping.title)
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
