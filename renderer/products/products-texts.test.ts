@@ -104,5 +104,7 @@ test('tells what products would cost, which codes were pasted, and how a run sta
     enrichPending: 2,
   })
   expect(pending).toMatchObject({ tone: 'warning', text: expect.stringContaining('(사유: HTTP 500)') })
+  const givenUp = enrichmentStatus(registrationOf('1', { enrichDone: 3, enrichTotal: 5 }), someResult)
+  expect(givenUp).toMatchObject({ tone: 'warning', text: expect.stringContaining('못한 상품 2개') })
   expect(historyText({})).toBe('아직 정기 교체 기록이 없습니다.')
 })

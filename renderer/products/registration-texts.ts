@@ -54,6 +54,11 @@ export function enrichmentStatus(
 ): { text: string; tone: 'muted' | 'warning' } {
   if (registered.length === 0) return { text: '', tone: 'muted' }
   if (enrichRunning) return { text: `검색정보 반영 중 ${enrichDone}/${enrichTotal}개`, tone: 'muted' }
+  const givenUp = enrichTotal - enrichDone
+  if (enrichPending === 0 && givenUp > 0) {
+    const why = '5회 실패하여 자동 재시도를 중단했습니다. 센터에서 확인하세요.'
+    return { text: `검색정보를 반영하지 못한 상품 ${givenUp}개 — ${why}`, tone: 'warning' }
+  }
   if (enrichPending === 0) {
     const text = `검색정보 반영 완료 ${registered.length}개 (태그·속성·제주/도서산간)`
     return { text, tone: 'muted' }

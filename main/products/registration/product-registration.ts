@@ -133,8 +133,7 @@ export class ProductRegistration {
       const store = await this.deps.api.getStoreSettings(record.storeId)
       market = store.marketplaceType
       await this.#carryOut(run, store)
-      // Those that have their search texts already are not among the pending.
-      this.#end(run, { state: 'done', enrichDone: 0, enrichTotal: result.enrichPending })
+      this.#end(run, { state: 'done' })
       return result
     } catch (error) {
       if (!this.#fail(run, market, error)) throw error
@@ -172,7 +171,9 @@ export class ProductRegistration {
 
   #end({ record, result }: Run, change: Partial<RegistrationProgress>) {
     const finishedAt = this.deps.clock.now()
-    this.deps.records.report(record, { finishedAt, result, ...countsOf(result), ...change })
+    // Those that have their search texts already are not among the pending.
+    const texts = { enrichDone: 0, enrichTotal: result.enrichPending }
+    this.deps.records.report(record, { finishedAt, result, ...countsOf(result), ...texts, ...change })
   }
 
   /** Returns whether the run only stopped: what is missing would stop each automatic run, and is no fault of it. */

@@ -304,6 +304,20 @@ test('codes are registered in the groups in which they are prepared, as far as t
   ])
 })
 
+test('after codes that failed half-way only products without search texts are said to lack them', async () => {
+  prepare = async (_codes, context) => {
+    await context.register(pool.splice(0, 2))
+    enrichmentQueue({ folder, clock }).save(storeId, [])
+    throw new Error('HTTP 503')
+  }
+  await expect(registration.registerProducts(storeId, { ids: codes(1, 2) })).rejects.toThrow('HTTP 503')
+  expect(progress.at(-1)).toMatchObject({
+    state: 'failed',
+    enrichTotal: 0,
+    result: { registered: [{}, {}], enrichPending: 0 },
+  })
+})
+
 test('the preparation asks the center, and hears when there is none', async () => {
   const restriction = vi.fn(async () => ({ restrictProductRegist: true }))
   center.port.restriction = restriction

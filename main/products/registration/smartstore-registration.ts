@@ -68,17 +68,20 @@ export class SmartstoreRegistration implements MarketRegistration {
     await run.ready()
     await this.#requireSetup(run.store)
     const forbiddenWords = await this.deps.forbiddenWords.get()
-    await withCenter(storeId, async (center) => {
-      const upload = new Upload({ ...this.deps, run, center, forbiddenWords })
-      await upload.earlierForms()
-      const capacity = await center.run((port) => port.capacity())
-      if (capacity.room === 0) throw refusal(`센터 등록 한도 ${capacity.limit}개가 찼습니다`)
-      const candidates = this.#candidates(center, run.store, capacity)
-      const parts = { run, center, candidates, upload }
-      if ('count' in request) await this.#registerSome(parts, Math.min(request.count, capacity.room))
-      else await this.#registerCodes(parts, request.ids, capacity.room)
-    })
-    result.enrichPending = enrichments.pending(storeId)
+    try {
+      await withCenter(storeId, async (center) => {
+        const upload = new Upload({ ...this.deps, run, center, forbiddenWords })
+        await upload.earlierForms()
+        const capacity = await center.run((port) => port.capacity())
+        if (capacity.room === 0) throw refusal(`센터 등록 한도 ${capacity.limit}개가 찼습니다`)
+        const candidates = this.#candidates(center, run.store, capacity)
+        const parts = { run, center, candidates, upload }
+        if ('count' in request) await this.#registerSome(parts, Math.min(request.count, capacity.room))
+        else await this.#registerCodes(parts, request.ids, capacity.room)
+      })
+    } finally {
+      result.enrichPending = enrichments.pending(storeId)
+    }
     try {
       refreshStoreOrders([storeId])
     } catch {
