@@ -162,6 +162,7 @@ export const actionScenes: Scene[] = [
     async go(screen) {
       await pressStep(screen, '성춘향', 'OC 발주')
       await screen.sees('OC 옵션')
+      await screen.holds(`!findControl('OC 발주').disabled`)
     },
   },
   {

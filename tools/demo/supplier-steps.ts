@@ -71,8 +71,10 @@ export const supplierSteps: readonly Step[] = [
       await press(application, 'OC 발주')
       await sees(application, '상품 원가')
       await demo.picture('supplier-order')
-      await application.page(`[...document.querySelectorAll('dialog[open] button')]
-        .findLast((button) => button.textContent === 'OC 발주').click()`)
+      const buy = `[...document.querySelectorAll('dialog[open] button')]
+        .findLast((button) => button.textContent === 'OC 발주')`
+      await until(async () => (await application.page(`${buy}?.disabled`)) === false, 'the order can be bought')
+      await application.page(`${buy}.click()`)
       const state = async () => (await lineNow(demo, line))?.ownerclan?.state
       await until(async () => (await state()) === 'ordered', 'the board shows the purchase')
       const [purchase, ...others] = standIns.ownerclan.warehouse.boughtFor(line.orderNo)

@@ -10,6 +10,11 @@ const method = (screen: Screen) =>
   screen.page.evaluate(
     `document.querySelector('.methods :checked').closest('label').querySelector('strong').innerText`,
   )
+/** The button rests for a moment after the dialog has turned to buying by itself. */
+async function buy(screen: Screen) {
+  await screen.holds(`findControl('OC 발주')?.disabled === false`)
+  await screen.press('OC 발주')
+}
 /** What the seller has confirmed with each purchase. */
 const confirmed = (screen: Screen) =>
   screen.calls('actions.placeOwnerclanOrder').map(([, , , options]) => options)
@@ -41,9 +46,32 @@ test('a preview never turns a note about another shop into a purchase', async ()
   await pressStep(screen, '허생', 'OC 발주')
   await expect.poll(() => screen.calls('actions.previewOwnerclanOrder').length).toBe(2)
   answer()
-  await screen.press('OC 발주')
+  await buy(screen)
   await screen.sees('OC 발주 완료')
   expect(confirmed(screen)).toEqual([{ confirmDuplicate: false, confirmUncertain: false }])
+})
+
+test('a press on the way that the dialog showed at first does not buy', async () => {
+  const { screen, answer } = await withLateCost()
+  await pressStep(screen, '허생', 'OC 발주')
+  const { mouse } = screen.page
+  await screen.page.locator('dialog[open] .main').hover()
+  await mouse.down()
+  answer()
+  // Long enough for the answer to reach the page.
+  await screen.page.evaluate('new Promise((resolve) => setTimeout(resolve, 100))')
+  await mouse.up()
+  await screen.sees('직접 발주로 표시했습니다')
+
+  // The seller is a moment too late.
+  await pressStep(screen, '허생', 'OC 발주')
+  await expect.poll(() => screen.calls('actions.previewOwnerclanOrder').length).toBe(2)
+  answer()
+  await screen.sees('원가 54,300원')
+  await screen.press('OC 발주')
+  await screen.holds(`!findControl('OC 발주').disabled`)
+  expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
+  expect(screen.calls('actions.placeOwnerclanOrder')).toEqual([])
 })
 
 test('a mark that could not be saved does not become a purchase', async () => {
@@ -92,7 +120,7 @@ test('a purchase that turns up meanwhile stops a new one', async () => {
   })
   await pressStep(screen, '허생', 'OC 발주')
   await screen.sees('원가 54,300원')
-  await screen.press('OC 발주')
+  await buy(screen)
   await screen.sees('이 수취인의 새 오너클랜 주문이 확인되었습니다.')
   expect(await isDisabled(screen, 'OC 발주')).toBe(true)
   await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])

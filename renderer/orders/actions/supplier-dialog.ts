@@ -1,9 +1,11 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
+import type { OwnerclanOrderPreview } from '../../../shared/ownerclan/order-results'
 import { button, element } from '../../ui/elements'
 import { field } from '../../ui/fields'
 import { money } from '../../ui/formats'
+import { repaint } from '../../ui/repaint'
 import { resultArea } from './line-outcomes'
 import { popup, refreshStore, sheetDialog } from './order-popup'
 import { candidateTable } from './supplier-candidates'
@@ -13,6 +15,9 @@ import { previewBlocks, previewFailure } from './supplier-preview'
 const NO_ANSWER = '처리 결과를 확인하지 못했습니다. 주문 상태를 확인하세요.'
 const NEWLY_FOUND =
   '이 수취인의 새 오너클랜 주문이 확인되었습니다. 주문 목록을 새로 불러온 뒤 연결 여부를 확인하세요.'
+
+/** How long the main button rests when its meaning has changed by itself. */
+const SETTLE_MS = 700
 
 const done: Record<SupplierMethod, string> = {
   link: 'OC 주문 연결 완료',
@@ -44,6 +49,8 @@ export function supplierDialog(group: WorkGroup): void {
   let explicitNew = false
   /** The order can be bought. */
   let ready = false
+  /** The dialog has just turned to buying, while the seller may have been about to press the button. */
+  let settling = false
   let running = false
   let finished = false
   /** Nobody knows what became of an earlier attempt to buy. */
@@ -159,7 +166,7 @@ export function supplierDialog(group: WorkGroup): void {
     link.disabled = external.disabled = finished
     doubt.hidden = !uncertain
     submit.textContent = running ? '처리 중…' : labels[method]()
-    submit.disabled = finished || running || !canRun[method]()
+    submit.disabled = finished || running || (settling && !chosen) || !canRun[method]()
   }
   update()
   if (numbers.length > 0) void showPreview()
@@ -179,6 +186,11 @@ export function supplierDialog(group: WorkGroup): void {
       return
     }
     const { data } = answer
+    // A press on the button that stands there now must not become one on another.
+    repaint(view.dialog, () => takePreview(data))
+  }
+
+  function takePreview(data: OwnerclanOrderPreview) {
     ready = true
     uncertain = data.warnings.some(({ code }) => code === 'OC_UNCERTAIN')
     cards.say('new', `원가 ${money(data.cost)} · 마진 ${money(data.margin)}`)
@@ -187,9 +199,18 @@ export function supplierDialog(group: WorkGroup): void {
       const warning = data.warnings.find(({ code }) => code !== 'OC_UNCERTAIN')
       notice.hidden = warning === undefined
       notice.textContent = warning?.message ?? ''
-      if (!chosen) method = 'new'
+      if (!chosen) turnToBuying()
     }
     update()
+  }
+
+  function turnToBuying() {
+    method = 'new'
+    settling = true
+    setTimeout(() => {
+      settling = false
+      update()
+    }, SETTLE_MS)
   }
 
   const tell = (text: string, className: string) => results.append(element('p', text, className))
