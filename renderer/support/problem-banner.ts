@@ -67,9 +67,9 @@ export function resume(row: HealthRow): [HTMLButtonElement, HTMLElement] {
     made.disabled = true
     problem.textContent = ''
     const answer = await ask(kovela.diagnostics.resume(operationOf(row)))
-    if (answer.ok) return
+    // Also after a success: the work may stand still again before this is redrawn.
     made.disabled = false
-    problem.textContent = answer.error.message
+    if (!answer.ok) problem.textContent = answer.error.message
   })
   made.ariaLabel = `${diagnosticName(row)} 다시 시작`
   return [made, problem]

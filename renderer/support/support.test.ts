@@ -53,6 +53,12 @@ test('work that stands still is told on every page, and can be started again', a
   await screen.sees('멈춤 · ')
   await screen.sees('확인이 필요한 항목 1개')
 
+  // It stands still again before the page has shown that it went on.
+  screen.answer({ diagnostics: { resume: () => {} } })
+  await screen.press(String(again))
+  await expect.poll(() => screen.calls('diagnostics.resume')).toHaveLength(2)
+  await screen.holds(`!findControl(${JSON.stringify(again)}).disabled`)
+
   await screen.tell('diagnostics', 'onUpdated', {
     ...diagnostics,
     health: [],
