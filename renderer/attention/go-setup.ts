@@ -14,7 +14,7 @@ export function goSetup(home: Home, { storeId, title }: StoreSetupView, step: Se
       home.go('orders', { settings: true, storeId })
       break
     case 'register':
-      home.go('products', { storeId })
+      home.go('products', { storeId, step })
       break
     case 'ownerclan':
     case 'center':

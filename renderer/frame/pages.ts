@@ -43,9 +43,12 @@ export class Pages {
     const from = this.#shown
     const to = this.all.find((page) => page.id === id)
     if (to === undefined) return false
-    if (to === from && to.show !== undefined && Object.keys(wanted).length > 0) to.show(wanted)
+    const isWanted = Object.keys(wanted).length > 0
+    if (to === from && to.show !== undefined && isWanted) to.show(wanted)
     else {
-      if (from?.hasEdits?.() && (to === from || !confirm(LEAVE_EDITS))) return false
+      // Choosing the same page once more is no reason to lose edits, nor to ask.
+      const isRepeated = to === from && !isWanted
+      if (from?.hasEdits?.() && (isRepeated || !confirm(LEAVE_EDITS))) return false
       this.#open(to, wanted)
     }
     if (wanted.settings) this.#drawers.get(id)?.open(wanted.storeId)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { DeletionProgress } from '../../shared/products/deletion-record'
+import { leaveOpen } from '../testing/attention'
 import { refused } from '../testing/order-actions'
 import { registrationOf, someResult } from '../testing/products'
 import type { Screen } from '../testing/screen'
@@ -144,4 +145,23 @@ test('saves what was changed for this store only, and asks before something begi
   await screen.press('별빛주방')
   expect(screen.questions).toHaveLength(1)
   await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
+})
+
+test('a set-up step of another store leads there, but not past unsaved settings without a question', async () => {
+  leaveOpen(screen.backend, 'store-2', { serviceCenterPhone: '' })
+  await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+  const step = `document.querySelector('[aria-label^="설정하기 — 구름살림"]')`
+  await screen.press('상품 등록 설정')
+  await screen.type('A/S 전화번호 *', '9')
+  await screen.press('할 일 1건')
+  await screen.holds(`${step} !== null`)
+  screen.agrees = false
+  await screen.page.evaluate(`${step}.click()`)
+  await expect.poll(() => screen.questions).toHaveLength(1)
+  const chosen = `document.querySelector('.store-tabs [aria-selected="true"]').innerText`
+  expect(await screen.page.evaluate(chosen)).toBe('달토끼상점')
+  screen.agrees = true
+  await screen.press('할 일 1건')
+  await screen.page.evaluate(`${step}.click()`)
+  await screen.holds(`${chosen} === '구름살림'`)
 })
