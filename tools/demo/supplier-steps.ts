@@ -73,7 +73,10 @@ export const supplierSteps: readonly Step[] = [
       await demo.picture('supplier-order')
       const buy = `[...document.querySelectorAll('dialog[open] button')]
         .findLast((button) => button.textContent === 'OC 발주')`
-      await until(async () => (await application.page(`${buy}?.disabled`)) === false, 'the order can be bought')
+      await until(
+        async () => (await application.page(`${buy}?.disabled`)) === false,
+        'the order can be bought',
+      )
       await application.page(`${buy}.click()`)
       const state = async () => (await lineNow(demo, line))?.ownerclan?.state
       await until(async () => (await state()) === 'ordered', 'the board shows the purchase')
