@@ -52,6 +52,7 @@ function start(servicesEnd = Promise.resolve()) {
     api,
     credentials,
     keyStoreReady: keyStore.ready,
+    signedOutFile: join(folder, 'signed-out'),
     startKovelaServices: (_userId, checkLogins) => told.push(checkLogins ? 'start' : 'quiet start'),
     stopKovelaServices() {
       told.push('stop')
@@ -198,7 +199,15 @@ test('who signed out stays out, until they come back', async () => {
   expect(token.loadToken()).toBeUndefined()
   expect(told).toEqual(['start', 'stop'])
   expect(await session.savedCredential()).toEqual({ email, password })
+
+  // An update may start the application again while nobody is there.
+  const later = start()
+  await later.session.comeBack()
+  expect(await later.session.restore()).toBeUndefined()
+  expect(later.told).toEqual([])
   expect(site.calls(SIGN_IN)).toHaveLength(1)
+  await later.session.signIn(email, password, true)
+  expect(await start().session.restore()).toMatchObject({ email })
 })
 
 test('a sign-out that waits for its services holds after a restart, and leaves alone who signs in meanwhile', async () => {

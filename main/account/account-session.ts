@@ -1,4 +1,7 @@
+import { existsSync, rmSync } from 'node:fs'
 import type { KovelaUser, PasswordChange, SavedAccount, SignInResult } from '../../shared/account/user'
+import { reportStray } from '../base/errors'
+import { writeState } from '../base/state-file'
 import { type CredentialStore, CredentialStoreError } from './credential-store'
 import type { KovelaApi } from './kovela-api'
 import { KovelaApiError } from './kovela-request'
@@ -14,14 +17,19 @@ interface AccountSessionDeps extends SignedInServices {
   api: KovelaApi
   credentials: CredentialStore
   keyStoreReady: Promise<void>
+  /** `signed-out`: exists from a sign-out to the next sign-in. */
+  signedOutFile: string
 }
 
 /** Signs in to the backend and out. A sign-in that the backend has accepted counts, whatever fails after it. */
 export class AccountSession {
   /** Counts the person's sign-ins and sign-outs. An automatic sign-in that began before the last one is dropped. */
   #decisions = 0
-  /** The person has signed out, so nothing may sign in automatically. */
-  #signedOut = false
+  /**
+   * The person has signed out, so nothing may sign in automatically. Also not after a restart: the system and updates
+   * start the application while nobody is there, and it would begin to buy again.
+   */
+  #signedOut: boolean
   /** Who signed in last, as far as this run knows. */
   #email: string | undefined
   /** The services run for the session that the page has. */
@@ -31,6 +39,7 @@ export class AccountSession {
   #renewal: Promise<boolean> | undefined
 
   constructor(private readonly deps: AccountSessionDeps) {
+    this.#signedOut = existsSync(deps.signedOutFile)
     deps.api.onSessionExpired(() => this.#renew())
   }
 
@@ -82,7 +91,7 @@ export class AccountSession {
   /** Keeps the saved account, which fills the form the next time. */
   async signOut() {
     this.#decisions++
-    this.#signedOut = true
+    this.#rememberSignOut(true)
     await this.deps.api.signOut(this.#stop())
   }
 
@@ -129,7 +138,7 @@ export class AccountSession {
   #enter(user: KovelaUser, { email, password }: SavedAccount, remember: boolean): SignInResult {
     const { credentials } = this.deps
     this.#decisions++
-    this.#signedOut = false
+    this.#rememberSignOut(false)
     this.#email = user.email
     this.#start(user)
     const credentialWarning = warningOf(() => {
@@ -178,6 +187,18 @@ export class AccountSession {
     const saved = this.deps.credentials.getKovelaCredential()
     const isOther = this.#email !== undefined && saved?.email.toLowerCase() !== this.#email.toLowerCase()
     return isOther ? undefined : saved
+  }
+
+  #rememberSignOut(signedOut: boolean) {
+    const { signedOutFile: file } = this.deps
+    this.#signedOut = signedOut
+    try {
+      if (signedOut) writeState(file, true)
+      // Only with `recursive` it tries again while a virus scanner has the file.
+      else rmSync(file, { force: true, recursive: true, maxRetries: 5 })
+    } catch (error) {
+      reportStray(error)
+    }
   }
 
   #untilNextDecision(): () => boolean {

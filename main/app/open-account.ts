@@ -20,7 +20,13 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
   const credentials = new CredentialStore(secretIn('credentials.bin'))
   const token = new AuthToken(secretIn('auth-token.bin'))
   const api = new KovelaApi({ http, clock, token, expired: () => emit('auth', 'onExpired') })
-  const session = new AccountSession({ api, credentials, keyStoreReady: keyStore.ready, ...signedIn })
+  const session = new AccountSession({
+    api,
+    credentials,
+    keyStoreReady: keyStore.ready,
+    signedOutFile: file('signed-out'),
+    ...signedIn,
+  })
 
   const centerCredentials = new CenterCredentials({
     clock,
