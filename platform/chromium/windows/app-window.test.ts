@@ -1,6 +1,6 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Bounds } from '../../shell'
 import { ChromiumAppWindow } from './app-window'
 import { testBrowser } from '../test-browser'
@@ -148,6 +148,14 @@ test('closed while its page is at work it only leaves the screen', async () => {
   // Whoever leads the seller to a place in it need not wait for another page.
   expect(working.isVisible()).toBe(true)
   expect(await working.page.run("shell.ask('at work')")).toEqual(['at work'])
+
+  // The person brings it back from the task bar and closes it again. Without a window manager it never left.
+  const { target } = await working.page.ready
+  const sent = vi.spyOn(target.root, 'send')
+  working.close()
+  const minimized = expect.objectContaining({ bounds: { windowState: 'minimized' } })
+  await expect.poll(() => sent.mock.calls).toContainEqual(['Browser.setWindowBounds', minimized])
+  sent.mockRestore()
   working.show()
   expect([working.isVisible(), working.isMinimized()]).toEqual([true, false])
   await working.page.run('onbeforeunload = null; 0')

@@ -58,7 +58,8 @@ export class ChromiumWindow implements WebWindow {
 
   /** The browser cannot hide a window. Minimised it is at least off the screen, though still in the task bar. */
   hide(): void {
-    if (this.isDestroyed() || !this.#shown) return
+    if (this.isDestroyed()) return
+    // Also when it is hidden already: the person may have brought it back from the task bar.
     this.#shown = false
     this.#setState('minimized')
     this.#emulateFocus(true)
