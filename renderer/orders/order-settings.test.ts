@@ -31,3 +31,14 @@ test('a margin that is no whole percentage is refused, and the saved one comes b
   await screen.holds(`${boxOf(field)}.value === '10'`)
   expect(screen.calls('app.setSettings')).toEqual([])
 })
+
+test('while one change is being saved, no other can be made, even if the drawer is drawn anew', async () => {
+  const screen = await stage.open({ handlers: { app: { setSettings: () => new Promise(() => {}) } } })
+  await screen.press('주문 설정')
+  await screen.press('자동 취소')
+  await screen.sees('저장 중…')
+  await screen.tell('kakao', 'onUpdated', { available: false })
+  await screen.sees('카카오톡 발송은 서버 준비 후 시작됩니다.')
+  await screen.press('자동 송장 등록')
+  expect(await screen.page.evaluate(`findControl('자동 송장 등록').checked`)).toBe(true)
+})

@@ -100,6 +100,8 @@ export function settingsPanel(
       const controls = [...body.querySelectorAll<Lockable>('input, button, select')]
       const disabled = controls.map((one) => one.disabled)
       for (const one of controls) one.disabled = true
+      // The body may be drawn anew meanwhile, and what is changed there would not be saved.
+      body.inert = true
       say('저장 중…')
       try {
         say((await operation()) === false ? '' : '저장됨')
@@ -109,7 +111,7 @@ export function settingsPanel(
         // The seller has closed the drawer and believes that it was saved.
         if (!dialog.open && dialog.isConnected) toast({ ok: false, error: { code: 'NOT_SAVED', message } })
       }
-      busy = false
+      busy = body.inert = false
       for (const [index, one] of controls.entries()) one.disabled = disabled[index] ?? false
       settled()
       if (dialog.open && name !== undefined) findTagged(body, name)?.focus()
