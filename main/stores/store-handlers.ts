@@ -181,7 +181,8 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
       const store = (await api.listStores()).find((store) => store.storeId === storeId)
       // Deleting it would delete it in the web edition too.
       if (store && !isAppManaged(store)) throw new Error(NOT_OURS)
-      await api.deleteStore(storeId)
+      // It may be gone already: the answer to an earlier attempt was lost, or what followed had failed.
+      if (store) await api.deleteStore(storeId)
       list.remove(storeId)
       for (const market of Object.values(marketplaces)) {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))

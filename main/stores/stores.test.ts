@@ -334,6 +334,10 @@ test('a list that cannot be read after a change is told, and what was done stays
   backend.site.fail('GET /stores', { status: 503 })
   await expect(deleting).rejects.toMatchObject({ status: 503 })
   expect(list.get(living.storeId)).toBeUndefined()
+  // The seller was told of a failure and tries again.
+  backend.site.clearFailures()
+  await handlers.delete(living.storeId)
+  expect(backend.site.calls('DELETE /stores/:id')).toHaveLength(1)
 })
 
 test('an imported store goes on as in the web edition, and orders from now on', async () => {
