@@ -88,25 +88,38 @@ test('a token that ended while the application was off is replaced through the s
   expect(await later.api.profile()).toMatchObject({ email })
 })
 
+const proxyPage = { status: 404, body: '<html><h1>Not Found</h1></html>' }
 test.each([
-  { trouble: 'no network', failure: failures.dropped, answer: 'NETWORK', told: [] },
-  { trouble: 'a backend in trouble', failure: failures.unavailable, answer: 'HTTP_503', told: [] },
+  { trouble: 'no network', failure: failures.dropped, answer: 'NETWORK', comesBack: true },
+  { trouble: 'a backend in trouble', failure: failures.unavailable, answer: 'HTTP_503', comesBack: true },
+  { trouble: 'a proxy without the backend', failure: proxyPage, answer: 'HTTP_404', comesBack: true },
+  {
+    trouble: 'such a proxy while its token holds',
+    request: 'GET /user/me',
+    failure: proxyPage,
+    answer: 'HTTP_404',
+    comesBack: true,
+  },
   {
     trouble: 'a password that no longer holds',
     failure: failures.refused,
     answer: undefined,
-    told: ['stop'],
+    comesBack: false,
   },
-])('a restore that meets $trouble answers $answer', async ({ failure, answer, told }) => {
+])('a restore that meets $trouble answers $answer', async (row) => {
+  const { request = SIGN_IN, failure, answer, comesBack } = row
   const before = start()
   await before.session.signIn(email, password, true)
-  before.token.deleteToken()
-  site.fail(SIGN_IN, failure)
+  if (request === SIGN_IN) before.token.deleteToken()
+  site.fail(request, failure)
   const later = start()
   const code = await later.session.restore().catch((error) => error.code)
   expect(code).toBe(answer)
-  expect(later.told).toEqual(told)
+  expect(later.told).toEqual(comesBack ? [] : ['stop'])
   expect(later.credentials.getKovelaCredential()).toEqual({ email, password })
+  site.clearFailures()
+  await later.session.comeBack()
+  expect(later.told).toEqual([comesBack ? 'start' : 'stop'])
 })
 
 test('calls that meet the end of the session together share one sign-in', async () => {

@@ -49,7 +49,7 @@ export class AccountSession {
     const wanted = this.#untilNextDecision()
     const hasRun = this.#email !== undefined
     const user = await this.#restoreKovelaSession(wanted).catch((error) => {
-      this.#unsettled = isAway(error)
+      this.#unsettled = true
       throw error
     })
     this.#unsettled = false
@@ -217,9 +217,16 @@ export class AccountSession {
   }
 }
 
-/** Whether the backend gave no verdict, so that the same request may succeed later. */
+/**
+ * Whether the backend gave no verdict, so that the same request may succeed later. A refusal without its words comes
+ * from a proxy that stands before it.
+ */
 const isAway = (error: unknown) =>
-  error instanceof KovelaApiError && (error.code === 'NETWORK' || error.status === 429 || error.status >= 500)
+  error instanceof KovelaApiError &&
+  (error.code === 'NETWORK' ||
+    error.status === 429 ||
+    error.status >= 500 ||
+    (error.code === `HTTP_${error.status}` && error.status !== 401))
 
 /** What to tell the person when their account could not be remembered or forgotten. */
 function warningOf(work: () => void, otherwise: string): string | undefined {
