@@ -19,6 +19,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
   const accounts: NaverAccounts = new NaverAccounts({
     ...deps,
     loginEnded: async (slot) => logins.windowOf(slot)?.result,
+    sessionRenewed: (slot) => void center.showAgain(slot).catch(() => {}),
   })
   const logins = new NaverLogins({ ...deps, accounts })
   const center = new CenterWindows({ ...deps, accounts })

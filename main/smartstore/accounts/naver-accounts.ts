@@ -27,6 +27,8 @@ interface NaverAccountsDeps {
   shell: Pick<Shell, 'session'>
   /** Resolves when no login window uses the slot any more. */
   loginEnded: (slot: NaverSessionSlot) => Promise<unknown>
+  /** Called when the account has got a new session at the center. */
+  sessionRenewed?: (slot: NaverSessionSlot) => void
 }
 
 interface CheckOptions {
@@ -229,6 +231,8 @@ export class NaverAccounts {
   markLoggedIn(slot: NaverSessionSlot) {
     const sameAccount = this.slots.all.filter((other) => holdSameAccount(other, slot))
     for (const { slotId } of [slot, ...sameAccount]) this.deps.governor.markLoggedIn('smartstore', slotId)
+    this.#countRenewal(slot)
+    this.deps.sessionRenewed?.(slot)
   }
 
   /** Sends a request to the center in the account's session. */
@@ -271,7 +275,7 @@ export class NaverAccounts {
     let init = await ask(`${INIT}?${INIT_QUERY}`)
     if (isRefusal(init.answer) && !init.blocked) {
       // The center's session has ended. The Naver login may still be valid, so try to begin a new one.
-      this.#renewals.set(slot.slotId, this.renewals(slot) + 1)
+      this.#countRenewal(slot)
       await this.ensurePartition(slot).endCenterSession()
       diag.log({
         level: 'info',
@@ -281,6 +285,7 @@ export class NaverAccounts {
         message: '센터 세션 재협상',
       })
       init = await ask(`${INIT}?${INIT_QUERY}`)
+      this.deps.sessionRenewed?.(slot)
     }
     const access = init.answer.status === 200 ? await ask(ACCESS) : undefined
     const { answer, blocked } = access ?? init
@@ -341,6 +346,10 @@ export class NaverAccounts {
     this.#logged.delete(slot.slotId)
     await partition.remove()
     this.slots.cleared(slot)
+  }
+
+  #countRenewal(slot: AccountSlot) {
+    this.#renewals.set(slot.slotId, this.renewals(slot) + 1)
   }
 
   #isBlock(answer: SessionResponse): boolean {

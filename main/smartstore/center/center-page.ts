@@ -27,6 +27,9 @@ export class CenterRequestError extends CodedError {
   }
 }
 
+/** The account is logged in, but a login or its check has begun a new session at the center during the work. */
+export class RenewedSessionError extends LoggedOutError {}
+
 function classOf(status: number, message: string): FailureClass {
   // Not `drift`: the contract checks report a path that no longer exists.
   if (status === 404 || status === 405 || status === 410) return 'business'
@@ -120,9 +123,9 @@ export class CenterPage {
     throw new CenterRequestError(status, response, text || failed)
   }
 
-  /** A login check may have renewed the session meanwhile. What the center says since then is about another store. */
+  /** What a new session answers is about another store. */
   #assertSameSession() {
-    if (!this.deps.isSameSession()) throw new LoggedOutError('smartstore')
+    if (!this.deps.isSameSession()) throw new RenewedSessionError('smartstore')
   }
 
   /**

@@ -74,6 +74,15 @@ export class CenterWindows {
     return window && this.#shown.get(window)?.session
   }
 
+  /**
+   * Call it when the account has got a new session. That one works for the account's first store, whatever the open center
+   * still shows.
+   */
+  async showAgain(slot: AccountSlot) {
+    const session = this.sharedSession(slot)
+    if (session !== undefined) await this.deps.accounts.lock.run(slot.slotId, () => session.giveBack())
+  }
+
   close({ slotId }: NaverSessionSlot) {
     this.#windows.get(slotId)?.destroy()
   }

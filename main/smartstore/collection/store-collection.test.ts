@@ -9,6 +9,7 @@ import { centerSetup, collectorStore } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { ProductNumbers } from '../../market/market-orders'
+import { RenewedSessionError } from '../center/center-page'
 import { SmartstoreOrders } from './store-collection'
 
 const living = collectorStore(stores[0])
@@ -25,24 +26,26 @@ let selfCheck: (page: WebPage) => Promise<unknown>
 let numbersDue: boolean
 let numbers: (ProductNumbers | undefined)[]
 
+const options = () => ({
+  clock: systemClock,
+  governor: setup.governor,
+  session: setup.session,
+  center: setup.access,
+  async selfCheck(page: WebPage) {
+    await selfCheck(page)
+  },
+  productNumbers: {
+    due: () => numbersDue,
+    carry(_storeId: string, read?: ProductNumbers) {
+      numbers.push(read)
+      return { ...read }
+    },
+  },
+})
+
 beforeAll(async () => {
   setup = await centerSetup()
-  smartstore = new SmartstoreOrders({
-    clock: systemClock,
-    governor: setup.governor,
-    session: setup.session,
-    center: setup.access,
-    async selfCheck(page) {
-      await selfCheck(page)
-    },
-    productNumbers: {
-      due: () => numbersDue,
-      carry(_storeId, read) {
-        numbers.push(read)
-        return { ...read }
-      },
-    },
-  })
+  smartstore = new SmartstoreOrders(options())
 })
 afterAll(() => setup.close())
 beforeEach(() => {
@@ -61,10 +64,10 @@ afterEach(() => {
 
 async function collect(
   wanted: readonly CollectorStore[],
-  { signal = new AbortController().signal, started = (_store: CollectorStore) => {} } = {},
+  { from = smartstore, signal = new AbortController().signal, started = (_store: CollectorStore) => {} } = {},
 ) {
   const results: StoreCollectResult[] = []
-  await smartstore.collectSlotStores(wanted, {
+  await from.collectSlotStores(wanted, {
     signal,
     started,
     finished: (result) => void results.push(result),
@@ -141,6 +144,20 @@ test.each<{
   expect(outcomes([first!])).toEqual([[...outcome, false]])
   expect(outcomes([second!])).toEqual([['ok', undefined, true]])
   expect(logged('order-collect')[0]).toEqual([`COLLECT_${outcome[0]!.toUpperCase()}`, cls])
+})
+
+test('an account whose session is renewed again and again does not count as logged out', async () => {
+  const { governor, session } = setup
+  const renewing = new SmartstoreOrders({
+    ...options(),
+    center: {
+      hold: (_slot, _job, work) => work(),
+      onPage: () => Promise.reject(new RenewedSessionError('smartstore')),
+    },
+  })
+  const results = await collect([living], { from: renewing })
+  expect(outcomes(results)).toEqual([['error', '스마트스토어에 연결할 수 없습니다.', false]])
+  expect(governor.isLoggedOut('smartstore', session.slots.get(living.storeId)!.slotId)).toBe(false)
 })
 
 test('a page that did not load is not used for the next store', async () => {

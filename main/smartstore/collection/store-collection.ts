@@ -13,7 +13,7 @@ import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../mar
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
 import { failedReading, STOPPED } from '../../market/store-orders'
 import { ChannelError } from '../center/center-channel'
-import { type CenterPage, CenterRequestError } from '../center/center-page'
+import { type CenterPage, CenterRequestError, RenewedSessionError } from '../center/center-page'
 import type { SmartstoreCenter } from '../center/smartstore-center'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
 import { normalize } from './order-lines'
@@ -42,8 +42,9 @@ interface Visit {
   limits: PageLimits
 }
 
+const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 /** The store was found on another account, whose turn it is not. */
-const MOVED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
+const MOVED = { ...UNREACHED }
 
 /** Reads the orders of SmartStore stores. The stores of one account share one visit to the center and one page. */
 export class SmartstoreOrders implements MarketOrders {
@@ -104,6 +105,7 @@ export class SmartstoreOrders implements MarketOrders {
           session.invalidateLoginChecks()
           return this.#collectStore(store, visit, true)
         }
+        if (error instanceof RenewedSessionError) return UNREACHED
         if (slot !== undefined) governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }
       }

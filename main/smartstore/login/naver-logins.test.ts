@@ -339,12 +339,26 @@ test('what a person does in the open center stays with the store that it shows',
     expect(await page.run(chosen)).toBe(living.title)
   }
 
-  // A new session would work for the account's first store.
+  // A new session works for the account's first store.
   await session.openInCenter(camping.storeId)
-  center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
-  session.invalidateLoginChecks()
-  await hidden.work(living.storeId, job, async () => {})
-  expect(await page.run(chosen)).toBe(camping.title)
+  const check = () => session.checkStatus(living.storeId)
+  const work = () => hidden.work(living.storeId, job, async () => {})
+  const logInAgain = async () => {
+    center.events.get('login-ends')?.run({ naverId: hanaNaver.naverId })
+    expect(await check()).toMatchObject({ state: 'logged-out' })
+    const again = session.openLogin(living.storeId, living.title)
+    await until(() => windows.length === 3)
+    await logInByHand(windows[2]!, hanaNaver)
+    await again
+  }
+  for (const renew of [check, work, logInAgain]) {
+    center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+    session.invalidateLoginChecks()
+    // oxlint-disable-next-line no-await-in-loop
+    await renew()
+    // oxlint-disable-next-line no-await-in-loop
+    await expect.poll(() => page.run(chosen)).toBe(camping.title)
+  }
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
