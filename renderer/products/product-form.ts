@@ -177,6 +177,10 @@ export function productForm(saved: SavedSettings, { save, revert, history }: For
   return {
     element: form,
     hasChanges: () => draftNow().changes > 0,
+    changesAutomations() {
+      const draft = draftNow()
+      return (draft.fill ?? draft.rotate) !== undefined
+    },
     isLocked: () => locked,
     lock(isLocked: boolean) {
       locked = isLocked
@@ -196,6 +200,7 @@ export function productForm(saved: SavedSettings, { save, revert, history }: For
       ;({ fill, rotate } = next)
       fillPart.show(fill)
       rotatePart.show(rotate)
+      recount()
       if (isRotationNew) void showHistory()
     },
     takeStore(next: StoreSettingsView) {

@@ -23,6 +23,7 @@ export interface ProductSettings {
   unsaved: () => boolean
   /** Opens the section and leads to the first required field that is empty. */
   focusMissing: () => void
+  end: () => void
 }
 
 /**
@@ -158,12 +159,24 @@ export function productSettings(
     tellMissing(missingRegisterSettings(answered))
   }
 
+  /**
+   * The seller may switch them off on another computer. Otherwise the next change here would switch them on again
+   * without a question.
+   */
+  const end = kovela.app.onSettingsUpdated((settings) => {
+    if (!isShown() || form === undefined || form.isLocked() || form.changesAutomations()) return
+    const before = JSON.stringify(saved)
+    takeSettings(settings)
+    if (JSON.stringify(saved) !== before) form.takeAutomations(saved, true)
+  })
+
   // Early versions remembered here whether the section was open.
   localStorage.removeItem('products.settingsOpen')
   void load()
   return {
     section,
     unsaved: () => form?.hasChanges() === true,
+    end,
     focusMissing() {
       section.open = true
       const blank = form?.firstBlank()

@@ -142,6 +142,7 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     endWork = () => {
       registration.end()
       deletion.end()
+      own.end()
     }
   }
 
