@@ -14,6 +14,7 @@ import { smartstoreScan } from './catalog-scan'
 import { deletePort, smartstoreDeletion } from './deletion'
 import { deleteNewlyRegisteredProducts } from './new-products'
 import { exportedProducts } from './product-export'
+import { registerCenters } from './register-center'
 
 const [living, camping] = stores
 const { storeId, naverAccountId: accountId } = living
@@ -116,12 +117,21 @@ test('neither sales nor products are read from a store that the seller has just 
   // The session is back with the other store at once.
   center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
   const time = { from: Date.now() - 30 * DAY, to: Date.now() }
+  const days = { startDate: '2026-11-01', endDate: '2026-11-30' }
   await withCenterSession(storeId, ({ run }) =>
     run(async (page) => {
       await expect(deletePort(page).orders(time)).rejects.toThrow('다른 스토어를 선택해')
       await expect(exportedProducts(page, 20)).rejects.toThrow('다른 스토어를 선택해')
+      // What is missing there may still be here.
+      await expect(deletePort(page).findByChannelNos(['1'])).rejects.toThrow('다른 스토어를 선택해')
+      await expect(deletePort(page).visits(days)).rejects.toThrow('다른 스토어를 선택해')
     }),
   )
+  center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  const capacity = registerCenters(withCenterSession, systemClock)(storeId, ({ run }) =>
+    run((port) => port.capacity()),
+  )
+  await expect(capacity).rejects.toThrow('다른 스토어를 선택해')
 })
 
 test('products are deleted in one request, also when the connection breaks', async () => {

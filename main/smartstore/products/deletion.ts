@@ -60,7 +60,11 @@ export function deletePort(
       throw new Error('주문 이력이 너무 많아 끝까지 읽지 못했습니다.')
     },
 
-    visits: async (days) => visitsIn(await page.centerCall(products.call('readVisits', days))),
+    async visits(days) {
+      const answer = await page.centerCall(products.call('readVisits', days))
+      await page.assertOwnStore()
+      return visitsIn(answer)
+    },
 
     products: (productStatusTypes, number, size) => search({ productStatusTypes, page: number, size }),
 
@@ -74,6 +78,8 @@ export function deletePort(
         page: 0,
         size: channelNos.length,
       })
+      // Products of this store are missing in the lists of all others, and would count as deleted.
+      await page.assertOwnStore()
       return rows
     },
 

@@ -22,7 +22,10 @@ beforeAll(async () => {
   setup = await centerSetup()
 })
 afterAll(() => setup.close())
-afterEach(() => setup.center.clearFailures())
+afterEach(() => {
+  setup.center.clearFailures()
+  setup.login.center = false
+})
 
 const visit = <Result>(work: (center: RegisterCenter) => Promise<Result>) =>
   registerCenters(setup.withCenterSession, systemClock)(living.storeId, work)
@@ -148,4 +151,14 @@ test('a file of many megabytes gets there, and is refused in words', async () =>
     status: 400,
   })
   expect(setup.center.calls(UPLOAD).at(-1)?.bytes.length).toBeGreaterThan(file.length)
+})
+
+test('the seller hears it when their choice in the open center has taken a form to another store', async () => {
+  await setup.withCenterSession(camping.storeId, ({ run }) => run(async () => {}))
+  setup.login.center = true
+  // The session is back with the other store at once.
+  setup.center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  const workbook = await buildRegisterWorkbook([rowOf(preparedProduct({ productId: 'WOTHER1' }))], form)
+  const upload = visit((center) => center.run((port) => port.upload(workbook)))
+  await expect(upload).rejects.toThrow('다른 스토어를 선택해')
 })

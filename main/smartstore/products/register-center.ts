@@ -88,6 +88,7 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
     async capacity() {
       const { saleLimitProductCount: limit } = recordOf(recordOf(await request(LIMIT_PATH)).data)
       const statuses = parseProductStatusCounts(await request(PRODUCT_STATUSES_PATH))
+      await page.assertOwnStore()
       const accountNo = String(await accountNoOf(request, accountId))
       if (typeof limit !== 'number' || !statuses.ok) throw new Error('센터 등록 한도를 확인하지 못했습니다.')
       const { sale, outOfStock, wait = 0 } = statuses.counts
@@ -121,11 +122,13 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
       return recordsIn(tags).map(({ tagSeq, tagNm }) => ({ code: Number(tagSeq), text: String(tagNm) }))
     },
 
-    upload(workbook) {
+    async upload(workbook) {
       const base64 = Buffer.from(workbook).toString('base64')
-      return page.centerCall(script.call('uploadWorkbook', `${BULK}?_action=excelSave`, base64), {
+      await page.centerCall(script.call('uploadWorkbook', `${BULK}?_action=excelSave`, base64), {
         sendOnce: true,
       })
+      // Otherwise the seller would only hear that the center never finished.
+      await page.assertOwnStore()
     },
 
     uploadProgress: async () => String(recordOf(await request(`${BULK}?_action=excelSaveProgress`)).progress),
