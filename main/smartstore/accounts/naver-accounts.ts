@@ -285,7 +285,7 @@ export class NaverAccounts {
         message: '센터 세션 재협상',
       })
       init = await ask(`${INIT}?${INIT_QUERY}`)
-      this.deps.sessionRenewed?.(slot)
+      if (init.answer.status === 200) this.deps.sessionRenewed?.(slot)
     }
     const access = init.answer.status === 200 ? await ask(ACCESS) : undefined
     const { answer, blocked } = access ?? init
