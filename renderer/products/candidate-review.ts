@@ -3,6 +3,7 @@ import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
 import { figure } from '../ui/formats'
 import { rowWindow } from '../ui/row-window'
+import { SETTLE_MS } from '../ui/settle'
 
 export interface ReviewColumn<Item> {
   title: string
@@ -31,14 +32,13 @@ export interface CandidateReview<Item> {
 }
 
 const ROW_HEIGHT = 32
-/** The dialog opens when a search of up to a minute has ended, and the seller may be typing elsewhere. */
-const SETTLE_MS = 700
 /** A longer list can be searched. */
 const SHORT_LIST = 20
 
 /** Shows the products before anything is done to them. All are chosen at first; the main button starts the work. */
 export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
   const { items, id, name, columns } = review
+  // It opens when a search of up to a minute has ended.
   const view = modal(review.title, { wide: true, meta: review.meta, settleMs: SETTLE_MS })
   view.dialog.classList.add('candidate-review')
   const chosen = new Set(items.map(id))

@@ -37,15 +37,21 @@ export interface StoreSettingsPage {
 const FORM = 'store-settings-form'
 const SAVED = '설정을 저장했습니다.'
 
-/**
- * Draws the settings of one store. `reveal` leads to the place of a set-up step, `actions` takes buttons for the whole
- * store.
- */
+interface ShownSettings {
+  /** Leads to the place of a set-up step. */
+  reveal: (step: SetupStepId) => void
+  /** Takes what was found out elsewhere about the store's login. */
+  takeStatus: (status: LoginStatus) => void
+  /** For buttons that concern the whole store. */
+  actions: HTMLElement
+}
+
+/** Draws the settings of one store. */
 export function renderStoreSettings(
   pane: HTMLElement,
   saved: StoreSettings,
   { isCurrent, onStatus, onChanges, onSaved, onMissingInfo, openAutomation }: StoreSettingsPage,
-): { reveal: (step: SetupStepId) => void; actions: HTMLElement } {
+): ShownSettings {
   const { storeId, marketplaceType } = saved
   const title = storeTitle(saved, {
     showConnection: () => reveal('login'),
@@ -54,7 +60,7 @@ export function renderStoreSettings(
   })
   if (!isMarketplace(marketplaceType)) {
     pane.replaceChildren(title.line, element('p', '이 마켓의 설정은 준비 중입니다.', 'muted'))
-    return { reveal() {}, actions: title.actions }
+    return { reveal() {}, takeStatus() {}, actions: title.actions }
   }
 
   let centerSaved = saved.centerSetupSaved
@@ -194,7 +200,7 @@ export function renderStoreSettings(
       revealSetupTarget(center.section, list ?? undefined)
     }
   }
-  return { reveal, actions: title.actions }
+  return { reveal, takeStatus: connection.take, actions: title.actions }
 }
 
 function automationRows(open: (page: 'orders' | 'products') => void): HTMLElement[] {

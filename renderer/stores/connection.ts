@@ -6,6 +6,8 @@ import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
+import { afterPress } from '../ui/repaint'
+import { SETTLE_MS } from '../ui/settle'
 import { appendCredentialControls } from './credentials'
 
 const chips = {
@@ -21,7 +23,7 @@ export function appendSmartstoreConnection(
   { storeId, title, marketplaceType }: Pick<StoreSettingsView, 'storeId' | 'title' | 'marketplaceType'>,
   isCurrent: () => boolean,
   onStatus: (status: LoginStatus) => void,
-): { recheck: () => void; logIn: () => void } {
+): { recheck: () => void; logIn: () => void; take: (status: LoginStatus) => void } {
   const { name: market, center } = marketplaces[marketplaceType]
   let status: LoginStatus | undefined
   const chip = element('span', undefined, 'chip')
@@ -51,7 +53,13 @@ export function appendSmartstoreConnection(
     login.disabled = check.disabled = true
     const answer = await ask(request)
     if (!isCurrent()) return undefined
-    status = answer.ok ? answer.data : { state: 'error', message: answer.error.message }
+    const found: LoginStatus = answer.ok ? answer.data : { state: 'error', message: answer.error.message }
+    show(found, giveBackFocus)
+    return found
+  }
+
+  function show(found: LoginStatus, giveBackFocus = () => {}) {
+    status = found
     const [words, tone] = chips[status.state]
     chip.textContent = words
     chip.dataset.tone = tone
@@ -64,7 +72,17 @@ export function appendSmartstoreConnection(
     onStatus(status)
     // The login may have saved the account that was typed.
     void credentials.refresh()
-    return status
+  }
+
+  /** The seller may log in or out elsewhere, too. */
+  function take(found: LoginStatus) {
+    afterPress(() => {
+      if (!isCurrent() || check.disabled || found.state === status?.state) return
+      show(found)
+      // It may log out now, where it logged in before.
+      login.disabled = true
+      setTimeout(() => (login.disabled = check.disabled), SETTLE_MS)
+    })
   }
 
   function changeLogin() {
@@ -87,5 +105,5 @@ export function appendSmartstoreConnection(
   showChecking()
   login.textContent = `${market} 로그인`
   void run(kovela.smartstore.status(storeId))
-  return { recheck: () => check.click(), logIn: () => login.click() }
+  return { recheck: () => check.click(), logIn: () => login.click(), take }
 }

@@ -85,6 +85,15 @@ test('set-up steps are judged anew when a login changes, not when it is first se
   await collectAnew('ok')
   await screen.holds(`document.querySelector('.nav-store [data-state="logged-out"]') !== null`)
   expect(await screen.page.evaluate('judged')).toBe(1)
+
+  // The store whose settings are open was logged out and in again elsewhere.
+  screen.backend.logins.set('store-1', 'logged-out')
+  await collectAnew('logged-out')
+  await screen.sees('스마트스토어 로그인이 필요합니다')
+  screen.backend.logins.delete('store-1')
+  await collectAnew('ok')
+  await screen.misses('스마트스토어 로그인이 필요합니다')
+  await screen.holds(`findControl('로그아웃')?.disabled === false`)
 })
 
 test('a check by hand tells its outcome even when nothing changed', async () => {

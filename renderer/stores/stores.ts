@@ -61,6 +61,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
   let entry = wanted.storeId
   let wantedStep = wanted
   let reveal: ((step: SetupStepId) => void) | undefined
+  let takeStatus: ((status: LoginStatus) => void) | undefined
   const logins = new Map<string, LoginState>()
 
   const page = element('div', undefined, 'settings-page stores-page')
@@ -88,7 +89,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
   /** Shows something new in the pane. Returns a test that turns false when that is replaced. */
   function turnPane(...content: HTMLElement[]): () => boolean {
     const turn = ++paneTurn
-    reveal = undefined
+    reveal = takeStatus = undefined
     takeChanges(0)
     pane.replaceChildren(...content)
     return () => isCurrent() && turn === paneTurn
@@ -183,7 +184,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
       openAutomation: (page) => go(page, { storeId, settings: true }),
     })
-    reveal = settings.reveal
+    ;({ reveal, takeStatus } = settings)
     notifySetupChanged()
     if (wantedStep.storeId === storeId && wantedStep.step) {
       reveal(wantedStep.step)
@@ -260,6 +261,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     if (row) data.takeConnection(storeId, status)
     const before = logins.get(storeId)
     logins.set(storeId, status.state)
+    if (storeId === chosen) takeStatus?.(status)
     // The first status since the page was opened is not a change.
     if (before !== undefined && before !== status.state) notifySetupChanged()
   }

@@ -6,6 +6,7 @@ import { button, element } from '../../ui/elements'
 import { field } from '../../ui/fields'
 import { money } from '../../ui/formats'
 import { repaint } from '../../ui/repaint'
+import { SETTLE_MS } from '../../ui/settle'
 import { resultArea } from './line-outcomes'
 import { popup, refreshStore, sheetDialog } from './order-popup'
 import { candidateTable } from './supplier-candidates'
@@ -15,9 +16,6 @@ import { previewBlocks, previewFailure } from './supplier-preview'
 const NO_ANSWER = '처리 결과를 확인하지 못했습니다. 주문 상태를 확인하세요.'
 const NEWLY_FOUND =
   '이 수취인의 새 오너클랜 주문이 확인되었습니다. 주문 목록을 새로 불러온 뒤 연결 여부를 확인하세요.'
-
-/** How long the main button rests when its meaning has changed by itself. */
-const SETTLE_MS = 700
 
 const done: Record<SupplierMethod, string> = {
   link: 'OC 주문 연결 완료',
