@@ -77,7 +77,12 @@ async function readStatus(status: ProductStatus, { accountId, run }: CenterWorkC
   for (let number = 0; ; number++) {
     const search = { productStatusTypes: [status], page: number, size: PAGE_SIZE }
     // oxlint-disable-next-line no-await-in-loop -- one page after another
-    const { total, rows } = await run((page) => page.centerCall(products.call('searchProducts', search)))
+    const { total, rows } = await run(async (page) => {
+      const answer = await page.centerCall(products.call('searchProducts', search))
+      // Another store may have no products of this status at all.
+      await page.assertOwnStore()
+      return answer
+    })
     if (total > LIST_LIMIT) {
       const label = PRODUCT_STATUS_LABELS[status]
       throw new Error(

@@ -132,6 +132,8 @@ test('neither sales nor products are read from a store that the seller has just 
     run((port) => port.capacity()),
   )
   await expect(capacity).rejects.toThrow('다른 스토어를 선택해')
+  center.fail('POST /api/login/change-channel', { body: {} })
+  await expect(scanWith()()).rejects.toThrow('다른 스토어를 선택해')
 })
 
 test('products are deleted in one request, also when the connection breaks', async () => {
