@@ -153,6 +153,10 @@ export class CenterWindows {
     governPopups(window, naverPopups(shell))
     this.#windows.set(slotId, window)
     window.on('closed', () => this.#windows.delete(slotId))
+    window.page.onNavigation(({ kind, mainFrame, url }) => {
+      const isReloaded = kind === 'navigate' && mainFrame && url.startsWith(CENTER)
+      if (isReloaded) this.#shown.get(window)?.session.reloaded()
+    })
     return window
   }
 

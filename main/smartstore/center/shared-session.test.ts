@@ -66,6 +66,14 @@ test.each<{ when: string; happens: (setup: Setup) => unknown; after: string }>([
     after: 'second',
   },
   {
+    when: 'loaded anew during the work',
+    async happens({ session, work }) {
+      await work('third')
+      session.reloaded()
+    },
+    after: 'third',
+  },
+  {
     when: 'when it could not be given back after earlier work',
     async happens({ center, session, work }) {
       await work('third')

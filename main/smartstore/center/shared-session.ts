@@ -20,14 +20,15 @@ interface SharedSessionDeps {
 
 /**
  * The session of an account whose center a person has open. It works for one store at a time, also for what they do there.
- * Hidden work borrows it, and gives it back for the store that the person has chosen last: by opening it, or in the
- * center's own list of stores.
+ * Hidden work borrows it, and gives it back for the store that the center shows: the one for which it was opened, or that
+ * the person has chosen in the center's own list since.
  */
 export class SharedSession {
   #chosen: string | undefined
   #renewals: number
   /** The stores for which the session may work now without the person having chosen them. */
   readonly #borrowed = new Set<string | undefined>()
+  #reloaded = false
 
   constructor(private readonly deps: SharedSessionDeps) {
     this.#chosen = deps.chosen
@@ -38,11 +39,17 @@ export class SharedSession {
     return this.deps.worksFor()
   }
 
+  /** Call it when the open center has loaded anew: from then on it shows the store for which the session works just now. */
+  reloaded() {
+    this.#reloaded = true
+  }
+
   /** `choose` lets the session work for the store of this account id. */
   async borrow(accountId: string | undefined, choose: () => Promise<void>) {
     await this.#learn()
     this.#borrowed.add(accountId)
     await choose()
+    this.#reloaded = false
     this.#borrowed.clear()
     if (accountId !== this.#chosen) this.#borrowed.add(accountId)
   }
@@ -57,13 +64,15 @@ export class SharedSession {
     this.#borrowed.clear()
   }
 
-  /** Finds out whether the person has chosen another store meanwhile. */
+  /** Finds out whether the open center shows another store by now. */
   async #learn() {
     const renewals = this.deps.renewals()
     const now = await this.worksFor()
     if (renewals !== this.#renewals) this.#borrowed.add(now)
     this.#renewals = renewals
-    if (now === undefined || (now !== this.#chosen && this.#borrowed.has(now))) return
+    const isShown = this.#reloaded || now === this.#chosen || !this.#borrowed.has(now)
+    this.#reloaded = false
+    if (now === undefined || !isShown) return
     this.#chosen = now
     this.#borrowed.clear()
   }

@@ -359,6 +359,13 @@ test('what a person does in the open center stays with the store that it shows',
     // oxlint-disable-next-line no-await-in-loop
     await expect.poll(() => page.run(chosen)).toBe(camping.title)
   }
+
+  // What is loaded during the work shows the store that is worked on.
+  await hidden.work(living.storeId, job, async () => {
+    await page.run('location.reload()').catch(() => {})
+    await expect.poll(() => shown(windows[1]!).catch(() => '')).toBe(living.title)
+  })
+  expect(await page.run(chosen)).toBe(living.title)
 })
 
 test('shows the center for the store that was asked for last, and waits for other work of the account', async () => {
