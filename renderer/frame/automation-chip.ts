@@ -3,6 +3,7 @@ import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
 import { follow } from '../ui/follow'
 import { holdFocus } from '../ui/dialogs/hold-focus'
+import { toast } from '../ui/dialogs/toast'
 
 /** Shows which of the seller's computers does the automatic work, and lets this one take it over. */
 export function automationChip(): { element: HTMLElement; stop: () => void } {
@@ -22,6 +23,7 @@ export function automationChip(): { element: HTMLElement; stop: () => void } {
     const answer = await ask(kovela.automation.claim())
     take.disabled = false
     if (answer.ok) show(answer.data)
+    else toast(answer)
     giveBackFocus()
   }
 

@@ -98,6 +98,15 @@ test('what is pushed between press and release loses no click', async () => {
   await expect.poll(() => screen.calls('automation.claim')).toHaveLength(1)
 })
 
+test('a computer that could not take over the automatic work says so', async () => {
+  const backend = someBackend()
+  Object.assign(backend.lease, { owner: false, isOwner: false, ownerLabel: '가게 노트북' })
+  const claim = refusing('NETWORK', '서버에 연결할 수 없습니다.')
+  const screen = await stage.open({ backend, handlers: { automation: { claim } } })
+  await screen.press('이 PC에서 처리')
+  await screen.sees('서버에 연결할 수 없습니다.')
+})
+
 test('what was pushed wins over an older answer', async () => {
   let answer = () => {}
   const backend = someBackend()

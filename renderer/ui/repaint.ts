@@ -52,7 +52,8 @@ export function repaint(container: HTMLElement, draw: () => void): void {
 
 /**
  * Runs a function that moves parts of the page, but not while the mouse is pressed: if another element moved under the
- * pointer, the click would be lost. A function that is waiting already is not added again.
+ * pointer, the click would be lost. A function that is waiting already is not added again. A press in a modal dialog
+ * does not count, because the page below takes none: what moves parts of a dialog goes through `repaint`.
  */
 export function afterPress(move: () => void): void {
   if (!document.body.matches(':active')) {
