@@ -20,6 +20,9 @@ interface Present {
   window?: ChromiumWindow
 }
 
+/** Without this window the application ends, and right after a login to the computer everything is slow. */
+const PATIENCE_MS = 60_000
+
 /** Shown until the page has its bridge. */
 const placeholder = 'data:text/html;charset=utf-8,'
 const windowEvents: readonly WindowEvent[] = ['focus', 'show', 'resize', 'move', 'maximize', 'unmaximize']
@@ -180,6 +183,7 @@ export class ChromiumAppWindow implements AppWindow {
       adopt: () => {
         throw new Error('The application page opens no windows.')
       },
+      patienceMs: PATIENCE_MS,
     })
     page.beforeNavigation((url) => url.split(/[?#]/)[0] === this.#address)
     const bridge = this.#connect(page)
@@ -229,7 +233,7 @@ export class ChromiumAppWindow implements AppWindow {
     await bridge
     if (page.isDestroyed()) throw pageGone()
     window?.place(this.#place)
-    await page.loadUntil('parsed', this.#address)
+    await page.loadUntil('parsed', this.#address, PATIENCE_MS)
     if (window !== undefined) bringIntoSight(page, window).catch(() => {})
   }
 }

@@ -21,6 +21,8 @@ export interface PageParts {
   opening: Promise<OpenedPage>
   /** Makes a window object for a page that this one opened. */
   adopt(popup: PageTarget, show: boolean): WebWindow
+  /** How long the new page may take to answer; 15 seconds by default. */
+  patienceMs?: number
 }
 
 export interface ReadyPage extends OpenedPage {
@@ -211,14 +213,16 @@ export class ChromiumPage implements WebPage {
     const requests = new OpenRequests(session)
     this.#present = { ...opened, session, navigation, worlds, guard, requests }
     held?.watch(session)
+    const { patienceMs = COMMAND_LIMIT_MS } = this.parts
+    const patience = { timeout: patienceMs + 1_000 }
     const prepared: Promise<unknown>[] = [
-      session.send('Page.enable'),
-      session.send('Network.enable', keepNoBodies),
+      session.send('Page.enable', undefined, patience),
+      session.send('Network.enable', keepNoBodies, patience),
     ]
-    if (this.#allow !== undefined) prepared.push(this.#askBeforeNavigation(session))
+    if (this.#allow !== undefined) prepared.push(this.#askBeforeNavigation(session, patience))
     if (target.hidden) prepared.push(...prepareHidden(session))
     target.begin()
-    await this.#limited(Promise.all(prepared), COMMAND_LIMIT_MS, 'The new page did not answer.')
+    await this.#limited(Promise.all(prepared), patienceMs, 'The new page did not answer.')
     return this.#present
   }
 
@@ -242,7 +246,7 @@ export class ChromiumPage implements WebPage {
   }
 
   /** Holds each request for a new document until `allow` has decided. */
-  async #askBeforeNavigation(session: CDPSession): Promise<void> {
+  async #askBeforeNavigation(session: CDPSession, patience?: { timeout: number }): Promise<void> {
     session.on('Fetch.requestPaused', ({ requestId, frameId, request, redirectedRequestId }) => {
       const ownPage = frameId !== this.#present?.navigation.mainFrame
       const asked = !ownPage && this.#loads === 0 && redirectedRequestId === undefined
@@ -252,7 +256,7 @@ export class ChromiumPage implements WebPage {
         : session.send('Fetch.continueRequest', { requestId })
       answer.catch(() => {})
     })
-    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    await session.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }, patience)
   }
 
   async #evaluate<T>(
