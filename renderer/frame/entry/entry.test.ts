@@ -6,8 +6,8 @@ import { stage } from '../../testing/test-stage'
 const offline = { auth: { restore: refusing('NETWORK', 'fetch failed') } }
 const signedOut = () => ({ ...someBackend(), user: undefined })
 
-test('a backend that cannot be reached is tried for two minutes, then now and then', async () => {
-  const screen = await stage.open({ handlers: offline, haste: 500 })
+test('a backend that cannot be reached is tried for two minutes, then once a minute', async () => {
+  const screen = await stage.open({ handlers: offline, haste: 120 })
   await screen.holds(`document.body.innerText.includes('서버에 연결할 수 없습니다')
     && !document.body.innerText.includes('자동으로 다시 시도합니다')`)
   expect(screen.calls('auth.restore')).toHaveLength(25)

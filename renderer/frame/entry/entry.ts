@@ -14,10 +14,10 @@ import { noticeLine, panel } from './entry-panel'
 const RESTORE_RETRIES = 24
 const RETRY_MS = 5 * SECOND
 /**
- * After those retries, and after a refusal. Orders wait for the session, and the computer may have started while nobody
- * is there.
+ * After those retries, and after a refusal. The main process tries as often, and the seller must not read for long that
+ * nothing can be reached while it works again.
  */
-const LATER_RETRY_MS = 10 * MINUTE
+const LATER_RETRY_MS = MINUTE
 
 /** Shows the screen that fits: the check of the session, the sign-in form, the sign-up form or the home. */
 export function startPage(root: HTMLElement, screens: HomeScreens): void {
