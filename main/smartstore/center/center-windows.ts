@@ -128,14 +128,14 @@ export class CenterWindows {
   async #enter(window: WebWindow, slot: NaverSessionSlot, { storeId, url }: CenterPlace) {
     const { accounts } = this.deps
     const chosen = accounts.accountIdOf(storeId)
-    await this.#switchChannel(slot, chosen, url)
-    await loadShown(window.page, url)
     const session = new SharedSession({
       chosen,
       worksFor: () => storeOfSession(accounts, slot),
       choose: (accountId) => this.#switchChannel(slot, accountId, ORDERS_PAGE),
       renewals: () => accounts.renewals(slot),
     })
+    await this.#switchChannel(slot, chosen, url)
+    await loadShown(window.page, url)
     this.#shown.set(window, { storeId, session })
   }
 
