@@ -127,7 +127,7 @@ export const someInbox = (): InboxSnapshot => ({
     notice(1, {
       notificationId: 'app-update-ready:1.9.0',
       title: '코벨라 업데이트',
-      body: '새 버전 1.9.0 준비 완료 — 재시작하면 적용됩니다.\n10분 동안 PC 를 쓰지 않으면 자동으로 재시작합니다',
+      body: '새 버전 1.9.0 준비 완료 — 재시작하면 적용됩니다.\n10분 동안 PC를 쓰지 않으면 자동으로 재시작합니다',
     }),
     notice(2, { storeId: 'store-1' }),
     notice(3, { storeId: 'store-5', title: '상품 등록 방식 변경', body: '', unsupported: true }),

@@ -204,7 +204,7 @@ export class AppUpdates {
     this.#tell(
       'app-update-ready',
       '코벨라 업데이트',
-      `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다. ${minutes}분 동안 PC 를 쓰지 않으면 자동으로 재시작합니다`,
+      `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다. ${minutes}분 동안 PC를 쓰지 않으면 자동으로 재시작합니다`,
     )
     this.#readyAt ??= clock.now()
     this.#watch()
@@ -250,7 +250,7 @@ export class AppUpdates {
     this.#tell(
       'app-update-auto',
       '코벨라 자동 업데이트',
-      `PC 를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`,
+      `PC를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`,
     )
     beforeUnattendedRestart()
     this.restart(true)

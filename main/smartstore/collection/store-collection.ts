@@ -43,7 +43,7 @@ interface Visit {
 }
 
 const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
-/** The store was found on another account, whose turn it is not. */
+/** The store was found on another account, whose turn it is not. A record of its own, by which that is told apart. */
 const MOVED = { ...UNREACHED }
 
 /** Reads the orders of SmartStore stores. The stores of one account share one visit to the center and one page. */
