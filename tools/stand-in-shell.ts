@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { unpacedGovernor } from '../main/market/unpaced-governor'
+import { unpacedGovernor } from '../main/market/traffic/unpaced-governor'
 import { testShell } from '../platform/chromium/test-shell'
 import type { Cookie } from '../platform/shell'
 import type { Site } from '../stand-ins/server'

@@ -6,7 +6,7 @@ import type { Clock } from '../base/clock'
 import type { Emitter } from '../base/events'
 import type { HttpClient } from '../base/http-client'
 import type { Diagnostics } from '../diagnostics/logger'
-import type { MarketGovernor } from '../market/market-governor'
+import type { MarketGovernor } from '../market/traffic/market-governor'
 import type { CommandLine } from './command-line'
 import type { EmitToPage } from './page-events'
 

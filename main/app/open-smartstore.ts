@@ -1,6 +1,6 @@
 import { DAY } from '../../shared/base/time'
 import { CenterSelfCheck } from '../diagnostics/center-self-check'
-import { governedScript } from '../market/governed-page'
+import { governedScript } from '../market/traffic/governed-page'
 import type { ProductNumbersCache } from '../market/market-orders'
 import { SmartstoreOrderCenter } from '../smartstore/actions/smartstore-order-center'
 import { NaverAddresses } from '../smartstore/center/addresses'

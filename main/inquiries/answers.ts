@@ -1,7 +1,7 @@
 import type { IpcResult } from '../../shared/bridge-contract'
 import { answerLength, INQUIRY_UNCERTAIN, isAnswer } from '../../shared/inquiries/answer-text'
 import type { CollectorStore } from '../../shared/stores/store-record'
-import type { MarketGovernor } from '../market/market-governor'
+import type { MarketGovernor } from '../market/traffic/market-governor'
 import type { AnswerOutcome, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
 import type { InquiryInbox } from './inbox'
 

@@ -4,9 +4,9 @@ import { INQUIRY_UNCERTAIN } from '../../shared/inquiries/answer-text'
 import type { InquiriesSnapshot, Inquiry } from '../../shared/inquiries/inquiry-record'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
-import { LoginStatusError } from '../market/center-work'
+import { LoginStatusError } from '../market/center/center-work'
 import type { MarketInquiries, ReadInquiry } from '../market/market-inquiries'
-import { unpacedGovernor } from '../market/unpaced-governor'
+import { unpacedGovernor } from '../market/traffic/unpaced-governor'
 import { type CollectedInquiries, InquiryCollector } from './collector'
 
 const store = (storeId: string, more: Partial<CollectorStore> = {}): CollectorStore => ({

@@ -1,7 +1,7 @@
 import type { Clock } from '../base/clock'
 import type { Unsubscribe } from '../base/events'
-import { CollectionSchedule } from './collection-schedule'
-import type { LanePriority, MarketGovernor } from './market-governor'
+import { CollectionSchedule } from './traffic/collection-schedule'
+import type { LanePriority, MarketGovernor } from './traffic/market-governor'
 
 export interface RunState {
   running: boolean

@@ -20,7 +20,7 @@ import { type EligibleLines, linesOf } from '../../shared/orders/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { MarketOrderAction } from '../../shared/orders/unclear-action'
-import { MarketCooldownError } from './market-cooldown'
+import { MarketCooldownError } from './traffic/market-cooldown'
 
 /**
  * Call it right before the request that changes these lines leaves. It throws when the time limit has passed: the seller

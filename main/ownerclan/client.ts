@@ -10,7 +10,7 @@ import type {
 import { messageOf } from '../base/errors'
 import { checkContract } from '../diagnostics/contracts'
 import { diag } from '../diagnostics/diag'
-import { delayBetween } from '../market/jitter'
+import { delayBetween } from '../market/traffic/jitter'
 import { accessDenied, dataIn, errorCode, errorsIn, errorText } from './answer'
 import * as documents from './documents'
 import type { ExchangeDeps } from './exchange'

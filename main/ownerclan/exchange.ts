@@ -6,7 +6,7 @@ import type { HttpAnswer, HttpClient } from '../base/http-client'
 import { classifyError, classifyHttpStatus } from '../diagnostics/classify'
 import { failContract } from '../diagnostics/contracts'
 import { diag } from '../diagnostics/diag'
-import { delayBetween } from '../market/jitter'
+import { delayBetween } from '../market/traffic/jitter'
 import { answerOf, codesIn, dataIn, isPage, messageIn } from './answer'
 import { LOGIN_MESSAGE, OcRequestError } from './request-error'
 

@@ -1,4 +1,4 @@
-import { addressOf, isWithin } from '../market/page-address'
+import { addressOf, isWithin } from '../market/center/page-address'
 
 /** The hosts of SmartStore: its seller center and its two login pages. */
 export const CENTER_HOST = 'sell.smartstore.naver.com'

@@ -1,4 +1,4 @@
-import { addressOf } from '../market/page-address'
+import { addressOf } from '../market/center/page-address'
 
 /* The hosts of 11번가: its login, the data of the seller office, and the office's own screens. */
 

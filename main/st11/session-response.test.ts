@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CapabilityEndpoint } from '../../shared/diagnostics/capability'
-import type { RawAnswer } from '../market/center-answer'
+import type { RawAnswer } from '../market/center/center-answer'
 import {
   type AccountAnswers,
   classifySt11Status,

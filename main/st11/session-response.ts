@@ -11,8 +11,8 @@ import {
   MarketRequestError,
   type RawAnswer,
   type Verdict,
-} from '../market/center-answer'
-import { LoggedOutError, type MarketBlock } from '../market/market-cooldown'
+} from '../market/center/center-answer'
+import { LoggedOutError, type MarketBlock } from '../market/traffic/market-cooldown'
 import type { St11Seller } from './accounts/st11-slots'
 
 /* What the answers of 11번가 mean. Nothing here sends a request or keeps anything. */

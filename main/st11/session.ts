@@ -1,6 +1,6 @@
 import type { St11AccountLogin } from '../../shared/st11/accounts'
 import type { Clock } from '../base/clock'
-import { AnswerGuard } from '../market/answer-guard'
+import { AnswerGuard } from '../market/center/answer-guard'
 import { type AccountLoginsDeps, AccountLogins } from '../market/login/account-logins'
 import { accountSession } from '../market/login/account-session'
 import type { MarketSessionApi } from '../market/market-session'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readAnswer } from '../market/center-answer'
+import { readAnswer } from '../market/center/center-answer'
 import { judgeTossResponse, unwrapTossResponse } from './envelope'
 import { TossRequestError } from './toss-error'
 

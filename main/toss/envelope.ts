@@ -1,8 +1,8 @@
 import { recordOf } from '../../shared/base/checks'
 import type { CapabilityEndpoint } from '../../shared/diagnostics/capability'
 import { fingerprint, mismatches } from '../../shared/diagnostics/contract-shape'
-import { type FailedVerdict, isSuccess, type RawAnswer, type Verdict } from '../market/center-answer'
-import { LoggedOutError } from '../market/market-cooldown'
+import { type FailedVerdict, isSuccess, type RawAnswer, type Verdict } from '../market/center/center-answer'
+import { LoggedOutError } from '../market/traffic/market-cooldown'
 import { TossRequestError } from './toss-error'
 
 /*

@@ -1,5 +1,5 @@
 import { TOSS_CENTER_HOST } from '../../shared/toss/center-host'
-import { addressOf } from '../market/page-address'
+import { addressOf } from '../market/center/page-address'
 
 /** The hosts of Toss Shopping: its seller center, and the two APIs that the center's pages use. */
 export const CENTER_HOST = TOSS_CENTER_HOST

@@ -1,5 +1,5 @@
 import { CodedError } from '../base/errors'
-import { MarketRequestError } from '../market/center-answer'
+import { MarketRequestError } from '../market/center/center-answer'
 
 /** Toss has refused a request. Its message is for the seller: it may name a buyer, so it must not be logged. */
 export class TossRequestError extends MarketRequestError {}

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { processTree } from '../../main/app/development/process-tree'
 import { systemClock } from '../../main/base/clock'
-import { unpacedGovernor } from '../../main/market/unpaced-governor'
+import { unpacedGovernor } from '../../main/market/traffic/unpaced-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'
 import { testProcess } from '../../platform/chromium/test-process'
 import { testShell } from '../../platform/chromium/test-shell'

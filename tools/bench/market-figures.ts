@@ -1,5 +1,5 @@
 import { systemClock } from '../../main/base/clock'
-import { MarketGovernor } from '../../main/market/market-governor'
+import { MarketGovernor } from '../../main/market/traffic/market-governor'
 import type { FigureGroup } from './figure'
 import { medianOf, timed } from './measure'
 

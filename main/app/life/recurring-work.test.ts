@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
-import { delayIn } from '../../market/jitter'
-import { STARTUP_DELAY } from '../../market/market-limits'
+import { delayIn } from '../../market/traffic/jitter'
+import { STARTUP_DELAY } from '../../market/traffic/market-limits'
 import { type RecurringWork, startRecurring } from './recurring-work'
 
 const MINUTE = 60_000

@@ -6,7 +6,7 @@ import { reportStray } from '../../base/errors'
 import type { Unsubscribe } from '../../base/events'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { jitteredInterval } from '../../market/jitter'
+import { jitteredInterval } from '../../market/traffic/jitter'
 
 export interface RecurringWork {
   /** Names it when it fails. */

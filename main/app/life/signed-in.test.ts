@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AutomationLeaseReply } from '../../../shared/market/automation-lease'
 import { fakeClock } from '../../base/fake-clock'
 import { AutomationLeaseManager } from '../../market/automation-lease'
-import { MarketGovernor } from '../../market/market-governor'
+import { MarketGovernor } from '../../market/traffic/market-governor'
 import { returnLease } from './lease-return'
 import { SignedInLife } from './signed-in'
 

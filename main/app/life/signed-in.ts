@@ -2,7 +2,7 @@ import type { Store } from '../../../shared/stores/store-record'
 import { isOurs } from '../../../shared/stores/stores'
 import { reportStray } from '../../base/errors'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
-import type { MarketGovernor } from '../../market/market-governor'
+import type { MarketGovernor } from '../../market/traffic/market-governor'
 
 /**
  * What a room does while somebody is signed in. It joins with `life.add` and leaves out the methods it does not need.

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { PowerService } from '../../../platform/shell'
 import { Emitter } from '../../base/events'
 import { fakeClock } from '../../base/fake-clock'
-import { jitteredInterval } from '../../market/jitter'
+import { jitteredInterval } from '../../market/traffic/jitter'
 import { Wake } from './wake'
 
 const MINUTE = 60_000

@@ -4,8 +4,8 @@ import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { DiagConnectivity } from '../../diagnostics/logger'
 import { diag } from '../../diagnostics/diag'
-import { WakeRecovery } from '../../market/connection-recovery'
-import { rearmIntervalsAfterWake } from '../../market/jitter'
+import { WakeRecovery } from '../../market/traffic/connection-recovery'
+import { rearmIntervalsAfterWake } from '../../market/traffic/jitter'
 import type { SignedInLife } from './signed-in'
 
 interface WakeDeps {

@@ -4,7 +4,7 @@ import type { CapturedCredential, CenterCredential } from '../../../shared/accou
 import type { LoginScreen, LoginStatus } from '../../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
-import { loadShown } from '../shown-page'
+import { loadShown } from '../center/shown-page'
 import { AccountAutofill } from './account-autofill'
 import { CenterCredentialCapture } from './center-credential-capture'
 import { LoginWindow } from './login-window'

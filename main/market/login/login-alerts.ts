@@ -3,7 +3,7 @@ import { type MarketArea, type MarketplaceType, marketplaces } from '../../../sh
 import type { Clock } from '../../base/clock'
 import type { LoginContinueSnapshot } from './login-continue'
 import { type LoginStoreRow, groupLoginTargets, titleOf } from './login-targets'
-import type { MarketCooldown } from '../market-cooldown'
+import type { MarketCooldown } from '../traffic/market-cooldown'
 
 /** Everything here is read from memory, because the cards are rebuilt after every change. */
 interface LoginAlertsInputs {

@@ -1,5 +1,5 @@
 import type { Dialogs, WebWindow } from '../../../platform/shell'
-import { guardCenterUnload } from '../leave-guard'
+import { guardCenterUnload } from '../center/leave-guard'
 
 export interface PopupOptions {
   dialogs: Pick<Dialogs, 'ask'>

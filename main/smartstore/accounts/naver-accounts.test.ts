@@ -9,7 +9,7 @@ import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { freshShells } from '../../../tools/fresh-shells'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { unpacedGovernor } from '../../market/unpaced-governor'
+import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverAccounts } from './naver-accounts'
 

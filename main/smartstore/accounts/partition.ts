@@ -3,7 +3,7 @@ import type { LoginScreen } from '../../../shared/market/login'
 import { DAY, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
-import { addressOf, isWithin } from '../../market/page-address'
+import { addressOf, isWithin } from '../../market/center/page-address'
 import {
   ACCOUNTS_HOST,
   CENTER_HOST,

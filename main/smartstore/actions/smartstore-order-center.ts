@@ -5,7 +5,7 @@ import { type MarketOrderAction, marketOrderActions } from '../../../shared/orde
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import type { OnPage } from '../../market/center-work'
+import type { OnPage } from '../../market/center/center-work'
 import {
   type BeforeSending,
   notSent,

@@ -8,9 +8,9 @@ import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { finishCenter } from '../../diagnostics/contracts'
-import { CENTER_UNREACHABLE, deadline } from '../../market/center-deadline'
-import { governedScript } from '../../market/governed-page'
-import { LoggedOutError, type MarketGovernor } from '../../market/market-governor'
+import { CENTER_UNREACHABLE, deadline } from '../../market/center/center-deadline'
+import { governedScript } from '../../market/traffic/governed-page'
+import { LoggedOutError, type MarketGovernor } from '../../market/traffic/market-governor'
 import type { SharedSession } from './shared-session'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)

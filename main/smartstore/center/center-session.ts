@@ -1,5 +1,5 @@
-import { KeptPage } from '../../market/kept-page'
-import type { MarketGovernor } from '../../market/market-governor'
+import { KeptPage } from '../../market/center/kept-page'
+import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { CenterPage } from './center-page'
 import type { SmartstoreCenter } from './smartstore-center'
 

@@ -3,7 +3,7 @@ import type { WebPage } from '../../../platform/shell'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { MarketGovernor } from '../../market/market-governor'
+import { MarketGovernor } from '../../market/traffic/market-governor'
 import { CenterPage } from './center-page'
 import { checkCenterDaily } from './daily-check'
 

@@ -12,7 +12,7 @@ import {
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { CENTER_UNREACHABLE } from '../../market/center-deadline'
+import { CENTER_UNREACHABLE } from '../../market/center/center-deadline'
 import type { ProductNumbers } from '../../market/market-orders'
 import { deliveriesQuery, ordersQuery } from './queries'
 

@@ -2,8 +2,8 @@ import { DAY, MINUTE } from '../../../shared/base/time'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
-import { LoginStatusError } from '../../market/center-work'
-import { LoggedOutError } from '../../market/market-governor'
+import { LoginStatusError } from '../../market/center/center-work'
+import { LoggedOutError } from '../../market/traffic/market-governor'
 import type {
   AnswerOutcome,
   InquiryAnswer,

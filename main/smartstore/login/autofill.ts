@@ -5,7 +5,7 @@ import { type CenterLoginForm, formAt } from '../../../shared/market/center-logi
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
 import type { AutoLoginRun } from '../../market/login/auto-login'
-import { addressOf } from '../../market/page-address'
+import { addressOf } from '../../market/center/page-address'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
 
 const script = pageScript<typeof import('../../../in-page/smartstore-login')>(text)

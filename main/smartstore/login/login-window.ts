@@ -13,7 +13,7 @@ import { CenterCredentialCapture } from '../../market/login/center-credential-ca
 import { isConfirmed, LoginWindow } from '../../market/login/login-window'
 import { LoginAutofill } from './autofill'
 import { naverPopups, type PopupShell } from './center-popups'
-import { addressOf } from '../../market/page-address'
+import { addressOf } from '../../market/center/page-address'
 import { ACCOUNTS_HOST, LOGIN_PAGE } from '../hosts'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
 import type { NaverSessionSlot } from '../accounts/naver-sessions'

@@ -6,7 +6,7 @@ import type { BrowserSession } from '../../../platform/shell'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { unpacedGovernor } from '../../market/unpaced-governor'
+import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
 import { openTossGuard } from '../session'
 import { TossAccounts } from './toss-accounts'
 

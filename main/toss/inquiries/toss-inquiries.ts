@@ -13,8 +13,8 @@ import {
 } from '../../../shared/toss/inquiries'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
-import { type CenterJob, LoginStatusError, type PageLimits } from '../../market/center-work'
-import { LoggedOutError } from '../../market/market-governor'
+import { type CenterJob, LoginStatusError, type PageLimits } from '../../market/center/center-work'
+import { LoggedOutError } from '../../market/traffic/market-governor'
 import type {
   AnswerOutcome,
   InquiryAnswer,

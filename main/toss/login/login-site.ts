@@ -1,6 +1,6 @@
 import type { LoginScreen, LoginStatus } from '../../../shared/market/login'
 import type { AccountLoginsDeps } from '../../market/login/account-logins'
-import { addressOf, isWithin } from '../../market/page-address'
+import { addressOf, isWithin } from '../../market/center/page-address'
 import type { TossAccounts } from '../accounts/toss-accounts'
 import type { TossSlot } from '../accounts/toss-slots'
 import { CENTER_HOST, isCenterPage, isLoginPage, LOGIN_PAGE, TOSS_PARENT } from '../hosts'

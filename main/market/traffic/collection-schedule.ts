@@ -1,0 +1,102 @@
+import type { StoreCollection } from '../../../shared/orders/snapshot'
+import { isOwnerclanCredentialError } from '../../../shared/ownerclan/credential-error'
+import { MINUTE, SECOND } from '../../../shared/base/time'
+
+/** So many failures in a row are retried before the regular time. */
+const RETRIES = 5
+/** Timers may fire slightly early. */
+const EARLY_MS = SECOND
+
+/** 3, 6, 12, 24 and 48 minutes. After that the next try is at the regular time. */
+export function collectionRetryDelay(failures: number, interval: number): number {
+  return failures < 1 || failures > RETRIES ? interval : Math.min(interval, 3 * MINUTE * 2 ** (failures - 1))
+}
+
+/**
+ * Whether to retry the store soon. A wrong supplier password is not retried: the seller has to correct it, and each
+ * failed login brings the account closer to being locked.
+ */
+export function storeCollectionFailed({
+  state,
+  ownerclan,
+}: Pick<StoreCollection, 'state' | 'ownerclan'>): boolean {
+  return state === 'error' || (ownerclan?.state === 'error' && !isOwnerclanCredentialError(ownerclan.message))
+}
+
+export interface CollectionOutcome {
+  /** All stores were collected. */
+  full: boolean
+  /** Not even the list of stores could be read. */
+  listFailed: boolean
+  /** Stores that failed for a reason that may go away by itself. */
+  failedStores: number
+  /** Only other stores were read this time. The failed ones still wait for their appointed retry. */
+  othersOnly?: boolean
+}
+
+export interface CollectionPlan {
+  /** When the collector's timer should fire. */
+  at?: number
+  /** When the failed stores are retried. */
+  retryAt?: number
+}
+
+/**
+ * Plans when a collector runs next: all stores at the regular interval, and failed ones in between. Without the
+ * automatic mode nothing is planned, and a person starts each collection.
+ */
+export class CollectionSchedule {
+  #automatic = false
+  #failures = 0
+  #nextFullAt: number | undefined
+  #retryAt: number | undefined
+
+  constructor(private readonly interval: number) {}
+
+  get automatic(): boolean {
+    return this.#automatic
+  }
+
+  /** Returns whether the mode has changed. */
+  setAutomatic(automatic: boolean): boolean {
+    if (automatic === this.#automatic) return false
+    this.reset()
+    this.#automatic = automatic
+    return true
+  }
+
+  /** Plans the next collection of all stores. Collecting single stores before that doesn't postpone it. */
+  planFull(at: number) {
+    this.#nextFullAt = at
+  }
+
+  /** A collection has just ended. */
+  finish(now: number, { full, listFailed, failedStores, othersOnly }: CollectionOutcome): CollectionPlan {
+    if (!this.#automatic) return {}
+    const failed = listFailed || failedStores > 0
+    const appointed = failed && othersOnly ? this.#retryAt : undefined
+    if (appointed === undefined) this.#failures = failed ? this.#failures + 1 : 0
+    const retry = appointed ?? now + collectionRetryDelay(this.#failures, this.interval)
+    const regular = now + this.interval
+    let nextFull = full ? regular : Math.min(this.#nextFullAt ?? regular, regular)
+    if (listFailed) nextFull = Math.min(nextFull, retry)
+    this.#nextFullAt = nextFull
+    this.#retryAt = failed ? Math.min(nextFull, retry) : undefined
+    return { at: this.#retryAt ?? nextFull, retryAt: this.#retryAt }
+  }
+
+  /** Whether the timer that fires now is for all stores. */
+  fullDue(now: number): boolean {
+    if (this.#nextFullAt === undefined) return true
+    const left = this.#nextFullAt - now
+    // When it is further away than the interval, the clock was set back.
+    return left <= EARLY_MS || left > this.interval
+  }
+
+  reset() {
+    this.#automatic = false
+    this.#failures = 0
+    this.#nextFullAt = undefined
+    this.#retryAt = undefined
+  }
+}

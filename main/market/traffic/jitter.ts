@@ -1,0 +1,62 @@
+import type { Clock } from '../../base/clock'
+import type { Unsubscribe } from '../../base/events'
+import { type DelayWindow, STARTUP_SPREAD_MS, TIMER_JITTER, WAKE_DELAY } from './market-limits'
+
+/*
+ * Computers that start or wake together, and the timers of one computer, must not all knock on the marketplaces in the
+ * same second.
+ */
+
+export const between = ([min, max]: DelayWindow, random = Math.random) => min + random() * (max - min)
+
+/** A random delay in whole milliseconds. */
+export const delayBetween = (minMs: number, maxMs: number, random = Math.random) =>
+  Math.round(between([minMs, maxMs], random))
+
+export const delayIn = ([minMs, maxMs]: DelayWindow, random = Math.random) =>
+  delayBetween(minMs, maxMs, random)
+
+/** The delay before the first run of work that starts with the application. */
+export const spreadStart = (ms = 0, random = Math.random) => delayBetween(ms, ms + STARTUP_SPREAD_MS, random)
+
+/** The period, made up to 15% longer or shorter. */
+export const jitter = (ms: number, random = Math.random) =>
+  delayBetween(ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER), random)
+
+type Rearm = (delay: number) => void
+const running = new Set<Rearm>()
+
+/** Runs the work again and again, the first time after one period. Returns the function that stops it. */
+export function jitteredInterval(
+  work: () => void,
+  ms: number,
+  { clock, random = Math.random }: { clock: Clock; random?: () => number },
+): Unsubscribe {
+  let cancel: Unsubscribe | undefined
+  const arm: Rearm = (delay) => {
+    cancel?.()
+    cancel = clock.after(delay, () => {
+      // Set the next timer first, so that work that throws doesn't end the series, and work that stops it does.
+      arm(jitter(ms, random))
+      work()
+    })
+  }
+  running.add(arm)
+  arm(jitter(ms, random))
+  return () => {
+    running.delete(arm)
+    cancel?.()
+  }
+}
+
+/**
+ * Timers that became due while the computer slept would all fire at once, so each gets a new time. Returns how many
+ * there are.
+ */
+export function rearmIntervalsAfterWake(
+  window: DelayWindow = WAKE_DELAY.rearm,
+  random = Math.random,
+): number {
+  for (const arm of running) arm(delayIn(window, random))
+  return running.size
+}

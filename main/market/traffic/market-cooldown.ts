@@ -1,0 +1,58 @@
+import { type MarketArea, marketplacesByArea } from '../../../shared/market/marketplace'
+import { CodedError } from '../../base/errors'
+
+/** A response by which a marketplace tells us to stop sending requests. */
+export interface MarketBlock {
+  /** `429`, or the four digits of a Cloudflare error. */
+  code: string
+  rayId?: string
+  /** The address that was banned. */
+  ip?: string
+}
+
+/** The pause after a block. The last one is kept, because it determines how long the next one lasts. */
+export interface MarketCooldown extends MarketBlock {
+  startedAt: number
+  until: number
+  /** How many blocks in a row came before this one; -1 after a single 429. */
+  level: number
+  ended?: true
+}
+
+/** A plain 403 is no block: marketplaces also send it to accounts that are not logged in. */
+export function detectMarketBlock(status: number, text = ''): MarketBlock | undefined {
+  if (status !== 403 && status !== 429) return undefined
+  const code =
+    /error code:\s*(1\d{3})/i.exec(text)?.[1] ??
+    (/cloudflare/i.test(text) ? /Error\s*(1\d{3})/.exec(text)?.[1] : undefined)
+  if (code === undefined) return status === 429 ? { code: '429' } : undefined
+  return {
+    code,
+    rayId: /Ray ID:\s*([0-9a-f]+)/i.exec(text)?.[1],
+    ip: /banned your IP address \(([0-9a-fA-F.:]+)\)/.exec(text)?.[1],
+  }
+}
+
+/** Tells the seller why automatic work is paused, and until when. */
+export function cooldownMessage(market: MarketArea, { code, until }: MarketCooldown): string {
+  const { name } = marketplacesByArea[market]
+  const reason = code === '429' ? '요청이 많다는 응답(429)' : `접속 차단(Cloudflare ${code})`
+  const end = new Date(until)
+  const time = [end.getHours(), end.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
+  return `${name}에서 ${reason}을 받아 ${time}까지 ${name} 자동 작업을 멈춥니다.`
+}
+
+export class MarketCooldownError extends CodedError {
+  constructor(
+    readonly market: MarketArea,
+    readonly cooldown: MarketCooldown,
+  ) {
+    super('MARKET_COOLDOWN', cooldownMessage(market, cooldown), { cls: 'upstream' })
+  }
+}
+
+export class LoggedOutError extends CodedError {
+  constructor(market: MarketArea) {
+    super('LOGGED_OUT', `${marketplacesByArea[market].name} 로그인이 필요합니다.`, { cls: 'auth' })
+  }
+}
