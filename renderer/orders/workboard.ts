@@ -17,7 +17,7 @@ import { clockTime } from '../ui/formats'
 import { guideLink } from '../ui/guide-link'
 import { holdFocus } from '../ui/dialogs/hold-focus'
 import { onNewDay } from '../ui/new-day'
-import { afterPress, repaint } from '../ui/repaint'
+import { afterPress } from '../ui/repaint'
 import { shortcutKey } from '../ui/shortcut-key'
 import { statusCounters, workChips } from './board-filters'
 import { preAddBanner, storeErrors } from './board-notices'
@@ -25,8 +25,8 @@ import { bulkBar } from './actions/bulk-bar'
 import { bulkDialog } from './actions/bulk-dialog'
 import { boardToolbar } from './board-toolbar'
 import { collectProgressPanel } from './collect-progress-panel'
+import { detailPane } from './detail-pane'
 import { freshOrders } from './fresh-orders'
-import { renderDetail } from './order-detail'
 import { noOrders } from './no-orders'
 import { orderTable, type Sorting } from './order-table'
 
@@ -51,15 +51,13 @@ export function ordersPage(home: Home): HomePage {
   let active = false
   /** The key of the order that the keyboard commands act on. */
   let focused: string | undefined
-  let detailOpen = false
-  /** The order that the details were last drawn for. */
-  let shown: { key: string; content: string; clearNotice: () => void } | undefined
 
   const panel = pagePanel('orders')
-  const detail = element('section', undefined, 'detail-pane')
-  detail.ariaLabel = '주문 상세'
-  detail.hidden = true
-  home.side.add(detail)
+  const details = detailPane(home, {
+    isShown: () => active,
+    detailClosed: () => table.refresh(),
+    takeFocus: () => focusRow(focusedGroup()),
+  })
   const heading = element('div', undefined, 'board-heading')
   const period = element('span', undefined, 'muted')
   const collectButton = button('↻', collect)
@@ -103,7 +101,7 @@ export function ordersPage(home: Home): HomePage {
   const table = orderTable({
     sorting: () => sorting,
     sort,
-    focused: () => ({ key: focused, open: detailOpen }),
+    focused: () => ({ key: focused, open: details.isOpen() }),
     choose: showDetail,
     isTicked: (key) => ticked.has(key),
     tick(groups, isTicked) {
@@ -158,7 +156,7 @@ export function ordersPage(home: Home): HomePage {
     )
     if (focusedGroup() === undefined) {
       focused = undefined
-      closeDetail()
+      details.close()
     }
     showTicked()
     if (visible.length === 0) {
@@ -173,7 +171,7 @@ export function ordersPage(home: Home): HomePage {
       })
     }
     table.update(visible, keep)
-    if (detailOpen) drawDetail(focusedGroup())
+    showFocused()
   }
 
   function showTicked() {
@@ -217,7 +215,7 @@ export function ordersPage(home: Home): HomePage {
   function choose(next: OrderBoardSelection) {
     selection = next
     focused = undefined
-    closeDetail()
+    details.close()
     redraw()
   }
 
@@ -225,48 +223,20 @@ export function ordersPage(home: Home): HomePage {
 
   function showDetail(group: WorkGroup) {
     focused = group.key
-    detailOpen = true
-    drawDetail(group)
+    details.open(group)
     table.reveal(group.key)
   }
 
-  function drawDetail(group: WorkGroup | undefined) {
-    if (group === undefined) return
-    const content = JSON.stringify(group.lines)
-    const isOther = group.key !== shown?.key
-    if (content !== shown?.content) {
-      repaint(detail, () => {
-        const clearNotice = renderDetail(detail, group, {
-          close: leaveDetail,
-          marketOf: (id) => data.stores.find((store) => store.storeId === id)?.marketplaceType,
-        })
-        shown = { key: group.key, content, clearNotice }
-        detail.hidden = !active || !detailOpen
-      })
-    }
-    if (isOther) detail.scrollTop = 0
-    detail.hidden = !active
-  }
-
-  function closeDetail() {
-    if (!detailOpen) return
-    detailOpen = false
-    shown = undefined
-    detail.hidden = true
-    table.refresh()
-  }
-
-  /** Returns the keyboard focus to the order's row. After a click the list stays where it was scrolled to. */
-  function leaveDetail() {
-    const hadKeys = detail.querySelector(':focus-visible') !== null
-    closeDetail()
-    if (hadKeys) focusRow(focusedGroup())
+  /** Open details follow the focused order. */
+  function showFocused() {
+    const group = focusedGroup()
+    if (details.isOpen() && group !== undefined) details.update(group)
   }
 
   function focusRow(group: WorkGroup | undefined) {
     if (group === undefined) return
     focused = group.key
-    if (detailOpen) drawDetail(group)
+    showFocused()
     table.reveal(group.key)?.focus({ preventScroll: true })
   }
 
@@ -285,7 +255,7 @@ export function ordersPage(home: Home): HomePage {
     const filter = /^[1-9]$/.test(key) ? workFilters[Number(key) - 1] : undefined
     const current = focusedGroup()
     if (key === 'Escape') {
-      leaveDetail()
+      details.leave()
       return
     }
     if (key === '/') toolbar.searchField.focus()
@@ -297,17 +267,6 @@ export function ordersPage(home: Home): HomePage {
     else return
     event.preventDefault()
   }
-
-  function closeFromOutside({ target }: PointerEvent) {
-    if (!isCurrent()) {
-      document.removeEventListener('pointerdown', closeFromOutside, true)
-      return
-    }
-    if (!detailOpen || detail.hidden || isDialogOpen() || !(target instanceof Element)) return
-    if (detail.contains(target) || target.closest('.order-row, .pre-add-orders button')) return
-    afterPress(closeDetail)
-  }
-  document.addEventListener('pointerdown', closeFromOutside, true)
 
   redraw()
   const takeNews = () => redraw(true)
@@ -329,18 +288,18 @@ export function ordersPage(home: Home): HomePage {
     header: heading,
     open({ filter, storeId: id, orderNo }) {
       active = true
-      detail.hidden = !detailOpen
+      details.hideOrShow()
       if (filter !== undefined) choose({ kind: 'status', id: filter })
       else if (id !== undefined && orderNo !== undefined) searchAll(orderNo, id)
     },
     leave() {
       active = false
-      detail.hidden = true
+      details.hideOrShow()
     },
     orders(initial) {
       fresh.take(data.orders, initial)
       groups = orderGroups(data.orders?.orders ?? [])
-      shown?.clearNotice()
+      details.clearNotice()
       afterPress(takeNews)
     },
     stores: () => afterPress(updateBanner),

@@ -1,7 +1,0 @@
-export * from './extract-specs-local'
-export * from './helpers'
-export * from './prompts'
-export * from './steps/index'
-export * from './strip-code-fences'
-export * from './types'
-export * from './unit-capacity-local'
