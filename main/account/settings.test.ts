@@ -53,7 +53,7 @@ test('a first start has the defaults and writes nothing until something changes'
   expect(open().getSettings().theme).toBe('dark')
 })
 
-test('what an early version left gets its times once', async () => {
+test('a file without times gets them once', async () => {
   writeFileSync(file, '{"notify":false,"autoOrderStores":{"s1":{"enabled":true,"minMarginRate":15}}}')
   const { autoOrderStores } = open().getSettings()
   expect(autoOrderStores.s1?.enabledAt).toBe(clock.now())

@@ -51,7 +51,7 @@ export class SettingsStore {
       // Readable like any other file, because it holds no secret.
       write: { mode: 0o666 },
     })
-    // Save a file of an early version in today's form, so that the times that were filled in stay the same.
+    // A file without times is saved at once, so that those that were filled in stay the same.
     if (old) this.#kept.trySave()
   }
 

@@ -38,8 +38,8 @@ export function blocked(state: DiagnosticsState, market: ContractMarket, automat
 }
 
 /**
- * Early versions saved no reason with a pause. If the log does not tell it, assume the one that only a person can
- * lift.
+ * Finds the reasons of pauses that were saved without one. If the log does not tell it, assume the one that only a
+ * person can lift.
  */
 export function findPauseReasons(state: DiagnosticsState, readLog: () => Iterable<unknown>) {
   const unexplained = [...state.health].filter(([key, row]) => row.paused && !state.pauseReasons.has(key))
@@ -70,7 +70,7 @@ export function startVersion(state: DiagnosticsState, version: string) {
   state.version = version
   for (const [key, row] of state.health) {
     row.paused = false
-    // Old versions used one area for all centers.
+    // This area stood for all centers together.
     if (row.area === 'center') state.health.delete(key)
   }
   state.pauseReasons.clear()

@@ -84,7 +84,7 @@ export class StoreSetup {
       const account = JSON.stringify([storeId, userName])
       const record = ownerclan.verification.get(storeId)
       if (record?.userName === userName) {
-        // Accounts that were verified by an earlier version are not registered yet.
+        // The account may have been verified without being registered.
         if (!this.#registered.has(account)) ownerclan.registerPartner(storeId, userName)
         this.#registered.add(account)
       } else if (record?.error === undefined) {

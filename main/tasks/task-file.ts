@@ -8,8 +8,8 @@ import { setStoreResult } from './task-types'
 
 export const FAILURE_PREFIX = '자동 처리 실패: '
 export const NEW_RESULT = '처리 대기'
-/** Early versions asked the supplier again before each change, and gave up when that failed. */
-const LEGACY_OC_FAILURE = `${FAILURE_PREFIX}오너클랜 재확인에 실패했습니다`
+/** To-dos that were given up because the supplier could not be asked once more. They can go on without that. */
+const OC_CHECK_FAILURE = `${FAILURE_PREFIX}오너클랜 재확인에 실패했습니다`
 
 const PAYLOAD = ['itemKey', 'productName', 'market', 'soldOutOptions', 'oc', 'ocStatus', 'availableOptions']
 
@@ -31,7 +31,7 @@ export function dropSnapshot(task: LocalTask) {
   task.notification = { ...task.notification, payload: rest }
 }
 
-/** A to-do as early versions wrote it. */
+/** A to-do of one store may have its page's address itself, in place of a record for that store. */
 type StoredTask = LocalTask & { url?: unknown }
 
 export function tasksIn(json: unknown): LocalTask[] {
@@ -51,7 +51,7 @@ function repaired({ url, ...task }: StoredTask): LocalTask {
   }
   const isOpen = state === 'failed' || state === 'pending'
   const again = { state: 'pending', attempts: 0 } as const
-  if (state === 'failed' && result === LEGACY_OC_FAILURE) return { ...task, ...again, result: NEW_RESULT }
+  if (state === 'failed' && result === OC_CHECK_FAILURE) return { ...task, ...again, result: NEW_RESULT }
   // A lost login counted as a failure once.
   return isOpen && isLoginFailure(result) ? { ...task, ...again, result: LOGIN_WAIT_RESULT } : task
 }

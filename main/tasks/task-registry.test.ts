@@ -451,7 +451,7 @@ test('a list of stores that cannot be read, or a malformed notice, counts as a f
   ])
 })
 
-test('files of early versions are read, and a damaged one is kept', async () => {
+test('to-dos without records of their stores or given up too soon are mended, and a damaged file is kept', async () => {
   const { file } = openTasks()
   const old = (taskId: string, more: object) => ({
     taskId,

@@ -20,7 +20,7 @@ const NARROW = '(width < 1110px)'
 
 /** `onFolded` is called at the start and whenever the menu is folded or unfolded. */
 export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boolean) => void) {
-  // Older versions remembered here whether the list of stores was open.
+  // A leftover: whether the list of stores is open is not remembered.
   localStorage.removeItem('kovela.storeSubmenuOpen')
   let folded = localStorage.getItem(FOLDED_KEY) === 'true'
   const narrow = matchMedia(NARROW)

@@ -170,7 +170,7 @@ export function productSettings(
     if (JSON.stringify(saved) !== before) form.takeAutomations(saved, true)
   })
 
-  // Early versions remembered here whether the section was open.
+  // A leftover: whether the section is open is not remembered.
   localStorage.removeItem('products.settingsOpen')
   void load()
   return {

@@ -29,9 +29,9 @@ export const DEFAULT_APP_SETTINGS: Readonly<AppSettings> = {
 }
 
 /**
- * Makes complete and valid settings of anything that was saved or received. Invalid values become defaults. An early
- * version saved automatic ordering without the time from which it counts: those stores get `now`, so that old orders
- * are not all bought at once.
+ * Makes complete and valid settings of anything that was saved or received. Invalid values become defaults. Stores whose
+ * automatic ordering was saved without the time from which it counts get `now`, so that old orders are not all bought at
+ * once.
  */
 export function migrateAppSettings(value?: unknown, now = Date.now()): AppSettings {
   const stored = recordOf(value)
@@ -40,14 +40,14 @@ export function migrateAppSettings(value?: unknown, now = Date.now()): AppSettin
     take(settings, key, DEFAULT_APP_SETTINGS[key], now)
     take(settings, key, stored[key], now)
   }
-  // The names of these two in early versions.
+  // Files may have these two under other names.
   if (typeof stored.autoInvoiceDefault !== 'boolean' && stored.autoInvoiceFromOwnerclan === false)
     settings.autoInvoiceDefault = false
   if (!isNotifyLevel(stored.orderAppNotify) && stored.notify === false) settings.orderAppNotify = 'off'
   return settings
 }
 
-/** Whether the saved settings come from an early version and must be saved again in today's form. */
+/** Whether saved settings lack those times or have other names, and must be saved again in the usual form. */
 export function settingsNeedMigration(stored: unknown): boolean {
   if (!isRecord(stored)) return false
   if ('notify' in stored || 'autoInvoiceFromOwnerclan' in stored) return true

@@ -43,9 +43,3 @@ export interface OwnerclanLinkResult {
   linked: string[]
   failed: { purchaseId: string; reason: string }[]
 }
-
-/** What the seller typed to test it. A missing or empty password stands for the saved one. */
-export interface OwnerclanLoginInput {
-  ownerclanUserName?: string
-  ownerclanPassword?: string
-}

@@ -16,7 +16,7 @@ export const autoFillMaxCount = (market: MarketplaceType): number => mostProduct
 /** `limit` fills a store as far as its marketplace allows. */
 export const DEFAULT_FILL = { mode: 'limit', count: 1000 } as const
 
-/** Returns the valid settings only. Early versions saved just `true` or `false`. */
+/** Returns the valid settings only. Just `true` or `false` stands for the usual amount. */
 export const normalizeFillStores = (value: unknown): PerStore<AutoFillSetting> =>
   readPerStore(value, (entry) => {
     if (typeof entry === 'boolean') return { enabled: entry, ...DEFAULT_FILL }

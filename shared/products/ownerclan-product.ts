@@ -6,7 +6,7 @@ import {
 } from './prepare/naver-category-policy'
 import { stringArray } from './prepare/types'
 import type { CertificateInfo, PreparedProduct } from './prepared-product'
-import { exceedsStorageBounds, isStorable, sanitizeForDynamo } from './storage-bounds'
+import { exceedsStorageBounds, isStorable, storable } from './storage-bounds'
 
 type Conversion = { ok: true; product: PreparedProduct } | { ok: false; reason: string }
 
@@ -32,7 +32,7 @@ export function convertOwnerclanProduct(value: unknown): Conversion {
     typeof code === 'string' && code !== '' ? [code] : [],
   )
   const fee = Number(item.shippingFee ?? 0)
-  const record = sanitizeForDynamo({
+  const record = storable({
     productId: item.key,
     title: item.name,
     price: item.price,

@@ -19,7 +19,7 @@ test.each<[number, PriceRates, number]>([
   [100_000, own, 173_400],
   // Not 1,100: the product of the two lies just above it.
   [750, [1.1, 1, 1], 1200],
-  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- early versions saved two
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- files may hold two
   [10_000, [2, 2] as unknown as PriceRates, 21_400],
 ])('what costs %i with the rates %j sells for %i', (cost, rates, price) => {
   expect(makePrice(cost, rates)).toBe(price)

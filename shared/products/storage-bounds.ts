@@ -33,11 +33,11 @@ export const isStorable = (record: object): boolean =>
   !exceedsStorageBounds(record) && utf8Length(JSON.stringify(record)) <= LARGEST_RECORD
 
 /** Leaves out members without a value, and turns sets into lists. */
-export function sanitizeForDynamo(value: unknown): unknown {
-  if (Array.isArray(value) || value instanceof Set) return [...value].map(sanitizeForDynamo)
+export function storable(value: unknown): unknown {
+  if (Array.isArray(value) || value instanceof Set) return [...value].map(storable)
   if (!isRecord(value)) return value
   const members = Object.entries(value).filter(([, member]) => member !== undefined)
-  return Object.fromEntries(members.map(([name, member]) => [name, sanitizeForDynamo(member)]))
+  return Object.fromEntries(members.map(([name, member]) => [name, storable(member)]))
 }
 
 function utf8Length(text: string): number {

@@ -9,4 +9,3 @@ export const TOSS_PARENT = 'toss.im'
 
 export const CENTER = `https://${CENTER_HOST}`
 export const API = `https://${API_HOST}/api-public`
-export const MERCHANT_API = `https://${MERCHANT_API_HOST}/api-public`

@@ -86,7 +86,7 @@ test('a slot that never held a login is no account of the next run, which clears
   expect(open().removed).toEqual([])
 })
 
-test('takes over the sessions of earlier versions once, and no path that a store id spells', () => {
+test('takes over the sessions of single stores once, and no path that a store id spells', () => {
   const partitions = join(dataFolder, 'Partitions')
   mkdirSync(join(partitions, 'smartstore-s1'), { recursive: true })
   open().migrate(['s1', 's2', 'x/../smartstore-s1'])

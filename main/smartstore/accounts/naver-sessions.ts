@@ -16,7 +16,7 @@ interface NaverSessionsState {
   slots: NaverSessionSlot[]
   /** The slot of each store. */
   mapping: Map<string, string>
-  /** Stores for which sessions of earlier versions have already been searched. */
+  /** Stores for which a session of their own has already been searched. */
   migrated: Set<string>
   /** The slot that the person chose when adding the store. */
   preferredSlot: Map<string, string>
@@ -138,7 +138,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     this.#kept.trySave()
   }
 
-  /** Adopts sessions that earlier versions kept for each store. The next check finds their stores. */
+  /** Adopts sessions that were kept for one store each. The next check finds their stores. */
   migrate(storeIds: Iterable<string>) {
     const { migrated, slots } = this.#state
     const fresh = [...storeIds].filter((storeId) => !migrated.has(storeId))

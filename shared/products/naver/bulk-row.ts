@@ -188,7 +188,7 @@ function rowOf(
   const unit = validUnitCapacity(product)
   const isCharged = deliveryFee !== 0
   const isPerBox = isCharged && boxQuantity !== undefined && boxQuantity !== null && !(boxQuantity <= 1)
-  // Early versions stored some certificates like this.
+  // Some products were stored with an object where the text of a certificate belongs.
   const certification = certificationInfo?.includes('[object Object]') ? undefined : certificationInfo
   const description = appendCertificationHtml(
     product.description,
