@@ -7,6 +7,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { seller } from '../../stand-ins/seed'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { AccountSession } from './account-session'
 import { AuthToken } from './auth-token'
 import { CredentialStore } from './credential-store'
@@ -15,7 +16,7 @@ import { KovelaApi } from './kovela-api'
 
 const backend = standInBackend()
 const { site } = backend
-const http = new HttpClient({ clock: systemClock })
+const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
 const { email, password } = seller
 const SIGN_IN = 'POST /user/sign-in'
 let server: FakeServer
@@ -24,7 +25,6 @@ let keyStore: FakeKeyStore
 
 beforeAll(async () => {
   server = await startFakeServer([site])
-  http.route(server.address)
 })
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'kovela-session-'))

@@ -8,6 +8,7 @@ import { seller, stores, webStore } from '../../stand-ins/seed'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { AuthToken } from './auth-token'
@@ -16,7 +17,7 @@ import { KovelaApi } from './kovela-api'
 
 const backend = standInBackend()
 const { site, account } = backend
-const http = new HttpClient({ clock: systemClock })
+const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
 const folder = mkdtempSync(join(tmpdir(), 'kovela-api-'))
 const token = new AuthToken({ file: join(folder, 'token'), keyStore: new FakeKeyStore(), now: Date.now })
 const expired = vi.fn()
@@ -35,7 +36,6 @@ let server: FakeServer
 
 beforeAll(async () => {
   server = await startFakeServer([site])
-  http.route(server.address)
 })
 beforeEach(() => {
   longestMs = Number.POSITIVE_INFINITY

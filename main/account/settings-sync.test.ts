@@ -8,6 +8,7 @@ import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { makeUnreadable } from '../base/fake-unreadable'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
@@ -18,7 +19,7 @@ import { SettingsStore } from './settings'
 import { SettingsSyncEngine } from './settings-sync'
 
 const MINUTE = 60_000
-const http = new HttpClient({ clock: systemClock })
+const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
 let backend: ReturnType<typeof standInBackend>
 let server: FakeServer
 let folder: string
@@ -28,7 +29,6 @@ let computers: { sync: SettingsSyncEngine; clock: FakeClock }[]
 beforeEach(async () => {
   backend = standInBackend()
   server = await startFakeServer([backend.site])
-  http.route(server.address)
   folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
   logged = recordedLog()
   computers = []

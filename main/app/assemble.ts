@@ -3,7 +3,8 @@ import type { Shell } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
 import { systemClock as clock } from '../base/clock'
 import { Emitter } from '../base/events'
-import { HttpClient } from '../base/http-client'
+import { type Connection, HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
@@ -43,12 +44,22 @@ import { handlersOf } from './room-handlers'
 import type { Places } from './start'
 import type { MainWindow } from './window/main-window'
 
+/** What there is before the rooms. */
+interface Start {
+  shell: Shell
+  line: CommandLine
+  places: Places
+  connection?: Connection
+  mainWindow: MainWindow
+}
+
 /**
  * Opens every room once and hands it what it needs of the others. Where two rooms need each other, one is handed
  * functions that look at the moment of the call. Returns what answers the page's requests.
  */
-export function assemble(shell: Shell, line: CommandLine, places: Places, mainWindow: MainWindow) {
-  const context = contextOf(shell, line, places, mainWindow)
+export function assemble(start: Start) {
+  const { shell, line, mainWindow } = start
+  const context = contextOf(start)
 
   // What works for the signed-in person starts and stops in the order of these lines.
   const account = openAccount(context, {
@@ -163,12 +174,14 @@ export function assemble(shell: Shell, line: CommandLine, places: Places, mainWi
   return answerRequests(handlers, { asUser: (work) => context.governor.asUser(work), complete: !RELEASE })
 }
 
-function contextOf(
-  shell: Shell,
-  line: CommandLine,
-  { assets, dataFolder }: Places,
-  mainWindow: MainWindow,
-): AppContext {
+function contextOf({
+  shell,
+  line,
+  places,
+  connection = new Sockets(() => line.standIns),
+  mainWindow,
+}: Start): AppContext {
+  const { assets, dataFolder } = places
   const file = (name: string) => join(dataFolder, name)
   const ends = new Cleanup()
   shell.app.onWillQuit(() => ends.run())
@@ -180,14 +193,13 @@ function contextOf(
   const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diag.log(entry) })
   governor.configure({ file: file('market-governor.json') })
 
-  const http = new HttpClient({ clock })
+  const http = new HttpClient({ clock, connection })
   ends.add(() => {
     // Requests that we abort on quitting must not be logged as failures.
     configureDiagnostics()
     http.stop()
   })
   if (!RELEASE && line.standIns !== undefined) {
-    http.route(line.standIns)
     governor.configure({ pace: STAND_IN_PACE, unitPause: [0, 10] })
   }
   return {

@@ -32,7 +32,12 @@ export function openUpdates(
           version: app.info.version,
           feed: UPDATE_FEED,
           publicKeys,
-          open: (url, signal) => http.open(url, signal),
+          async open(url, signal) {
+            const { status, body } = await http.get(url, { signal })
+            if (status === 200) return body
+            body.destroy()
+            throw new Error(`The release feed answers with the status ${status}`)
+          },
           installer: () => (RELEASE ? systemInstaller() : developmentInstaller),
           quit: () => app.quit(),
         })

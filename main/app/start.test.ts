@@ -13,6 +13,7 @@ import { systemClock } from '../base/clock'
 import { CodedError } from '../base/errors'
 import { Emitter } from '../base/events'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { serveRemoteControl } from './development/remote-control'
 import { emitToPage } from './page-events'
 import { start } from './start'
@@ -248,7 +249,7 @@ test('the remote control uses the page like a person, says what fails, and ends 
   const place = new WindowPlace({ file: join(dataFolder, 'place'), clock: systemClock })
   const mainWindow = new MainWindow({ shell, place, page: 'index.html', answer: async () => ({ ok: true }) })
   const [there, back] = [new PassThrough(), new PassThrough()]
-  const http = new HttpClient({ clock: systemClock })
+  const http = new HttpClient({ clock: systemClock, connection: new Sockets() })
   const pipe = Duplex.from({ readable: there, writable: back })
   const emit = emitToPage(mainWindow.current)
   const runNow = vi.fn(async () => {})

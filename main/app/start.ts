@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
 import { systemClock as clock } from '../base/clock'
 import { codeOf } from '../base/errors'
+import type { Connection } from '../base/http-client'
 import type { CommandLine } from './command-line'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
@@ -21,8 +22,11 @@ export interface Places {
 /** Keeps the application from starting. The message is for the seller. */
 export class StartError extends Error {}
 
-/** From the start of the process to the main window. Resolves when the window shows its page. */
-export async function start(shell: Shell, line: CommandLine, places: Places) {
+/**
+ * From the start of the process to the main window. Resolves when the window shows its page. `connection`: how requests
+ * of the main process itself leave it, if not over the network.
+ */
+export async function start(shell: Shell, line: CommandLine, places: Places, connection?: Connection) {
   const { app } = shell
   const file = (name: string) => join(places.dataFolder, name)
   const mainWindow = new MainWindow({
@@ -60,6 +64,8 @@ export async function start(shell: Shell, line: CommandLine, places: Places) {
     if (codeOf(cause) !== 'NO_BROWSER') throw cause
     throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
   })
-  const answering = import('./assemble').then(({ assemble }) => assemble(shell, line, places, mainWindow))
+  const answering = import('./assemble').then(({ assemble }) =>
+    assemble({ shell, line, places, connection, mainWindow }),
+  )
   await Promise.all([opened, answering])
 }

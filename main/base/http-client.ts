@@ -1,13 +1,11 @@
-import { once } from 'node:events'
-import type { IncomingMessage } from 'node:http'
-import { Agent, request } from 'node:https'
+import { Readable, Transform, addAbortSignal, pipeline } from 'node:stream'
 import { type Clock, DeadlineError, withDeadline } from './clock'
 import { CodedError, codeOf, messageOf } from './errors'
 
 export interface HttpRequest {
   method?: string
   headers?: Record<string, string>
-  body?: string
+  body?: string | Uint8Array
   /** For the whole exchange: connecting, the headers and the body of the response. */
   timeoutMs: number
   signal?: AbortSignal
@@ -33,13 +31,26 @@ export interface HttpFile extends AnswerHead {
   bytes: Uint8Array
 }
 
-/** Hosts that are served by this machine. */
-export interface LocalHosts {
-  port: number
-  /** A leading `*.` includes all subdomains. */
-  hosts: readonly string[]
-  /** The only certificate that is trusted (PEM). */
-  certificate: string
+export interface HttpStream extends AnswerHead {
+  /** Destroying it ends the transfer, as leaving a `for await` does. */
+  body: Readable
+}
+
+export interface OutgoingRequest {
+  url: URL
+  method: string
+  headers: Record<string, string>
+  body?: string | Uint8Array
+  newConnection?: boolean
+  /** Ends the exchange at any moment, also while the body of the response comes in. */
+  signal: AbortSignal
+}
+
+/** The way on which requests leave this process: `Sockets`, or function calls where there is no network. */
+export interface Connection {
+  /** Resolves when the headers of the response are there. Rejects with an error whose `code` tells what failed. */
+  send(request: OutgoingRequest): Promise<HttpStream>
+  stop(): void
 }
 
 /**
@@ -48,132 +59,134 @@ export interface LocalHosts {
  */
 export class NoAnswerError extends CodedError {}
 
-interface Target {
-  protocol: string
-  hostname: string
-  port: string | number
-  path: string
-  headers?: Record<string, string>
-  servername?: string
-  ca?: string
-}
-
-/**
- * Servers close idle connections after 5 seconds or later. We close them first, so that no request is sent into a
- * closing one.
- */
-const IDLE_MS = 4000
 const MAX_BYTES = 32 * 1024 * 1024
+const MOST_REDIRECTS = 5
 
 /**
- * Sends requests to JSON services over https. A response with any status is returned. It neither retries nor follows
- * redirects, because only the caller knows what may be sent twice and where its token may go.
+ * Sends requests to services over https. A response with any status is returned. It never retries, because only the
+ * caller knows what may be sent twice.
  */
 export class HttpClient {
-  readonly #agent = new Agent({ keepAlive: true, timeout: IDLE_MS })
-  readonly #clock: Clock
-  #local: LocalHosts | undefined
+  constructor(private readonly deps: { clock: Clock; connection: Connection }) {}
 
-  constructor(deps: { clock: Clock }) {
-    this.#clock = deps.clock
-  }
-
-  /** Development runs only: these hosts are served by this machine, and no other host can be reached. */
-  route(local: LocalHosts) {
-    this.#local = local
-  }
-
-  /** Rejects with a `NoAnswerError`, or with the signal's reason if that was aborted. */
+  /**
+   * Rejects with a `NoAnswerError`, or with the signal's reason if that was aborted. Doesn't follow redirects: only the
+   * caller knows where its token may go.
+   */
   async send(url: string, call: HttpRequest): Promise<HttpAnswer> {
     const { bytes, ...head } = await this.download(url, call)
     return { ...head, text: new TextDecoder().decode(bytes) }
   }
 
-  /** The same for a body that is no text. */
+  /** The same for a response that is no text. */
   async download(url: string, call: HttpRequest): Promise<HttpFile> {
-    const target = this.#target(new URL(url))
-    const agent = call.newConnection ? false : this.#agent
+    const { method = 'GET', headers = {}, body, newConnection, maxBytes = MAX_BYTES } = call
+    const exchange = async (signal: AbortSignal) => {
+      const request = { url: secure(url), method, headers, body, newConnection, signal }
+      const answer = limited(await this.deps.connection.send(request), maxBytes)
+      const parts: Uint8Array[] = []
+      for await (const part of answer.body) parts.push(part)
+      return { status: answer.status, headers: answer.headers, bytes: Buffer.concat(parts) }
+    }
     try {
-      return await withDeadline(
-        this.#clock,
-        call.timeoutMs,
-        (signal) => exchange(target, call, agent, signal),
-        call.signal,
-      )
+      return await withDeadline(this.deps.clock, call.timeoutMs, exchange, call.signal)
     } catch (error) {
-      if (call.signal?.aborted && error === call.signal.reason) throw error
-      if (error instanceof DeadlineError) {
-        throw new NoAnswerError('TIMEOUT', error.message, { cls: 'upstream', cause: error })
-      }
-      throw new NoAnswerError(codeOf(error) ?? 'UNKNOWN', messageOf(error), { cls: 'network', cause: error })
+      throw failure(error, call.signal)
     }
   }
 
-  /** The body of a response as it comes in, without a time limit. Rejects unless the status is 200. */
-  async open(url: string, signal: AbortSignal): Promise<IncomingMessage> {
-    const sent = request({ ...this.#target(new URL(url)), agent: this.#agent, signal })
-    sent.on('error', () => {})
-    sent.end()
-    const [response]: IncomingMessage[] = await once(sent, 'response')
-    if (response?.statusCode === 200) return response
-    response?.destroy()
-    throw new NoAnswerError('HTTP_STATUS', `The answer has the status ${response?.statusCode}`)
+  /**
+   * Requests a public file, with neither cookies nor a token, and follows redirects. Resolves when the headers are there:
+   * read the body, or destroy it. The time limit is the signal's.
+   *
+   * An `http:` address gives pictures only, of at most 32 MB: anybody on the way may have put something else there.
+   */
+  async get(address: string, { signal }: { signal: AbortSignal }): Promise<HttpStream> {
+    try {
+      let url = new URL(address)
+      for (let redirects = 0; ; redirects++) {
+        const isOpen = url.protocol === 'http:'
+        const request = { url: isOpen ? url : secure(url), method: 'GET', headers: {}, signal }
+        // oxlint-disable-next-line no-await-in-loop -- each answer names the next address
+        const answer = await this.deps.connection.send(request)
+        const { status, headers } = answer
+        if (status < 300 || status > 399 || headers.location === undefined || redirects === MOST_REDIRECTS) {
+          const { body } = isOpen ? picture(answer) : answer
+          // Nobody hears the failure of a body that is not read.
+          return { status, headers, body: addAbortSignal(signal, body).on('error', () => {}) }
+        }
+        answer.body.destroy()
+        url = new URL(headers.location, url)
+      }
+    } catch (error) {
+      throw failure(error, signal)
+    }
+  }
+
+  /** Stores a file at an address that is its own permission. The time limit is the signal's. */
+  async put(
+    url: string,
+    bytes: Uint8Array,
+    { headers = {}, signal }: { headers?: Record<string, string>; signal: AbortSignal },
+  ): Promise<{ status: number }> {
+    try {
+      const request = { url: secure(url), method: 'PUT', headers, body: bytes, signal }
+      const { status, body } = await this.deps.connection.send(request)
+      // Read to its end, so that the next file can take the same connection.
+      body.on('error', () => {}).resume()
+      return { status }
+    } catch (error) {
+      throw failure(error, signal)
+    }
   }
 
   stop() {
-    this.#agent.destroy()
-  }
-
-  #target({ protocol, hostname, port, host, pathname, search }: URL): Target {
-    const path = pathname + search
-    if (!this.#local) return { protocol, hostname, port, path }
-    const served = this.#local.hosts.some((name) =>
-      name.startsWith('*.') ? hostname.endsWith(name.slice(1)) : hostname === name,
-    )
-    if (!served) throw new NoAnswerError('HOST_NOT_SERVED', `${hostname} is not served in this run`)
-    return {
-      protocol,
-      hostname: '127.0.0.1',
-      port: this.#local.port,
-      path,
-      servername: hostname,
-      headers: { host },
-      ca: this.#local.certificate,
-    }
+    this.deps.connection.stop()
   }
 }
 
-async function exchange(
-  target: Target,
-  call: HttpRequest,
-  agent: Agent | false,
-  signal: AbortSignal,
-): Promise<HttpFile> {
-  const headers = { ...target.headers, ...call.headers }
-  const sent = request({ ...target, method: call.method ?? 'GET', headers, agent, signal })
-  // If the connection breaks after the headers, reading the body below fails.
-  sent.on('error', () => {})
-  sent.end(call.body)
-  const [response]: IncomingMessage[] = await once(sent, 'response')
-  if (!response) throw new Error('no response')
-  const { maxBytes = MAX_BYTES } = call
-  const parts: Buffer[] = []
-  let size = 0
+/** What the caller is told of a failure. */
+function failure(error: unknown, signal?: AbortSignal): unknown {
+  if (signal?.aborted) return signal.reason
+  if (error instanceof NoAnswerError) return error
+  if (error instanceof DeadlineError) {
+    return new NoAnswerError('TIMEOUT', error.message, { cls: 'upstream', cause: error })
+  }
+  return new NoAnswerError(codeOf(error) ?? 'UNKNOWN', messageOf(error), { cls: 'network', cause: error })
+}
+
+function secure(address: string | URL): URL {
+  const url = new URL(address)
+  if (url.protocol === 'https:') return url
+  throw new NoAnswerError('NOT_SECURE', `${url.protocol} addresses are not asked`)
+}
+
+function picture(answer: HttpStream): HttpStream {
+  const { status, headers, body } = answer
+  const isFound = status >= 200 && status < 300
+  // Some servers don't name the type of their pictures.
+  if (isFound && /^(image\/|(application|binary)\/octet-stream|$)/i.test(headers['content-type'] ?? '')) {
+    return limited(answer, MAX_BYTES)
+  }
+  body.destroy()
+  if (isFound) throw new NoAnswerError('NO_PICTURE', `${headers['content-type']} is no picture`)
+  return { ...answer, body: Readable.from([]) }
+}
+
+/** Its body fails as soon as it is longer. */
+function limited(answer: HttpStream, maxBytes: number): HttpStream {
   const tooLarge = () => new CodedError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
-  if (Number(response.headers['content-length']) > maxBytes) {
-    response.destroy()
+  if (Number(answer.headers['content-length']) > maxBytes) {
+    answer.body.destroy()
     throw tooLarge()
   }
-  for await (const part of response) {
-    parts.push(part)
-    size += part.length
-    if (size > maxBytes) throw tooLarge()
-  }
-  return {
-    status: response.statusCode ?? 0,
-    headers: Object.fromEntries(
-      Object.entries(response.headers).map(([name, value]) => [name, String(value)]),
-    ),
-    bytes: Buffer.concat(parts),
-  }
+  let size = 0
+  const counted = new Transform({
+    transform(part: Uint8Array, _encoding, done) {
+      size += part.length
+      if (size > maxBytes) done(tooLarge())
+      else done(null, part)
+    },
+  })
+  return { ...answer, body: pipeline(answer.body, counted, () => {}) }
 }

@@ -11,6 +11,7 @@ import { doriOwnerclan, hanaOwnerclan } from '../../stand-ins/seed'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { OwnerclanClient } from './client'
 import { PurchaseOverlay } from './line-overlay'
 import { OwnerclanOrdering } from './ordering'
@@ -32,13 +33,12 @@ const clock = {
   sleep: async () => {},
   after: (ms: number, work: () => void) => systemClock.after(ms === 2 * MINUTE ? patience : ms, work),
 }
-const http = new HttpClient({ clock })
+const http = new HttpClient({ clock, connection: new Sockets(() => server.address) })
 let server: FakeServer
 let folder: string
 
 beforeAll(async () => {
   server = await startFakeServer(supplier.sites)
-  http.route(server.address)
 })
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'ordering-'))

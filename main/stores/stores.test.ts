@@ -14,6 +14,7 @@ import { SettingsStore } from '../account/settings'
 import { systemClock } from '../base/clock'
 import { fakeClock } from '../base/fake-clock'
 import { HttpClient } from '../base/http-client'
+import { Sockets } from '../base/sockets'
 import { OwnerclanClient } from '../ownerclan/client'
 import { OwnerclanVerification } from '../ownerclan/verification'
 import { storeHandlers } from './store-handlers'
@@ -21,7 +22,7 @@ import { StoreList } from './store-list'
 import type { StoreMarketplace } from './marketplaces'
 import { StoreSetup } from './store-setup'
 
-const http = new HttpClient({ clock: systemClock })
+const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => context.address) })
 const [living, , dori] = stores
 let backend: ReturnType<typeof standInBackend>
 let supplier: ReturnType<typeof standInOwnerclan>
@@ -32,7 +33,6 @@ beforeEach(async () => {
   backend = standInBackend()
   supplier = standInOwnerclan()
   context = await startFakeServer([backend.site, ...supplier.sites])
-  http.route(context.address)
   folder = mkdtempSync(join(tmpdir(), 'stores-'))
 })
 afterEach(async () => {

@@ -9,6 +9,7 @@ import { startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../../main/base/clock'
 import { codeOf } from '../../main/base/errors'
 import { HttpClient } from '../../main/base/http-client'
+import { Sockets } from '../../main/base/sockets'
 import { OwnerclanClient } from '../../main/ownerclan/client'
 import { OwnerclanOrdering } from '../../main/ownerclan/ordering'
 import type { FigureGroup } from './figure'
@@ -104,8 +105,7 @@ export const purchaseFigures: FigureGroup = {
     inFolder(async (folder) => {
       const { sites, api, warehouse } = standInOwnerclan()
       const server = await startFakeServer(sites)
-      const http = new HttpClient({ clock: systemClock })
-      http.route(server.address)
+      const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
       const dice = new Dice(20_270_101)
       let wrong = 0
       let uncertain = 0

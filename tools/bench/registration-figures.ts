@@ -14,6 +14,7 @@ import { FakeKeyStore } from '../../main/account/fake-key-store'
 import { KovelaApi } from '../../main/account/kovela-api'
 import { systemClock } from '../../main/base/clock'
 import { HttpClient } from '../../main/base/http-client'
+import { Sockets } from '../../main/base/sockets'
 import { readWorkbook } from '../../main/base/workbook'
 import { unbuiltRegistration } from '../../main/market/products/registration'
 import { OwnerclanClient } from '../../main/ownerclan/client'
@@ -224,8 +225,7 @@ export const registrationFigures: FigureGroup = {
     inFolder(async (folder) => {
       const backend = standInBackend()
       const server = await startFakeServer([...backend.sites, ...standInOwnerclan().sites])
-      const http = new HttpClient({ clock: systemClock })
-      http.route(server.address)
+      const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
       const dice = new Dice(20_270_102)
       const center = new FakeCenter()
       const completed = new Set<string>()

@@ -13,6 +13,7 @@ import { FakeKeyStore } from '../../account/fake-key-store'
 import { KovelaApi } from '../../account/kovela-api'
 import { systemClock } from '../../base/clock'
 import { HttpClient } from '../../base/http-client'
+import { Sockets } from '../../base/sockets'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { OwnerclanClient } from '../../ownerclan/client'
@@ -25,7 +26,7 @@ const LLM = 'POST /llm/chat'
 const STORE = 'store/1'
 const backend = standInBackend()
 const supplier = standInOwnerclan()
-const http = new HttpClient({ clock: systemClock })
+const http = new HttpClient({ clock: systemClock, connection: new Sockets(() => server.address) })
 let server: FakeServer
 let folder: string
 let now: number
@@ -36,7 +37,6 @@ let pooled: Set<string>
 
 beforeAll(async () => {
   server = await startFakeServer([...backend.sites, ...supplier.sites])
-  http.route(server.address)
 })
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'preparation-'))
