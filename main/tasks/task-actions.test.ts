@@ -102,6 +102,19 @@ test('a product is deleted by hand where it is still open, and a store that fail
   await expect(actions.removeProduct('n')).rejects.toThrow('삭제할 할 일을 찾지 못했습니다')
 })
 
+test('what holds the automatic work back does not hold a person back, unless the marketplace says so', async () => {
+  const tasks = withTasks({ n: { state: 'failed' } }, { products: [{ storeId: 'a' }] })
+  const { state, actions, changes } = tasks
+  state.obstacle = (_, { manual }) => ({
+    state: 'pending',
+    result: manual ? '등록 보정이 진행 중입니다' : '',
+  })
+  await expect(actions.removeProduct('n')).rejects.toThrow('a 상점: 등록 보정이 진행 중입니다')
+  state.obstacle = (_, { manual }) => (manual ? undefined : { state: 'pending', result: '준비 중' })
+  await actions.removeProduct('n')
+  expect([changes(), states(tasks)]).toEqual([['delete a 1 by hand'], { n: 'done' }])
+})
+
 test('a to-do that is being worked on is left alone', async () => {
   const tasks = withTasks({ n: { state: 'failed' } }, { products: [{ storeId: 'a' }] })
   const removal = tasks.actions.removeProduct('n')

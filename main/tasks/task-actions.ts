@@ -131,8 +131,9 @@ export class TaskActions {
         ...(error !== undefined && { cls: classifyFollowUp(error) }),
       })
     try {
-      const isLoggedIn = await loggedIn(storeId)
-      const reason = isLoggedIn ? center.busy(storeId) : '스토어에 로그인한 뒤 다시 시도하세요'
+      if (!(await loggedIn(storeId))) throw new WaitingError('스토어에 로그인한 뒤 다시 시도하세요')
+      const obstacle = center.obstacle(storeId, { taskId: task.taskId, manual: true })
+      const reason = obstacle?.result ?? center.busy(storeId)
       if (reason !== undefined) throw new WaitingError(reason)
       const rows = await center.find(storeId, itemKey)
       if (rows.length === 0) {

@@ -30,7 +30,6 @@ import {
 } from './task-types'
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
-const TOSS_CATALOG_PENDING_RESULT = '토스쇼핑 상품 목록을 준비하는 중입니다'
 
 /** The state of a to-do is the first of these that one of its stores has. */
 const WEIGHTIEST = ['pending', 'manual', 'done'] as const
@@ -44,8 +43,6 @@ export interface TaskBatchDeps {
   /** The same, but asks the marketplace anew. */
   isStillLoggedIn: (storeId: string) => Promise<boolean>
   catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
-  /** Why the to-dos of a Toss store must wait. Without it all of them do. */
-  tossReady?: (storeId: string, taskId: string) => string | undefined
 }
 
 /** A to-do with the stores that it is for. */
@@ -82,6 +79,7 @@ export class TaskBatch {
 
   /** Asks each center once for all products that the batch is about. */
   async prefetch(planned: readonly PlannedTask[]) {
+    const { center } = this.deps
     const wanted = new Map<Store, Set<string>>()
     for (const [index, { task, itemKey, targets }] of planned.entries()) {
       // oxlint-disable-next-line no-await-in-loop
@@ -90,9 +88,9 @@ export class TaskBatch {
         const isNeeded =
           this.#isDueIn(task, store) &&
           !isHeld(store) &&
-          this.#waits(task, store) === undefined &&
           !isForOtherMarket(task, store) &&
-          !this.#lacks(store, task, itemKey)
+          !this.#lacks(store, task, itemKey) &&
+          center.obstacle(store.storeId, task) === undefined
         if (isNeeded) wanted.set(store, (wanted.get(store) ?? new Set()).add(itemKey))
       }
     }
@@ -224,9 +222,9 @@ export class TaskBatch {
   async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult> {
     const { storeId } = store
     const { book, center, clock } = this.deps
-    const wait = this.#waits(task, store)
-    if (wait !== undefined) return { state: 'pending', result: wait }
     if (this.#lacks(store, task, itemKey)) return { state: 'skipped', result: NOT_IN_CENTER }
+    const obstacle = center.obstacle(storeId, task)
+    if (obstacle !== undefined) return obstacle
     if (isOvertaken(task, storeId, book.about(itemKey))) return SUPERSEDED
     const pause = this.#pauses.get(marketOf(store))
     if (pause !== undefined) return { state: 'pending', result: pause }
@@ -250,8 +248,7 @@ export class TaskBatch {
 
   /** Most notices are about products that none of the stores has. That is seen at once. */
   #concernsNobody(task: LocalTask, itemKey: string, targets: readonly Store[]): boolean {
-    const isCertain = (store: Store) =>
-      !isHeld(store) && this.#waits(task, store) === undefined && this.#lacks(store, task, itemKey)
+    const isCertain = (store: Store) => !isHeld(store) && this.#lacks(store, task, itemKey)
     return task.stores === undefined && targets.length > 0 && targets.every(isCertain)
   }
 
@@ -274,13 +271,6 @@ export class TaskBatch {
     const known = this.#logins.get(storeId) ?? this.deps.loggedIn(storeId)
     this.#logins.set(storeId, known)
     return known
-  }
-
-  /** Toss stores wait until it is known what they sell. */
-  #waits({ taskId }: LocalTask, store: Store): string | undefined {
-    if (marketOf(store) !== 'toss') return undefined
-    const { tossReady } = this.deps
-    return tossReady === undefined ? TOSS_CATALOG_PENDING_RESULT : tossReady(store.storeId, taskId)
   }
 }
 

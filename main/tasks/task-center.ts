@@ -9,7 +9,7 @@ import {
   centerProductOperation,
   productOperationSubject,
 } from '../market/product-operations'
-import type { ProductEdits } from '../market/products/edits'
+import type { ProductEdits, TaskObstacle } from '../market/products/edits'
 import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
@@ -35,10 +35,13 @@ interface TaskCenterDeps {
 export class TaskCenter {
   constructor(private readonly deps: TaskCenterDeps) {}
 
-  /** Why the store's center must be left alone for now. */
+  /** What the marketplace has against this to-do in the store. */
+  obstacle(storeId: string, task: { taskId: string; manual?: boolean }): TaskObstacle | undefined {
+    return this.#edits(storeId).obstacle?.(storeId, task)
+  }
+
+  /** Why the store's center must be left alone for now: something else works on its products. */
   busy(storeId: string): string | undefined {
-    const own = this.#edits(storeId).busy?.(storeId)
-    if (own !== undefined) return own
     const operation = centerProductOperation(storeId)
     if (operation !== undefined) return `상품 ${productOperationSubject(operation)} ${LATER}`
     return this.deps.isDeletingProducts(storeId) ? `상품 삭제가 ${LATER}` : undefined

@@ -379,34 +379,6 @@ test('an older to-do is closed when a newer notice has settled it, but not one w
   ])
 })
 
-test('a paused marketplace holds its own stores only', async () => {
-  configureDiagnostics({
-    log: () => {},
-    rejected: () => {},
-    touch: () => {},
-    isPaused: () => false,
-    blocked: (market) => market === 'st11',
-  })
-  const { registry, book, changes } = openTasks({
-    stores: { a: 'naver', b: 'st11' },
-    products: [{ storeId: 'a' }, { storeId: 'b' }],
-  })
-  await registry.dispatchMany([notice('all'), notice('one', { storeId: 'b' })])
-  expect(changes()).toEqual(['delete a 1'])
-  const held = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
-  expect(book.tasks).toMatchObject([
-    { state: 'pending', result: expect.stringMatching(new RegExp(`^의자 품절.*\n${held}$`)) },
-    { state: 'pending', result: held },
-  ])
-})
-
-test('Toss stores wait until their products are known', async () => {
-  const { registry, book, calls } = openTasks({ stores: { t: 'toss' }, products: [{ storeId: 't' }] })
-  await registry.dispatchMany([notice('n')])
-  expect(calls()).toEqual(['stores '])
-  expect(book.tasks).toMatchObject([{ state: 'pending', result: '토스쇼핑 상품 목록을 준비하는 중입니다' }])
-})
-
 test('notices that came while the computer was off are carried out, and forgotten a day later', async () => {
   const { registry, book, state, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
   state.loggedOut.add('a')

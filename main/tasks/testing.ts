@@ -11,7 +11,7 @@ import { naverRejection } from '../../shared/smartstore/center-rejection'
 import type { Store } from '../../shared/stores/store-record'
 import { CodedError } from '../base/errors'
 import { fakeClock } from '../base/fake-clock'
-import { type ProductEdits, SaveRefusedError } from '../market/products/edits'
+import { type ProductEdits, SaveRefusedError, type TaskObstacle } from '../market/products/edits'
 import { TaskActions } from './task-actions'
 import { TaskBook } from './task-book'
 import { TaskCenter } from './task-center'
@@ -133,6 +133,7 @@ export function openTasks({
         salePrice: { from: 15_000, to: price * 2 },
       }))
     },
+    obstacle: (storeId, task) => state.obstacle(storeId, task),
     suspend: async (storeId, id) => play('suspend', `${storeId} ${id}`, () => setStatus(id, 'SUSPENSION')),
     editPage: (id = '') => `https://center.example/${id}`,
   }
@@ -143,6 +144,8 @@ export function openTasks({
     /** Stores whose catalog is built and does not have the product. */
     without: new Set<string>(),
     busy: new Set<string>(),
+    /** What the marketplace has against a to-do. */
+    obstacle: (..._asked: Parameters<TaskCenter['obstacle']>): TaskObstacle | undefined => undefined,
     deletion: undefined as Error | undefined,
   }
   const listStores = async (): Promise<Store[]> =>

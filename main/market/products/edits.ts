@@ -8,6 +8,13 @@ import type { CenterRejection } from '../../../shared/smartstore/center-rejectio
 import type { Store } from '../../../shared/stores/store-record'
 import { CodedError, NotImplementedError } from '../../base/errors'
 
+/** Why a to-do is not carried out in a store now. `pending`: it waits. `skipped`: it is given up there. */
+export interface TaskObstacle {
+  state: 'pending' | 'skipped'
+  /** In words for the seller. */
+  result: string
+}
+
 /**
  * Changes products that are registered on one marketplace. What changes something resolves only when the marketplace
  * shows it, and rejects otherwise.
@@ -21,8 +28,10 @@ export interface ProductEdits {
   sync: (storeId: string, id: string, snapshot: OcSyncSnapshot, store: Store) => Promise<CenterSyncResult>
   /** Stops the sale without saving the product. For marketplaces that may refuse a save: see `SaveRefusedError`. */
   suspend?: (storeId: string, id: string) => Promise<void>
-  /** Why the store's products must be left alone for now, in words for the seller. */
-  busy?: (storeId: string) => string | undefined
+  /**
+   * Asked before each to-do in a store, so without a request. Undefined lets it go on. `manual`: a person asks for it now.
+   */
+  obstacle?: (storeId: string, task: { taskId: string; manual?: boolean }) => TaskObstacle | undefined
   /** The page of the seller center on which a person changes the product. */
   editPage: (id?: string) => string
 }
@@ -50,6 +59,6 @@ export const unbuiltEdits: ProductEdits = {
   zeroStock: refuse,
   zeroOptions: refuse,
   sync: refuse,
-  busy: () => new NotImplementedError().message,
+  obstacle: () => ({ state: 'pending', result: new NotImplementedError().message }),
   editPage: () => '',
 }
