@@ -9,7 +9,7 @@ import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
 import { MarketGovernor } from '../market/traffic/market-governor'
-import { STAND_IN_PACE } from '../market/traffic/market-limits'
+import { QUICK_PACE } from '../market/traffic/market-limits'
 import { unbuiltProducts } from '../market/products/market-products'
 import { unbuiltRegistration } from '../market/products/registration'
 import { KeptProductNumbers } from '../products/product-numbers'
@@ -199,9 +199,7 @@ function contextOf({
     configureDiagnostics()
     http.stop()
   })
-  if (!RELEASE && line.standIns !== undefined) {
-    governor.configure({ pace: STAND_IN_PACE, unitPause: [0, 10] })
-  }
+  if (line.quickPace) governor.configure({ pace: QUICK_PACE, unitPause: [0, 10] })
   return {
     shell,
     line,

@@ -36,10 +36,22 @@ test('a development run takes its folder, stand-ins, key and remote control', ()
     launchedAtLogin: false,
     dataFolder: '/data=1',
     standIns,
+    quickPace: true,
+    madeUpForm: true,
     storeKey: key,
     asInstalled: true,
     remoteControlFd: 3,
   })
+})
+
+test('real marketplaces are asked at their own pace, and stand-ins where that is wanted', () => {
+  const standInArgument = `--stand-ins=${fileWith('paced.json', JSON.stringify(standIns))}`
+  const isQuick = (...args: string[]) => developmentLine(args).quickPace ?? false
+  expect([isQuick(), isQuick(standInArgument), isQuick('--real-pace', standInArgument)]).toEqual([
+    false,
+    true,
+    false,
+  ])
 })
 
 test.each([

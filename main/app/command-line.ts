@@ -11,6 +11,10 @@ export interface CommandLine {
   launchedAtLogin: boolean
   dataFolder?: string
   standIns?: StandIns
+  /** Asks the marketplaces as fast as they answer, which only stand-ins bear. */
+  quickPace?: boolean
+  /** Registers products with the form that we have made, which only stand-ins take. */
+  madeUpForm?: boolean
   storeKey?: Uint8Array
   asInstalled: boolean
   remoteControlFd?: number

@@ -64,7 +64,7 @@ export function openRegistration(
   // The seller gets it in the seller center. It is not ours to ship.
   const ownForm = file('naver-bulk-register.xlsx')
   const form = () => (existsSync(ownForm) ? ownForm : join(assets, 'templates/naver-bulk-register.xlsx'))
-  const hasForm = async () => line.standIns !== undefined || isCenterForm(form())
+  const hasForm = async () => line.madeUpForm || isCenterForm(form())
   const withCenter = registerCenters(withCenterSession, clock)
   const naver = new SmartstoreRegistration({
     clock,

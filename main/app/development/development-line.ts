@@ -7,6 +7,7 @@ import { type CommandLine, LOGIN_ARG, type StandIns } from '../command-line'
  *
  *   --data-folder=<folder>        where all files go, the instance lock among them; else the ordinary folder
  *   --stand-ins=<JSON file>       outside services played on this machine (`StandIns`), with no way to others
+ *   --real-pace                   asks the stand-ins no faster than the real marketplaces
  *   --key-store-fd=<number>       an inherited pipe with 32 bytes, the key in place of the system's key store
  *   --as-installed                the automation lease follows the rules of an installed copy
  *   --update-keys=<keys>          updates itself from the release feed when one of these has signed it
@@ -18,11 +19,13 @@ const KEY_BYTES = 32
 /** Throws with a message for the developer when the arguments make no sense. */
 export function developmentLine(args: readonly string[]): CommandLine {
   const line: CommandLine = { launchedAtLogin: false, asInstalled: false }
+  let realPace = false
   for (const argument of args) {
     const [name, ...rest] = argument.split('=')
     const value = rest.join('=')
     if (argument === LOGIN_ARG) continue
     if (argument === '--as-installed') line.asInstalled = true
+    else if (argument === '--real-pace') realPace = true
     else if (name === '--data-folder' && value !== '') line.dataFolder = resolve(value)
     else if (name === '--stand-ins' && value !== '') line.standIns = readStandIns(value)
     else if (name === '--key-store-fd') line.storeKey = readKey(inheritedPipe(argument, value))
@@ -30,7 +33,8 @@ export function developmentLine(args: readonly string[]): CommandLine {
     else if (name === '--remote-control-fd') line.remoteControlFd = inheritedPipe(argument, value)
     else throw new Error(`Unknown argument: ${argument}`)
   }
-  return line
+  if (line.standIns === undefined) return line
+  return { ...line, quickPace: !realPace, madeUpForm: true }
 }
 
 function inheritedPipe(argument: string, value: string): number {

@@ -19,7 +19,7 @@ export const MARKET_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
 }
 
 /** Stand-ins for the marketplaces refuse only bursts, so the demo need not wait. */
-export const STAND_IN_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
+export const QUICK_PACE: Readonly<Record<MarketArea, PaceLimit>> = {
   smartstore: { gapMs: [10, 30], perMinute: 6000 },
   toss: { gapMs: [10, 30], perMinute: 6000 },
   st11: { gapMs: [10, 30], perMinute: 6000 },
