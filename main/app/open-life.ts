@@ -4,6 +4,7 @@ import { MINUTE } from '../../shared/base/time'
 import type { Store } from '../../shared/stores/store-record'
 import { Emitter } from '../base/events'
 import { AutomationLeaseManager } from '../market/automation-lease'
+import { JitteredIntervals } from '../market/traffic/jitter'
 import type { AppContext } from './app-context'
 import { AfterCollection } from './life/after-collection'
 import { appInfo } from './life/app-install'
@@ -56,8 +57,10 @@ export function openLife(
   ends.add(() => void life.stop())
   shell.app.onBeforeQuit(returnLease({ clock, lease }), { first: true })
 
+  const intervals = new JitteredIntervals({ clock })
   const wake = new Wake({
     clock,
+    rearmIntervals: intervals.rearmIntervalsAfterWake,
     power: shell.power,
     online: () => shell.online(),
     heartbeat: () => void lease.heartbeat(),
@@ -73,7 +76,7 @@ export function openLife(
     }),
   )
 
-  const conditions = { clock, signedIn, automationOwner }
+  const conditions = { clock, intervals, signedIn, automationOwner }
   ends.add(startRecurring(conditions, { name: 'session', every: MINUTE, where: 'always', run: comeBack }))
 
   const recurring = new Map<string, RecurringWork['run']>()

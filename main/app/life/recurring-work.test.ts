@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
-import { delayIn } from '../../market/traffic/jitter'
+import { JitteredIntervals, delayIn } from '../../market/traffic/jitter'
 import { STARTUP_DELAY } from '../../market/traffic/market-limits'
 import { type RecurringWork, startRecurring } from './recurring-work'
 
@@ -10,9 +10,10 @@ const MINUTE = 60_000
 function computer({ signedIn = true, owner = true } = {}) {
   const clock = fakeClock()
   const may = { signedIn, owner }
+  const intervals = new JitteredIntervals({ clock })
   const start = (work: Partial<RecurringWork>) => {
     const stop = startRecurring(
-      { clock, signedIn: () => may.signedIn, automationOwner: () => may.owner },
+      { clock, intervals, signedIn: () => may.signedIn, automationOwner: () => may.owner },
       { name: 'work', every: MINUTE, where: 'always', run: () => {}, ...work },
     )
     onTestFinished(stop)

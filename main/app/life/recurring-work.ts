@@ -6,7 +6,7 @@ import { reportStray } from '../../base/errors'
 import type { Unsubscribe } from '../../base/events'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { jitteredInterval } from '../../market/traffic/jitter'
+import type { JitteredIntervals } from '../../market/traffic/jitter'
 
 export interface RecurringWork {
   /** Names it when it fails. */
@@ -29,13 +29,14 @@ export interface RecurringWork {
 
 interface RecurringWorkDeps {
   clock: Clock
+  intervals: Pick<JitteredIntervals, 'jitteredInterval'>
   signedIn: () => boolean
   automationOwner: () => boolean
 }
 
 /** Runs the work again and again, but never twice at a time. Returns what ends it. */
 export function startRecurring(deps: RecurringWorkDeps, work: RecurringWork): Unsubscribe {
-  const { clock, signedIn, automationOwner } = deps
+  const { clock, intervals, signedIn, automationOwner } = deps
   const { name, every, first, firstWaits, where } = work
   const failed =
     work.failed ?? ((cause) => reportStray(new Error(`Recurring work failed: ${name}`, { cause })))
@@ -53,7 +54,7 @@ export function startRecurring(deps: RecurringWorkDeps, work: RecurringWork): Un
   }
 
   const cleanup = new Cleanup()
-  const begin = () => cleanup.add(jitteredInterval(() => void run(), every, { clock }))
+  const begin = () => cleanup.add(intervals.jitteredInterval(() => void run(), every))
   if (first === undefined) begin()
   else {
     const firstRun = () => {

@@ -2,11 +2,9 @@ import { expect, test } from 'vitest'
 import type { PowerService } from '../../../platform/shell'
 import { Emitter } from '../../base/events'
 import { fakeClock } from '../../base/fake-clock'
-import { jitteredInterval } from '../../market/traffic/jitter'
 import { Wake } from './wake'
 
 const MINUTE = 60_000
-const HOUR = 60 * MINUTE
 
 /** What the signed-in life hears of a computer that sleeps. */
 function computer({ signedIn = true } = {}) {
@@ -20,6 +18,7 @@ function computer({ signedIn = true } = {}) {
     clock,
     power,
     online: () => network.online,
+    rearmIntervals: tell('timers'),
     heartbeat: tell('heartbeat'),
     life: { signedIn: () => signedIn, slept: tell('slept'), awake: tell('awake') },
   })
@@ -27,13 +26,13 @@ function computer({ signedIn = true } = {}) {
 }
 
 test.each([
-  ['somebody is signed in', true, ['slept', 'heartbeat', 'awake']],
-  ['nobody is', false, ['slept', 'heartbeat']],
+  ['somebody is signed in', true, ['timers', 'slept', 'heartbeat', 'awake']],
+  ['nobody is', false, ['timers', 'slept', 'heartbeat']],
 ])('after sleep everything connects again once, where %s', async (_, signedIn, expected) => {
   const { clock, told, events, wake } = computer({ signedIn })
   events.resume.emit()
   events.unlock.emit()
-  expect(told).toEqual(['slept'])
+  expect(told).toEqual(['timers', 'slept'])
   await clock.advance(2 * MINUTE)
   expect(told).toEqual(expected)
   wake.stop()
@@ -42,15 +41,12 @@ test.each([
 
 test('only sleep gives the timers new times, and no network means no connection', async () => {
   const { clock, told, events, network, wake } = computer()
-  let runs = 0
-  const stop = jitteredInterval(() => runs++, 24 * HOUR, { clock })
   network.online = false
   events.unlock.emit()
   await clock.advance(11 * MINUTE)
-  expect([runs, told.length]).toEqual([0, 0])
+  expect(told).toEqual([])
   events.resume.emit()
   await clock.advance(11 * MINUTE)
-  expect(runs).toBe(1)
-  stop()
+  expect(told).toEqual(['timers', 'slept'])
   wake.stop()
 })

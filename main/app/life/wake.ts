@@ -5,13 +5,13 @@ import { reportStray } from '../../base/errors'
 import type { DiagConnectivity } from '../../diagnostics/logger'
 import { diag } from '../../diagnostics/diag'
 import { WakeRecovery } from '../../market/traffic/connection-recovery'
-import { rearmIntervalsAfterWake } from '../../market/traffic/jitter'
 import type { SignedInLife } from './signed-in'
 
 interface WakeDeps {
   clock: Clock
   power: Pick<PowerService, 'on'>
   online: () => boolean
+  rearmIntervals: () => void
   /** Asks the backend who does the automatic work: the last answer is from before the sleep. */
   heartbeat: () => void
   life: Pick<SignedInLife, 'signedIn' | 'slept' | 'awake'>
@@ -47,7 +47,7 @@ export class Wake implements DiagConnectivity {
 
   #resume() {
     log('power', 'RESUME', '컴퓨터가 잠자기에서 깨어남')
-    rearmIntervalsAfterWake()
+    this.deps.rearmIntervals()
     this.deps.life.slept()
     this.#returned()
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
-import { delayIn, jitter, jitteredInterval, rearmIntervalsAfterWake, spreadStart } from './jitter'
+import { JitteredIntervals, delayIn, jitter, spreadStart } from './jitter'
 
 test.each([
   [() => jitter(60_000, () => 0), 51_000],
@@ -12,21 +12,20 @@ test.each([
 test('each ring of a timer strays anew, and all get new times after a wake', async () => {
   const clock = fakeClock()
   const rings: string[] = []
-  const interval = (name: string, ms: number, ...chances: number[]) =>
-    jitteredInterval(() => rings.push(`${name} ${clock.now() - start}`), ms, {
-      clock,
-      random: () => chances.shift() ?? 0.5,
-    })
+  const chances = [0, 0.5, 1]
+  const intervals = new JitteredIntervals({ clock, random: () => chances.shift() ?? 0.5 })
+  const interval = (name: string, ms: number) =>
+    intervals.jitteredInterval(() => rings.push(`${name} ${clock.now() - start}`), ms)
   const start = clock.now()
-  const stops = [interval('a', 1000, 0, 1), interval('b', 10_000)]
-  interval('stopped', 1000)()
+  const stops = [interval('a', 1000), interval('b', 10_000)]
   await clock.advance(2500)
   expect(rings).toEqual(['a 850', 'a 2000'])
-  const chances = [0.5, 0]
-  expect(rearmIntervalsAfterWake([500, 700], () => chances.shift() ?? 0)).toBe(2)
+  interval('stopped', 1000)()
+  chances.push(0.5, 0)
+  intervals.rearmIntervalsAfterWake([500, 700])
   await clock.advance(600)
   expect(rings.slice(2)).toEqual(['b 3000', 'a 3100'])
   for (const stop of stops) stop()
+  intervals.rearmIntervalsAfterWake()
   expect(clock.pending()).toBe(0)
-  expect(rearmIntervalsAfterWake()).toBe(0)
 })

@@ -24,39 +24,35 @@ export const jitter = (ms: number, random = Math.random) =>
   delayBetween(ms * (1 - TIMER_JITTER), ms * (1 + TIMER_JITTER), random)
 
 type Rearm = (delay: number) => void
-const running = new Set<Rearm>()
 
-/** Runs the work again and again, the first time after one period. Returns the function that stops it. */
-export function jitteredInterval(
-  work: () => void,
-  ms: number,
-  { clock, random = Math.random }: { clock: Clock; random?: () => number },
-): Unsubscribe {
-  let cancel: Unsubscribe | undefined
-  const arm: Rearm = (delay) => {
-    cancel?.()
-    cancel = clock.after(delay, () => {
-      // Set the next timer first, so that work that throws doesn't end the series, and work that stops it does.
-      arm(jitter(ms, random))
-      work()
-    })
-  }
-  running.add(arm)
-  arm(jitter(ms, random))
-  return () => {
-    running.delete(arm)
-    cancel?.()
-  }
-}
+/** The timers of work that comes again and again. */
+export class JitteredIntervals {
+  readonly #running = new Set<Rearm>()
 
-/**
- * Timers that became due while the computer slept would all fire at once, so each gets a new time. Returns how many
- * there are.
- */
-export function rearmIntervalsAfterWake(
-  window: DelayWindow = WAKE_DELAY.rearm,
-  random = Math.random,
-): number {
-  for (const arm of running) arm(delayIn(window, random))
-  return running.size
+  constructor(private readonly deps: { clock: Pick<Clock, 'after'>; random?: () => number }) {}
+
+  /** Runs the work again and again, the first time after one period. Returns the function that stops it. */
+  readonly jitteredInterval = (work: () => void, ms: number): Unsubscribe => {
+    const { clock, random } = this.deps
+    let cancel: Unsubscribe | undefined
+    const arm: Rearm = (delay) => {
+      cancel?.()
+      cancel = clock.after(delay, () => {
+        // Set the next timer first, so that work that throws doesn't end the series, and work that stops it does.
+        arm(jitter(ms, random))
+        work()
+      })
+    }
+    this.#running.add(arm)
+    arm(jitter(ms, random))
+    return () => {
+      this.#running.delete(arm)
+      cancel?.()
+    }
+  }
+
+  /** Timers that became due while the computer slept would all fire at once, so each gets a new time. */
+  readonly rearmIntervalsAfterWake = (window: DelayWindow = WAKE_DELAY.rearm) => {
+    for (const arm of this.#running) arm(delayIn(window, this.deps.random))
+  }
 }
