@@ -188,7 +188,7 @@ function contextOf({
 
   // Everything else writes to the log, and no marketplace may be asked before the pauses of the last run are known.
   const diagnostics = new Diagnostics({ directory: dataFolder, version: shell.app.info.version, clock })
-  configureDiagnostics(diagnostics)
+  const disconnectLog = configureDiagnostics(diagnostics)
   ends.add(() => diagnostics.persist(), logFileTroubles(clock, dataFolder))
   const governor = new MarketGovernor({ clock, random: Math.random, log: (entry) => diag.log(entry) })
   governor.configure({ file: file('market-governor.json') })
@@ -196,7 +196,7 @@ function contextOf({
   const http = new HttpClient({ clock, connection })
   ends.add(() => {
     // Requests that we abort on quitting must not be logged as failures.
-    configureDiagnostics()
+    disconnectLog()
     http.stop()
   })
   if (line.quickPace) governor.configure({ pace: QUICK_PACE, unitPause: [0, 10] })

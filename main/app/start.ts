@@ -3,6 +3,8 @@ import type { Shell } from '../../platform/shell'
 import { systemClock as clock } from '../base/clock'
 import { codeOf } from '../base/errors'
 import type { Connection } from '../base/http-client'
+import { forgetFiles } from '../base/state-file'
+import { configureDiagnostics } from '../diagnostics/diag'
 import type { CommandLine } from './command-line'
 import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
@@ -27,6 +29,9 @@ export class StartError extends Error {}
  * of the main process itself leave it, if not over the network.
  */
 export async function start(shell: Shell, line: CommandLine, places: Places, connection?: Connection) {
+  // Only tests and simulations have started another one in this process before.
+  forgetFiles()
+  configureDiagnostics()
   const { app } = shell
   const file = (name: string) => join(places.dataFolder, name)
   const mainWindow = new MainWindow({

@@ -7,7 +7,15 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { build } from 'esbuild'
 import { afterAll, expect, test } from 'vitest'
 import { fakeClock } from './fake-clock'
-import { addMissing, keepState, moveAside, onFileTrouble, readState, writeState } from './state-file'
+import {
+  addMissing,
+  forgetFiles,
+  keepState,
+  moveAside,
+  onFileTrouble,
+  readState,
+  writeState,
+} from './state-file'
 import { makeUnreadable } from './fake-unreadable'
 
 const folder = mkdtempSync(join(tmpdir(), 'state-file-'))
@@ -73,6 +81,19 @@ test('a file that could not be read is not written over before somebody has read
   expect(readState(file, numbers)).toEqual({ state: 'read', content: [1] })
   writeState(file, [2])
   expect(readState(file, numbers)).toEqual({ state: 'read', content: [2] })
+})
+
+test('the next application in this process hears nothing of what the last one could not read', () => {
+  const file = join(folder, 'inherited.json')
+  writeState(file, [1])
+  const heal = makeUnreadable(file)
+  readState(file, numbers)
+  heal()
+  forgetFiles()
+  const told: string[] = []
+  onFileTrouble((trouble) => told.push(trouble.file))()
+  writeState(file, [2])
+  expect([told, readState(file, numbers)]).toEqual([[], { state: 'read', content: [2] }])
 })
 
 const counts = (json: unknown) => new Map<string, number>(Object.entries(Object(json)))

@@ -61,8 +61,15 @@ export function onFileTrouble(listener: (trouble: FileTrouble) => void): Unsubsc
   tell = listener
   untold.splice(0).forEach(listener)
   return () => {
-    tell = keepForLater
+    if (tell === listener) tell = keepForLater
   }
+}
+
+/** For the start of an application: what an earlier one in this process has seen of its files is not known to it. */
+export function forgetFiles() {
+  tell = keepForLater
+  untold.length = 0
+  unread.clear()
 }
 
 /** Reads a JSON file. `parse` converts the content, and throws if it is not valid. */

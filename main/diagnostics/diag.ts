@@ -1,6 +1,7 @@
 import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { CenterRejection } from '../../shared/smartstore/center-rejection-record'
+import type { Unsubscribe } from '../base/events'
 
 /** What the rest of the application uses of the log. */
 export interface DiagnosticsLog {
@@ -13,9 +14,15 @@ export interface DiagnosticsLog {
 
 let configured: DiagnosticsLog | undefined
 
-/** Connects `diag` to the log of this process, or disconnects it when called without an argument. */
-export function configureDiagnostics(log?: DiagnosticsLog) {
+/**
+ * Connects `diag` to the log of the application that runs in this process, or to none. Returns what disconnects it again
+ * unless another one has taken its place.
+ */
+export function configureDiagnostics(log?: DiagnosticsLog): Unsubscribe {
   configured = log
+  return () => {
+    if (configured === log) configured = undefined
+  }
 }
 
 /**

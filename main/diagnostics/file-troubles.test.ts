@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { fakeClock } from '../base/fake-clock'
-import { onFileTrouble, readState, writeState } from '../base/state-file'
+import { forgetFiles, readState, writeState } from '../base/state-file'
 import { configureDiagnostics } from './diag'
 import { Diagnostics } from './logger'
 import { logFileTroubles } from './file-troubles'
@@ -14,8 +14,7 @@ let ends: (() => void)[] = []
 beforeEach(() => {
   for (const method of ['info', 'warn', 'error'] as const) vi.spyOn(console, method).mockReturnValue()
   folder = mkdtempSync(join(tmpdir(), 'file-troubles-'))
-  // The first listener also hears what earlier tests of this process have left.
-  onFileTrouble(() => {})()
+  forgetFiles()
 })
 afterEach(() => {
   for (const end of ends) end()
