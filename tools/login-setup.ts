@@ -9,7 +9,10 @@ import type { Site } from '../stand-ins/server'
 import { freshShells } from './fresh-shells'
 import { until } from './until'
 
-type LoginDeps = Pick<AccountLoginsDeps<never>, 'clock' | 'governor' | 'saved' | 'centerCredentials'> & {
+type LoginDeps = Pick<
+  AccountLoginsDeps<never>,
+  'clock' | 'governor' | 'saved' | 'centerCredentials' | 'loginSignalChanged'
+> & {
   dataFolder: string
   shell: Pick<Shell, 'session' | 'openWindow' | 'dialogs'>
 }
@@ -55,6 +58,7 @@ export function loginSetup<Session>(
         stashCenterCredential: (...login) => at.stashed.push(login),
         renewPassword() {},
       },
+      loginSignalChanged() {},
       shell: {
         session: shell.session,
         openWindow(options) {

@@ -18,7 +18,14 @@ export async function st11Setup() {
   const st11 = standInSt11()
   const { dataFolder, shell, governor, close } = await standInShell(st11.sites)
   const guard = openSt11Guard(systemClock)
-  const accounts = new St11Accounts({ dataFolder, clock: systemClock, governor, guard, shell })
+  const accounts = new St11Accounts({
+    dataFolder,
+    clock: systemClock,
+    governor,
+    guard,
+    shell,
+    loginSignalChanged() {},
+  })
   const { storeId, title } = st11Store
   accounts.setStores([{ storeId, title, marketplaceType: 'st11', credentials: { st11: st11Store.st11 } }])
   const slot = accounts.slots.create()

@@ -27,6 +27,11 @@ export interface AppContext {
   /** News for the seller. Whoever shows or sends them listens. */
   notices: Emitter<LocalNotice[]>
   kakaoEvents: Emitter<KakaoEvent[]>
+  /**
+   * A login window has opened, closed, or begun to wait for a person. Listeners read the windows' state again, which sends
+   * no request to a marketplace.
+   */
+  loginSignals: Emitter
   /** Runs when the process ends, the latest addition first. */
   ends: Cleanup
 }

@@ -213,6 +213,7 @@ function contextOf({
     emit: emitToPage(mainWindow.current),
     notices: new Emitter(),
     kakaoEvents: new Emitter(),
+    loginSignals: new Emitter(),
     ends,
   }
 }

@@ -22,7 +22,7 @@ interface LoginsOptions {
 
 /** The marketplace logins of the seller's stores, and the alerts about them. */
 export function openLogins(
-  { clock, governor, emit, notices, kakaoEvents, ends }: AppContext,
+  { clock, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
   { settings, credentialSlots }: Account,
   life: Life,
   { smartstore, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
@@ -47,6 +47,7 @@ export function openLogins(
     notice: (batch) => notices.emit(batch),
     kakao: (events) => kakaoEvents.emit(events),
     kakaoDedupeKey,
+    onLoginSignal: loginSignals.on,
     showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),
   })
   const { loginContinue, loginAlerts } = logins

@@ -22,7 +22,7 @@ import type { RoomHandlers } from './room-handlers'
 
 /** The logins of SmartStore, and the way into its seller center for all work there. */
 export function openSmartstore(
-  { shell, clock, dataFolder, diagnostics, governor }: AppContext,
+  { shell, clock, dataFolder, diagnostics, governor, loginSignals }: AppContext,
   { credentials, centerCredentials, settings }: Account,
   life: Life,
   stores: () => StoreList,
@@ -35,6 +35,7 @@ export function openSmartstore(
     shell,
     credentials,
     centerCredentials,
+    loginSignalChanged: () => loginSignals.emit(),
   })
   const { observeAssets, selfCheck } = new CenterSelfCheck({
     diagnostics,

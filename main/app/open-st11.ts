@@ -16,7 +16,7 @@ interface St11Options {
 
 /** The logins of 11번가, and all work in its seller office. */
 export function openSt11(
-  { shell, clock, http, dataFolder, file, governor }: AppContext,
+  { shell, clock, http, dataFolder, file, governor, loginSignals }: AppContext,
   { credentialSlots, centerCredentials, settings }: Account,
   life: Life,
   { orders, productNumbers }: St11Options,
@@ -28,6 +28,7 @@ export function openSt11(
     shell,
     saved: credentialSlots.st11,
     centerCredentials,
+    loginSignalChanged: () => loginSignals.emit(),
   })
   const center = openSt11Center({ ...session, governor, shell })
   const addresses = new St11Addresses({

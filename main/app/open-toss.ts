@@ -18,7 +18,7 @@ interface TossOptions {
 
 /** The logins of Toss Shopping, and the way into its seller center for all work there. */
 export function openToss(
-  { shell, clock, dataFolder, file, governor, ends }: AppContext,
+  { shell, clock, dataFolder, file, governor, ends, loginSignals }: AppContext,
   { credentialSlots, centerCredentials }: Account,
   life: Life,
   { orders, productNumbers }: TossOptions,
@@ -30,6 +30,7 @@ export function openToss(
     shell,
     saved: credentialSlots.toss,
     centerCredentials,
+    loginSignalChanged: () => loginSignals.emit(),
   })
   const { accounts } = session
   const center = openTossCenter({ ...session, clock, governor, shell })

@@ -9,7 +9,6 @@ import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
-import { loginSignalChanged } from '../market/login/login-signals'
 import type { MarketSessionApi } from '../market/market-session'
 import { MarketLogin } from './market-login'
 import { StoreList } from './store-list'
@@ -31,6 +30,7 @@ async function begin() {
   const accounts = new Map<string, SmartstoreCredential>()
   const governorChanged = new Emitter()
   const collected = new Emitter()
+  const loginSignals = new Emitter()
   const alerts: LoginAlertsSnapshot[] = []
   const notices: LocalNotice[] = []
   const read: StoreCollection[] = []
@@ -126,6 +126,7 @@ async function begin() {
     notice: (batch) => notices.push(...batch),
     kakao: () => {},
     kakaoDedupeKey: () => '',
+    onLoginSignal: loginSignals.on,
     showAlerts: (snapshot) => alerts.push(snapshot),
   })
   ends.push(() => login.stop())
@@ -137,6 +138,7 @@ async function begin() {
   return {
     clock,
     collected,
+    loginSignals,
     done,
     accounts,
     markets,
@@ -264,11 +266,11 @@ test('logins are checked after each collection, and once within 90 seconds after
 })
 
 test('the alerts follow every change, and name an account that was logged out', async () => {
-  const { clock, markets, login, alerts } = await begin()
+  const { clock, markets, login, alerts, loginSignals } = await begin()
   await login.logout('n1')
   await clock.advance(0)
   markets.naver.state.windows = [{ slotId: 'B', storeId: 'n2', twoFactor: true }]
-  loginSignalChanged()
+  loginSignals.emit()
   await clock.advance(0)
   expect(alerts.map(({ cards }) => cards.map(({ kind, key }) => `${kind} ${key}`))).toEqual([
     ['logged-out naver:A', 'logged-out toss:A', 'logged-out st11:A'],

@@ -13,7 +13,6 @@ import { spreadStart } from '../market/traffic/jitter'
 import { type SavedLogins, autoLoginReady } from '../market/login/credential-slots'
 import { LoginAlerts } from '../market/login/login-alerts'
 import { type LoginCheckTrigger, LoginContinue, type LoginContinueDeps } from '../market/login/login-continue'
-import { onLoginSignal } from '../market/login/login-signals'
 import type { LoginStoreRow } from '../market/login/login-targets'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import { type MarketSessionApi, storesOfAccount } from '../market/market-session'
@@ -36,6 +35,8 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
     refresh: (storeId: string) => Promise<void>
     clear: (storeId: string) => void
   }
+  /** Tells that a login window has opened, closed, or begun to wait for a person. */
+  onLoginSignal: (listener: () => void) => Unsubscribe
   /** Sends the alert cards to the page. */
   showAlerts: (snapshot: LoginAlertsSnapshot) => void
 }
@@ -65,6 +66,7 @@ export class MarketLogin {
       notice,
       kakao,
       kakaoDedupeKey,
+      onLoginSignal,
     } = deps
     this.loginContinue = new LoginContinue({
       clock,

@@ -14,7 +14,6 @@ import { AccountLoginWindow, type LoginSite } from './account-login-window'
 import { isConfirmed } from './login-window'
 import type { CenterCredentials } from './center-credentials'
 import type { SavedLogins } from './credential-slots'
-import { loginSignalChanged } from './login-signals'
 import { governPopups, isHttps } from './popups'
 
 /** The accounts of a marketplace, as their logins use them. */
@@ -49,6 +48,8 @@ export interface AccountLoginsDeps<Slot extends NumberedSlot> {
     CenterCredentials,
     'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'
   >
+  /** Call it when a login window has opened, closed, or begun to wait for a person. */
+  loginSignalChanged: () => void
 }
 
 interface LoginRequest {
@@ -156,7 +157,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
 
   /** Opens the account's login window, or joins the open one. */
   async #login(slot: Slot, { title, storeId, auto = false }: LoginRequest): Promise<LoginStatus> {
-    const { clock, governor, shell, accounts, site, saved, centerCredentials } = this.deps
+    const { clock, governor, shell, accounts, site, saved, centerCredentials, loginSignalChanged } = this.deps
     const { name, area } = this.#names
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
@@ -187,6 +188,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       storeId,
       credential,
       auto: hidden,
+      loginSignalChanged,
       ended: (status, typed) => {
         this.#windows.delete(slot.slotId)
         // Only now, because what has waited for the login begins at once.

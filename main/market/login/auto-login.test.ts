@@ -22,6 +22,7 @@ function begin() {
     area: 'toss',
     window: login.window,
     popups: new Set([popup.window]),
+    loginSignalChanged() {},
   })
   run.armFormTimeout()
   const click = vi.fn(async () => true)

@@ -3,7 +3,6 @@ import type { MarketArea } from '../../../shared/market/marketplace'
 import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
-import { loginSignalChanged } from './login-signals'
 
 export interface AutoLoginRunOptions {
   clock: Clock
@@ -13,6 +12,7 @@ export interface AutoLoginRunOptions {
   window: WebWindow
   /** The window's open popups. */
   popups: ReadonlySet<WebWindow>
+  loginSignalChanged: () => void
 }
 
 const AUTO_LOGIN_FORM_TIMEOUT_MS = 15 * SECOND
@@ -92,7 +92,7 @@ export class AutoLoginRun {
     this.#stopWaiting()
     for (const window of [this.options.window, ...this.options.popups]) bringToFront(window)
     this.#log('AUTO_LOGIN_REVEAL', reason)
-    loginSignalChanged()
+    this.options.loginSignalChanged()
   }
 
   /** The login has finished. It doesn't count as this run's success if a person finished it. */

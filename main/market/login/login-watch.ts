@@ -12,7 +12,6 @@ import { SECOND } from '../../../shared/base/time'
 import { Cleanup } from '../../base/cleanup'
 import type { Clock } from '../../base/clock'
 import { diag } from '../../diagnostics/diag'
-import { loginSignalChanged } from './login-signals'
 
 export interface LoginWatchOptions {
   clock: Clock
@@ -26,6 +25,8 @@ export interface LoginWatchOptions {
   /** The cookies of the window's session. They are watched if `isAuthCookie` is given. */
   cookies?: Pick<SessionCookies, 'onChanged' | 'flush'>
   isAuthCookie?: (cookie: Cookie) => boolean
+  /** Call it when a login window has opened, closed, or begun to wait for a person. */
+  loginSignalChanged: () => void
   /** Asks the marketplace whether the login has finished. */
   check: (reasons: string) => Promise<void>
 }
@@ -101,7 +102,7 @@ export class LoginWatch {
     this.#cleanup.run()
     this.#pending.clear()
     this.#pages.clear()
-    if (this.#twoFactorShown) loginSignalChanged()
+    if (this.#twoFactorShown) this.options.loginSignalChanged()
     const durationMs = Math.max(0, this.options.clock.now() - this.#openedAt)
     const triggers = [...this.#triggers].map(([reason, count]) => `${reason}:${count}`).join(',') || '-'
     this.#log(
@@ -215,7 +216,7 @@ export class LoginWatch {
     const shown = this.onTwoFactor()
     if (shown === this.#twoFactorShown) return
     this.#twoFactorShown = shown
-    loginSignalChanged()
+    this.options.loginSignalChanged()
   }
 
   /** Returns undefined when the page has closed. */

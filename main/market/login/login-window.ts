@@ -1,7 +1,6 @@
 import type { WebWindow } from '../../../platform/shell'
 import type { LoginState, LoginStatus, LoginWindowState } from '../../../shared/market/login'
 import { AutoLoginRun, bringToFront } from './auto-login'
-import { loginSignalChanged } from './login-signals'
 import { LoginWatch, type LoginWatchOptions } from './login-watch'
 import { governPopups, type PopupOptions } from './popups'
 
@@ -82,7 +81,7 @@ export abstract class LoginWindow {
   protected end(status: LoginStatus, told: () => void) {
     for (const window of [...this.#popups, this.parts.window]) window.destroy()
     told()
-    loginSignalChanged()
+    this.parts.loginSignalChanged()
     this.#resolve(status)
   }
 }

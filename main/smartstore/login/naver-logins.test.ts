@@ -56,6 +56,7 @@ const restart = freshShells(sites, (freshShell, dataFolder) => {
     dataFolder: folder,
     clock: loginClock,
     governor,
+    loginSignalChanged() {},
     credentials,
     centerCredentials: new CenterCredentials({ clock: loginClock, credentials, autoSave: () => true }),
     shell: {

@@ -6,7 +6,6 @@ import type { CredentialStore } from '../../account/credential-store'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { CenterCredentials } from '../../market/login/center-credentials'
-import { loginSignalChanged } from '../../market/login/login-signals'
 import { cooldownMessage, type MarketGovernor } from '../../market/traffic/market-governor'
 import { isConfirmed } from '../../market/login/login-window'
 import { NaverLoginWindow, type TypedLogin } from './login-window'
@@ -25,6 +24,8 @@ export interface NaverLoginsDeps {
     CenterCredentials,
     'saveCenterCredential' | 'stashCenterCredential' | 'renewPassword'
   >
+  /** Call it when a login window has opened, closed, or begun to wait for a person. */
+  loginSignalChanged: () => void
 }
 
 interface LoginRequest {
@@ -138,7 +139,7 @@ export class NaverLogins {
     slot: NaverSessionSlot,
     { title, storeId, credential, auto = false }: LoginRequest,
   ): NaverLoginWindow {
-    const { clock, shell, accounts } = this.deps
+    const { clock, shell, accounts, loginSignalChanged } = this.deps
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
       present.join(auto)
@@ -163,6 +164,7 @@ export class NaverLogins {
       storeId,
       credential,
       auto: hidden,
+      loginSignalChanged,
       ended: (status, typed) => this.#ended(slot, status, typed, storeId),
     })
     this.#windows.set(slot.slotId, window)

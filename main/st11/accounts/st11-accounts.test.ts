@@ -63,6 +63,7 @@ beforeEach(async () => {
     governor,
     guard: openSt11Guard(clock),
     shell: { session: () => session },
+    loginSignalChanged() {},
   })
   accounts.setStores([
     { storeId: 's', title: '', marketplaceType: 'st11', credentials: { st11: { sellerNo: '7' } } },

@@ -10,7 +10,6 @@ import type { AnswerGuard } from '../../market/center/answer-guard'
 import { centerFailure } from '../../market/center/center-deadline'
 import { CenterSlotLock } from '../../market/center/center-slot-lock'
 import { isConfirmed } from '../../market/login/login-window'
-import { loginSignalChanged } from '../../market/login/login-signals'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { RecentChecks } from '../../market/center/recent-checks'
@@ -37,6 +36,8 @@ export interface St11AccountsDeps {
   governor: MarketGovernor
   guard: AnswerGuard
   shell: Pick<Shell, 'session'>
+  /** Call it when an account begins or ceases to wait for a second factor. */
+  loginSignalChanged: () => void
 }
 
 /** A store as the work in the seller office needs it. */
@@ -220,7 +221,7 @@ export class St11Accounts {
   /** Asks for data, which the office only shows after the second factor. */
   async probeTwoFactor(slot: St11Slot, options: AskOptions): Promise<boolean> {
     if (await this.#check.wantsTwoFactor(slot, options)) return true
-    if (this.#twoFactor.delete(slot.slotId)) loginSignalChanged()
+    if (this.#twoFactor.delete(slot.slotId)) this.deps.loginSignalChanged()
     return false
   }
 
@@ -232,7 +233,7 @@ export class St11Accounts {
   awaitTwoFactor({ slotId }: St11Slot) {
     if (this.#twoFactor.has(slotId)) return
     this.#twoFactor.add(slotId)
-    loginSignalChanged()
+    this.deps.loginSignalChanged()
   }
 
   /** Call it when the office asked work for a second factor. */
