@@ -41,6 +41,7 @@ export interface Shell {
   idleSeconds(): Promise<number | undefined>
   online(): boolean
   readonly power: PowerService
+  readonly programs: Programs
 }
 
 export interface JpegLimits {
@@ -396,4 +397,68 @@ export interface PowerService {
   on(event: 'suspend' | 'resume' | 'unlock', listener: () => void): Unsubscribe
   /** Keeps the computer from sleeping while nobody uses it. Returns whether this is now in effect. */
   preventSleep(on: boolean): boolean
+}
+
+/** Other programs of this computer. They are started without a shell, and end with the application at the latest. */
+export interface Programs {
+  /**
+   * Returns the path of each of these programs that is installed, as the person's own terminal would find it. It may
+   * take 5 s, and never rejects.
+   */
+  find(wanted: readonly WantedProgram[]): Promise<(string | undefined)[]>
+  /** Waits for the program's end, `limitMs` (10 s by default) at most; then it is ended. Never rejects. */
+  run(
+    program: string,
+    programArguments: readonly string[],
+    options?: ProgramOptions & { limitMs?: number },
+  ): Promise<ProgramResult>
+  /**
+   * Starts a program that runs until it is ended. `onLine` gets each line of its output as it comes. Without `input` its
+   * standard input stays open as long as we run.
+   */
+  start(
+    program: string,
+    programArguments: readonly string[],
+    options?: ProgramOptions & { onLine?(line: string): void },
+  ): RunningProgram
+}
+
+export interface WantedProgram {
+  /** The command that starts it: one plain word. */
+  name: string
+  /** Files to look for where the terminal doesn't know the command. */
+  places: readonly string[]
+}
+
+export interface ProgramOptions {
+  /** Added to our own environment. */
+  environment?: Record<string, string>
+  /** The folder that it works in. */
+  folder?: string
+  /** Written to its standard input, which ends then. */
+  input?: string
+  /** Lets it find other programs in its own folder first: there stands the runtime of those that npm has installed. */
+  ownFolderFirst?: boolean
+}
+
+export interface RunningProgram {
+  /** Asks it and its children to end. What is left of them after 3 s is killed. */
+  end(): void
+  /** Never rejects. What the program leaves running may go on writing: that is lost from 2 s after its exit. */
+  readonly ended: Promise<ProgramEnd>
+}
+
+export interface ProgramEnd {
+  /** The exit code; undefined when it was ended, or could not be started. */
+  code?: number
+  /** The name of the signal that has ended it. */
+  signal?: string
+  /** Why it could not be started. */
+  failure?: unknown
+  /** The last 4,000 characters that it wrote to standard error. */
+  errors: string
+}
+
+export interface ProgramResult extends ProgramEnd {
+  output: string
 }

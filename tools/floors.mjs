@@ -55,6 +55,13 @@ function roomRule(room, steps) {
       message: "Scripts for pages come as built text: import '…/in-page/<name>?text'.",
     },
   ]
+  // A test in base/ needs a process that it can kill.
+  if (room !== 'base') {
+    patterns.push({
+      regex: '^(node:)?child_process$',
+      message: 'Run other programs with `shell.programs`, which ends them with their children.',
+    })
+  }
   if (room !== 'app') {
     patterns.push({
       regex: top('platform'),

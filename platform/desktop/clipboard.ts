@@ -1,9 +1,9 @@
 import type { WebWindow } from '../shell'
-import type { SystemPrograms } from './system-programs'
+import type { DesktopPrograms } from './programs/programs'
 
 /** Copies text with a program of the system. Where there is none, the page of the application's window does it. */
 export class Clipboard {
-  constructor(private readonly deps: { programs: SystemPrograms; appWindow(): WebWindow | undefined }) {}
+  constructor(private readonly deps: { programs: DesktopPrograms; appWindow(): WebWindow | undefined }) {}
 
   async writeText(text: string): Promise<void> {
     if (await this.#byProgram(text)) return
@@ -20,21 +20,26 @@ export class Clipboard {
     if (process.platform === 'win32') {
       // As base64, because PowerShell reads its input in the console's old character set.
       const input = Buffer.from(text).toString('base64')
-      return (await programs.powerShell(WINDOWS_COPY, { input })).ok
+      return (await programs.powerShell(WINDOWS_COPY, { input })).code === 0
     }
     if (process.platform === 'darwin') {
       const environment = { LC_CTYPE: 'UTF-8' }
-      return (await programs.run('/usr/bin/pbcopy', [], { input: text, environment })).ok
+      return (await programs.run('/usr/bin/pbcopy', [], { input: text, environment })).code === 0
     }
     // These programs leave a process running that provides the text until something else is copied.
-    const wayland = process.env['WAYLAND_DISPLAY'] ? programs.find('wl-copy') : undefined
-    if (wayland) return (await programs.run(wayland, [], { input: text, output: false })).ok
-    const xclip = programs.find('xclip')
+    const wayland = process.env['WAYLAND_DISPLAY'] ? programs.installed('wl-copy') : undefined
+    if (wayland) return (await programs.run(wayland, [], { input: text, output: false })).code === 0
+    const xclip = programs.installed('xclip')
     if (xclip) {
-      return (await programs.run(xclip, ['-selection', 'clipboard'], { input: text, output: false })).ok
+      return (
+        (await programs.run(xclip, ['-selection', 'clipboard'], { input: text, output: false })).code === 0
+      )
     }
-    const xsel = programs.find('xsel')
-    return xsel !== undefined && (await programs.run(xsel, ['-b', '-i'], { input: text, output: false })).ok
+    const xsel = programs.installed('xsel')
+    return (
+      xsel !== undefined &&
+      (await programs.run(xsel, ['-b', '-i'], { input: text, output: false })).code === 0
+    )
   }
 }
 

@@ -4,7 +4,7 @@ import { testBrowser } from '../chromium/test-browser'
 import { createDialogs } from './dialogs'
 import { displays } from './displays'
 import { blankPage, ServicePage } from './service-page'
-import { SystemPrograms } from './system-programs'
+import { DesktopPrograms } from './programs/programs'
 
 let setup: Awaited<ReturnType<typeof testBrowser>>
 const windows: ChromiumAppWindow[] = []
@@ -23,7 +23,7 @@ const question = {
 
 async function ask(answer: (window: ChromiumAppWindow) => unknown) {
   const dialogs = createDialogs({
-    programs: new SystemPrograms(),
+    programs: new DesktopPrograms(),
     blankPage: () => blankPage(setup.folder),
     openDialog(options) {
       const window = new ChromiumAppWindow(options, { browser: setup.browser, openOutside() {} })

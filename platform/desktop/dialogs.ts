@@ -2,10 +2,10 @@ import { chmod, writeFile } from 'node:fs/promises'
 import type { AppWindow, AppWindowOptions, Dialogs, WebWindow } from '../shell'
 import { chooseSavePath } from './save-path'
 import { showStartFailure } from './start-failure'
-import type { SystemPrograms } from './system-programs'
+import type { DesktopPrograms } from './programs/programs'
 
 export interface DialogOptions {
-  programs: SystemPrograms
+  programs: DesktopPrograms
   /** Returns the path of an empty page. */
   blankPage(): string
   /** Opens a window like the application's own, beside it. */

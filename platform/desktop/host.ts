@@ -1,4 +1,5 @@
 import type { Tray, TrayMenuItem, TrayService } from '../shell'
+import { lineReader } from './programs/lines'
 
 /*
  * An installed copy is started by a small program of ours, the host. It has the tray icon, and on Windows the key that
@@ -32,14 +33,10 @@ export class Host implements TrayService {
     readonly program: string,
     private readonly lines: HostLines = { input: process.stdin, output: process.stdout },
   ) {
-    let rest = ''
     const { input } = lines
+    const reader = lineReader((line) => this.#hear(line))
     input.setEncoding('utf8')
-    input.on('data', (text: string) => {
-      const whole = (rest + text).split('\n')
-      rest = whole.pop() ?? ''
-      for (const line of whole) this.#hear(line)
-    })
+    input.on('data', (text: string) => reader.read(text))
     input.on('end', () => {
       this.#takeKey?.(undefined)
       // Without the host there is no icon any more, so nobody could quit us.

@@ -1,7 +1,7 @@
-import type { SystemPrograms } from './system-programs'
+import type { DesktopPrograms } from './programs/programs'
 
 /** Seconds since the last key press or mouse move; undefined where the system does not tell. */
-export async function idleSeconds(programs: SystemPrograms): Promise<number | undefined> {
+export async function idleSeconds(programs: DesktopPrograms): Promise<number | undefined> {
   if (process.platform === 'win32') {
     return milliseconds((await programs.powerShell(WINDOWS_IDLE)).output.match(/\d+/)?.[0])
   }
@@ -10,9 +10,9 @@ export async function idleSeconds(programs: SystemPrograms): Promise<number | un
     const nanoseconds = output.match(/"HIDIdleTime" = (\d+)/)?.[1]
     return nanoseconds === undefined ? undefined : Number(nanoseconds) / 1e9
   }
-  const xprintidle = process.env['DISPLAY'] ? programs.find('xprintidle') : undefined
+  const xprintidle = process.env['DISPLAY'] ? programs.installed('xprintidle') : undefined
   if (xprintidle) return milliseconds((await programs.run(xprintidle, [])).output.match(/\d+/)?.[0])
-  const gdbus = process.env['DBUS_SESSION_BUS_ADDRESS'] ? programs.find('gdbus') : undefined
+  const gdbus = process.env['DBUS_SESSION_BUS_ADDRESS'] ? programs.installed('gdbus') : undefined
   if (!gdbus) return undefined
   const monitor = 'org.gnome.Mutter.IdleMonitor'
   const target = ['--dest', monitor, '--object-path', '/org/gnome/Mutter/IdleMonitor/Core']

@@ -13,7 +13,7 @@ import { openExternal, openFolder } from './open-outside'
 import { encodeJpeg } from './pictures'
 import { Power } from './power'
 import { blankPage, ServicePage } from './service-page'
-import { SystemPrograms } from './system-programs'
+import { DesktopPrograms } from './programs/programs'
 
 /** What these services need of the browser. */
 export interface DesktopBrowser {
@@ -45,7 +45,7 @@ export interface Desktop
 }
 
 export function createDesktop(options: ShellOptions, browser: DesktopBrowser, host?: Host): Desktop {
-  const programs = new SystemPrograms()
+  const programs = new DesktopPrograms()
   const page = new ServicePage({ browser: browser.process, dataFolder: options.dataFolder })
   const app = new ApplicationLife({
     dataFolder: options.dataFolder,
@@ -87,5 +87,6 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
     // Hosts served by this machine can be reached without a network.
     online: () => options.standIns !== undefined || online(),
     power,
+    programs,
   }
 }

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import type { KeyStore } from '../shell'
+import { DesktopPrograms } from './programs/programs'
 
 const KEY_LENGTH = 32
 const FORMAT = 1
@@ -17,21 +17,21 @@ const ANSWER_LIMIT_MS = 60_000
 
 /**
  * Connecting to a secret service that hangs blocks the calling thread for ever. So a separate process does it and is
- * killed when it takes too long. It returns the key over its output, which nobody else can read. On Linux the secret
+ * ended when it takes too long. It returns the key over its output, which nobody else can read. On Linux the secret
  * service is named, because the default falls back to kernel memory, which is lost when the computer restarts.
  */
 const askForKey = `
 const [application, name] = process.argv.slice(1)
 const { Entry } = require('node:module').createRequire(application)('@napi-rs/keyring')
-process.stdout.write('loaded ')
+console.log('loaded')
 const entry = new Entry(name, 'data key', { linux: { store: 'secret-service' } })
-process.stdout.write('connected ')
+console.log('connected')
 let key = entry.getSecret()
 if (!key) {
   entry.setSecret(require('node:crypto').randomBytes(${KEY_LENGTH}))
   key = entry.getSecret()
 }
-process.stdout.write(Buffer.from(key).toString('base64'))
+console.log(Buffer.from(key).toString('base64'))
 `
 
 /**
@@ -89,25 +89,18 @@ export class DesktopKeyStore implements KeyStore {
   }
 }
 
-function systemKey(name: string): Promise<Uint8Array | undefined> {
-  return new Promise((resolve) => {
-    const asker = spawn(process.execPath, ['-e', askForKey, import.meta.url, name], {
-      stdio: ['ignore', 'pipe', 'ignore'],
-      windowsHide: true,
-    })
-    let output = ''
-    const giveUp = () => asker.kill('SIGKILL')
-    let limit = setTimeout(giveUp, LOAD_LIMIT_MS)
-    asker.stdout.setEncoding('utf8').on('data', (text: string) => {
-      output += text
+async function systemKey(name: string): Promise<Uint8Array | undefined> {
+  const said: string[] = []
+  const asker = new DesktopPrograms().start(process.execPath, ['-e', askForKey, import.meta.url, name], {
+    onLine(line) {
+      said.push(line)
       clearTimeout(limit)
-      limit = setTimeout(giveUp, output.includes('connected ') ? ANSWER_LIMIT_MS : CONNECT_LIMIT_MS)
-    })
-    const finish = (code: number | null) => {
-      clearTimeout(limit)
-      const key = Buffer.from(output.split(' ')[2] ?? '', 'base64')
-      resolve(code === 0 ? key : undefined)
-    }
-    asker.on('error', () => finish(null)).on('close', finish)
+      limit = setTimeout(giveUp, said.includes('connected') ? ANSWER_LIMIT_MS : CONNECT_LIMIT_MS)
+    },
   })
+  const giveUp = () => asker.end()
+  let limit = setTimeout(giveUp, LOAD_LIMIT_MS)
+  const { code } = await asker.ended
+  clearTimeout(limit)
+  return code === 0 ? Buffer.from(said[2] ?? '', 'base64') : undefined
 }

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { LoginItem } from '../shell'
-import { windowsProgram } from './system-programs'
+import { windowsProgram } from './programs/windows-command'
 
 export interface LoginItemOptions {
   name: string

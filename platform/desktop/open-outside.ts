@@ -1,13 +1,14 @@
-import { spawn } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type SystemPrograms, windowsProgram } from './system-programs'
+import { startForGood } from './programs/process'
+import type { DesktopPrograms } from './programs/programs'
+import { windowsProgram } from './programs/windows-command'
 
 /** A program that has not failed within this time has succeeded, or keeps running as the person's browser. */
 const FAILS_WITHIN_MS = 3_000
 
 /** Opens a web address in the person's own browser. */
-export async function openExternal(programs: SystemPrograms, url: string): Promise<void> {
+export async function openExternal(programs: DesktopPrograms, url: string): Promise<void> {
   const address = new URL(url)
   if (address.protocol !== 'https:' && address.protocol !== 'http:') {
     throw new Error(`Only web addresses are opened, not ${address.protocol}`)
@@ -20,7 +21,7 @@ export async function openExternal(programs: SystemPrograms, url: string): Promi
 }
 
 /** Shows an existing folder in the file manager. */
-export async function openFolder(programs: SystemPrograms, path: string): Promise<void> {
+export async function openFolder(programs: DesktopPrograms, path: string): Promise<void> {
   const folder = resolve(path)
   if (!statSync(folder).isDirectory()) throw new Error(`Not a folder: ${folder}`)
   if (process.platform === 'win32') {
@@ -34,9 +35,9 @@ export async function openFolder(programs: SystemPrograms, path: string): Promis
   }
 }
 
-function opener(programs: SystemPrograms): string {
+function opener(programs: DesktopPrograms): string {
   if (process.platform === 'darwin') return '/usr/bin/open'
-  const program = programs.find('xdg-open')
+  const program = programs.installed('xdg-open')
   if (!program) throw new Error('This system has no program that opens addresses (xdg-open).')
   return program
 }
@@ -48,11 +49,7 @@ function hand(
   options: { anyCode?: boolean; verbatim?: boolean } = {},
 ): Promise<void> {
   return new Promise((done, fail) => {
-    const child = spawn(file, programArguments, {
-      detached: true,
-      stdio: 'ignore',
-      windowsVerbatimArguments: options.verbatim ?? false,
-    })
+    const child = startForGood(file, programArguments, options)
     const timer = setTimeout(done, FAILS_WITHIN_MS)
     timer.unref()
     child.on('error', (error) => {
@@ -64,6 +61,5 @@ function hand(
       if (code === 0 || options.anyCode) done()
       else fail(new Error(`${file} ended with ${code}.`))
     })
-    child.unref()
   })
 }

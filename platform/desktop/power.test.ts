@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { Power } from './power'
-import { SystemPrograms } from './system-programs'
+import { DesktopPrograms } from './programs/programs'
 
-const programs = new SystemPrograms()
+const programs = new DesktopPrograms()
 // Without it the test would react to the real power service of this machine.
-programs.find = () => undefined
+programs.installed = () => undefined
 const power = new Power({ programs, name: 'Test', isTold: false })
 
 beforeEach(() => void vi.useFakeTimers())

@@ -1,7 +1,6 @@
-import type { ChildProcess } from 'node:child_process'
 import { Listeners } from '../listeners'
-import type { PowerService, Unsubscribe } from '../shell'
-import type { SystemPrograms } from './system-programs'
+import type { PowerService, RunningProgram, Unsubscribe } from '../shell'
+import type { DesktopPrograms } from './programs/programs'
 
 const TICK_MS = 5_000
 /** A busy machine delays a tick by seconds. Only a longer delay counts as sleep. */
@@ -16,11 +15,11 @@ type PowerEvent = 'suspend' | 'resume' | 'unlock'
 export class Power implements PowerService {
   readonly #listeners = { suspend: new Listeners(), resume: new Listeners(), unlock: new Listeners() }
   #stopWatching: (() => void) | undefined
-  #awake: ChildProcess | undefined
+  #awake: RunningProgram | undefined
 
   constructor(
     private readonly deps: {
-      programs: SystemPrograms
+      programs: DesktopPrograms
       name: string
       /** The program that started us calls `tell` when the computer sleeps and wakes. */
       isTold: boolean
@@ -44,23 +43,30 @@ export class Power implements PowerService {
 
   preventSleep(on: boolean): boolean {
     if (!on) {
-      this.#awake?.kill()
+      this.#awake?.end()
       this.#awake = undefined
       return false
     }
-    if (this.#awake && this.#awake.exitCode === null && this.#awake.signalCode === null) return true
+    if (this.#awake !== undefined) return true
     this.#awake = this.#keepAwake()
-    return this.#awake !== undefined
+    if (this.#awake === undefined) return false
+    void this.#forgetAtEnd(this.#awake)
+    return true
+  }
+
+  async #forgetAtEnd(awake: RunningProgram) {
+    await awake.ended
+    if (this.#awake === awake) this.#awake = undefined
   }
 
   /** Each of these programs ends when its input or our process ends, even if we are killed. */
-  #keepAwake(): ChildProcess | undefined {
+  #keepAwake(): RunningProgram | undefined {
     const { programs, name } = this.deps
     if (process.platform === 'win32') return programs.startPowerShell(WINDOWS_AWAKE)
     if (process.platform === 'darwin') {
       return programs.start('/usr/bin/caffeinate', ['-i', '-w', String(process.pid)], { output: false })
     }
-    const inhibit = programs.find('systemd-inhibit')
+    const inhibit = programs.installed('systemd-inhibit')
     if (!inhibit) return undefined
     const reason = ['--what=idle', `--who=${name}`, '--why=Working in the background']
     return programs.start(inhibit, [...reason, 'cat'], { output: false })
@@ -79,26 +85,25 @@ export class Power implements PowerService {
     const logins = this.#watchLogins()
     return () => {
       clearInterval(timer)
-      logins?.kill()
+      logins?.end()
     }
   }
 
-  #watchLogins(): ChildProcess | undefined {
+  #watchLogins(): RunningProgram | undefined {
     if (process.platform !== 'linux') return undefined
     const { programs } = this.deps
-    const gdbus = programs.find('gdbus')
+    const gdbus = programs.installed('gdbus')
     if (!gdbus) return undefined
     const monitor = ['monitor', '--system', '--dest', 'org.freedesktop.login1']
     // The monitor reads no input, so it would not notice if we were killed. `setpriv` makes the system end it with
     // us.
-    const tie = programs.find('setpriv')
-    const child = tie
-      ? programs.start(tie, ['--pdeathsig', 'TERM', gdbus, ...monitor])
-      : programs.start(gdbus, monitor)
-    child.stdout?.setEncoding('utf8').on('data', (text: string) => {
-      if (text.includes("'LockedHint': <false>")) this.#listeners.unlock.call()
-    })
-    return child
+    const tie = programs.installed('setpriv')
+    const onLine = (line: string) => {
+      if (line.includes("'LockedHint': <false>")) this.#listeners.unlock.call()
+    }
+    return tie
+      ? programs.start(tie, ['--pdeathsig', 'TERM', gdbus, ...monitor], { onLine })
+      : programs.start(gdbus, monitor, { onLine })
   }
 }
 

@@ -1,37 +1,37 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { SystemPrograms } from './system-programs'
+import type { DesktopPrograms } from './programs/programs'
 
 const PATIENCE_MS = 60 * 60_000
 
 /** Asks where to save a file, in the system's own dialog. Returns undefined when the person cancelled. */
 export async function chooseSavePath(
-  programs: SystemPrograms,
+  programs: DesktopPrograms,
   title: string,
   name: string,
 ): Promise<string | undefined> {
-  const { ok, output } = await choose(programs, title, name)
+  const { code, output } = await choose(programs, title, name)
   const path = output.replace(/\r?\n$/, '')
-  return ok && path !== '' ? path : undefined
+  return code === 0 && path !== '' ? path : undefined
 }
 
-function choose(programs: SystemPrograms, title: string, name: string) {
-  const deadlineMs = PATIENCE_MS
+function choose(programs: DesktopPrograms, title: string, name: string) {
+  const limitMs = PATIENCE_MS
   if (process.platform === 'win32') {
     const environment = { SAVE_TITLE: title, SAVE_NAME: name }
-    return programs.powerShell(WINDOWS_SAVE, { environment, deadlineMs })
+    return programs.powerShell(WINDOWS_SAVE, { environment, limitMs })
   }
   if (process.platform === 'darwin') {
-    return programs.run('/usr/bin/osascript', ['-e', MAC_SAVE, '--', title, name], { deadlineMs })
+    return programs.run('/usr/bin/osascript', ['-e', MAC_SAVE, '--', title, name], { limitMs })
   }
   const start = join(homedir(), name)
-  const zenity = programs.find('zenity')
+  const zenity = programs.installed('zenity')
   if (zenity) {
     const look = ['--file-selection', '--save', '--confirm-overwrite', `--title=${title}`]
-    return programs.run(zenity, [...look, `--filename=${start}`], { deadlineMs })
+    return programs.run(zenity, [...look, `--filename=${start}`], { limitMs })
   }
-  const kdialog = programs.find('kdialog')
-  if (kdialog) return programs.run(kdialog, ['--title', title, '--getsavefilename', start], { deadlineMs })
+  const kdialog = programs.installed('kdialog')
+  if (kdialog) return programs.run(kdialog, ['--title', title, '--getsavefilename', start], { limitMs })
   throw new Error('This system has no program that asks where to save a file (zenity or kdialog).')
 }
 

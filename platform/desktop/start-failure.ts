@@ -1,32 +1,32 @@
-import type { SystemPrograms } from './system-programs'
+import type { DesktopPrograms } from './programs/programs'
 
 /** The process must end even if nobody is there to close the dialog. */
 const PATIENCE_MS = 10 * 60_000
 
 /** Shows a message in the system's own dialog, or nothing where there is none. */
-export async function showStartFailure(programs: SystemPrograms, title: string, message: string) {
+export async function showStartFailure(programs: DesktopPrograms, title: string, message: string) {
   // Without a timer the process would end at once, and the dialog with it.
   const stay = setTimeout(() => {}, PATIENCE_MS)
   await show(programs, title, message)
   clearTimeout(stay)
 }
 
-async function show(programs: SystemPrograms, title: string, message: string): Promise<unknown> {
-  const deadlineMs = PATIENCE_MS
+async function show(programs: DesktopPrograms, title: string, message: string): Promise<unknown> {
+  const limitMs = PATIENCE_MS
   if (process.platform === 'win32') {
     const environment = { FAILURE_TITLE: title, FAILURE_TEXT: message }
-    return programs.powerShell(WINDOWS_MESSAGE, { environment, deadlineMs })
+    return programs.powerShell(WINDOWS_MESSAGE, { environment, limitMs })
   }
   if (process.platform === 'darwin') {
-    return programs.run('/usr/bin/osascript', ['-e', MAC_MESSAGE, '--', title, message], { deadlineMs })
+    return programs.run('/usr/bin/osascript', ['-e', MAC_MESSAGE, '--', title, message], { limitMs })
   }
-  const zenity = programs.find('zenity')
+  const zenity = programs.installed('zenity')
   if (zenity) {
     const texts = ['--error', '--no-markup', `--title=${title}`, `--text=${message}`]
-    return programs.run(zenity, texts, { deadlineMs })
+    return programs.run(zenity, texts, { limitMs })
   }
-  const kdialog = programs.find('kdialog')
-  return kdialog && programs.run(kdialog, ['--title', title, '--error', message], { deadlineMs })
+  const kdialog = programs.installed('kdialog')
+  return kdialog && programs.run(kdialog, ['--title', title, '--error', message], { limitMs })
 }
 
 const MAC_MESSAGE = `on run texts

@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { open } from 'node:fs/promises'
@@ -7,6 +6,7 @@ import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { Listeners } from '../../listeners'
 import type { Unsubscribe } from '../../shell'
+import { startForGood } from '../programs/process'
 import { feedTarget, isNewer, readRelease, type Release } from './feed'
 import type { Installer, InstallForm } from './installer'
 
@@ -178,9 +178,7 @@ export class UpdateEngine {
     // A password question after the person has quit would only be closed.
     if (this.#form === 'at-quit' && !installer.unattended) return
     const [program, args] = installer.command(path, this.#form, process.pid)
-    const child = spawn(program, args, { detached: true, stdio: 'ignore', cwd: this.options.folder })
-    child.on('error', () => {})
-    child.unref()
+    startForGood(program, args, { folder: this.options.folder })
   }
 }
 
