@@ -2,10 +2,10 @@ import { MINUTE } from '../../shared/base/time'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
 import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
-import type { SmartstoreSession } from '../smartstore/session'
 import { marketHandlers } from '../stores/market-handlers'
 import { MarketLogin } from '../stores/market-login'
 import type { AppContext } from './app-context'
+import type { Markets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { Stores } from './open-stores'
@@ -14,7 +14,7 @@ import type { RoomHandlers } from './room-handlers'
 export type Logins = ReturnType<typeof openLogins>
 
 interface LoginsOptions {
-  smartstore: SmartstoreSession
+  markets: Markets
   stores: Stores
   orders: OrderCollector
   inquiries: InquiryCollector
@@ -25,7 +25,7 @@ export function openLogins(
   { clock, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
   { settings, credentialSlots }: Account,
   life: Life,
-  { smartstore, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
+  { markets, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
 ) {
   const logins = new MarketLogin({
     clock,
@@ -59,7 +59,7 @@ export function openLogins(
     setOwnerclanBalance: (stores: readonly { storeId: string; since: number }[]) =>
       loginContinue.setOwnerclanBalance(stores),
     handlers: {
-      ...marketHandlers({ list, marketplaces, smartstore, credentialSlots, logins }),
+      ...marketHandlers({ list, marketplaces, smartstore: markets.naver.session, credentialSlots, logins }),
       login: { stop: () => loginContinue.stop() },
       loginAlerts: { get: () => loginAlerts.snapshot() },
     } satisfies RoomHandlers,

@@ -1,25 +1,19 @@
-import type { ProductNumbersCache } from '../market/market-orders'
-import type { OrderCollector } from '../orders/collector'
 import { St11Addresses } from '../st11/center/addresses'
 import { openSt11Center } from '../st11/center/st11-center'
 import { openSt11Session } from '../st11/session'
 import { openSt11Shop } from '../st11/shop'
 import type { AppContext } from './app-context'
+import type { SharedByMarkets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 
-interface St11Options {
-  orders: () => OrderCollector
-  productNumbers: ProductNumbersCache
-}
-
 /** The logins of 11번가, and all work in its seller office. */
 export function openSt11(
-  { shell, clock, http, dataFolder, file, governor, loginSignals }: AppContext,
+  { shell, clock, dataFolder, governor, loginSignals }: AppContext,
   { credentialSlots, centerCredentials, settings }: Account,
   life: Life,
-  { orders, productNumbers }: St11Options,
+  shared: SharedByMarkets,
 ) {
   const session = openSt11Session({
     dataFolder,
@@ -44,16 +38,7 @@ export function openSt11(
   )
   return {
     session,
-    center,
-    ...openSt11Shop({
-      clock,
-      http,
-      center,
-      session,
-      soldFolder: file('st11-sold-history'),
-      productNumbers,
-      getOrdersSnapshot: () => orders().getOrdersSnapshot(),
-    }),
+    ...openSt11Shop({ ...shared, center, session }),
     handlers: {
       stores: {
         st11Addresses: addresses.st11AddressBookView,

@@ -1,5 +1,5 @@
 import { HOUR, MINUTE } from '../../shared/base/time'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces as marketplaceNames } from '../../shared/market/marketplace'
 import { marketOf } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
@@ -11,6 +11,7 @@ import type { Preparation } from '../products/preparation/preparation'
 import { Rotation } from '../products/rotation'
 import type { AppContext } from './app-context'
 import { logRecurring } from './life/recurring-work'
+import type { Markets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
 import type { Products } from './open-products'
@@ -20,6 +21,7 @@ import type { Stores } from './open-stores'
 
 interface StockingOptions {
   stores: Stores
+  markets: Markets
   preparation: Preparation
   products: Products
   registration: Registration
@@ -30,9 +32,14 @@ export function openStocking(
   { shell, clock, file }: AppContext,
   { settings }: Account,
   life: Life,
-  { stores: { list, marketplaces }, preparation, products: { deletion }, registration }: StockingOptions,
+  {
+    stores: { list, marketplaces },
+    markets,
+    preparation,
+    products: { deletion },
+    registration: { registration, records },
+  }: StockingOptions,
 ) {
-  const { records, enrichments, capacity, hasForm } = registration
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const deps = {
     settings: settings.getSettings,
@@ -43,21 +50,25 @@ export function openStocking(
       deletion.isDeletingProducts(storeId) ||
       marketplaceOf(storeId).isLoginOpen(storeId),
     checkStatus: (storeId: string) => marketplaceOf(storeId).checkStatus(storeId),
-    register: registration.registration.registerProducts,
+    register: registration.registerProducts,
   }
-  const naver = new AutoFill({
-    ...deps,
-    market: 'naver',
-    capacity,
-    pendingCodes: preparation.pendingProductPreparation,
-    enrich: enrichments.resumeProductEnrichment,
-  })
+  const fills = new Map<MarketplaceType, AutoFill>()
+  for (const { type: market } of Object.values(marketplaceNames)) {
+    const { filling } = markets[market].products
+    if (filling === undefined) continue
+    const { capacity, complete: enrich } = filling
+    const pendingCodes = preparation.pendingProductPreparation
+    fills.set(market, new AutoFill({ ...deps, market, capacity, enrich, pendingCodes }))
+  }
   life.recurring({
     name: 'auto-fill',
     every: HOUR,
     first: delayIn(STARTUP_DELAY.autoFill),
     where: 'owner',
-    run: naver.run,
+    async run() {
+      // oxlint-disable-next-line no-await-in-loop -- registrations take turns anyway
+      for (const fill of fills.values()) await fill.run()
+    },
     failed(error) {
       const message = '자동 채우기 스토어 목록을 가져오지 못했습니다'
       const entry = { area: 'smartstore', operation: 'product-register', code: 'AUTO_FILL_FAILED' } as const
@@ -65,16 +76,17 @@ export function openStocking(
     },
   })
 
-  /** Products are exchanged only where new ones can be registered. */
-  const filled: Partial<Record<MarketplaceType, AutoFill>> = { naver }
+  const fillOf = (storeId: string) => fills.get(list.storeMarkets(storeId))
   const rotation = new Rotation({
     ...deps,
     clock,
     file: file('auto-rotate.json'),
-    listStores: async () => (await deps.listStores()).filter((store) => filled[marketOf(store)]),
+    // Products are exchanged only where new ones can be registered.
+    listStores: async () => (await deps.listStores()).filter((store) => fills.has(marketOf(store))),
     idleSeconds: () => shell.idleSeconds(),
-    canRegister: hasForm,
-    isFillIncomplete: async (storeId) => filled[list.storeMarkets(storeId)]?.isIncomplete(storeId) ?? false,
+    canRegister: async (storeId) =>
+      (await markets[list.storeMarkets(storeId)].products.filling?.canRegister(storeId)) ?? false,
+    isFillIncomplete: async (storeId) => (await fillOf(storeId)?.isIncomplete(storeId)) ?? false,
     remove: deletion.deleteProducts,
     deletionOf: deletion.get,
     registrationOf: records.get,

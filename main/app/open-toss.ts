@@ -1,27 +1,18 @@
-import type { ProductNumbersCache } from '../market/market-orders'
-import { SoldHistories } from '../market/sold-history'
-import { StoreOrders } from '../market/store-orders'
-import type { OrderCollector } from '../orders/collector'
-import { TossOrderCenter } from '../toss/actions/toss-order-center'
 import { openTossCenter } from '../toss/center/toss-center'
-import { TossOrders } from '../toss/collection/toss-orders'
-import { TossInquiries } from '../toss/inquiries/toss-inquiries'
 import { openTossSession } from '../toss/session'
+import { openTossShop } from '../toss/shop'
 import type { AppContext } from './app-context'
+import type { SharedByMarkets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
+import type { RoomHandlers } from './room-handlers'
 
-interface TossOptions {
-  orders: () => OrderCollector
-  productNumbers: ProductNumbersCache
-}
-
-/** The logins of Toss Shopping, and the way into its seller center for all work there. */
+/** The logins of Toss Shopping, and all work in its seller center. */
 export function openToss(
-  { shell, clock, dataFolder, file, governor, ends, loginSignals }: AppContext,
+  { shell, clock, dataFolder, governor, ends, loginSignals }: AppContext,
   { credentialSlots, centerCredentials }: Account,
   life: Life,
-  { orders, productNumbers }: TossOptions,
+  shared: SharedByMarkets,
 ) {
   const session = openTossSession({
     dataFolder,
@@ -36,24 +27,5 @@ export function openToss(
   const center = openTossCenter({ ...session, clock, governor, shell })
   ends.add(() => accounts.stop())
   for (const { lock } of Object.values(accounts.queues)) life.busyWhile(() => lock.isBusy())
-
-  const source = new TossOrders({ clock })
-  return {
-    session,
-    center,
-    orders: new StoreOrders({
-      clock,
-      center: center.orders,
-      source,
-      sold: new SoldHistories({ clock, folder: file('toss-sold-history') }),
-      productNumbers,
-    }),
-    inquiries: new TossInquiries({ clock, center: center.orders }),
-    orderCenter: new TossOrderCenter({
-      center: center.orders,
-      session,
-      orders: source,
-      refresh: (storeId) => orders().refreshStoreOrders([storeId]),
-    }),
-  }
+  return { session, ...openTossShop({ ...shared, center, session }), handlers: {} satisfies RoomHandlers }
 }

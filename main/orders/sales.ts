@@ -1,21 +1,22 @@
-import { marketplaces } from '../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { SalesPeriod } from '../../shared/sales/period'
-import type { SalesReading, SalesStore, StoreSalesResult } from '../../shared/sales/view'
-import { messageOf } from '../base/errors'
+import type { SalesStore, StoreSalesResult } from '../../shared/sales/view'
+import { messageOf, NotImplementedError } from '../base/errors'
 import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-
-export type ReadSales = (storeId: string, period: SalesPeriod) => Promise<SalesReading>
+import type { ReadSales } from '../market/market'
 
 /** Reads how much a store has sold, from the figures of its marketplace. A failure is the store's result. */
 export const storeSales =
-  (markets: Readonly<Record<SalesStore['marketplace'], ReadSales>>) =>
+  (markets: Readonly<Partial<Record<MarketplaceType, ReadSales>>>) =>
   async (store: SalesStore, period: SalesPeriod): Promise<StoreSalesResult> => {
     const { storeId, marketplace } = store
     const { area } = marketplaces[marketplace]
     const operation = 'sales'
     try {
-      const reading = await markets[marketplace](storeId, period)
+      const read = markets[marketplace]
+      if (read === undefined) throw new NotImplementedError()
+      const reading = await read(storeId, period)
       diag.touch(area, operation)
       return { ...store, ok: true, ...reading }
     } catch (error) {

@@ -8,17 +8,11 @@ import { isOurs, marketOf } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
+import type { StoreRoom } from '../market/products/filling'
 import type { RegisterProducts } from './registration-port'
 
 /** For one run of a store. The next hour brings the others. */
 const MOST_PRODUCTS = 500
-
-export interface StoreRoom {
-  /** How many products the store has. */
-  current: number
-  /** How many more it may have. */
-  room: number
-}
 
 interface AutoFillDeps {
   market: MarketplaceType

@@ -26,7 +26,7 @@ interface RotationDeps {
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
   /** Whether the seller has set up what every registration needs. */
-  canRegister: () => Promise<boolean>
+  canRegister: (storeId: string) => Promise<boolean>
   /** Whether automatic filling still has products to register. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
@@ -73,7 +73,7 @@ export class Rotation {
     if (!(await this.#due(store))) return undefined
     const { storeId } = store
     // Otherwise the store would become emptier with each run.
-    if (!(await this.deps.canRegister())) return undefined
+    if (!(await this.deps.canRegister(storeId))) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
     if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.

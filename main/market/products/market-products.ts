@@ -1,17 +1,26 @@
+import { type AskedProductEdits, unbuiltAskedEdits } from './asked-edits'
 import { type CatalogScan, unbuiltScan } from './catalog'
 import { type MarketDeletion, unbuiltDeletion } from './deletion'
 import { type ProductEdits, unbuiltEdits } from './edits'
+import type { MarketFilling } from './filling'
+import { type MarketRegistration, unbuiltRegistration } from './registration'
 
 /** What the application does with the products of one marketplace, whatever their number. */
 export interface MarketProducts {
+  registration: MarketRegistration
+  /** Missing where stores are neither filled nor their products exchanged. */
+  filling?: MarketFilling
   deletion: MarketDeletion
   scan: CatalogScan
   edits: ProductEdits
+  askedEdits: AskedProductEdits
 }
 
-/** Keeps the place of a marketplace whose products are not built. */
+/** Keeps the place of what a marketplace doesn't have yet: `{ ...unbuiltProducts, deletion, scan }`. */
 export const unbuiltProducts: MarketProducts = {
+  registration: unbuiltRegistration,
   deletion: unbuiltDeletion,
   scan: unbuiltScan,
   edits: unbuiltEdits,
+  askedEdits: unbuiltAskedEdits,
 }

@@ -18,7 +18,7 @@ import type { SmartstoreCenter } from '../center/smartstore-center'
 import { classifyPageMessage, orderScript, productNumbers } from './order-page'
 import { normalize } from './order-lines'
 
-interface SmartstoreOrdersDeps {
+export interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
   governor: Pick<MarketGovernor, 'markLoggedOut'>
   session: Pick<MarketSessionApi, 'slots'> & { invalidateLoginChecks: () => void }

@@ -7,7 +7,7 @@ import { centerSetup } from '../../../tools/center-setup'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { WithCenterSession } from '../center/center-session'
-import { AskedProductEdits } from './price-edits'
+import { SmartstoreAskedEdits } from './asked-edits'
 import { SmartstoreProductEdits } from './product-edits'
 import { FormSessions } from './product-forms'
 
@@ -18,7 +18,7 @@ const BULK = 'PATCH /api/products/bulk-update'
 const option = { name: '색상', values: ['빨강', '파랑'] }
 let setup: Awaited<ReturnType<typeof centerSetup>>
 let edits: SmartstoreProductEdits
-let asked: AskedProductEdits
+let asked: SmartstoreAskedEdits
 let log: DiagLogInput[]
 
 let end: () => void
@@ -27,7 +27,7 @@ beforeAll(async () => {
   setup = await centerSetup()
   const sessions = new FormSessions({ withCenterSession: await oneSession(), pollMs: 20 })
   edits = new SmartstoreProductEdits(sessions)
-  asked = new AskedProductEdits({ sessions, edits, isAbsent: (_, itemKey) => itemKey === 'WABSENT' })
+  asked = new SmartstoreAskedEdits({ sessions, edits, isAbsent: (_, itemKey) => itemKey === 'WABSENT' })
 })
 afterAll(async () => {
   end()
@@ -207,7 +207,7 @@ test('a product that cannot get options stays as it was', async () => {
 test('customers pay the price that was asked for, for all products of the code', async () => {
   const code = 'QV_WPRICE1'
   const products = [add({ code }), add({ code, option })]
-  const change = (options?: object) => asked.setCenterPrices(storeId, 'wprice1', [{ price: 12_000 }], options)
+  const change = (options?: object) => asked.setPrices(storeId, 'wprice1', [{ price: 12_000 }], options)
   expect(await change({ dryRun: true })).toMatchObject({ state: 'planned', options: [{}, {}] })
   expect(await change({ guard: () => '마진이 낮습니다' })).toMatchObject({
     state: 'rejected',
@@ -221,7 +221,7 @@ test('customers pay the price that was asked for, for all products of the code',
   expect(saves()).toEqual([2, 0])
 
   setup.center.fail(SAVE, { times: 1, status: 502 })
-  const refused = await asked.setCenterPrices(storeId, 'WPRICE1', [{ price: 13_000 }])
+  const refused = await asked.setPrices(storeId, 'WPRICE1', [{ price: 13_000 }])
   expect(refused).toMatchObject({ state: 'rejected', reason: '센터가 가격 변경을 거절했습니다: HTTP 502' })
 })
 
@@ -229,7 +229,7 @@ test('a person takes a product or its options off sale by the code', async () =>
   const code = 'QV_WSOLD01'
   const product = add({ code, option })
   const soldOut = (typed: string, ...values: string[]) =>
-    asked.soldOutCenterProduct(
+    asked.soldOut(
       storeId,
       typed,
       values.map((value) => ({ key: `K-${value}`, attributes: [{ name: '색상', value }] })),

@@ -8,13 +8,11 @@ import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Order } from '../../stand-ins/orders/order'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-setup'
 import { systemClock } from '../base/clock'
+import type { Market } from '../market/market'
 import { OrderActions } from '../market/order-actions'
 import { SoldHistories } from '../market/sold-history'
-import { StoreOrders } from '../market/store-orders'
-import { TossOrderCenter } from './actions/toss-order-center'
-import { TossOrders } from './collection/toss-orders'
 import { TossInquiries } from './inquiries/toss-inquiries'
-import { tossSales } from './sales'
+import { openTossShop } from './shop'
 
 const [store] = tossCollectorStores
 const { storeId } = store!
@@ -24,10 +22,8 @@ const HISTORIES = 'POST /api-public/v3/shopping-order/order/histories'
 const SHIPPING = 'PUT /api-public/v3/shopping-order/order/shipping-number'
 
 let setup: Awaited<ReturnType<typeof tossSetup>>
-const source = new TossOrders({ clock: systemClock })
-let orders: StoreOrders<any>
+let shop: Market
 let actions: OrderActions
-let sold: SoldHistories
 let board: OrderLine[] = []
 /** Pages that were shown to the seller. */
 const shown: unknown[] = []
@@ -35,7 +31,7 @@ const folder = mkdtempSync(join(tmpdir(), 'toss-shop-'))
 
 async function collect(): Promise<StoreCollectResult> {
   const results: StoreCollectResult[] = []
-  await orders.collectSlotStores([store!], {
+  await shop.orders.collectSlotStores([store!], {
     signal: new AbortController().signal,
     started() {},
     finished: (result) => void results.push(result),
@@ -47,25 +43,20 @@ async function collect(): Promise<StoreCollectResult> {
 
 beforeAll(async () => {
   setup = await tossSetup()
-  sold = new SoldHistories({ clock: systemClock, folder })
-  orders = new StoreOrders({
+  shop = openTossShop({
     clock: systemClock,
-    center: setup.access.orders,
-    source,
-    sold,
+    file: (name) => join(folder, name),
+    center: setup.access,
+    session: { openInCenter: async (_storeId, place) => void shown.push(place?.url) },
     // Like the real one it wants them once.
     productNumbers: { due: () => board.length === 0, carry: (_storeId, read) => ({ ...read }) },
+    refreshStoreOrders() {},
   })
   actions = new OrderActions({
-    center: new TossOrderCenter({
-      center: setup.access.orders,
-      session: { openInCenter: async (_storeId, place) => void shown.push(place?.url) },
-      orders: source,
-      refresh: () => {},
-    }),
+    center: shop.orderCenter,
     orders: {
       getOrdersSnapshot: () => ({ orders: board }),
-      publishConfirmedOrders: (id, numbers) => orders.confirmed(id, numbers),
+      publishConfirmedOrders: (id, numbers) => shop.orders.confirmed?.(id, numbers),
       refreshStoreOrders: () => {},
       refreshStoreOrdersAndWait: async () => (await collect()).store.state === 'ok',
     },
@@ -106,6 +97,7 @@ test('all orders arrive with their receivers, and the next collection asks for m
   )
   expect(first.sheets?.length).toBeGreaterThan(5)
   expect(JSON.stringify(first.sheets)).not.toContain('*')
+  const sold = new SoldHistories({ clock: systemClock, folder: join(folder, 'toss-sold-history') })
   expect(sold.read(storeId)).toMatchObject({ lastCollectionOk: true, backfilled: true })
   const full = setup.api.calls(HISTORIES).length
 
@@ -145,7 +137,7 @@ test('a confirmation without an answer costs its line the tracking number, and s
   const order = newOrder()
   // Older than what every collection reads.
   order.purchase.orderedAt -= 5 * DAY
-  source.outdate(storeId)
+  shop.orders.forget?.(storeId)
   await collect()
   const CONFIRM = 'PUT /api-public/v3/shopping-order/order/status-update'
   setup.api.fail(CONFIRM, { times: 1, carriedOut: true, ending: 'dropped' })
@@ -235,7 +227,7 @@ test('a chat is answered once, and the answer is found there again', async () =>
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {
-  const read = tossSales(setup.access.orders)
+  const read = shop.sales!
   const [from, yesterday, today] = [30, 1, 0].map((days) => koreanDay(Date.now() - days * DAY))
   const sales = await read(storeId, { from: from!, to: today! })
   expect(sales).toMatchObject({ period: { from, to: yesterday }, dataThrough: `${yesterday}T23:00:00` })

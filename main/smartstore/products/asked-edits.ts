@@ -3,43 +3,20 @@ import {
   planCenterPriceChange,
   type PlannedPrice,
   type PriceTarget,
-  type SupplierOption,
 } from '../../../shared/products/center-price'
 import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center-product'
 import { normalizeProductCode } from '../../../shared/products/seller-code'
+import type {
+  AskedProductEdits,
+  PriceChangeOptions,
+  PriceChangeResult,
+  SoldOutResult,
+} from '../../market/products/asked-edits'
 import type { SmartstoreProductEdits } from './product-edits'
 import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
 
 const NO_CODE = '유효한 오너클랜 상품코드가 아닙니다'
 const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습니다'
-
-export interface PriceChangeResult {
-  /** As it was given. */
-  productCode: string
-  centerProductId?: string
-  state: 'not_found' | 'rejected' | 'planned' | 'applied'
-  reason?: string
-  options: PlannedPrice[]
-}
-
-export interface SoldOutResult {
-  productCode: string
-  centerProductId?: string
-  state: 'not_found' | 'rejected' | 'applied'
-  reason?: string
-  /** How many options went off sale. */
-  zeroed: number
-  /** The codes of options that the product does not have. */
-  unmatched: string[]
-}
-
-export interface PriceChangeOptions {
-  /** Plans the change only. */
-  dryRun?: boolean
-  /** Returns why the planned prices must not be set. */
-  guard?: (planned: PlannedPrice[]) => string | undefined
-  ocOptions?: readonly SupplierOption[]
-}
 
 interface AskedEditsDeps {
   sessions: FormSessions
@@ -48,15 +25,12 @@ interface AskedEditsDeps {
   isAbsent: (storeId: string, itemKey: string) => boolean
 }
 
-/**
- * Changes that a person asks for by the supplier's code of a product. The caller marks the store's product operation
- * meanwhile.
- */
-export class AskedProductEdits {
+/** Changes products of the SmartStore center on request. */
+export class SmartstoreAskedEdits implements AskedProductEdits {
   constructor(private readonly deps: AskedEditsDeps) {}
 
-  /** Sets what customers pay. A store may have several products under one code; all are planned before one is saved. */
-  async setCenterPrices(
+  /** A store may have several products under one code; all are planned before one is saved. */
+  async setPrices(
     storeId: string,
     productCode: string,
     targets: readonly PriceTarget[],
@@ -100,8 +74,7 @@ export class AskedProductEdits {
     })
   }
 
-  /** Takes the product off sale, or only these options of it. */
-  async soldOutCenterProduct(
+  async soldOut(
     storeId: string,
     productCode: string,
     options: readonly SoldOutOption[] = [],

@@ -1,0 +1,59 @@
+import { existsSync } from 'node:fs'
+import type { MarketContext } from '../../market/market'
+import type { MarketProducts } from '../../market/products/market-products'
+import type { WithCenterSession } from '../center/center-session'
+import { enrichmentCenters } from '../products/enrichment-center'
+import { registerCenters } from '../products/register-center'
+import { buildRegisterWorkbook, isCenterForm } from '../products/register-workbook'
+import type { SmartstoreSession } from '../session'
+import { ProductEnrichments } from './enrichment'
+import { enrichmentQueue, sentProducts } from './enrichment-queue'
+import { ForbiddenWords } from './forbidden-words'
+import { SmartstoreRegistration } from './smartstore-registration'
+
+export interface RegistrationOptions extends MarketContext {
+  withCenterSession: WithCenterSession
+  session: Pick<SmartstoreSession, 'invalidateLoginChecks' | 'checkStatus'>
+  /** Taken where the seller has not put the center's own form into the data folder. */
+  templateForm: string
+  /** Also takes a form that only stand-ins do. */
+  madeUpForm?: boolean
+}
+
+/** Registers products on SmartStore, and completes them. */
+export function openSmartstoreRegistration(
+  options: RegistrationOptions,
+): Pick<Required<MarketProducts>, 'registration' | 'filling'> {
+  const { clock, file, api, session, withCenterSession, templateForm, madeUpForm = false } = options
+  const enrichments = new ProductEnrichments({
+    ...options,
+    queue: enrichmentQueue({ folder: file('product-enrich'), clock }),
+    sent: sentProducts({ folder: file('product-sent'), clock }),
+    records: options.registrations,
+    withCenter: enrichmentCenters(withCenterSession),
+    async isLoggedIn(storeId) {
+      session.invalidateLoginChecks()
+      return (await session.checkStatus(storeId)).state === 'logged-in'
+    },
+  })
+  // The seller gets it in the seller center. It is not ours to ship.
+  const ownForm = file('naver-bulk-register.xlsx')
+  const form = () => (existsSync(ownForm) ? ownForm : templateForm)
+  const hasForm = async () => madeUpForm || isCenterForm(form())
+  const withCenter = registerCenters(withCenterSession, clock)
+  return {
+    registration: new SmartstoreRegistration({
+      ...options,
+      withCenter,
+      hasForm,
+      buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
+      forbiddenWords: new ForbiddenWords({ clock, api }),
+      enrichments,
+    }),
+    filling: {
+      canRegister: hasForm,
+      capacity: (storeId) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
+      complete: enrichments.resumeProductEnrichment,
+    },
+  }
+}
