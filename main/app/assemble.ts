@@ -32,6 +32,7 @@ import { openRegistration } from './open-registration'
 import { openSettings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openStocking } from './open-stocking'
+import { openSupport } from './open-support'
 import { openTasks, type Tasks } from './open-tasks'
 import { openToss } from './open-toss'
 import { openSt11 } from './open-st11'
@@ -112,6 +113,11 @@ export function assemble(start: Start) {
     stores: stores.list,
     tasks,
     follow: settings.follow,
+    mainWindow,
+  })
+  const support = openSupport(context, account, life, {
+    orders: orders.collector,
+    stores: stores.list,
     updates: updates.updates,
     reporter: diagnosticsRoom.reporter,
     mainWindow,
@@ -139,6 +145,7 @@ export function assemble(start: Start) {
     updates,
     diagnosticsRoom,
     notices,
+    support,
     actions,
     products,
     registration,

@@ -1,9 +1,6 @@
 import { appNoticePolicy } from '../../shared/notices/notice-policy'
 import { Emitter } from '../base/events'
-import { AppCommands } from '../notices/app-commands'
 import { newsIn, OrderMemory, popupsOf } from '../notices/collection-notices'
-import { collectEnvironment } from '../notices/error-report-payload'
-import { ErrorReports } from '../notices/error-reports'
 import { InquiryNotifications } from '../notices/inquiry-notifications'
 import { Kakao } from '../notices/kakao'
 import { aggregateKakaoOrders } from '../notices/kakao-events'
@@ -13,12 +10,10 @@ import type { OrderCollector } from '../orders/collector'
 import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
-import type { DiagnosticsRoom } from './open-diagnostics'
 import type { Inquiries } from './open-inquiries'
 import type { Life } from './open-life'
 import type { Settings } from './open-settings'
 import type { Tasks } from './open-tasks'
-import type { Updates } from './open-updates'
 import type { RoomHandlers } from './room-handlers'
 import type { MainWindow } from './window/main-window'
 
@@ -30,19 +25,16 @@ interface NoticesOptions {
   stores: StoreList
   tasks: Tasks
   follow: Settings['follow']
-  updates: Updates['updates']
-  reporter: DiagnosticsRoom['reporter']
   mainWindow: MainWindow
 }
 
 /** Tells the seller what happens: in the notification centre, on the desktop and on the phone. */
 export function openNotices(
-  context: AppContext,
+  { shell, clock, file, emit, notices, kakaoEvents, ends }: AppContext,
   { api, settings }: Account,
   life: Life,
-  { orders, inquiries, stores, tasks, follow, updates, reporter, mainWindow }: NoticesOptions,
+  { orders, inquiries, stores, tasks, follow, mainWindow }: NoticesOptions,
 ) {
-  const { shell, clock, file, emit, notices, kakaoEvents, ends } = context
   const manualTasks = new Emitter<number>()
 
   const onScreen = new Set<{ close(): void }>()
@@ -143,34 +135,6 @@ export function openNotices(
     }),
   )
 
-  const errorReports = new ErrorReports({
-    api,
-    shell,
-    mainWindow: mainWindow.current,
-    diagnostics: reporter.preview,
-    environment: async () =>
-      collectEnvironment({
-        app: shell.app.info,
-        userDataPath: context.dataFolder,
-        displays: await shell.displays(),
-        update: updates.snapshot(),
-        settings: settings.getSettings(),
-        stores: stores.knownStores().map(({ storeId, marketplaceType = 'naver' }) => ({
-          marketplace: marketplaceType,
-          state: orders.getOrdersSnapshot().stores.find((row) => row.storeId === storeId)?.state,
-        })),
-      }),
-  })
-  const commands = new AppCommands({
-    clock,
-    report: errorReports.sendRequested,
-    updates,
-    reply: (commandId, result) =>
-      api.postAppCommandResult(commandId, { installId: life.installId, ...result }),
-    notice: (notice) => notices.emit([notice]),
-  })
-  ends.add(life.onAppCommands(commands.run))
-
   const whenSignedIn = () => {
     if (!life.signedIn()) throw new Error('코벨라에 먼저 로그인해 주세요')
   }
@@ -178,7 +142,6 @@ export function openNotices(
     /** Tells how many tasks a person has to do. */
     onManualTasks: manualTasks.on,
     handlers: {
-      errorReports: errorReports.handlers,
       kakao: { status: kakao.snapshot },
       notifications: {
         get() {
