@@ -40,8 +40,8 @@ export function openAutomations(
   // While the settings cannot be read, nobody knows what the seller has switched off.
   const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
   const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
-  const purchases = ({ storeId, orderNo, productOrderNo }: OrderLine) =>
-    ordering().purchases(storeId, orderNo, [productOrderNo])
+  const purchases = (line: OrderLine) =>
+    ordering().purchases({ ...line, productOrderNos: [line.productOrderNo] })
   const tokenOf = ({ ownerclanUserName = '', ownerclanPassword = '' }: Store) =>
     client.getToken(ownerclanUserName, ownerclanPassword)
   const shared = {
@@ -116,11 +116,7 @@ export function openAutomations(
 
   const tellBalance = () => autoOrder.built()?.tellBalance()
   life.add({ automatic: tellBalance, stop: tellBalance })
-  ends.add(
-    ownerclan.onOrderByHand(({ storeId, orderNo, productOrderNos }) =>
-      autoOrder.get().manual(storeId, orderNo, productOrderNos),
-    ),
-  )
+  ends.add(ownerclan.onOrderByHand((order) => autoOrder.get().manual(order)))
   const automations = [
     { service: autoCancel, operation: 'auto-cancel', name: '자동 취소' },
     { service: autoOrder, operation: 'auto-order', name: '자동 발주' },

@@ -1,5 +1,5 @@
 import { MINUTE } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { ownerclanTokenFile } from '../account/ownerclan-token-file'
 import { Emitter } from '../base/events'
 import type { OrderCollector } from '../orders/collector'
@@ -22,13 +22,6 @@ import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 
 export type Ownerclan = ReturnType<typeof openOwnerclan>
-
-/** An order that the seller is about to buy by hand. */
-export interface OrderByHand {
-  storeId: string
-  orderNo: string
-  productOrderNos: readonly string[]
-}
 
 /** The supplier. */
 export function openOwnerclan(
@@ -113,7 +106,7 @@ export function openOwnerclan(
       )
     },
   }
-  const byHand = new Emitter<OrderByHand>()
+  const byHand = new Emitter<OrderPart>()
   const actions = supplierActions({
     ...services,
     verifyLogin: client.verifyLogin,
@@ -128,7 +121,7 @@ export function openOwnerclan(
     supplier: { enrich: enrichment.enrich, overlay },
     /** For the automations. */
     services,
-    /** Called before the purchase. Automatic ordering leaves the order alone from then on. */
+    /** Called before the seller buys by hand. Automatic ordering leaves the order alone from then on. */
     onOrderByHand: byHand.on,
     client,
     partner,
@@ -143,10 +136,7 @@ export function openOwnerclan(
             get ordering() {
               return ordering.built()
             },
-            autoOrder: {
-              manual: (storeId, orderNo, productOrderNos) =>
-                byHand.emit({ storeId, orderNo, productOrderNos }),
-            },
+            autoOrder: { manual: (order) => byHand.emit(order) },
           },
           actions.placeOwnerclanOrder,
         ),

@@ -1,6 +1,7 @@
 import type { AutoCancelState } from '../../shared/automation/marks'
 import { DAY } from '../../shared/base/time'
 import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
+import type { OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
 import { Journal } from './journal'
@@ -13,10 +14,7 @@ const RETENTION = 60 * DAY
 export type OcCancelEvent = 'cancel_oc_cancelled' | 'cancel_oc_requested'
 
 /** What was done about a cancelled order. The lists of attempts prove what was sent; they never allow to send again. */
-export interface AutoCancelEntry {
-  storeId: string
-  orderNo: string
-  productOrderNos: readonly string[]
+export interface AutoCancelEntry extends OrderPart {
   /** The purchases of these lines. */
   purchaseIds: readonly string[]
   state: AutoCancelState
@@ -52,7 +50,7 @@ export const autoCancelJournal = (file: string, clock: Pick<Clock, 'now'>) =>
   new Journal<AutoCancelEntry>({
     file,
     clock,
-    keyOf: ({ storeId, orderNo }) => orderKey(storeId, orderNo),
+    keyOf: orderKey,
     fields: {
       storeId: text,
       orderNo: text,

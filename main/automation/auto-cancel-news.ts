@@ -30,7 +30,7 @@ export class AutoCancelNews {
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
     this.#news.inform({
-      notificationId: `auto-cancel:${state}:${orderKey(storeId, orderNo)}`,
+      notificationId: `auto-cancel:${state}:${orderKey(row)}`,
       orderSeverity: state === 'pending' ? 'normal' : 'important',
       storeId,
       title: autoCancelChip(row),

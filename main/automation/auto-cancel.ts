@@ -104,7 +104,7 @@ export class AutoCancel {
   readonly stop = () => void (this.#stopped = true)
 
   readonly mark = (line: OrderLine) => {
-    const row = this.#journal.get(orderKey(line.storeId, line.orderNo))
+    const row = this.#journal.get(orderKey(line))
     line.autoCancel = row?.productOrderNos.includes(line.productOrderNo)
       ? { state: row.state, at: row.at, ...(row.reason !== undefined && { reason: row.reason }) }
       : undefined
@@ -150,7 +150,7 @@ export class AutoCancel {
   /** Does what can be done about one order before its approval. Returns what is then to be approved. */
   async #decide(store: Store, lines: readonly OrderLine[]): Promise<Approval | undefined> {
     const [{ storeId, orderNo } = { storeId: store.storeId, orderNo: '' }] = lines
-    const old = this.#journal.get(orderKey(storeId, orderNo))
+    const old = this.#journal.get(orderKey({ storeId, orderNo }))
     if (old !== undefined && this.#isFinished(old, lines)) return undefined
 
     const cancelled = lines.filter((line) => isCancelClaim(line) && this.#isSupplied(line))
@@ -312,7 +312,7 @@ export class AutoCancel {
       return undefined
     }
     this.#news.supplierDid(turn.row, isRequest ? 'cancel_oc_requested' : 'cancel_oc_cancelled')
-    turn.row = this.#journal.get(orderKey(turn.row.storeId, turn.row.orderNo)) ?? turn.row
+    turn.row = this.#journal.get(orderKey(turn.row)) ?? turn.row
     return result
   }
 
@@ -345,7 +345,7 @@ export class AutoCancel {
     this.#pauseTold = false
     const sent = approvals.map(({ row, productOrderNos }) => ({
       productOrderNos,
-      before: this.#journal.get(orderKey(row.storeId, row.orderNo)),
+      before: this.#journal.get(orderKey(row)),
       row: {
         ...row,
         state: 'approving' as const,

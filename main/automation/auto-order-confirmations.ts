@@ -39,13 +39,13 @@ export class AutoOrderConfirmations {
   async catchUp(stores: ReadonlyMap<string, unknown>, turn: () => Promise<boolean>) {
     const { journal, lines, blocked } = this.deps
     for (const row of journal.list()) {
-      const { storeId, orderNo, state, productOrderNos } = row
+      const { storeId, state, productOrderNos } = row
       if (!stores.has(storeId) || (state !== 'placed' && state !== 'confirm_failed')) continue
       const shown = linesOfRow(lines(), row)
       const isConfirmed =
         shown.length === productOrderNos.length &&
         shown.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
-      const mustWait = blocked(storeId) || this.#rests.has(orderKey(storeId, orderNo))
+      const mustWait = blocked(storeId) || this.#rests.has(orderKey(row))
       if (state === 'confirm_failed' && isConfirmed) journal.change(row, { state: 'placed' })
       else if (shown.some(isOpenLine) && !mustWait) {
         // oxlint-disable-next-line no-await-in-loop -- one after the other
@@ -58,7 +58,7 @@ export class AutoOrderConfirmations {
 
   async confirm(row: AutoOrderEntry) {
     const { clock, lines, blocked, confirm, journal, news, mayGoOn } = this.deps
-    const { storeId, orderNo } = row
+    const { storeId } = row
     const open = linesOfRow(lines(), row)
       .filter((line) => isOpenLine(line) && !isWithCourier(line))
       .map(({ productOrderNo }) => productOrderNo)
@@ -68,7 +68,7 @@ export class AutoOrderConfirmations {
     if (open.every((number) => confirmed.includes(number))) return
     // The seller may have confirmed the others at the same time.
     if (answer?.ok && !linesOfRow(lines(), row).some(isOpenLine)) return
-    this.#rests.begin(orderKey(storeId, orderNo))
+    this.#rests.begin(orderKey(row))
     const failed = journal.change(row, {
       state: 'confirm_failed',
       confirmFailures: row.confirmFailures + 1,

@@ -2,15 +2,13 @@ import type { AutoOrderState } from '../../shared/automation/marks'
 import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import { isIntegerBetween } from '../../shared/base/checks'
 import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
+import type { OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
 import { Journal } from './journal'
 
 /** What automatic ordering has done about one order. */
-export interface AutoOrderEntry {
-  storeId: string
-  orderNo: string
-  productOrderNos: readonly string[]
+export interface AutoOrderEntry extends OrderPart {
   state: AutoOrderState
   /** When the state was decided. */
   at: number
@@ -56,7 +54,7 @@ export const autoOrderJournal = (file: string, clock: Pick<Clock, 'now'>) =>
   new Journal<AutoOrderEntry>({
     file,
     clock,
-    keyOf: ({ storeId, orderNo }) => orderKey(storeId, orderNo),
+    keyOf: orderKey,
     fields: {
       storeId: text,
       orderNo: text,

@@ -38,8 +38,8 @@ export class AutoOrderMarks {
 
   /** Shows on a line what has become of its order. */
   lay(line: OrderLine) {
-    const { storeId, orderNo, productOrderNo } = line
-    const row = this.journal.get(orderKey(storeId, orderNo))
+    const { storeId, productOrderNo } = line
+    const row = this.journal.get(orderKey(line))
     const since = balanceBlocked(line) ? this.#shortSince(storeId) : undefined
     if (row?.productOrderNos.includes(productOrderNo)) {
       const { state, at, profitRate } = row
@@ -67,7 +67,7 @@ export class AutoOrderMarks {
       const since = this.#shortSince(storeId)
       const waits = this.deps.lines().some((line) => {
         if (line.storeId !== storeId || !balanceBlocked(line)) return false
-        const row = this.journal.get(orderKey(storeId, line.orderNo))
+        const row = this.journal.get(orderKey(line))
         return row?.productOrderNos.includes(line.productOrderNo) ? balanceHit(row) : balanceCandidate(line)
       })
       return since !== undefined && waits ? [{ storeId, since }] : []

@@ -44,7 +44,7 @@ export class AutoOrderNews {
 
   /** `final`: an uncertain purchase will not be looked for again. */
   tell(row: AutoOrderEntry, { final = false } = {}) {
-    const { state, storeId, orderNo, notified } = row
+    const { state, storeId, notified } = row
     if (state === 'uncertain' && row.attempts < AUTO_ORDER_MAX_ATTEMPTS && !final) return
     const now = this.deps.clock.now()
     const today = koreanDay(now)
@@ -63,9 +63,7 @@ export class AutoOrderNews {
       ...(isBalance && { balanceNoticeDay: today }),
     })
     this.#news.inform({
-      notificationId: isBalance
-        ? `auto-order:balance:${today}`
-        : `auto-order:${state}:${orderKey(storeId, orderNo)}`,
+      notificationId: isBalance ? `auto-order:balance:${today}` : `auto-order:${state}:${orderKey(row)}`,
       orderSeverity: 'important',
       storeId,
       title:

@@ -64,7 +64,7 @@ function shop(work = someWork()) {
       ordering: () => ({
         isBusy: () => false,
         preview: () => refuse('OC_INPUT'),
-        async place(_storeId, orderNo, productOrderNos, _options, automatic?: AutoPlaceHooks) {
+        async place({ orderNo, productOrderNos }, _options, automatic?: AutoPlaceHooks) {
           const preview = {
             itemAmounts: productOrderNos.map((productOrderNo) => ({
               amount: supplier.price,
@@ -91,7 +91,7 @@ function shop(work = someWork()) {
         clearUncertain() {
           supplier.cleared++
         },
-        purchases: (_, orderNo) => supplier.rows.filter((row) => row.orderNo === orderNo),
+        purchases: ({ orderNo }) => supplier.rows.filter((row) => row.orderNo === orderNo),
       }),
     })
   const stateOf = (orderNo: string) => statesIn(file)[orderNo]
@@ -286,7 +286,7 @@ test('without money at the supplier the other orders wait too, and go on when th
 test('what the seller buys by hand stays with the seller', async () => {
   const { work, autoOrder, bought, stateOf } = shop()
   work.order('1')
-  autoOrder.manual('s', '1', ['1-1'])
+  autoOrder.manual({ storeId: 's', orderNo: '1', productOrderNos: ['1-1'] })
   await autoOrder.run()
   expect([bought, stateOf('1')]).toEqual([[], 'manual'])
 })

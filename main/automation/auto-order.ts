@@ -12,7 +12,7 @@ import {
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { isServed } from '../../shared/automation/supplied-store'
 import { HOUR, MINUTE } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
@@ -54,8 +54,6 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   /** Tells of purchases; the rates of what they earn are by order. */
   bought: (lines: readonly OrderLine[], rates: ReadonlyMap<string, number>) => void
 }
-
-type Order = Pick<AutoOrderEntry, 'storeId' | 'orderNo' | 'productOrderNos'>
 
 /** What one run has done. */
 interface Run {
@@ -102,8 +100,9 @@ export class AutoOrder {
   readonly stop = () => void (this.#stopped = true)
 
   /** The seller buys the order now. It stays with the seller, even if that purchase fails. */
-  readonly manual = (storeId: string, orderNo: string, productOrderNos: readonly string[]) => {
-    const row = this.#journal.get(orderKey(storeId, orderNo))
+  readonly manual = (order: OrderPart) => {
+    const { storeId, orderNo, productOrderNos } = order
+    const row = this.#journal.get(orderKey(order))
     if (row?.state === 'placed' || row?.state === 'confirm_failed') return
     this.#journal.write({
       storeId,
@@ -168,7 +167,7 @@ export class AutoOrder {
   /** Looks for purchases of which nobody knows whether they exist. */
   async #findUncertain(run: Run) {
     for (const row of this.#journal.list()) {
-      const { state, storeId, orderNo, attempts, recheckAt = 0 } = row
+      const { state, storeId, attempts, recheckAt = 0 } = row
       const isOurs = run.stores.has(storeId) && this.#settingOf(storeId)?.enabled
       if (state !== 'uncertain' || !isOurs || attempts >= AUTO_ORDER_MAX_ATTEMPTS) continue
       const lines = this.#linesOf(row)
@@ -181,7 +180,7 @@ export class AutoOrder {
       if ((active.length === 0 && !settled) || mustWait) continue
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
-      run.handled.add(orderKey(storeId, orderNo))
+      run.handled.add(orderKey(row))
       // oxlint-disable-next-line no-await-in-loop
       await this.#find(run, row, settled ? undefined : active)
     }
@@ -189,10 +188,10 @@ export class AutoOrder {
 
   /** `active` is missing when the order was confirmed or sent meanwhile, mostly by the seller. */
   async #find({ ordering }: Run, row: AutoOrderEntry, active: readonly OrderLine[] | undefined) {
-    const { storeId, orderNo, productOrderNos } = row
-    const answer = await ordering.verifyUncertain(storeId, orderNo, productOrderNos)
+    const { storeId } = row
+    const answer = await ordering.verifyUncertain(row)
     // The seller may have taken the order over while the supplier was asked.
-    if (this.#journal.get(orderKey(storeId, orderNo))?.state !== 'uncertain') return
+    if (this.#journal.get(orderKey(row))?.state !== 'uncertain') return
     const now = this.#now
     const over = { absentChecks: undefined, uncertainSince: undefined, recheckAt: undefined }
     if (answer.state === 'placed') {
@@ -214,7 +213,7 @@ export class AutoOrder {
       const { absentChecks = 0 } = row
       const uncertainSince = Math.min(row.uncertainSince ?? row.at, now)
       if (absentChecks + 1 >= ABSENT.checks && now - uncertainSince >= ABSENT.time) {
-        ordering.clearUncertain(storeId, orderNo, productOrderNos)
+        ordering.clearUncertain(row)
         logAutoOrder(this.#journal.change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
       } else {
         this.#journal.change(row, {
@@ -228,15 +227,14 @@ export class AutoOrder {
 
   async #buyNew(run: Run) {
     this.#holdOld(run)
-    const orders = new Map<string, { storeId: string; orderNo: string; productOrderNos: string[] }>()
+    const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
       const { storeId, orderNo, productOrderNo } = line
-      const key = orderKey(storeId, orderNo)
+      const key = orderKey(line)
       if (run.handled.has(key) || this.#rests.has(key)) continue
       if (!this.#isEligible(run, line, this.#journal.get(key))) continue
-      const order = orders.get(key) ?? { storeId, orderNo, productOrderNos: [] }
-      order.productOrderNos.push(productOrderNo)
-      orders.set(key, order)
+      const { productOrderNos = [] } = orders.get(key) ?? {}
+      orders.set(key, { storeId, orderNo, productOrderNos: [...productOrderNos, productOrderNo] })
     }
     for (const order of orders.values()) {
       // oxlint-disable-next-line no-await-in-loop -- one after the other
@@ -251,7 +249,7 @@ export class AutoOrder {
   #holdOld(run: Run) {
     for (const line of this.#lines) {
       const { storeId, orderNo, productOrderNo } = line
-      const key = orderKey(storeId, orderNo)
+      const key = orderKey(line)
       const row = this.#journal.get(key)
       const isOpen =
         row === undefined ||
@@ -286,9 +284,9 @@ export class AutoOrder {
     }
   }
 
-  async #buy(run: Run, order: Order) {
+  async #buy(run: Run, order: OrderPart) {
     const { storeId, orderNo } = order
-    const key = orderKey(storeId, orderNo)
+    const key = orderKey(order)
     const earlier = this.#journal.get(key)
     // Confirming an order collects its store again, which replaces the lines.
     const eligible = () => this.#linesOf(order).filter((line) => this.#isEligible(run, line, earlier))
@@ -313,9 +311,7 @@ export class AutoOrder {
     this.#journal.write(attempt)
     try {
       const { purchaseIds } = await run.ordering.place(
-        storeId,
-        orderNo,
-        productOrderNos,
+        attempt,
         {},
         {
           // The seller may have taken the order over.
@@ -350,8 +346,8 @@ export class AutoOrder {
   }
 
   #failed(run: Run, attempt: AutoOrderEntry, earlier: AutoOrderEntry | undefined, error: unknown) {
-    const { storeId, orderNo, productOrderNos, attempts } = attempt
-    const row = this.#journal.get(orderKey(storeId, orderNo)) ?? attempt
+    const { storeId, attempts } = attempt
+    const row = this.#journal.get(orderKey(attempt)) ?? attempt
     // The purchase has succeeded; only what came after it has failed.
     if (row.state === 'placed' || row.state === 'confirm_failed') throw error
     const code = error instanceof OwnerclanOrderError ? error.code : undefined
@@ -359,8 +355,7 @@ export class AutoOrder {
       if (row.state !== 'manual') this.#journal.change(row, { state: 'retry', attempts: attempts - 1 })
       return undefined
     }
-    const isOnItsWay =
-      row.state === 'placing' && run.ordering.purchases(storeId, orderNo, productOrderNos).length > 0
+    const isOnItsWay = row.state === 'placing' && run.ordering.purchases(attempt).length > 0
     const { state, log } = outcomeOf(error, attempts, isOnItsWay)
     const isShort = state === 'insufficient_balance'
     const ended = this.#journal.change(row, {
@@ -372,7 +367,7 @@ export class AutoOrder {
       }),
     })
     if (isShort) this.#marks.balance.mark(storeId)
-    if (state === 'retry') this.#rests.begin(orderKey(storeId, orderNo))
+    if (state === 'retry') this.#rests.begin(orderKey(row))
     this.#news.tell(ended)
     logAutoOrder(ended, log)
     return isShort ? 'no-money' : undefined
@@ -400,14 +395,15 @@ export class AutoOrder {
   }
 
   #isLinked({ ordering }: Run, line: OrderLine): boolean {
-    const { storeId, orderNo, productOrderNo } = line
-    return this.deps.linked(line) || ordering.purchases(storeId, orderNo, [productOrderNo]).length > 0
+    const isBought = () => ordering.purchases({ ...line, productOrderNos: [line.productOrderNo] }).length > 0
+    return this.deps.linked(line) || isBought()
   }
 
-  #count({ storeId, orderNo, profitRate }: AutoOrderEntry, lines: readonly OrderLine[]) {
+  #count(row: AutoOrderEntry, lines: readonly OrderLine[]) {
+    const { storeId, profitRate } = row
     const { lines: all, rates, orders } = this.#bought
     all.push(...lines)
-    if (profitRate !== undefined) rates.set(orderKey(storeId, orderNo), profitRate)
+    if (profitRate !== undefined) rates.set(orderKey(row), profitRate)
     orders.set(storeId, (orders.get(storeId) ?? 0) + 1)
   }
 
@@ -428,7 +424,7 @@ export class AutoOrder {
     }
   }
 
-  #linesOf(order: Order): OrderLine[] {
+  #linesOf(order: OrderPart): OrderLine[] {
     return linesOfRow(this.#lines, order)
   }
 

@@ -1,4 +1,4 @@
-import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 
 const known = new WeakMap<readonly OrderLine[], ReadonlyMap<string, readonly OrderLine[]>>()
@@ -13,17 +13,8 @@ export function boardOrders(lines: readonly OrderLine[]): ReadonlyMap<string, re
   return orders
 }
 
-interface Row {
-  storeId: string
-  orderNo: string
-  productOrderNos: readonly string[]
-}
-
 /** The lines on the board that a journal's row is about. */
-export function linesOfRow(
-  lines: readonly OrderLine[],
-  { storeId, orderNo, productOrderNos }: Row,
-): OrderLine[] {
-  const order = boardOrders(lines).get(orderKey(storeId, orderNo)) ?? []
-  return order.filter(({ productOrderNo }) => productOrderNos.includes(productOrderNo))
+export function linesOfRow(lines: readonly OrderLine[], row: OrderPart): OrderLine[] {
+  const order = boardOrders(lines).get(orderKey(row)) ?? []
+  return order.filter(({ productOrderNo }) => row.productOrderNos.includes(productOrderNo))
 }

@@ -92,7 +92,7 @@ export class OrderBoard {
     this.change({ stores: [...others.stores, row], orders: [...others.orders, ...lines] })
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
-    for (const sheet of sheets) this.#sheets.set(orderKey(storeId, sheet.orderNo), sheet)
+    for (const sheet of sheets) this.#sheets.set(orderKey(sheet), sheet)
   }
 
   /** Turns a line that was just read into its form in the snapshot. */
@@ -161,7 +161,7 @@ export class OrderBoard {
         line.orderNo === orderNo &&
         (line.productOrderStatus === 'PAYED' || line.section === 'claim'),
     )
-    const sheet = open ? this.#sheets.get(orderKey(storeId, orderNo)) : undefined
+    const sheet = open ? this.#sheets.get(orderKey({ storeId, orderNo })) : undefined
     if (sheet === undefined) throw new Error('진행 중 주문의 배송지 정보를 다시 수집해 주세요.')
     return sheet
   }

@@ -14,7 +14,11 @@ test('a purchase by hand takes the order from the automatic ones, but never runs
   }
   const order: [string, string, string[]] = ['store', '1', ['11', '12']]
   expect(await placedByHand(services, place)(...order, { confirmDuplicate: false })).toBe(done)
-  expect(manual).toHaveBeenCalledExactlyOnceWith(...order)
+  expect(manual).toHaveBeenCalledExactlyOnceWith({
+    storeId: 'store',
+    orderNo: '1',
+    productOrderNos: ['11', '12'],
+  })
   expect(place).toHaveBeenCalledExactlyOnceWith(...order, { confirmDuplicate: false })
   busy = true
   expect(await placedByHand(services, place)(...order)).toMatchObject({ error: { code: 'OC_BUSY' } })

@@ -1,11 +1,12 @@
 import type { AllHandlers, IpcResult } from '../../shared/bridge-contract'
+import type { OrderPart } from '../../shared/orders/order-line'
 
 type PlaceOrder = AllHandlers['actions']['placeOwnerclanOrder']
 
 interface PlacedByHandDeps {
   /** Undefined when it could not start; `place` then says why. */
   ordering?: { isBusy(): boolean }
-  autoOrder?: { manual(storeId: string, orderNo: string, productOrderNos: readonly string[]): void }
+  autoOrder?: { manual(order: OrderPart): void }
 }
 
 const BUSY: IpcResult = {
@@ -23,7 +24,7 @@ export const placedByHand =
     const { ordering, autoOrder } = deps
     if (ordering !== undefined) {
       if (ordering.isBusy()) return BUSY
-      autoOrder?.manual(storeId, orderNo, productOrderNos)
+      autoOrder?.manual({ storeId, orderNo, productOrderNos })
     }
     return place(storeId, orderNo, productOrderNos, options)
   }

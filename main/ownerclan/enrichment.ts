@@ -118,7 +118,7 @@ export class OwnerclanEnrichment {
       if (signal.aborted) return
       const purchases = new PurchaseIndex(orders)
       const all = linesByOrder(results.flatMap((result) => result.orders))
-      const orderOf = ({ storeId, orderNo }: OrderLine) => all.get(orderKey(storeId, orderNo)) ?? []
+      const orderOf = (line: OrderLine) => all.get(orderKey(line)) ?? []
       for (const line of open) {
         const others = orderOf(line).filter((other) => other !== line)
         line.ownerclan = matchOrderToOwnerclan(line, purchases, truncated, others)

@@ -1,4 +1,4 @@
-import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart, OrderSheet } from '../../shared/orders/order-line'
 import { sheetBlockedReason } from '../../shared/orders/sheet-blocked'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import { orderItemKey } from '../../shared/ownerclan/order-input'
@@ -21,10 +21,9 @@ export interface OrderContextDeps {
 }
 
 /** All that is needed to buy some lines of an order. */
-export interface OrderContext {
+export interface OrderContext extends OrderPart {
   store: Store
   sheet: OrderSheet
-  productOrderNos: readonly string[]
   /** One for each line, in the same order. */
   products: OrderedItem[]
   lines: OrderLine[]
@@ -35,8 +34,7 @@ const refused = (message: string) => new OwnerclanOrderError('OC_INPUT', message
 
 export function refuseManual(
   { hasManual, getLines }: Pick<OrderContextDeps, 'hasManual' | 'getLines'>,
-  storeId: string,
-  productOrderNos: readonly string[],
+  { storeId, productOrderNos }: Omit<OrderPart, 'orderNo'>,
 ) {
   const isMarked = getLines().some(
     (line) =>
@@ -53,18 +51,12 @@ export function refuseManual(
 /** All lines of the order that the board shows. */
 export const linesOfOrder = (
   { getLines }: Pick<OrderContextDeps, 'getLines'>,
-  storeId: string,
-  orderNo: string,
+  { storeId, orderNo }: Omit<OrderPart, 'productOrderNos'>,
 ): OrderLine[] => getLines().filter((line) => line.storeId === storeId && line.orderNo === orderNo)
 
-function openLines(
-  deps: Pick<OrderContextDeps, 'getLines'>,
-  storeId: string,
-  orderNo: string,
-  productOrderNos: readonly string[],
-): OrderLine[] {
-  const shown = linesOfOrder(deps, storeId, orderNo)
-  return productOrderNos.map((productOrderNo) => {
+function openLines(deps: Pick<OrderContextDeps, 'getLines'>, order: OrderPart): OrderLine[] {
+  const shown = linesOfOrder(deps, order)
+  return order.productOrderNos.map((productOrderNo) => {
     const line = shown.find((other) => other.productOrderNo === productOrderNo)
     if (line?.productOrderStatus !== 'PAYED' || line.section === 'claim') {
       throw refused('진행 중이며 클레임이 없는 상품주문만 발주할 수 있습니다.')
@@ -77,25 +69,20 @@ export const isSameSheet = (one: OrderSheet, other: OrderSheet): boolean =>
   JSON.stringify(one) === JSON.stringify(other)
 
 /** Whether the lines may still be bought as they were. A collection may have brought another address, or a claim. */
-export function isUnchanged(deps: OrderContextDeps, { sheet, productOrderNos }: OrderContext): boolean {
-  const { storeId, orderNo } = sheet
+export function isUnchanged(deps: OrderContextDeps, context: OrderContext): boolean {
   try {
-    refuseManual(deps, storeId, productOrderNos)
-    openLines(deps, storeId, orderNo, productOrderNos)
-    return isSameSheet(deps.getSheet(storeId, orderNo), sheet)
+    refuseManual(deps, context)
+    openLines(deps, context)
+    return isSameSheet(deps.getSheet(context.storeId, context.orderNo), context.sheet)
   } catch {
     return false
   }
 }
 
 /** Gathers it, and throws when the lines cannot be bought. */
-export async function orderContext(
-  deps: OrderContextDeps,
-  storeId: string,
-  orderNo: string,
-  productOrderNos: readonly string[],
-): Promise<OrderContext> {
-  refuseManual(deps, storeId, productOrderNos)
+export async function orderContext(deps: OrderContextDeps, order: OrderPart): Promise<OrderContext> {
+  const { storeId, orderNo, productOrderNos } = order
+  refuseManual(deps, order)
   const store = await deps.getStore(storeId)
   const market = store?.marketplaceType ?? 'naver'
   if (store === undefined || !['naver', 'toss', 'st11'].includes(market)) {
@@ -116,12 +103,12 @@ export async function orderContext(
   ) {
     throw refused('발주할 상품주문을 확인하세요.')
   }
-  const lines = openLines(deps, storeId, orderNo, productOrderNos)
+  const lines = openLines(deps, order)
   const products = productOrderNos.map((productOrderNo) => {
     const product = sheet.products.find((other) => other.productOrderNo === productOrderNo)
     if (product === undefined) throw refused('같은 주문의 상품주문을 선택하세요.')
     return { itemKey: orderItemKey(product.sellerProductCode), quantity: product.quantity }
   })
   const token = await deps.client.getToken(ownerclanUserName, ownerclanPassword)
-  return { store, sheet, productOrderNos, products, lines, token }
+  return { storeId, orderNo, productOrderNos, store, sheet, products, lines, token }
 }

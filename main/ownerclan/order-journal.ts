@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/base/checks'
+import type { OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import { readState, writeState } from '../base/state-file'
@@ -29,7 +30,7 @@ export class OwnerclanOrderJournal {
         Object.assign(row, { state: 'uncertain', reason: 'interrupted' })
         interrupted = true
       }
-      this.#rows.set(keyOf(row), [...this.ofOrder(row), row])
+      this.#rows.set(orderKey(row), [...this.ofOrder(row), row])
     }
     try {
       if (interrupted) this.#save()
@@ -39,9 +40,9 @@ export class OwnerclanOrderJournal {
   }
 
   /** The rows of any of these lines. Change a row, then `write` it. */
-  overlapping(storeId: string, orderNo: string, productOrderNos: readonly string[]): PurchaseRow[] {
-    return this.ofOrder({ storeId, orderNo }).filter((row) =>
-      row.productOrderNos.some((number) => productOrderNos.includes(number)),
+  overlapping(order: OrderPart): PurchaseRow[] {
+    return this.ofOrder(order).filter((row) =>
+      row.productOrderNos.some((number) => order.productOrderNos.includes(number)),
     )
   }
 
@@ -53,22 +54,22 @@ export class OwnerclanOrderJournal {
     const isReplaced = (other: PurchaseRow) =>
       row.state === 'placed' && other.productOrderNos.every((number) => row.productOrderNos.includes(number))
     const kept = this.ofOrder(row).filter((other) => other !== row && !isReplaced(other))
-    this.#rows.set(keyOf(row), [...kept, row])
+    this.#rows.set(orderKey(row), [...kept, row])
     this.#save()
   }
 
   remove(rows: readonly PurchaseRow[]) {
     for (const row of rows) {
       this.#rows.set(
-        keyOf(row),
+        orderKey(row),
         this.ofOrder(row).filter((other) => other !== row),
       )
     }
     this.#save()
   }
 
-  ofOrder(order: OfOrder): readonly PurchaseRow[] {
-    return this.#rows.get(keyOf(order)) ?? []
+  ofOrder(order: Pick<OrderPart, 'storeId' | 'orderNo'>): readonly PurchaseRow[] {
+    return this.#rows.get(orderKey(order)) ?? []
   }
 
   #save() {
@@ -79,10 +80,6 @@ export class OwnerclanOrderJournal {
     }
   }
 }
-
-type OfOrder = Pick<PurchaseRow, 'storeId' | 'orderNo'>
-
-const keyOf = ({ storeId, orderNo }: OfOrder) => orderKey(storeId, orderNo)
 
 function rowsIn(json: unknown): PurchaseRow[] {
   if (!Array.isArray(json)) throw new Error('not a list')

@@ -130,7 +130,7 @@ function shop(change: Partial<OrderLine> = {}) {
     return ordering
   }
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
-  const order = ['s', 'order-1', numbers] as const
+  const order = { storeId: 's', orderNo: 'order-1', productOrderNos: numbers }
   return { start, order, lines, sheet, reports, manual, client, account, ordering: start() }
 }
 
@@ -141,19 +141,19 @@ test('an order is previewed, bought once, and known after a restart', async () =
   const { start, ordering, order } = shop()
   // Another sender, so that this becomes two purchases.
   warehouse.item('W0A1B2C').sender = 'other'
-  const preview = await ordering.preview(...order)
+  const preview = await ordering.preview(order)
   expect(preview).toMatchObject({ cost: 22_100, settlement: 40_000, margin: 17_900, belowMinMargin: true })
   expect(preview.itemAmounts.map(({ productOrderNo, amount }) => [productOrderNo, amount])).toEqual([
     ['line-0', 3200],
     ['line-1', 12_900],
   ])
   expect(sent()).toBe(0)
-  const both = await Promise.allSettled([ordering.place(...order), ordering.place(...order)])
+  const both = await Promise.allSettled([ordering.place(order), ordering.place(order)])
   expect(both.map(({ status }) => status)).toEqual(['fulfilled', 'rejected'])
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   // Neither the supplier nor the backend need to answer for that.
   api.fail('POST /v1/graphql', { ending: 'dropped' })
-  await expect(start().place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await expect(start().place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   expect(warehouse.boughtFor('order-1')).toHaveLength(2)
   expect(sent()).toBe(1)
 })
@@ -173,21 +173,21 @@ test.each([
   const { start, ordering, order, lines } = shop()
   api.fail(CREATE, { ...failure, times: 1 })
   if ('ending' in failure && failure.ending === 'silence') patience = 500
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_UNCERTAIN'))
   patience = 2 * MINUTE
-  expect(ordering.purchases(...order)).toMatchObject([{ state: 'uncertain' }])
+  expect(ordering.purchases(order)).toMatchObject([{ state: 'uncertain' }])
   expect(lines.map(({ ownerclan }) => ownerclan?.state)).toEqual(['unknown', 'unknown'])
   const later = start()
   const automatic = { eligible: () => true, beforePlace: () => {} }
   const expected = wasBought ? 'OC_ALREADY_PLACED' : 'OC_UNCERTAIN'
-  await expect(later.place(...order)).rejects.toEqual(code(expected))
-  await expect(later.place(...order, { confirmUncertain: true }, automatic)).rejects.toEqual(code(expected))
-  expect(await later.verifyUncertain(...order)).toMatchObject({ state: wasBought ? 'placed' : 'absent' })
+  await expect(later.place(order)).rejects.toEqual(code(expected))
+  await expect(later.place(order, { confirmUncertain: true }, automatic)).rejects.toEqual(code(expected))
+  expect(await later.verifyUncertain(order)).toMatchObject({ state: wasBought ? 'placed' : 'absent' })
   expect(sent()).toBe(1)
   if (!wasBought) {
     // Only a person may decide that.
-    await later.place(...order, { confirmUncertain: true })
-    expect(later.purchases(...order)).toMatchObject([{ state: 'placed', confirmed: true }])
+    await later.place(order, { confirmUncertain: true })
+    expect(later.purchases(order)).toMatchObject([{ state: 'placed', confirmed: true }])
   }
   expect(warehouse.boughtFor('order-1')).toHaveLength(1)
 })
@@ -195,12 +195,12 @@ test.each([
 test('a purchase is on the disk before it is sent, and uncertain after a crash', async () => {
   const { start, ordering, order } = shop()
   api.fail(CREATE, { carriedOut: true, delayMs: 200 })
-  const placing = ordering.place(...order)
+  const placing = ordering.place(order)
   await api.arrived(CREATE)
   const file = join(folder, 'journal.json')
   expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ state: 'placing' }])
   const next = start()
-  expect(next.purchases(...order)).toMatchObject([{ state: 'uncertain', reason: 'interrupted' }])
+  expect(next.purchases(order)).toMatchObject([{ state: 'uncertain', reason: 'interrupted' }])
   await placing
 })
 
@@ -214,7 +214,7 @@ test('nothing is bought while the record of purchases is damaged or cannot be wr
   }
   rmSync(folder, { recursive: true })
   writeFileSync(folder, 'a file where the folder was')
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_JOURNAL'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_JOURNAL'))
   expect(sent()).toBe(0)
 })
 
@@ -226,9 +226,9 @@ test.each([
   const { ordering, order, reports } = shop()
   api.fail(CREATE, { body: { data: { createOrder: null }, errors: [{ message }] }, times: 1 })
   const hint = observed.length > 0 ? '보고 대기 중' : undefined
-  await expect(ordering.place(...order)).rejects.toMatchObject({ code: expected, stockReportHint: hint })
+  await expect(ordering.place(order)).rejects.toMatchObject({ code: expected, stockReportHint: hint })
   expect(reports).toMatchObject(observed)
-  await ordering.place(...order)
+  await ordering.place(order)
   expect(warehouse.boughtFor('order-1')).toHaveLength(1)
 })
 
@@ -255,16 +255,14 @@ const boughtElsewhere = (sheet: OrderSheet, memo: string, itemKey = 'W0A1B2E') =
 test('a similar purchase needs a person, one that names the order is enough', async () => {
   const { ordering, order, sheet } = shop()
   boughtElsewhere(sheet, '')
-  expect((await ordering.preview(...order)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
-  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'suspect' })
+  expect((await ordering.preview(order)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  expect(await ordering.verifyUncertain(order)).toEqual({ state: 'suspect' })
   boughtElsewhere(sheet, '주문 order-1', 'W3K7M02')
-  await expect(ordering.place(...order, { confirmDuplicate: true })).rejects.toEqual(
-    code('OC_ALREADY_PLACED'),
-  )
+  await expect(ordering.place(order, { confirmDuplicate: true })).rejects.toEqual(code('OC_ALREADY_PLACED'))
   // It holds another item in place of the first line's.
-  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'suspect' })
-  expect(ordering.purchases(...order)).toMatchObject([{ productOrderNos: ['line-1'], state: 'placed' }])
+  expect(await ordering.verifyUncertain(order)).toEqual({ state: 'suspect' })
+  expect(ordering.purchases(order)).toMatchObject([{ productOrderNos: ['line-1'], state: 'placed' }])
   expect(sent()).toBe(0)
 })
 
@@ -276,7 +274,7 @@ test('what another computer buys while the supplier is slow is not bought again'
       late = MINUTE
     },
   })
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
   expect(sent()).toBe(0)
 })
 
@@ -293,7 +291,7 @@ test('a purchase that has waited for its turn is checked again before it is sent
     },
   })
   const placing = ordering.place(
-    ...order,
+    order,
     {},
     {
       eligible: () => true,
@@ -313,13 +311,13 @@ test('an automatic purchase whose turn came too late is made after another check
     times: 1,
     change() {
       // Another order is worked on meanwhile, so that the board shows this one as being bought.
-      ordering.clearUncertain('s', 'order-2', [])
+      ordering.clearUncertain({ ...order, orderNo: 'order-2' })
       late = MINUTE
     },
   })
   let isFirst = true
   await ordering.place(
-    ...order,
+    order,
     {},
     {
       eligible: () => lines.every(({ ownerclan }) => ownerclan?.state === 'not-ordered'),
@@ -341,7 +339,7 @@ test('an automatic purchase stops without a failure when the buyer cancels while
     times: 1,
   })
   const isOpen = () => lines.every(({ section }) => section === 'action')
-  const placing = ordering.place(...order, {}, { eligible: isOpen, beforePlace: () => {} })
+  const placing = ordering.place(order, {}, { eligible: isOpen, beforePlace: () => {} })
   await expect(placing).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
   expect(sent()).toBe(0)
 })
@@ -353,13 +351,13 @@ test('what the buyer changes while the purchase is prepared counts', async () =>
   change(() => {
     for (const line of lines) line.section = 'claim'
   })
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_INPUT'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_INPUT'))
   expect(sent()).toBe(0)
   for (const line of lines) line.section = 'action'
   change(() => {
     sheet.receiverDisplayBaseAddress = '부산시 해운대구 2'
   })
-  await ordering.place(...order)
+  await ordering.place(order)
   const [purchase] = warehouse.boughtFor('order-1')
   expect(purchase?.shippingInfo.recipient.destinationAddress.addr1).toBe('부산시 해운대구 2')
 })
@@ -368,33 +366,33 @@ test('an old order is not bought again either', async () => {
   const { ordering, order, sheet, lines } = shop()
   for (const line of lines) line.orderedAt = Date.now() - 20 * DAY
   for (const purchase of boughtElsewhere(sheet, sheet.orderNo)) purchase.createdAt = Date.now() - 19 * DAY
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
 })
 
 test('another account cannot tell that an uncertain purchase was not made', async () => {
   const { start, ordering, order, account } = shop()
   api.fail(CREATE, { carriedOut: true, ending: 'dropped', times: 1 })
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_UNCERTAIN'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_UNCERTAIN'))
   const dori = warehouse.account(doriOwnerclan.userName)
   Object.assign(account, { ownerclanUserName: dori.userName, ownerclanPassword: dori.password })
-  expect(await start().verifyUncertain(...order)).toEqual({ state: 'suspect' })
+  expect(await start().verifyUncertain(order)).toEqual({ state: 'suspect' })
 })
 
 test('a purchase that could not be written down was not sent, and can be forgotten', async () => {
   const { ordering, order } = shop()
   const blocker = join(folder, 'journal.json.tmp')
   mkdirSync(blocker)
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_JOURNAL'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_JOURNAL'))
   rmSync(blocker, { recursive: true })
-  expect(await ordering.verifyUncertain(...order)).toEqual({ state: 'absent' })
-  ordering.clearUncertain(...order)
-  await ordering.place(...order)
+  expect(await ordering.verifyUncertain(order)).toEqual({ state: 'absent' })
+  ordering.clearUncertain(order)
+  await ordering.place(order)
   expect(sent()).toBe(1)
 })
 
 test('an order whose purchases were all cancelled may be bought again, but not on an incomplete list', async () => {
   const { ordering, order, lines } = shop()
-  const { purchaseIds } = await ordering.place(...order)
+  const { purchaseIds } = await ordering.place(order)
   for (const purchase of warehouse.purchases) warehouse.advance(purchase, 'cancelled')
   // The next collection finds that out.
   const links = purchaseIds.map((purchaseId) => ({ purchaseId, ocStatus: 'cancelled' }))
@@ -406,22 +404,24 @@ test('an order whose purchases were all cancelled may be bought again, but not o
     },
     times: 1,
   })
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
-  await ordering.place(...order)
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await ordering.place(order)
   expect(warehouse.boughtFor('order-1').map(({ status }) => status)).toEqual(['cancelled', 'paid'])
 })
 
 test('a line that was left out is bought later, once', async () => {
   const { ordering, order, lines } = shop()
-  await ordering.place('s', 'order-1', ['line-0'])
+  await ordering.place({ ...order, productOrderNos: ['line-0'] })
   // The next collection finds the purchase by the order's number, for each of its lines.
   const links = [{ purchaseId: warehouse.purchases[0]?.key ?? '', matchMethod: 'sellerNote' } as const]
   const ownerclan = { state: 'ordered', method: 'sellerNote', linkCount: 1, links } as const
   lines.splice(0, 2, ...lines.map((line) => ({ ...line, ownerclan })))
-  ordering.clearUncertain(...order)
+  ordering.clearUncertain(order)
   expect(lines.map((line) => line.ownerclan?.state)).toEqual(['ordered', 'not-ordered'])
-  await ordering.place('s', 'order-1', ['line-1'])
-  await expect(ordering.place('s', 'order-1', ['line-1'])).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await ordering.place({ ...order, productOrderNos: ['line-1'] })
+  await expect(ordering.place({ ...order, productOrderNos: ['line-1'] })).rejects.toEqual(
+    code('OC_ALREADY_PLACED'),
+  )
   expect(warehouse.boughtFor('order-1')).toHaveLength(2)
 })
 
@@ -430,28 +430,26 @@ test('a line that was left out of a purchase made elsewhere is bought after a lo
   for (const purchase of boughtElsewhere(sheet, sheet.orderNo)) {
     purchase.products = purchase.products.filter(({ itemKey }) => itemKey === TOWEL.sellerProductCode)
   }
-  const left = ['s', 'order-1', ['line-1']] as const
-  expect((await ordering.preview(...left)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
-  await expect(ordering.place(...left)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
-  await expect(ordering.place(...order, { confirmDuplicate: true })).rejects.toEqual(
-    code('OC_ALREADY_PLACED'),
-  )
-  await ordering.place(...left, { confirmDuplicate: true })
+  const left = { ...order, productOrderNos: ['line-1'] }
+  expect((await ordering.preview(left)).warnings).toMatchObject([{ code: 'OC_DUPLICATE_SUSPECT' }])
+  await expect(ordering.place(left)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  await expect(ordering.place(order, { confirmDuplicate: true })).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  await ordering.place(left, { confirmDuplicate: true })
   expect(sent()).toBe(1)
 })
 
 test('what was ordered elsewhere, is not decided or not allowed is left alone', async () => {
   const { ordering, order, manual, lines } = shop()
   manual.add('line-1')
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_MANUAL_ORDERED'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_MANUAL_ORDERED'))
   manual.clear()
   const [line = someLine()] = lines
   line.ownerclan = { state: 'review', linkCount: 0 }
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
   line.ownerclan = { state: 'not-ordered', linkCount: 0 }
-  const stopped = ordering.place(...order, {}, { eligible: () => false, beforePlace: () => {} })
+  const stopped = ordering.place(order, {}, { eligible: () => false, beforePlace: () => {} })
   await expect(stopped).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
   line.section = 'claim'
-  await expect(ordering.place(...order)).rejects.toEqual(code('OC_INPUT'))
+  await expect(ordering.place(order)).rejects.toEqual(code('OC_INPUT'))
   expect([sent(), existsSync(join(folder, 'journal.json'))]).toEqual([0, false])
 })

@@ -1,5 +1,5 @@
 import { DAY, SECOND } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
@@ -102,18 +102,13 @@ export class OwnerclanOrdering implements SupplierOrdering {
 
   readonly isBusy = (): boolean => this.#running.size > 0
 
-  readonly purchases = (storeId: string, orderNo: string, productOrderNos: readonly string[]) =>
-    this.#journal.overlapping(storeId, orderNo, productOrderNos)
+  readonly purchases = (order: OrderPart) => this.#journal.overlapping(order)
 
   /** Those of all lines of the line's order. */
   readonly purchasesOf = (line: Pick<OrderLine, 'storeId' | 'orderNo'>) => this.#journal.ofOrder(line)
 
-  async preview(
-    storeId: string,
-    orderNo: string,
-    productOrderNos: readonly string[],
-  ): Promise<OwnerclanOrderPreview> {
-    const context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+  async preview(order: OrderPart): Promise<OwnerclanOrderPreview> {
+    const context = await orderContext(this.deps, order)
     const guard = await this.#guard(context)
     if (guard.rows.some(({ state }) => state === 'placed')) throw alreadyPlaced()
     const { preview } = await this.#simulate(context)
@@ -128,19 +123,17 @@ export class OwnerclanOrdering implements SupplierOrdering {
   }
 
   async place(
-    storeId: string,
-    orderNo: string,
-    productOrderNos: readonly string[],
+    order: OrderPart,
     options: OwnerclanPlaceOptions = {},
     automatic?: AutoPlaceHooks,
   ): Promise<OwnerclanPlaceResult> {
-    const key = orderKey(storeId, orderNo)
+    const key = orderKey(order)
     if (this.#running.has(key)) {
       throw new OwnerclanOrderError('OC_BUSY', '이 주문의 오너클랜 발주가 진행 중입니다.')
     }
     this.#running.add(key)
     try {
-      const check = () => this.#checked(storeId, orderNo, productOrderNos, options, automatic)
+      const check = () => this.#checked(order, options, automatic)
       let offer = await this.#offer(check)
       /* oxlint-disable no-await-in-loop -- each attempt begins when the one before was too late */
       for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
@@ -154,7 +147,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
         const purchaseIds = await this.#buy(offer)
         if (purchaseIds === undefined) continue
         this.deps.publish()
-        this.deps.refresh(storeId)
+        this.deps.refresh(order.storeId)
         return { purchaseIds, cost: offer.preview.cost }
       }
       /* oxlint-enable no-await-in-loop */
@@ -165,19 +158,15 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
   }
 
-  async verifyUncertain(
-    storeId: string,
-    orderNo: string,
-    productOrderNos: readonly string[],
-  ): Promise<VerifyResult> {
-    const key = orderKey(storeId, orderNo)
+  async verifyUncertain(order: OrderPart): Promise<VerifyResult> {
+    const key = orderKey(order)
     if (this.#running.has(key)) return { state: 'unknown' }
     this.#running.add(key)
     try {
       let context: OrderContext
       let list: Awaited<ReturnType<OwnerclanClient['findOrders']>>
       try {
-        context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+        context = await orderContext(this.deps, order)
         list = await this.#list(context)
       } catch {
         return { state: 'unknown' }
@@ -188,7 +177,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
         return { state: suspect || this.#isOfOtherAccount(context) ? 'suspect' : 'absent' }
       }
       const { purchaseIds, covered } = this.#recordFound(context, exact)
-      return covered.length === productOrderNos.length && purchaseIds.length > 0
+      return covered.length === order.productOrderNos.length && purchaseIds.length > 0
         ? { state: 'placed', purchaseIds }
         : { state: 'suspect' }
     } finally {
@@ -196,40 +185,37 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
   }
 
-  clearUncertain(storeId: string, orderNo: string, productOrderNos: readonly string[]) {
-    if (this.#running.has(orderKey(storeId, orderNo))) return
-    const rows = this.#journal.overlapping(storeId, orderNo, productOrderNos)
+  clearUncertain(order: OrderPart) {
+    if (this.#running.has(orderKey(order))) return
+    const rows = this.#journal.overlapping(order)
     this.#journal.remove(rows.filter(({ state }) => state === 'uncertain'))
     this.deps.publish()
   }
 
   /** An uncertain purchase was sent from the account that the store had then, so this one's list says nothing of it. */
   #isOfOtherAccount(context: OrderContext): boolean {
-    const { sheet, productOrderNos } = context
     return this.#journal
-      .overlapping(sheet.storeId, sheet.orderNo, productOrderNos)
+      .overlapping(context)
       .some(({ state, account }) => state === 'uncertain' && account && account !== accountOf(context))
   }
 
   /** Everything that must be true before a purchase is simulated. The first refusal counts. */
   async #checked(
-    storeId: string,
-    orderNo: string,
-    productOrderNos: readonly string[],
+    order: OrderPart,
     { confirmUncertain = false, confirmDuplicate = false }: OwnerclanPlaceOptions,
     automatic: AutoPlaceHooks | undefined,
   ): Promise<OrderContext> {
-    refuseManual(this.deps, storeId, productOrderNos)
-    const before = this.#journal.overlapping(storeId, orderNo, productOrderNos)
-    const isOrdered = linesOfOrder(this.deps, storeId, orderNo).some(
-      (line) => productOrderNos.includes(line.productOrderNo) && line.ownerclan?.state === 'ordered',
+    refuseManual(this.deps, order)
+    const before = this.#journal.overlapping(order)
+    const isOrdered = linesOfOrder(this.deps, order).some(
+      (line) => order.productOrderNos.includes(line.productOrderNo) && line.ownerclan?.state === 'ordered',
     )
     if (isOrdered) throw alreadyPlaced()
 
     let context: OrderContext
     let guard: Guard
     try {
-      context = await orderContext(this.deps, storeId, orderNo, productOrderNos)
+      context = await orderContext(this.deps, order)
       guard = await this.#guard(context)
     } catch (error) {
       if (error instanceof OwnerclanOrderError && error.code === 'OC_ALREADY_PLACED') throw error
@@ -274,11 +260,11 @@ export class OwnerclanOrdering implements SupplierOrdering {
   async #buy(offer: Offer): Promise<string[] | undefined> {
     const { context, built } = offer
     const { input, attributes } = built
-    const { sheet, token, productOrderNos } = context
+    const { storeId, orderNo, productOrderNos, token } = context
     const row: PurchaseRow = {
-      storeId: sheet.storeId,
-      orderNo: sheet.orderNo,
-      productOrderNos: [...productOrderNos],
+      storeId,
+      orderNo,
+      productOrderNos,
       itemKeys: input.products.map(({ itemKey }) => itemKey),
       state: 'placing',
       purchaseIds: [],
@@ -369,9 +355,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
    * person has to decide.
    */
   #duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
-    const { storeId, receiverName, receiverTelNo1, orderNo } = sheet
+    const { receiverName, receiverTelNo1, orderNo } = sheet
     const found = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
-    const others = linesOfOrder(this.deps, storeId, orderNo).filter(
+    const others = linesOfOrder(this.deps, sheet).filter(
       (line) => !productOrderNos.includes(line.productOrderNo),
     )
     if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
@@ -392,8 +378,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
       this.#recordFound(context, exact)
       throw alreadyPlaced()
     }
-    const { sheet, productOrderNos } = context
-    const rows = this.#journal.overlapping(sheet.storeId, sheet.orderNo, productOrderNos)
+    const rows = this.#journal.overlapping(context)
     if (truncated) return { suspect, rows, truncated }
     const cancelled = new Set(orders.filter(({ status }) => status === 'cancelled').map(purchaseIdOf))
     const released = rows.filter(
@@ -404,7 +389,10 @@ export class OwnerclanOrdering implements SupplierOrdering {
   }
 
   /** Remembers purchases that name the order, for the lines whose items they hold. */
-  #recordFound({ sheet, products, productOrderNos }: OrderContext, exact: readonly OwnerclanOrder[]) {
+  #recordFound(
+    { storeId, orderNo, products, productOrderNos }: OrderContext,
+    exact: readonly OwnerclanOrder[],
+  ) {
     const items = new Set(
       exact.flatMap((purchase) => (purchase.products ?? []).map(({ itemKey }) => itemKey)),
     )
@@ -414,9 +402,8 @@ export class OwnerclanOrdering implements SupplierOrdering {
     })
     const covered = found.map(({ productOrderNo }) => productOrderNo)
     const purchaseIds = [...new Set(exact.flatMap((purchase) => createPurchaseIds(purchase) ?? []))]
-    const { storeId, orderNo } = sheet
     const isKnown = this.#journal
-      .overlapping(storeId, orderNo, covered)
+      .overlapping({ storeId, orderNo, productOrderNos: covered })
       .some(
         (row) =>
           row.state === 'placed' &&

@@ -18,13 +18,13 @@ interface SupplierActionsDeps {
 /** What the page asks of the supplier. */
 export const supplierActions = ({ ordering, links, ...login }: SupplierActionsDeps) => ({
   previewOwnerclanOrder: (storeId: string, orderNo: string, productOrderNos: string[]) =>
-    ownerclanResult(() => ordering().preview(storeId, orderNo, productOrderNos)),
+    ownerclanResult(() => ordering().preview({ storeId, orderNo, productOrderNos })),
   placeOwnerclanOrder: (
     storeId: string,
     orderNo: string,
     productOrderNos: string[],
     options?: OwnerclanPlaceOptions,
-  ) => ownerclanResult(() => ordering().place(storeId, orderNo, productOrderNos, options)),
+  ) => ownerclanResult(() => ordering().place({ storeId, orderNo, productOrderNos }, options)),
   markSupplierOrdered: (storeId: string, productOrderNos: string[], memo?: string) =>
     ownerclanResult(() => links().mark(storeId, productOrderNos, memo)),
   unmarkSupplierOrdered: (storeId: string, productOrderNos: string[]) =>

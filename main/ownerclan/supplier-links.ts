@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
-import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
+import type { OrderLine, OrderPart, OrderSheet } from '../../shared/orders/order-line'
 import { lineKey, orderKey } from '../../shared/orders/order-view'
 import { recipientCandidates } from '../../shared/ownerclan/match'
 import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../shared/ownerclan/order-error'
@@ -19,10 +19,7 @@ const CHANGED = '연결 조건이 바뀌었습니다(메모가 채워졌거나 �
 const NOT_SEEN = '연결 요청 후 메모 반영을 확인하지 못했습니다. 잠시 후 주문 목록에서 확인하세요.'
 
 /** Lines that the seller has ordered elsewhere. */
-interface ManualOrder {
-  storeId: string
-  orderNo: string
-  productOrderNos: string[]
+interface ManualOrder extends OrderPart {
   memo: string
   at: number
 }
@@ -72,7 +69,7 @@ export class SupplierLinks implements SupplierMarks {
     this.#linked = new Map(
       recordsIn(deps.linksFile, '오너클랜 연결 확정 기록', isLinkedOrder).map(
         ({ storeId, orderNo, purchaseIds, at }) => [
-          orderKey(storeId, orderNo),
+          orderKey({ storeId, orderNo }),
           { storeId, orderNo, purchaseIds, at },
         ],
       ),
@@ -90,8 +87,8 @@ export class SupplierLinks implements SupplierMarks {
   }
 
   /** The purchases that the seller has linked to the order. */
-  linkedTo({ storeId, orderNo }: Pick<OrderLine, 'storeId' | 'orderNo'>): readonly string[] | undefined {
-    return this.#linked.get(orderKey(storeId, orderNo))?.purchaseIds
+  linkedTo(order: Pick<OrderLine, 'storeId' | 'orderNo'>): readonly string[] | undefined {
+    return this.#linked.get(orderKey(order))?.purchaseIds
   }
 
   manualOf(line: OrderLine): OrderLine['supplierManual'] {
@@ -136,7 +133,7 @@ export class SupplierLinks implements SupplierMarks {
    * nothing, so its list is read before and after each of them.
    */
   async link(storeId: string, orderNo: string, purchaseIds: readonly string[]): Promise<OwnerclanLinkResult> {
-    const key = orderKey(storeId, orderNo)
+    const key = orderKey({ storeId, orderNo })
     if (this.#linking.has(key)) throw refused('OC_BUSY', '이 주문의 연결이 진행 중입니다.')
     this.#linking.add(key)
     try {
@@ -217,7 +214,7 @@ export class SupplierLinks implements SupplierMarks {
   #remember(storeId: string, orderNo: string, purchaseId: string) {
     const purchaseIds = [...new Set([...(this.linkedTo({ storeId, orderNo }) ?? []), purchaseId])]
     const record = { storeId, orderNo, purchaseIds, at: this.deps.clock.now() }
-    const linked = new Map(this.#linked).set(orderKey(storeId, orderNo), record)
+    const linked = new Map(this.#linked).set(orderKey(record), record)
     save(this.deps.linksFile, [...linked.values()])
     this.#linked = linked
   }

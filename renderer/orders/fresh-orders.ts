@@ -15,7 +15,7 @@ export function freshOrders() {
       const lines = snapshot.orders.filter((line) => !known.has(lineKey(line)))
       for (const line of lines) known.add(lineKey(line))
       if (initial) return
-      const fresh = lines.map(({ storeId, orderNo }) => orderKey(storeId, orderNo))
+      const fresh = lines.map(orderKey)
       // Each order that is worked on has its store read again. A notice of new orders must still find them then.
       keys = new Set(snapshot.progress?.full === false ? [...keys, ...fresh] : fresh)
     },

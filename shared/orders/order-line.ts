@@ -25,6 +25,13 @@ export type OrderCategory =
   | '교환완료'
   | '기타'
 
+/** Some lines of one order. */
+export interface OrderPart {
+  storeId: string
+  orderNo: string
+  productOrderNos: readonly string[]
+}
+
 /** Fields that the supplier matching, the seller and the automations add after the line was read. */
 export interface OrderLineOverlays {
   ownerclan?: OwnerclanInfo

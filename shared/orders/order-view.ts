@@ -19,7 +19,8 @@ export interface OrderGroup {
 }
 
 /** Returns the key of an order for maps and sets. */
-export const orderKey = (storeId: string, orderNo: string): string => JSON.stringify([storeId, orderNo])
+export const orderKey = ({ storeId, orderNo }: Pick<OrderLine, 'storeId' | 'orderNo'>): string =>
+  JSON.stringify([storeId, orderNo])
 
 /** Returns the key of one line of an order. */
 export const lineKey = ({ storeId, productOrderNo }: Pick<OrderLine, 'storeId' | 'productOrderNo'>): string =>
@@ -31,7 +32,7 @@ const URGENCY: Readonly<Record<OrderSection, number>> = { claim: 0, action: 1, d
 export function linesByOrder(lines: readonly OrderLine[]): Map<string, OrderLine[]> {
   const orders = new Map<string, OrderLine[]>()
   for (const line of lines) {
-    const key = orderKey(line.storeId, line.orderNo)
+    const key = orderKey(line)
     const order = orders.get(key)
     if (order === undefined) orders.set(key, [line])
     else order.push(line)

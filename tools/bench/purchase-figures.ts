@@ -86,7 +86,7 @@ function launch(http: HttpClient, journalFile: string, { line, sheet }: ReturnTy
   return {
     /** Returns the code of the failure. */
     buy: () =>
-      ordering.place(line.storeId, line.orderNo, [line.productOrderNo], {}, automatic).then(
+      ordering.place({ ...line, productOrderNos: [line.productOrderNo] }, {}, automatic).then(
         () => undefined,
         (error: unknown) => codeOf(error),
       ),
