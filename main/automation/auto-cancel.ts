@@ -2,9 +2,13 @@ import { classifyOcOrder, marketShipped, type OcCancelClass } from '../../shared
 import type { AutoCancelState } from '../../shared/automation/marks'
 import { hasSupplierAccount, isServed, isSyncFresh } from '../../shared/automation/supplied-store'
 import type { IpcResult } from '../../shared/bridge-contract/define'
-import type { CancelApprovalResult } from '../../shared/orders/action-results'
-import { isCancelClaim, marketCancelSettled, needsMarketApproval } from '../../shared/orders/cancellation'
-import { linesOf } from '../../shared/orders/eligible-lines'
+import type { CancelApprovalResult } from '../../shared/orders/actions/action-results'
+import {
+  isCancelClaim,
+  marketCancelSettled,
+  needsMarketApproval,
+} from '../../shared/orders/actions/cancellation'
+import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { isActiveOrder } from '../../shared/orders/order-category'
 import { orderKey } from '../../shared/orders/order-view'

@@ -1,6 +1,6 @@
 import { isOpenLine } from '../../shared/automation/auto-order'
 import type { IpcResult } from '../../shared/bridge-contract/define'
-import type { ConfirmResult } from '../../shared/orders/action-results'
+import type { ConfirmResult } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import { isWithCourier } from '../../shared/orders/shipped'

@@ -7,19 +7,19 @@ import type {
   InvoiceResult,
   LineReason,
   MarketActions,
-} from '../../shared/orders/action-results'
-import { eligibleCancelApproval, verifyCancelApproval } from '../../shared/orders/cancellation'
-import { eligibleConfirmation } from '../../shared/orders/confirmation'
+} from '../../shared/orders/actions/action-results'
+import { eligibleCancelApproval, verifyCancelApproval } from '../../shared/orders/actions/cancellation'
+import { eligibleConfirmation } from '../../shared/orders/actions/confirmation'
 import {
   dispatchAfterConfirmation,
   type DispatchRow,
   eligibleDispatch,
   verifyDispatch,
-} from '../../shared/orders/dispatch'
-import { type EligibleLines, linesOf } from '../../shared/orders/eligible-lines'
+} from '../../shared/orders/actions/dispatch'
+import { type EligibleLines, linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import type { MarketOrderAction } from '../../shared/orders/unclear-action'
+import type { MarketOrderAction } from '../../shared/orders/actions/unclear-action'
 import { MarketCooldownError } from './traffic/market-cooldown'
 
 /**

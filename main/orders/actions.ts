@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../shared/bridge-contract/define'
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { ClaimDecision, ClaimType, MarketActions } from '../../shared/orders/action-results'
+import type { ClaimDecision, ClaimType, MarketActions } from '../../shared/orders/actions/action-results'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import { NotImplementedError } from '../base/errors'
 

@@ -8,7 +8,7 @@ import {
   type MarketOrderAction,
   stillWaitsFor,
   type UnclearAction,
-} from '../../shared/orders/unclear-action'
+} from '../../shared/orders/actions/unclear-action'
 import type { Clock } from '../base/clock'
 import { addMissing, type KeptState, keepState } from '../base/state-file'
 import type { SentActions } from '../market/order-actions'

@@ -5,7 +5,7 @@ import {
   type StepButton,
   stepButtons,
 } from '../../shared/orders/step-buttons'
-import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/unclear-action'
+import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/actions/unclear-action'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { ocStatusSuffix } from '../ui/ownerclan-labels'

@@ -1,5 +1,5 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/unclear-action'
+import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/actions/unclear-action'
 
 /** Says that nobody knows whether this action has arrived, and where to look. Empty when none of the lines is so. */
 export const unclearText = (lines: readonly OrderLine[], action: MarketOrderAction): string =>

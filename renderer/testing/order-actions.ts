@@ -1,5 +1,5 @@
 import type { IpcResult } from '../../shared/bridge-contract'
-import type { LineReason } from '../../shared/orders/action-results'
+import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
 import type { SomeHandlers } from './fake-backend'
 

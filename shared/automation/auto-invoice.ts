@@ -1,4 +1,4 @@
-import type { InvoiceItem } from '../orders/action-results'
+import type { InvoiceItem } from '../orders/actions/action-results'
 import { getShippingCompanyCode } from '../orders/delivery-company'
 import type { OrderLine } from '../orders/order-line'
 import { isWithCourier } from '../orders/shipped'

@@ -4,7 +4,7 @@ import type {
   InvoiceItem,
   InvoiceOptions,
   InvoiceResult,
-} from '../orders/action-results'
+} from '../orders/actions/action-results'
 import type {
   OwnerclanLinkResult,
   OwnerclanOrderPreview,

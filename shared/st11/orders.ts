@@ -1,5 +1,5 @@
 import { recordOf } from '../base/checks'
-import type { ConfirmResult } from '../orders/action-results'
+import type { ConfirmResult } from '../orders/actions/action-results'
 import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
 import { claimedPart, optionalText, textOf, timeOf } from '../orders/reading/values'

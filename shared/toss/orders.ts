@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../base/checks'
-import type { ConfirmResult } from '../orders/action-results'
+import type { ConfirmResult } from '../orders/actions/action-results'
 import { centerCouriers } from '../orders/center-couriers'
 import { courierKey } from '../orders/delivery-company'
 import { classifyOrderLine } from '../orders/order-category'

@@ -1,4 +1,4 @@
-import type { ConfirmResult } from '../../shared/orders/action-results'
+import type { ConfirmResult } from '../../shared/orders/actions/action-results'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
 import { atStore } from './at-store'

@@ -1,4 +1,4 @@
-import type { CancelApprovalResult, InvoiceResult } from '../../shared/orders/action-results'
+import type { CancelApprovalResult, InvoiceResult } from '../../shared/orders/actions/action-results'
 import type { Order } from '../../stand-ins/orders/order'
 import type { OrderBook } from '../../stand-ins/orders/order-book'
 import type { Site } from '../../stand-ins/server'

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/base/checks'
-import type { DispatchRow } from '../../../shared/orders/dispatch'
+import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import { RefusedError, type TaskProgress } from './task'
 

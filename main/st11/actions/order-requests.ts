@@ -1,5 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
-import type { DispatchRow } from '../../../shared/orders/dispatch'
+import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { textOf } from '../../../shared/orders/reading/values'
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import type { St11Page } from '../center/st11-page'

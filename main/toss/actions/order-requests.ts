@@ -1,6 +1,6 @@
 import { recordOf } from '../../../shared/base/checks'
-import type { LineReason } from '../../../shared/orders/action-results'
-import type { DispatchRow } from '../../../shared/orders/dispatch'
+import type { LineReason } from '../../../shared/orders/actions/action-results'
+import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { textOf } from '../../../shared/orders/reading/values'
 import { tossConfirmation, tossDeliveryCompany } from '../../../shared/toss/orders'
 import {

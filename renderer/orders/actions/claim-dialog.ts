@@ -1,5 +1,5 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
-import type { ClaimDecision } from '../../../shared/orders/action-results'
+import type { ClaimDecision } from '../../../shared/orders/actions/action-results'
 import { actionLabels } from '../../../shared/orders/next-actions'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { ask } from '../../ui/bridge'

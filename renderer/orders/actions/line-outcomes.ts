@@ -1,4 +1,4 @@
-import type { LineReason } from '../../../shared/orders/action-results'
+import type { LineReason } from '../../../shared/orders/actions/action-results'
 import { element } from '../../ui/elements'
 
 /** Said of a line that the answer does not name. */

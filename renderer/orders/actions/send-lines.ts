@@ -1,6 +1,6 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
-import type { InvoiceItem, InvoiceOptions } from '../../../shared/orders/action-results'
-import type { MarketOrderAction } from '../../../shared/orders/unclear-action'
+import type { InvoiceItem, InvoiceOptions } from '../../../shared/orders/actions/action-results'
+import type { MarketOrderAction } from '../../../shared/orders/actions/unclear-action'
 import { ask } from '../../ui/bridge'
 import { type LineOutcome, lineOutcomes, NOT_IN_ANSWER, NOT_SEEN } from './line-outcomes'
 

@@ -1,5 +1,5 @@
 import { needsMarketApproval } from './cancellation'
-import type { OrderLine } from './order-line'
+import type { OrderLine } from '../order-line'
 
 /** What is done with an order on its marketplace. */
 export type MarketOrderAction = 'confirm' | 'dispatch' | 'cancel'

@@ -1,5 +1,5 @@
 import type { LineReason } from './action-results'
-import type { OrderLine } from './order-line'
+import type { OrderLine } from '../order-line'
 
 export interface EligibleLines {
   /** Product order numbers. */

@@ -1,5 +1,5 @@
 import { type EligibleLines, eligibleLines, notOrdinaryWork } from './eligible-lines'
-import type { OrderLine } from './order-line'
+import type { OrderLine } from '../order-line'
 
 /** The lines that may be confirmed, on any marketplace. */
 export const eligibleConfirmation = (

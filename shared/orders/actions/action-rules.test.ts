@@ -6,9 +6,9 @@ import {
   verifyCancelApproval,
 } from './cancellation'
 import { eligibleConfirmation } from './confirmation'
-import { getShippingCompanyCode } from './delivery-company'
+import { getShippingCompanyCode } from '../delivery-company'
 import { DISPATCH_UNCERTAIN, dispatchAfterConfirmation, eligibleDispatch, verifyDispatch } from './dispatch'
-import { someLine } from './some-line'
+import { someLine } from '../some-line'
 
 const NOT_COLLECTED = '현재 수집된 스토어 주문이 아닙니다.'
 const CLAIM = '클레임 진행 중인 주문입니다.'

@@ -1,9 +1,9 @@
-import { koreanDay } from '../base/time'
+import { koreanDay } from '../../base/time'
 import type { ConfirmResult, InvoiceItem, InvoiceResult, LineReason } from './action-results'
-import { centerCourierCodes } from './center-couriers'
+import { centerCourierCodes } from '../center-couriers'
 import { eligibleLines, linesOf, notOrdinaryWork } from './eligible-lines'
-import type { OrderLine } from './order-line'
-import { isShipped } from './shipped'
+import type { OrderLine } from '../order-line'
+import { isShipped } from '../shipped'
 
 /** Why a result is uncertain, for everything that was sent and not seen afterwards. */
 export const DISPATCH_UNCERTAIN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'

@@ -1,4 +1,4 @@
-import type { IpcResult } from '../bridge-contract/define'
+import type { IpcResult } from '../../bridge-contract/define'
 
 /** Why one line was not, or perhaps not, worked on. The seller reads the reason. */
 export interface LineReason {
