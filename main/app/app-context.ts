@@ -6,6 +6,7 @@ import type { Clock } from '../base/clock'
 import type { Emitter } from '../base/events'
 import type { HttpClient } from '../base/http-client'
 import type { Diagnostics } from '../diagnostics/logger'
+import type { ProductOperations } from '../market/product-operations'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import type { CommandLine } from './command-line'
 import type { EmitToPage } from './page-events'
@@ -23,6 +24,7 @@ export interface AppContext {
   http: HttpClient
   diagnostics: Diagnostics
   governor: MarketGovernor
+  productOperations: ProductOperations
   emit: EmitToPage
   /** News for the seller. Whoever shows or sends them listens. */
   notices: Emitter<LocalNotice[]>

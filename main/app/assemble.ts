@@ -8,6 +8,7 @@ import { Sockets } from '../base/sockets'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
+import { ProductOperations } from '../market/product-operations'
 import { MarketGovernor } from '../market/traffic/market-governor'
 import { QUICK_PACE } from '../market/traffic/market-limits'
 import type { Preparation } from '../products/preparation/preparation'
@@ -200,6 +201,7 @@ function contextOf({
     http,
     diagnostics,
     governor,
+    productOperations: new ProductOperations(),
     emit: emitToPage(mainWindow.current),
     notices: new Emitter(),
     kakaoEvents: new Emitter(),

@@ -45,7 +45,7 @@ export type SharedByMarkets = ReturnType<typeof openShared>
 
 /** What the marketplaces share with each other and with the rooms that open after them. */
 export function openShared(
-  { clock, http, file, governor, emit }: AppContext,
+  { clock, http, file, governor, productOperations, emit }: AppContext,
   { api, settings }: Account,
   rooms: LaterRooms,
 ) {
@@ -55,6 +55,7 @@ export function openShared(
     http,
     file,
     governor,
+    productOperations,
     api,
     getSettings: settings.getSettings,
     productNumbers: new KeptProductNumbers({ clock, file: file('product-counts.json') }),

@@ -3,7 +3,6 @@ import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'
 import { delayIn } from '../market/traffic/jitter'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
-import { centerProductOperation, isCenterRegistering } from '../market/product-operations'
 import { unbuiltScan } from '../market/products/catalog'
 import type { OrderCollector } from '../orders/collector'
 import { CatalogUpkeep } from '../products/catalog/catalog-upkeep'
@@ -30,7 +29,7 @@ interface ProductsOptions {
 
 /** The products of the seller's stores: which there are, and which go. */
 export function openProducts(
-  { clock, file, emit }: AppContext,
+  { clock, file, productOperations, emit }: AppContext,
   life: Life,
   { stores: { list, marketplaces }, orders, markets, catalog }: ProductsOptions,
 ) {
@@ -42,6 +41,7 @@ export function openProducts(
     sales: new SalesHistory({ clock, folder: file('sold-history') }),
     popular: new PopularProducts({ clock, folder: file('popular-products') }),
     catalog,
+    productOperations,
     refreshStoreOrders: orders.refreshStoreOrders,
     changed: (progress) => emit('productDeletion', 'onUpdated', progress),
   })
@@ -54,8 +54,8 @@ export function openProducts(
     stores: async () => (await list.listStoresWithAccounts()).filter(isRead),
     automationOwner: life.automationOwner,
     busy: (storeId) =>
-      centerProductOperation(storeId) !== undefined ||
-      isCenterRegistering(storeId) ||
+      productOperations.centerProductOperation(storeId) !== undefined ||
+      productOperations.isCenterRegistering(storeId) ||
       marketplaces[list.storeMarkets(storeId)].isLoginOpen(storeId),
     async isLoggedIn(storeId) {
       const { state } = await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)

@@ -22,12 +22,12 @@ interface RegistrationOptions {
 
 /** Puts new products on the seller's stores. */
 export function openRegistration(
-  { clock }: AppContext,
+  { clock, productOperations }: AppContext,
   { api, settings: { getSettings } }: Account,
   life: Life,
   { stores, markets, records, deletion }: RegistrationOptions,
 ) {
-  const guard = new RegistrationGuard({ lease: life.lease, getSettings, records })
+  const guard = new RegistrationGuard({ lease: life.lease, getSettings, records, productOperations })
   const { naver, toss, st11 } = each(markets, 'products')
   const registration = new ProductRegistration({
     clock,
@@ -35,6 +35,7 @@ export function openRegistration(
     markets: { naver: naver.registration, toss: toss.registration, st11: st11.registration },
     records,
     guard,
+    productOperations,
   })
 
   life.busyWhile(records.isRegisteringProducts)

@@ -5,7 +5,6 @@ import { messageOf } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 import { delayIn } from '../market/traffic/jitter'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
-import { centerProductOperation } from '../market/product-operations'
 import { AutoFill } from '../products/auto-fill'
 import type { Preparation } from '../products/preparation/preparation'
 import { Rotation } from '../products/rotation'
@@ -29,7 +28,7 @@ interface StockingOptions {
 
 /** What keeps the stores stocked by itself: it fills them up, and exchanges what does not sell. */
 export function openStocking(
-  { shell, clock, file }: AppContext,
+  { shell, clock, file, productOperations }: AppContext,
   { settings }: Account,
   life: Life,
   {
@@ -45,7 +44,7 @@ export function openStocking(
     settings: settings.getSettings,
     listStores: list.listStoresWithAccounts,
     isBusy: (storeId: string) =>
-      centerProductOperation(storeId) !== undefined ||
+      productOperations.centerProductOperation(storeId) !== undefined ||
       records.isRegisteringProducts(storeId) ||
       deletion.isDeletingProducts(storeId) ||
       marketplaceOf(storeId).isLoginOpen(storeId),

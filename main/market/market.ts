@@ -8,6 +8,7 @@ import type { HttpClient } from '../base/http-client'
 import type { MarketInquiries } from './market-inquiries'
 import type { MarketOrders, ProductNumbersCache } from './market-orders'
 import type { OrderCenter } from './order-actions'
+import type { ProductOperations } from './product-operations'
 import type { RegisteredProducts } from './products/catalog'
 import type { MarketProducts } from './products/market-products'
 import type { PrepareOwnerclanCodes } from './products/preparation'
@@ -35,6 +36,7 @@ export interface MarketContext {
   clock: Clock
   http: HttpClient
   governor: MarketGovernor
+  productOperations: ProductOperations
   /** The path of a file in the data folder. */
   file: (name: string) => string
   api: KovelaApi

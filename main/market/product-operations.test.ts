@@ -1,35 +1,32 @@
 import { expect, test } from 'vitest'
-import {
-  beginCenterProductOperation,
-  centerProductOperation,
-  isCenterRegistering,
-  markCenterRegisterGap,
-} from './product-operations'
+import { ProductOperations } from './product-operations'
+
+const operations = new ProductOperations()
 
 test('one operation runs on the products of a store, and the others hear which', () => {
-  const end = beginCenterProductOperation('one', 'stock')
-  expect(() => beginCenterProductOperation('one', 'stock')).toThrow(
+  const end = operations.beginCenterProductOperation('one', 'stock')
+  expect(() => operations.beginCenterProductOperation('one', 'stock')).toThrow(
     '이 스토어의 상품 품절 처리가 이미 진행 중입니다.',
   )
-  expect(() => beginCenterProductOperation('one', 'register')).toThrow(
+  expect(() => operations.beginCenterProductOperation('one', 'register')).toThrow(
     '상품 품절 처리가 진행 중이라 등록할 수 없습니다. 끝난 뒤 다시 시도하세요.',
   )
-  beginCenterProductOperation('other', 'register')()
+  operations.beginCenterProductOperation('other', 'register')()
   end()
-  const endNext = beginCenterProductOperation('one', 'stock')
+  const endNext = operations.beginCenterProductOperation('one', 'stock')
   end()
-  expect(centerProductOperation('one')).toBe('stock')
+  expect(operations.centerProductOperation('one')).toBe('stock')
   endNext()
-  expect(centerProductOperation('one')).toBeUndefined()
+  expect(operations.centerProductOperation('one')).toBeUndefined()
 })
 
 test('a registration that waits between two products still counts as one', () => {
-  const end = beginCenterProductOperation('one', 'register')
-  markCenterRegisterGap('one', true)
+  const end = operations.beginCenterProductOperation('one', 'register')
+  operations.markCenterRegisterGap('one', true)
   end()
-  const endStock = beginCenterProductOperation('one', 'stock')
-  expect(isCenterRegistering('one')).toBe(true)
+  const endStock = operations.beginCenterProductOperation('one', 'stock')
+  expect(operations.isCenterRegistering('one')).toBe(true)
   endStock()
-  markCenterRegisterGap('one', false)
-  expect(isCenterRegistering('one')).toBe(false)
+  operations.markCenterRegisterGap('one', false)
+  expect(operations.isCenterRegistering('one')).toBe(false)
 })

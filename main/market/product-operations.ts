@@ -11,44 +11,46 @@ const names = {
 export const productOperationName = (kind: ProductOperationKind): string => names[kind].name
 export const productOperationSubject = (kind: ProductOperationKind): string => names[kind].subject
 
-/**
- * The running operation of each store, of all marketplaces. The object identifies it, so that an older one can't end a
- * newer one.
- */
-const running = new Map<string, { kind: ProductOperationKind }>()
-/** Stores whose registration pauses between two products, so that other operations may run. */
-const registerGaps = new Set<string>()
+/** What is under way on the products of each store, on all marketplaces. One operation at a time may run. */
+export class ProductOperations {
+  /** The object identifies the operation, so that an older one can't end a newer one. */
+  readonly #running = new Map<string, { kind: ProductOperationKind }>()
+  /** Stores whose registration pauses between two products, so that other operations may run. */
+  readonly #registerGaps = new Set<string>()
 
-/**
- * Begins an operation on the store's products. Only one may run at a time: while another runs, this throws an error
- * with the reason for the seller instead of waiting. Returns the function that ends the operation.
- */
-export function beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
-  const other = running.get(storeId)
-  if (other !== undefined) throw refused(other.kind, kind)
-  const own = { kind }
-  running.set(storeId, own)
-  return () => {
-    // A second call must not end a later operation.
-    if (running.get(storeId) === own) running.delete(storeId)
+  /**
+   * Begins an operation on the store's products. While another runs, this throws an error with the reason for the seller
+   * instead of waiting. Returns the function that ends the operation.
+   */
+  beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
+    const other = this.#running.get(storeId)
+    if (other !== undefined) throw refused(other.kind, kind)
+    const own = { kind }
+    this.#running.set(storeId, own)
+    return () => {
+      // A second call must not end a later operation.
+      if (this.#running.get(storeId) === own) this.#running.delete(storeId)
+    }
   }
-}
 
-export const centerProductOperation = (storeId: string): ProductOperationKind | undefined =>
-  running.get(storeId)?.kind
+  centerProductOperation(storeId: string): ProductOperationKind | undefined {
+    return this.#running.get(storeId)?.kind
+  }
 
-export function markCenterRegisterGap(storeId: string, open: boolean) {
-  if (open) registerGaps.add(storeId)
-  else registerGaps.delete(storeId)
-}
+  markCenterRegisterGap(storeId: string, open: boolean) {
+    if (open) this.#registerGaps.add(storeId)
+    else this.#registerGaps.delete(storeId)
+  }
 
-/** Also true while a registration pauses between two products. */
-export const isCenterRegistering = (storeId: string): boolean =>
-  centerProductOperation(storeId) === 'register' || registerGaps.has(storeId)
+  /** Also true while a registration pauses between two products. */
+  isCenterRegistering(storeId: string): boolean {
+    return this.centerProductOperation(storeId) === 'register' || this.#registerGaps.has(storeId)
+  }
 
-/** For what a person starts: it waits for the whole registration, its pauses included. Throws the reason. */
-export function refuseWhileRegistering(storeId: string, wanted: ProductOperationKind) {
-  if (isCenterRegistering(storeId)) throw refused('register', wanted)
+  /** For what a person starts: it waits for the whole registration, its pauses included. Throws the reason. */
+  refuseWhileRegistering(storeId: string, wanted: ProductOperationKind) {
+    if (this.isCenterRegistering(storeId)) throw refused('register', wanted)
+  }
 }
 
 function refused(present: ProductOperationKind, wanted: ProductOperationKind) {

@@ -4,17 +4,14 @@ import type { DeleteTarget } from '../../shared/products/deletion-record'
 import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
-import {
-  beginCenterProductOperation,
-  centerProductOperation,
-  productOperationSubject,
-} from '../market/product-operations'
+import { type ProductOperations, productOperationSubject } from '../market/product-operations'
 import type { ProductEdits, TaskObstacle } from '../market/products/edits'
 import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 
 interface TaskCenterDeps {
+  productOperations: ProductOperations
   markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits'>>>
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType
@@ -42,7 +39,7 @@ export class TaskCenter {
 
   /** Why the store's center must be left alone for now: something else works on its products. */
   busy(storeId: string): string | undefined {
-    const operation = centerProductOperation(storeId)
+    const operation = this.deps.productOperations.centerProductOperation(storeId)
     if (operation !== undefined) return `상품 ${productOperationSubject(operation)} ${LATER}`
     return this.deps.isDeletingProducts(storeId) ? `상품 삭제가 ${LATER}` : undefined
   }
@@ -99,7 +96,7 @@ export class TaskCenter {
   }
 
   async #change<Result>(storeId: string, work: () => Promise<Result>): Promise<Result> {
-    const end = beginCenterProductOperation(storeId, 'stock')
+    const end = this.deps.productOperations.beginCenterProductOperation(storeId, 'stock')
     try {
       return await work()
     } finally {

@@ -11,6 +11,7 @@ import { naverRejection } from '../../shared/smartstore/center-rejection'
 import type { Store } from '../../shared/stores/store-record'
 import { CodedError } from '../base/errors'
 import { fakeClock } from '../base/fake-clock'
+import { ProductOperations } from '../market/product-operations'
 import { type ProductEdits, SaveRefusedError, type TaskObstacle } from '../market/products/edits'
 import { TaskActions } from './task-actions'
 import { TaskBook } from './task-book'
@@ -157,7 +158,9 @@ export function openTasks({
         managedBy: 'app',
       })),
     )
+  const productOperations = new ProductOperations()
   const center = new TaskCenter({
+    productOperations,
     markets: { naver: { edits }, toss: { edits }, st11: { edits } },
     storeMarkets: (storeId) => stores[storeId] ?? 'naver',
     isDeletingProducts: (storeId) => state.busy.has(storeId),
@@ -202,6 +205,7 @@ export function openTasks({
     book,
     saves: () => saves,
     center,
+    productOperations,
     registry: new TaskRegistry(deps),
     actions: new TaskActions(deps),
   }

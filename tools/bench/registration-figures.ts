@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
+import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
@@ -16,6 +16,7 @@ import { systemClock } from '../../main/base/clock'
 import { HttpClient } from '../../main/base/http-client'
 import { Sockets } from '../../main/base/sockets'
 import { readWorkbook } from '../../main/base/workbook'
+import { ProductOperations } from '../../main/market/product-operations'
 import { unbuiltRegistration } from '../../main/market/products/registration'
 import { OwnerclanClient } from '../../main/ownerclan/client'
 import { OwnerclanPartner } from '../../main/ownerclan/partner'
@@ -38,7 +39,7 @@ const KILLS = 30
 /** So few that there is work left for every start. */
 const MOST_CALLS = 50
 const CODES = [...unknownGoods, ...pooledGoods.slice(0, 184)].map(({ code }) => code)
-const FOLDERS = ['prepare', 'enrich', 'sent']
+const { storeId } = someStore
 
 const megabytes = () => {
   const { heapUsed, external } = process.memoryUsage()
@@ -63,9 +64,9 @@ interface World {
 
 /**
  * What registers products in an application that is killed after some calls: the last one arrives, but nobody gets the
- * answer. Each start has a store id of its own, because the killed one still holds the store in this process.
+ * answer.
  */
-function launch(files: string, start: number, lives: number, { center, http, token }: World) {
+function launch(files: string, isFirst: boolean, lives: number, { center, http, token }: World) {
   let left = lives
   let die = () => {}
   const killed = new Promise<void>((resolve) => (die = resolve))
@@ -84,7 +85,6 @@ function launch(files: string, start: number, lives: number, { center, http, tok
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- each function keeps its type
     Object.fromEntries(Object.entries(port).map(([name, work]) => [name, mortal(work)])) as Functions
 
-  const storeId = `store-${start}`
   const folderOf = (name: string) => join(files, name)
   const clock = { ...systemClock, sleep: async () => {} }
   const settings = {
@@ -100,10 +100,11 @@ function launch(files: string, start: number, lives: number, { center, http, tok
   keptToken.saveToken(token)
   const mortalHttp = { send: mortal((...call: Parameters<HttpClient['send']>) => http.send(...call)) }
   const api = new KovelaApi({ http: mortalHttp, clock, token: keptToken, expired() {} })
-  api.getStoreSettings = mortal(async () => ({ ...someStore, storeId }))
+  api.getStoreSettings = mortal(async () => ({ ...someStore }))
 
   const completed = new Set<string>()
   const records = new RegistrationRecords({ changed() {} })
+  const productOperations = new ProductOperations()
   const enrichments = new ProductEnrichments({
     clock,
     queue: enrichmentQueue({ folder: folderOf('enrich'), clock }),
@@ -123,6 +124,7 @@ function launch(files: string, start: number, lives: number, { center, http, tok
     getSettings,
     isLoggedIn: async () => true,
     catalog: { add() {} },
+    productOperations,
   })
   const preparation = new Preparation({
     clock,
@@ -145,6 +147,7 @@ function launch(files: string, start: number, lives: number, { center, http, tok
     buildWorkbook: rowsAsWorkbook,
     forbiddenWords: new ForbiddenWords({ clock, api }),
     enrichments,
+    productOperations,
     prepareOwnerclanCodes: preparation.prepareOwnerclanCodes,
     isDeletingProducts: () => false,
     refreshStoreOrders() {},
@@ -158,22 +161,15 @@ function launch(files: string, start: number, lives: number, { center, http, tok
       lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },
       getSettings,
       records,
+      productOperations,
     }),
+    productOperations,
   })
   return {
     completed,
-    register: () => registration.registerProducts(storeId, { ids: CODES }, { resumePreparation: start > 0 }),
+    register: () => registration.registerProducts(storeId, { ids: CODES }, { resumePreparation: !isFirst }),
     finish: () => enrichments.resumeProductEnrichment(storeId),
     killed,
-  }
-}
-
-/** The files as the killed application has left them, for the next one. */
-function handOver(from: string, to: string, start: number) {
-  for (const name of FOLDERS) {
-    mkdirSync(join(to, name), { recursive: true })
-    const left = join(from, name, `store-${start}.json`)
-    if (existsSync(left)) copyFileSync(left, join(to, name, `store-${start + 1}.json`))
   }
 }
 
@@ -232,13 +228,13 @@ export const registrationFigures: FigureGroup = {
       /* oxlint-disable no-await-in-loop -- each start finds what the one before has left */
       for (let start = 0; start <= KILLS; start++) {
         const files = join(folder, String(start))
-        mkdirSync(files, { recursive: true })
         const lives = start === KILLS ? Number.POSITIVE_INFINITY : dice.whole(1, MOST_CALLS)
-        const application = launch(files, start, lives, { center, http, token: backend.signIn() })
+        const application = launch(files, start === 0, lives, { center, http, token: backend.signIn() })
         const done = application.register().then(application.finish)
         if (start === KILLS) await done
         else await Promise.race([done, application.killed])
-        handOver(files, join(folder, String(start + 1)), start)
+        // The next one finds the files as the killed application has left them.
+        cpSync(files, join(folder, String(start + 1)), { recursive: true })
         for (const id of application.completed) completed.add(id)
       }
       /* oxlint-enable no-await-in-loop */

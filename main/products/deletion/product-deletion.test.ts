@@ -7,7 +7,7 @@ import type { DeletionProgress } from '../../../shared/products/deletion-record'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
-import { beginCenterProductOperation, markCenterRegisterGap } from '../../market/product-operations'
+import { ProductOperations } from '../../market/product-operations'
 import type { DeletePort } from '../../market/products/deletion'
 import { PopularProducts, visitWindows } from './popular-products'
 import { ProductDeletion } from './product-deletion'
@@ -30,6 +30,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     work({ accountId: 'mine', run: (task: (given: DeletePort) => unknown) => task(port) }),
   )
   const market = { deletion: { progressTimeoutMs: 3 * MINUTE, withCenter } }
+  const productOperations = new ProductOperations()
   const deletion = new ProductDeletion({
     clock,
     marketOf: () => 'naver',
@@ -43,6 +44,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     sales: new SalesHistory({ clock, folder: join(folder, 'sold') }),
     popular: new PopularProducts({ clock, folder: join(folder, 'popular') }),
     catalog: { removeIds },
+    productOperations,
     refreshStoreOrders,
     changed(progress) {
       told.push(progress)
@@ -59,6 +61,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     clock,
     folder,
     deletion,
+    productOperations,
     sent,
     products,
     lease,
@@ -92,17 +95,17 @@ test('a deletion tells how far it is, and tidies up what it has deleted', async 
 })
 
 test('whoever asks while other work on the products is under way is told so at once', async () => {
-  const { deletion, ended, told } = setup()
+  const { deletion, productOperations, ended, told } = setup()
   const refused = (message: string) => {
     expect(() => deletion.startProductDeletion('shop', oldest(1))).toThrow(message)
     expect(told).toEqual([])
   }
-  const end = beginCenterProductOperation('shop', 'stock')
+  const end = productOperations.beginCenterProductOperation('shop', 'stock')
   refused('상품 품절 처리가 진행 중이라 삭제할 수 없습니다.')
   end()
-  markCenterRegisterGap('shop', true)
+  productOperations.markCenterRegisterGap('shop', true)
   refused('상품 등록이 진행 중이라 삭제할 수 없습니다.')
-  markCenterRegisterGap('shop', false)
+  productOperations.markCenterRegisterGap('shop', false)
   deletion.startProductDeletion('shop', oldest(1))
   expect(() => deletion.startProductDeletion('shop', oldest(1))).toThrow('이미 진행 중입니다.')
   await expect(deletion.deleteProducts('shop', oldest(1))).rejects.toThrow('이미 진행 중입니다.')

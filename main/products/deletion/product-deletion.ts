@@ -14,7 +14,7 @@ import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
-import { beginCenterProductOperation, refuseWhileRegistering } from '../../market/product-operations'
+import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeletionCenter, MarketDeletion } from '../../market/products/deletion'
 import { batchesOf, executeDeletion } from './execution'
@@ -42,6 +42,7 @@ interface ProductDeletionDeps {
   sales: Pick<SalesHistory, 'refresh'>
   popular: Pick<PopularProducts, 'load'>
   catalog: Pick<RegisteredProducts, 'removeIds'>
+  productOperations: ProductOperations
   refreshStoreOrders: (storeIds: readonly string[]) => void
   changed: (progress: DeletionProgress) => void
 }
@@ -104,14 +105,14 @@ export class ProductDeletion {
 
   /** Returns when the deletion has begun. The rest is told by its progress. */
   readonly startProductDeletion = (storeId: string, request: DeleteRequest) => {
-    refuseWhileRegistering(storeId, 'delete')
+    this.deps.productOperations.refuseWhileRegistering(storeId, 'delete')
     const run = this.#begin(storeId)
     void this.#track(run, () => this.#planned(run, request)).catch(isTold)
   }
 
   /** The same for products that a preview has shown in the last half hour. */
   readonly startReviewedDeletion = (storeId: string, ids: readonly string[]) => {
-    refuseWhileRegistering(storeId, 'delete')
+    this.deps.productOperations.refuseWhileRegistering(storeId, 'delete')
     const review = this.#reviews.get(storeId)
     if (review === undefined || this.deps.clock.now() - review.at > REVIEW_MS) {
       throw new Error('검토 목록이 없거나 30분이 지났습니다. 후보를 다시 불러오세요.')
@@ -145,7 +146,7 @@ export class ProductDeletion {
 
   /** Throws when other work on the store's products is under way. From here on the store counts as deleting. */
   #begin(storeId: string, options: DeletionOptions = {}): Run {
-    const end = beginCenterProductOperation(storeId, 'delete')
+    const end = this.deps.productOperations.beginCenterProductOperation(storeId, 'delete')
     this.#progress.set(storeId, {
       storeId,
       state: 'running',

@@ -4,7 +4,7 @@ import { isFilled, isPaused } from '../../../shared/products/fill'
 import { entryOf } from '../../../shared/stores/per-store'
 import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
-import { centerProductOperation } from '../../market/product-operations'
+import type { ProductOperations } from '../../market/product-operations'
 import { refusal, type RegistrationOptions } from '../../market/products/registration'
 import type { RegistrationRecords } from './records'
 
@@ -14,6 +14,7 @@ export interface RegistrationGuardDeps {
   lease: Pick<AutomationLeaseManager, 'standing' | 'waitForOwner' | 'automationStopMessage'>
   getSettings: () => AppSettings
   records: RegistrationRecords
+  productOperations: ProductOperations
 }
 
 /**
@@ -26,7 +27,7 @@ export class RegistrationGuard {
   /** Throws the reason. `market` is where the run works, once that is known. */
   check(storeId: string, automatic: Automatic, market?: MarketArea) {
     if (automatic !== undefined) this.#checkAutomatic(storeId, automatic, market)
-    if (centerProductOperation(storeId) === 'delete') {
+    if (this.deps.productOperations.centerProductOperation(storeId) === 'delete') {
       throw refusal('상품 삭제가 진행 중이라 등록할 수 없습니다. 끝난 뒤 다시 시도하세요.')
     }
   }

@@ -12,7 +12,7 @@ import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { beginCenterProductOperation, centerProductOperation } from '../../market/product-operations'
+import type { ProductOperations } from '../../market/product-operations'
 import {
   type MarketRegistration,
   refusal,
@@ -31,6 +31,7 @@ interface ProductRegistrationDeps {
   markets: Readonly<Record<MarketplaceType, MarketRegistration>>
   records: RegistrationRecords
   guard: RegistrationGuard
+  productOperations: ProductOperations
 }
 
 interface Run {
@@ -63,7 +64,7 @@ export class ProductRegistration {
   readonly startProductRegistration = async (storeId: string, request: RegistrationRequest) => {
     const { api, guard, markets } = this.deps
     guard.check(storeId, undefined)
-    if (centerProductOperation(storeId) !== undefined) throw alreadyRunning()
+    if (this.deps.productOperations.centerProductOperation(storeId) !== undefined) throw alreadyRunning()
     this.#refuseSecond(storeId)
     const { marketplaceType } = await api.getStoreSettings(storeId)
     markets[marketplaceType].assertOpen?.(storeId)
@@ -107,7 +108,9 @@ export class ProductRegistration {
     this.#refuseSecond(storeId)
     const isCounted = 'count' in request
     // Codes are prepared first, and that takes long. The marketplace marks the store when it gets there.
-    const release = isCounted ? beginCenterProductOperation(storeId, 'register') : () => {}
+    const release = isCounted
+      ? this.deps.productOperations.beginCenterProductOperation(storeId, 'register')
+      : () => {}
     const record: RegistrationProgress = {
       storeId,
       state: 'running',

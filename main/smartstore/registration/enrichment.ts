@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { isLoginLost } from '../../market/center/lost-login'
-import { centerProductOperation } from '../../market/product-operations'
+import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeleteProductRow } from '../../market/products/deletion'
 import type { RegistrationProgresses } from '../../market/products/registration'
@@ -65,6 +65,7 @@ interface ProductEnrichmentsDeps {
   /** Asks the marketplace, not what was known before. */
   isLoggedIn: (storeId: string) => Promise<boolean>
   catalog: Pick<RegisteredProducts, 'add'>
+  productOperations: ProductOperations
 }
 
 /**
@@ -93,7 +94,7 @@ export class ProductEnrichments {
   readonly resumeProductEnrichment = (storeId: string): Promise<void> => {
     const running = this.#passes.get(storeId)
     if (running !== undefined) return running
-    if (isBusy(storeId)) return Promise.resolve()
+    if (this.#isBusy(storeId)) return Promise.resolve()
     const pass = this.#pass(storeId).finally(() => this.#passes.delete(storeId))
     this.#passes.set(storeId, pass)
     return pass
@@ -198,7 +199,7 @@ export class ProductEnrichments {
       warn: (code, message) => warn(storeId, code, message),
     })
     let failures = 0
-    const isOver = () => failures >= MOST_FAILURES || isBusy(storeId)
+    const isOver = () => failures >= MOST_FAILURES || this.#isBusy(storeId)
     const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
       try {
         const isDone = await this.#try(port, products, item, storeId)
@@ -264,6 +265,10 @@ export class ProductEnrichments {
     }
   }
 
+  #isBusy(storeId: string): boolean {
+    return this.deps.productOperations.centerProductOperation(storeId) !== undefined
+  }
+
   /** The login is lost, or the marketplace wants to be left alone. */
   async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
     if (codeOf(error) === 'MARKET_COOLDOWN') return true
@@ -283,8 +288,6 @@ function withNew(
     ...added.map(({ enrichment, listed }) => ({ originProductNo: listed.id, enrichment, tries: 0 })),
   ]
 }
-
-const isBusy = (storeId: string) => centerProductOperation(storeId) !== undefined
 
 /** The products of this run. After a restart there is none, and all of the queue count. */
 function itemsOf(record: RegistrationProgress | undefined, items: readonly EnrichQueueItem[]) {

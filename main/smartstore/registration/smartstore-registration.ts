@@ -9,7 +9,7 @@ import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
-import { beginCenterProductOperation, centerProductOperation } from '../../market/product-operations'
+import type { ProductOperations } from '../../market/product-operations'
 import {
   type MarketRegistration,
   refusal,
@@ -42,6 +42,7 @@ interface SmartstoreRegistrationDeps {
   buildWorkbook: (rows: readonly BulkRow[]) => Promise<Uint8Array>
   forbiddenWords: ForbiddenWords
   enrichments: ProductEnrichments
+  productOperations: ProductOperations
   prepareOwnerclanCodes: PrepareOwnerclanCodes
   isDeletingProducts: (storeId: string) => boolean
   /** Reads the store's orders again, and with them its numbers of products. */
@@ -191,9 +192,11 @@ export class SmartstoreRegistration implements MarketRegistration {
   async #takeStore(storeId: string): Promise<() => void> {
     const { clock, enrichments, isDeletingProducts } = this.deps
     for (;;) {
-      const isDeleting = isDeletingProducts(storeId) || centerProductOperation(storeId) === 'delete'
+      const isDeleting =
+        isDeletingProducts(storeId) ||
+        this.deps.productOperations.centerProductOperation(storeId) === 'delete'
       if (!isDeleting && !enrichments.isRunning(storeId)) {
-        return beginCenterProductOperation(storeId, 'register')
+        return this.deps.productOperations.beginCenterProductOperation(storeId, 'register')
       }
       // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
       await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.settled(storeId))
