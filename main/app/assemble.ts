@@ -107,6 +107,7 @@ export function assemble(start: Start) {
     markets,
     records: registrations,
     deletion: products.deletion,
+    runTasks: tasks.retryStore,
   })
   const notices = openNotices(context, account, life, {
     ...collected,
@@ -150,7 +151,7 @@ export function assemble(start: Start) {
     actions,
     products,
     registration,
-    openStocking(context, account, life, { stores, markets, preparation, products, registration }),
+    openStocking(context, account, life, { stores, markets, products, registration }),
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )

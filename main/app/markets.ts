@@ -72,6 +72,7 @@ export function openShared(
     refreshStoreOrders: (storeIds) => orders().collector.refreshStoreOrders(storeIds),
     isDeletingProducts: (storeId) => products().deletion.isDeletingProducts(storeId),
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
+    pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),
   } satisfies MarketContext
   return { ...forMarkets, rooms }
 }

@@ -1,12 +1,10 @@
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { MINUTE } from '../../shared/base/time'
 import { type MarketplaceType, marketplaces as marketplaceNames } from '../../shared/market/marketplace'
-import { marketOf } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import { classifyError } from '../diagnostics/classify'
 import { delayIn } from '../market/traffic/jitter'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
 import { AutoFill } from '../products/auto-fill'
-import type { Preparation } from '../products/preparation/preparation'
 import { Rotation } from '../products/rotation'
 import type { AppContext } from './app-context'
 import { logRecurring } from './life/recurring-work'
@@ -21,7 +19,6 @@ import type { Stores } from './open-stores'
 interface StockingOptions {
   stores: Stores
   markets: Markets
-  preparation: Preparation
   products: Products
   registration: Registration
 }
@@ -34,7 +31,6 @@ export function openStocking(
   {
     stores: { list, marketplaces },
     markets,
-    preparation,
     products: { deletion },
     registration: { registration, records },
   }: StockingOptions,
@@ -51,40 +47,35 @@ export function openStocking(
     checkStatus: (storeId: string) => marketplaceOf(storeId).checkStatus(storeId),
     register: registration.registerProducts,
   }
+  const { automationOwner } = life
   const fills = new Map<MarketplaceType, AutoFill>()
-  for (const { type: market } of Object.values(marketplaceNames)) {
-    const { filling } = markets[market].products
+  for (const { type: market, area } of Object.values(marketplaceNames)) {
+    const { filling, registration: limits } = markets[market].products
     if (filling === undefined) continue
-    const { capacity, complete: enrich } = filling
-    const pendingCodes = preparation.pendingProductPreparation
-    fills.set(market, new AutoFill({ ...deps, market, capacity, enrich, pendingCodes }))
+    const fill = new AutoFill({ ...deps, market, filling, registration: limits, automationOwner })
+    fills.set(market, fill)
+    life.recurring({
+      name: `auto-fill ${market}`,
+      every: filling.every,
+      mayOverlap: true,
+      first: delayIn(STARTUP_DELAY.autoFill),
+      where: 'owner',
+      run: fill.run,
+      failed(error) {
+        const message = '자동 채우기 스토어 목록을 가져오지 못했습니다'
+        const entry = { area, operation: 'product-register', code: 'AUTO_FILL_FAILED' } as const
+        logRecurring(error, { ...entry, message }, classifyError)
+      },
+    })
   }
-  life.recurring({
-    name: 'auto-fill',
-    every: HOUR,
-    first: delayIn(STARTUP_DELAY.autoFill),
-    where: 'owner',
-    async run() {
-      // oxlint-disable-next-line no-await-in-loop -- registrations take turns anyway
-      for (const fill of fills.values()) await fill.run()
-    },
-    failed(error) {
-      const message = '자동 채우기 스토어 목록을 가져오지 못했습니다'
-      const entry = { area: 'smartstore', operation: 'product-register', code: 'AUTO_FILL_FAILED' } as const
-      logRecurring(error, { ...entry, message }, classifyError)
-    },
-  })
 
   const fillOf = (storeId: string) => fills.get(list.storeMarkets(storeId))
   const rotation = new Rotation({
     ...deps,
     clock,
     file: file('auto-rotate.json'),
-    // Products are exchanged only where new ones can be registered.
-    listStores: async () => (await deps.listStores()).filter((store) => fills.has(marketOf(store))),
     idleSeconds: () => shell.idleSeconds(),
-    canRegister: async (storeId) =>
-      (await markets[list.storeMarkets(storeId)].products.filling?.canRegister(storeId)) ?? false,
+    canRegister: registration.canRegister,
     isFillIncomplete: async (storeId) => (await fillOf(storeId)?.isIncomplete(storeId)) ?? false,
     remove: deletion.deleteProducts,
     deletionOf: deletion.get,

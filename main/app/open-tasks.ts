@@ -51,6 +51,8 @@ export function openTasks(
   return {
     actions,
     retry: registry.retry,
+    /** Carries out what waits in a store. Nobody waits for it, even if a person's registration makes room for it. */
+    retryStore: (storeId: string) => governor.detached(() => registry.retryStore(storeId)),
     onChanged: book.onChanged,
     /** For the notification centre. A person may have asked it to look, but nobody waits for what follows. */
     forInbox: {

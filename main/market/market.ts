@@ -49,4 +49,6 @@ export interface MarketContext {
   refreshStoreOrders: (storeIds: readonly string[]) => void
   isDeletingProducts: (storeId: string) => boolean
   prepareOwnerclanCodes: PrepareOwnerclanCodes
+  /** The codes of a store that were to be prepared and are not done yet. */
+  pendingProductPreparation: (storeId: string) => readonly string[]
 }

@@ -1,44 +1,48 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { LoginStatus } from '../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
-import { autoFillRoom, isFilled, isPaused } from '../../shared/products/fill'
+import { autoFillMaxCount, autoFillRoom, isFilled, isPaused } from '../../shared/products/fill'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import { classifyFollowUp } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
-import type { StoreRoom } from '../market/products/filling'
+import type { MarketFilling } from '../market/products/filling'
+import type { MarketRegistration } from '../market/products/registration'
 import type { RegisterProducts } from './registration-port'
-
-/** For one run of a store. The next hour brings the others. */
-const MOST_PRODUCTS = 500
 
 interface AutoFillDeps {
   market: MarketplaceType
+  filling: MarketFilling
+  registration: Pick<MarketRegistration, 'closed' | 'allowance' | 'rests'>
   settings: () => AppSettings
+  /** Whether this computer does the automatic work. */
+  automationOwner: () => boolean
   listStores: () => Promise<readonly Store[]>
   /** The store's products are being changed, or a person is logging in to it. */
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  capacity: (storeId: string) => Promise<StoreRoom>
-  /** Codes that a person has asked for and that could not be registered yet. */
-  pendingCodes: (storeId: string) => readonly string[]
-  /** Completes what was registered lately. */
-  enrich: (storeId: string) => Promise<unknown>
   register: RegisterProducts
 }
 
 /** Keeps the stores of one marketplace as full as their sellers want. */
 export class AutoFill {
+  readonly #serving = new Set<string>()
+
   constructor(private readonly deps: AutoFillDeps) {}
 
-  /** One store after another. The failure of one does not keep the others waiting. */
+  /**
+   * One store after another. A run may take an hour, so the next pass may begin meanwhile: it serves the stores that this
+   * one has not reached.
+   */
   readonly run = async () => {
-    const { market, listStores, isBusy } = this.deps
+    const { market, automationOwner, listStores } = this.deps
     for (const store of await listStores()) {
       const { storeId } = store
-      if (!isOurs(store) || marketOf(store) !== market || isBusy(storeId)) continue
+      if (!isOurs(store) || marketOf(store) !== market || this.#serving.has(storeId)) continue
+      if (!automationOwner()) return
+      this.#serving.add(storeId)
       try {
         // oxlint-disable-next-line no-await-in-loop -- registrations take turns anyway
         await this.#serve(storeId)
@@ -52,6 +56,8 @@ export class AutoFill {
           message: messageOf(error, '자동 채우기 실패'),
           cls: classifyFollowUp(error),
         })
+      } finally {
+        this.#serving.delete(storeId)
       }
     }
   }
@@ -60,35 +66,60 @@ export class AutoFill {
   readonly isIncomplete = async (storeId: string): Promise<boolean> => (await this.#missing(storeId)) > 0
 
   async #serve(storeId: string) {
-    const { checkStatus, enrich, register } = this.deps
-    if ((await checkStatus(storeId)).state !== 'logged-in') return
+    const { filling, registration, isBusy, checkStatus, register } = this.deps
+    const { unfinished, mostProducts, takesMore } = filling
+    if (isBusy(storeId) || registration.rests?.isOn(storeId)) return
+    const isNeeded =
+      unfinished?.has(storeId) || this.#codesToFinish(storeId).length > 0 || this.#mayFill(storeId)
+    if (!isNeeded || (await checkStatus(storeId)).state !== 'logged-in') return
     await this.#finishCodes(storeId)
-    await enrich(storeId)
-    if (!this.#isOn(storeId)) return
-    const count = Math.min(await this.#missing(storeId), MOST_PRODUCTS)
-    if (count > 0 && this.#isOn(storeId)) await register(storeId, { count }, { automatic: true })
+    if (unfinished?.has(storeId)) await unfinished.complete(storeId)
+    if (!this.#mayFill(storeId)) return
+    const missing = await this.#missing(storeId)
+    if (missing === 0 || (takesMore && !(await takesMore(storeId)))) return
+    // All of that took time: the seller may have switched it off, or begun something.
+    if (!this.#mayFill(storeId) || isBusy(storeId)) return
+    const count = Math.min(missing, mostProducts, registration.allowance?.(storeId) ?? missing)
+    await register(storeId, { count }, { automatic: true })
   }
 
   /** A person wants them, so it does not matter what is switched on. */
   async #finishCodes(storeId: string) {
-    const { pendingCodes, capacity, register } = this.deps
-    const ids = [...pendingCodes(storeId)]
-    if (ids.length === 0 || this.#isStopped() || (await capacity(storeId)).room === 0) return
+    const { filling, register } = this.deps
+    const ids = [...this.#codesToFinish(storeId)]
+    if (ids.length === 0 || (await filling.capacity(storeId)).room === 0) return
     await register(storeId, { ids }, { resumePreparation: true })
   }
 
+  #codesToFinish(storeId: string): readonly string[] {
+    return this.#isOpen(storeId) ? (this.deps.filling.pendingCodes?.(storeId) ?? []) : []
+  }
+
   async #missing(storeId: string): Promise<number> {
-    const { current, room } = await this.deps.capacity(storeId)
+    const { market, filling, settings } = this.deps
+    const { current, room } = await filling.capacity(storeId)
     // The seller may have changed it while the marketplace was asked.
-    const setting = entryOf(this.deps.settings().autoFillStores, storeId)
-    return setting?.enabled ? autoFillRoom(setting, current, room) : 0
+    const setting = entryOf(settings().autoFillStores, storeId)
+    if (!setting?.enabled) return 0
+    const count = Math.min(setting.count, autoFillMaxCount(market))
+    return autoFillRoom({ ...setting, count }, current, room)
   }
 
-  #isOn(storeId: string): boolean {
-    const settings = this.deps.settings()
-    return isFilled(settings, storeId) && !isPaused(settings, storeId) && !this.#isStopped()
+  #mayFill(storeId: string): boolean {
+    const { registration, settings } = this.deps
+    return (
+      isFilled(settings(), storeId) &&
+      !isPaused(settings(), storeId) &&
+      this.#isOpen(storeId) &&
+      !registration.rests?.isOn(storeId) &&
+      registration.allowance?.(storeId) !== 0
+    )
   }
 
-  /** The marketplace has changed, and a person has to look first. */
-  #isStopped = () => diag.blocked(marketplaces[this.deps.market].area, 'product-register')
+  #isOpen(storeId: string): boolean {
+    const { market, registration } = this.deps
+    // After a change of the marketplace a person has to look first.
+    const isStopped = diag.blocked(marketplaces[market].area, 'product-register')
+    return !isStopped && registration.closed?.(storeId, true) === undefined
+  }
 }

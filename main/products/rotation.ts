@@ -25,8 +25,8 @@ interface RotationDeps {
   /** The store's products are being changed, or a person is logging in to it. */
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  /** Whether the seller has set up what every registration needs. */
-  canRegister: (storeId: string) => Promise<boolean>
+  /** Whether so many products could be registered in the store now. */
+  canRegister: (storeId: string, count: number) => Promise<boolean>
   /** Whether automatic filling still has products to register. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
@@ -50,15 +50,21 @@ export class Rotation {
     this.#history = new RotationHistory(deps)
   }
 
-  /** One store after another. */
+  /** One store after another. One that fails keeps no other waiting; the first failure is thrown at the end. */
   readonly run = async () => {
+    const failures: unknown[] = []
     for (const store of await this.deps.listStores()) {
       if (!isOurs(store)) continue
-      /* oxlint-disable no-await-in-loop -- deletions and registrations take turns anyway */
-      const setting = await this.#ready(store)
-      if (setting) await this.#exchange(store.storeId, setting.count)
-      /* oxlint-enable no-await-in-loop */
+      try {
+        /* oxlint-disable no-await-in-loop -- deletions and registrations take turns anyway */
+        const setting = await this.#ready(store)
+        if (setting) await this.#exchange(store.storeId, setting.count)
+        /* oxlint-enable no-await-in-loop */
+      } catch (error) {
+        failures.push(error)
+      }
     }
+    if (failures.length > 0) throw failures[0]
   }
 
   readonly getProductRotation = (storeId: string): RotationState => {
@@ -70,10 +76,11 @@ export class Rotation {
 
   /** Returns the store's setting when its run is to begin now. */
   async #ready(store: Store): Promise<RotateSetting | undefined> {
-    if (!(await this.#due(store))) return undefined
+    const due = await this.#due(store)
+    if (due === undefined) return undefined
     const { storeId } = store
     // Otherwise the store would become emptier with each run.
-    if (!(await this.deps.canRegister(storeId))) return undefined
+    if (!(await this.deps.canRegister(storeId, due.count))) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
     if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.

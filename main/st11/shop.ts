@@ -10,6 +10,7 @@ import { OrderRefs } from './collection/order-refs'
 import { St11Orders } from './collection/st11-orders'
 import { st11Scan } from './products/catalog-scan'
 import { st11Deletion } from './products/deletion'
+import { st11Registration } from './products/registration'
 
 interface St11ShopDeps
   extends Pick<MarketContext, 'clock' | 'file' | 'productNumbers' | 'getOrdersSnapshot'> {
@@ -35,6 +36,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
     products: {
       // New ones, and all changes of their prices and stock, are made in the office only.
       ...unbuiltProducts,
+      registration: st11Registration,
       deletion: st11Deletion({
         clock,
         center: center.products,

@@ -403,6 +403,19 @@ test('two calls at the same time do nothing twice, and each product is looked up
   expect(calls()).toEqual(['stores ', 'login a', `find a ${ITEM},WAAAAAA`, 'sync a 1 100', 'sync a 2 200'])
 })
 
+test('long work in a store waits only for what it has begun there itself', async () => {
+  const { registry, book, state, next } = openTasks({ products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
+  await registry.dispatchMany([notice('n')])
+  let end = () => {}
+  next.stores = [new Promise((resolve) => (end = () => resolve([])))]
+  const batch = registry.retry()
+  await registry.retryStore('a')
+  expect(book.tasks).toMatchObject([{ state: 'pending' }])
+  end()
+  await batch
+})
+
 test('a notice to a store that is not ours waits for it, one to all is done when there is none', async () => {
   const { registry, book } = openTasks({ stores: {} })
   await registry.dispatchMany([notice('all'), notice('one', { storeId: 'new' })])

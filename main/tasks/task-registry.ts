@@ -53,14 +53,18 @@ export class TaskRegistry {
     return this.deps.book.tasks.filter((task) => isOpen(task) && (!isResting(task, now) || isWaiting(task)))
   }
 
-  /** Tries what waits in this store. Long work there calls it between two steps. */
+  /**
+   * Tries what waits in this store. Long work there calls it between two steps, so it does not wait for to-dos that are
+   * being worked on: those may be part of a batch for all stores.
+   */
   readonly retryStore = (storeId: string): Promise<void> =>
     this.#run(
       this.deps.book.tasks.filter(
         (task) =>
           task.state === 'pending' &&
           (task.notification.storeId ?? storeId) === storeId &&
-          isPendingIn(task, storeId),
+          isPendingIn(task, storeId) &&
+          this.deps.book.workOn(task) === undefined,
       ),
     )
 

@@ -152,10 +152,12 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
     isDeletingProducts: () => false,
     refreshStoreOrders() {},
   })
+  const unbuilt = { registration: unbuiltRegistration }
   const registration = new ProductRegistration({
     clock,
     api,
-    markets: { naver: smartstore, toss: unbuiltRegistration, st11: unbuiltRegistration },
+    markets: { naver: { registration: smartstore }, toss: unbuilt, st11: unbuilt },
+    runTasks: async () => {},
     records,
     guard: new RegistrationGuard({
       lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },

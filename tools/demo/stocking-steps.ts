@@ -24,7 +24,7 @@ export const stockingSteps: readonly Step[] = [
     async run(demo) {
       const count = productsOf(demo) + ADDED
       await change(demo, { autoFillStores: { [storeId]: { enabled: true, mode: 'count', count } } })
-      await demo.application.ask('work.run', { name: 'auto-fill' })
+      await demo.application.ask('work.run', { name: 'auto-fill naver' })
       await change(demo, { autoFillStores: {} })
       if (productsOf(demo) !== count) throw new Error(`${productsOf(demo)} products instead of ${count}`)
       return ADDED

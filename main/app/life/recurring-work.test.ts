@@ -60,6 +60,17 @@ test.each([
   expect(new Set(ran)).toEqual(new Set(expected))
 })
 
+test('only work that may overlap begins again while it goes on', async () => {
+  const { clock, start } = computer()
+  const never = () => new Promise<void>(() => {})
+  const [once, often] = [vi.fn(never), vi.fn(never)]
+  start({ run: once })
+  start({ run: often, mayOverlap: true })
+  await clock.advance(5 * MINUTE)
+  expect(once).toHaveBeenCalledOnce()
+  expect(often.mock.calls.length).toBeGreaterThan(3)
+})
+
 test('recurring work runs once at a time, also after a failure', async () => {
   const { clock, start } = computer()
   const failed = vi.fn()

@@ -20,6 +20,8 @@ export interface RecurringWork {
   first?: number
   /** With this, nothing runs at `first` yet: the first period begins there. */
   firstWaits?: boolean
+  /** The next run begins in its time although this one goes on. Otherwise it is left out. */
+  mayOverlap?: true
   /** Whether it also runs while nobody is signed in, and whether on each computer or only on the lease's owner. */
   where: 'always' | 'signed-in' | 'owner'
   run: () => unknown
@@ -34,15 +36,16 @@ interface RecurringWorkDeps {
   automationOwner: () => boolean
 }
 
-/** Runs the work again and again, but never twice at a time. Returns what ends it. */
+/** Runs the work again and again, as a rule never twice at a time. Returns what ends it. */
 export function startRecurring(deps: RecurringWorkDeps, work: RecurringWork): Unsubscribe {
   const { clock, intervals, signedIn, automationOwner } = deps
-  const { name, every, first, firstWaits, where } = work
+  const { name, every, first, firstWaits, mayOverlap = false, where } = work
   const failed =
     work.failed ?? ((cause) => reportStray(new Error(`Recurring work failed: ${name}`, { cause })))
   let running = false
   const run = async () => {
-    if (running || (where !== 'always' && !signedIn()) || (where === 'owner' && !automationOwner())) return
+    if (running && !mayOverlap) return
+    if ((where !== 'always' && !signedIn()) || (where === 'owner' && !automationOwner())) return
     running = true
     try {
       await work.run()

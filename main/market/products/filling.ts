@@ -1,15 +1,25 @@
 export interface StoreRoom {
   /** How many products the store has. */
   current: number
-  /** How many more it may have. */
-  room: number
+  /** How many more it may have, where the marketplace says so. */
+  room?: number
 }
 
-/** What keeping the stores of one marketplace full asks of it. */
+/** How the stores of one marketplace are kept full. What it registers goes through its `MarketRegistration`. */
 export interface MarketFilling {
-  /** Whether the seller has set up what every registration needs. Without it no product may be exchanged either. */
-  canRegister: (storeId: string) => Promise<boolean>
+  /** How often the stores are looked at (ms). A run that takes longer does not keep the other stores waiting. */
+  every: number
+  /** For one run of a store. The next one brings the others. */
+  mostProducts: number
   capacity: (storeId: string) => Promise<StoreRoom>
-  /** Completes what was registered lately. */
-  complete: (storeId: string) => Promise<unknown>
+  /** Asked right before a run is to begin: whether the marketplace takes more now. It may send requests. */
+  takesMore?: (storeId: string) => Promise<boolean>
+  /** Codes that a person has asked for and that could not be registered yet. */
+  pendingCodes?: (storeId: string) => readonly string[]
+  /** Products that were registered but still lack something. They come first, whatever is switched on. */
+  unfinished?: {
+    /** Sends no request. */
+    has: (storeId: string) => boolean
+    complete: (storeId: string) => Promise<unknown>
+  }
 }

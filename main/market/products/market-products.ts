@@ -8,7 +8,7 @@ import { type MarketRegistration, unbuiltRegistration } from './registration'
 /** What the application does with the products of one marketplace, whatever their number. */
 export interface MarketProducts {
   registration: MarketRegistration
-  /** Missing where stores are neither filled nor their products exchanged. */
+  /** Missing where stores are not kept full. */
   filling?: MarketFilling
   deletion: MarketDeletion
   scan: CatalogScan

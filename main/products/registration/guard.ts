@@ -26,7 +26,7 @@ export class RegistrationGuard {
 
   /** Throws the reason. `market` is where the run works, once that is known. */
   check(storeId: string, automatic: Automatic, market?: MarketArea) {
-    if (automatic !== undefined) this.#checkAutomatic(storeId, automatic, market)
+    this.checkAutomatic(storeId, automatic, market)
     if (this.deps.productOperations.centerProductOperation(storeId) === 'delete') {
       throw refusal('상품 삭제가 진행 중이라 등록할 수 없습니다. 끝난 뒤 다시 시도하세요.')
     }
@@ -46,7 +46,9 @@ export class RegistrationGuard {
     }
   }
 
-  #checkAutomatic(storeId: string, automatic: true | 'rotate', market: MarketArea | undefined) {
+  /** Throws only what stops automatic runs. */
+  checkAutomatic(storeId: string, automatic: Automatic, market?: MarketArea) {
+    if (automatic === undefined) return
     const { lease, getSettings } = this.deps
     const standing = lease.standing()
     if (standing !== 'owner') throw refusal(lease.automationStopMessage(standing, '상품 등록을'))

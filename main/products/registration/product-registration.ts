@@ -1,18 +1,23 @@
 import { MINUTE } from '../../../shared/base/time'
-import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
-import { StoreSettingMissingError } from '../../../shared/products/register-settings'
+import { type MarketArea, type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
+import {
+  requireServiceCenterPhone,
+  StoreSettingMissingError,
+} from '../../../shared/products/register-settings'
 import type {
   RegisterPreview,
   RegistrationProgress,
   RegistrationRequest,
   RegistrationResult,
 } from '../../../shared/products/registration-record'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { ProductOperations } from '../../market/product-operations'
+import type { MarketProducts } from '../../market/products/market-products'
 import {
   type MarketRegistration,
   refusal,
@@ -21,17 +26,20 @@ import {
 } from '../../market/products/registration'
 import type { RegisterProducts } from '../registration-port'
 import type { RegistrationGuard } from './guard'
+import { ProductHold } from './product-hold'
 import type { RegistrationRecords } from './records'
 
 const REVIEW_MS = 30 * MINUTE
 
 interface ProductRegistrationDeps {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'sleep'>
   api: Pick<KovelaApi, 'getStoreSettings'>
-  markets: Readonly<Record<MarketplaceType, MarketRegistration>>
+  markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'registration'>>>
   records: RegistrationRecords
   guard: RegistrationGuard
   productOperations: ProductOperations
+  /** Carries out what waits in the store, and resolves when that has ended. */
+  runTasks: (storeId: string) => Promise<void>
 }
 
 interface Run {
@@ -39,8 +47,7 @@ interface Run {
   request: RegistrationRequest
   options: RegistrationOptions
   result: RegistrationResult
-  /** Lets other work on the store's products begin. */
-  release: () => void
+  hold: ProductHold
 }
 
 /**
@@ -67,7 +74,7 @@ export class ProductRegistration {
     if (this.deps.productOperations.centerProductOperation(storeId) !== undefined) throw alreadyRunning()
     this.#refuseSecond(storeId)
     const { marketplaceType } = await api.getStoreSettings(storeId)
-    markets[marketplaceType].assertOpen?.(storeId)
+    assertOpen(markets[marketplaceType].registration, storeId)
     // Other work may have begun meanwhile.
     guard.check(storeId, undefined)
     void this.#track(this.#begin(storeId, request, {})).catch(isTold)
@@ -81,7 +88,10 @@ export class ProductRegistration {
     const { api, clock, guard, markets } = this.deps
     guard.check(storeId, undefined)
     const store = await api.getStoreSettings(storeId)
-    const preview = await markets[store.marketplaceType].preview(store, request)
+    const market = markets[store.marketplaceType].registration
+    assertOpen(market, storeId)
+    await requireSetup(market, store)
+    const preview = await market.preview(store, request)
     const ids = new Set(preview.candidates.map(({ productId }) => productId))
     this.#reviews.set(storeId, { at: clock.now(), ids })
     return preview
@@ -99,6 +109,21 @@ export class ProductRegistration {
     await this.startProductRegistration(storeId, { ids })
   }
 
+  /** Whether so many products could be registered in the store now, as far as that is known without its marketplace. */
+  readonly canRegister = async (storeId: string, count: number): Promise<boolean> => {
+    const { api, markets } = this.deps
+    const store = await api.getStoreSettings(storeId)
+    const market = markets[store.marketplaceType].registration
+    if (market.closed?.(storeId) !== undefined || (market.allowance?.(storeId) ?? count) < count) return false
+    try {
+      await requireSetup(market, store)
+      return true
+    } catch (error) {
+      if (isSetupMissing(error)) return false
+      throw error
+    }
+  }
+
   #refuseSecond(storeId: string) {
     if (this.deps.records.isRegisteringProducts(storeId)) throw alreadyRunning()
   }
@@ -107,10 +132,9 @@ export class ProductRegistration {
   #begin(storeId: string, request: RegistrationRequest, options: RegistrationOptions): Run {
     this.#refuseSecond(storeId)
     const isCounted = 'count' in request
-    // Codes are prepared first, and that takes long. The marketplace marks the store when it gets there.
-    const release = isCounted
-      ? this.deps.productOperations.beginCenterProductOperation(storeId, 'register')
-      : () => {}
+    const hold = new ProductHold(storeId, this.deps)
+    // For codes it depends on the marketplace.
+    if (isCounted) hold.take()
     const record: RegistrationProgress = {
       storeId,
       state: 'running',
@@ -126,11 +150,11 @@ export class ProductRegistration {
     }
     this.deps.records.begin(record)
     const result = { registered: [], failed: [], excluded: [], replaced: 0, enrichPending: 0 }
-    return { record, request, options, result, release }
+    return { record, request, options, result, hold }
   }
 
   async #track(run: Run): Promise<RegistrationResult> {
-    const { record, result, release } = run
+    const { record, result, hold } = run
     let market: MarketplaceType = 'naver'
     try {
       const store = await this.deps.api.getStoreSettings(record.storeId)
@@ -142,21 +166,26 @@ export class ProductRegistration {
       if (!this.#fail(run, market, error)) throw error
       return result
     } finally {
-      release()
-      this.deps.markets[market].afterwards?.(record.storeId)
+      hold.release()
+      this.deps.markets[market].registration.afterwards?.(record.storeId)
     }
   }
 
-  async #carryOut(
-    { record, request, options, result, release }: Run,
-    store: Awaited<ReturnType<KovelaApi['getStoreSettings']>>,
-  ) {
+  async #carryOut({ record, request, options, result, hold }: Run, store: StoreSettingsView) {
     const { guard, markets, records } = this.deps
     const { storeId } = record
     const { automatic } = options
-    const market = markets[store.marketplaceType]
-    const check = () => guard.check(storeId, automatic, marketplaces[store.marketplaceType].area)
-    if (market.takesTurns) release()
+    const market = markets[store.marketplaceType].registration
+    const { area } = marketplaces[store.marketplaceType]
+    const check = () => guard.check(storeId, automatic, area)
+    const ready = async () => {
+      await guard.wait(storeId, automatic)
+      check()
+    }
+    assertOpen(market, storeId, automatic)
+    if (!market.reservesGroups) hold.take()
+    await ready()
+    await requireSetup(market, store)
     await market.register({
       storeId,
       store,
@@ -165,11 +194,34 @@ export class ProductRegistration {
       result,
       report: (change) => records.report(record, { ...countsOf(result), ...change }),
       guard: check,
-      ready: async () => {
-        await guard.wait(storeId, automatic)
-        check()
+      ready,
+      idle: async (until = 0) => {
+        const mayGoOn = async () => {
+          await guard.wait(storeId, automatic)
+          guard.checkAutomatic(storeId, automatic, area)
+        }
+        await hold.lend(() => this.#idle(storeId, area, until), mayGoOn)
+        await ready()
       },
     })
+  }
+
+  async #idle(storeId: string, area: MarketArea, until: number) {
+    const { clock, runTasks } = this.deps
+    try {
+      await runTasks(storeId)
+    } catch (error) {
+      diag.log({
+        level: 'warn',
+        area,
+        operation: 'product-register',
+        storeId,
+        code: 'IDLE_TASKS_FAILED',
+        message: `상품 사이 대기 중 밀린 작업 처리에 실패했습니다: ${messageOf(error)}`,
+        cls: classifyFollowUp(error),
+      })
+    }
+    await clock.sleep(Math.max(0, until - clock.now()))
   }
 
   #end({ record, result }: Run, change: Partial<RegistrationProgress>) {
@@ -193,8 +245,9 @@ export class ProductRegistration {
         message: text,
         cls: classifyFollowUp(error),
       })
-    const isSetup = error instanceof StoreSetupError || error instanceof StoreSettingMissingError
+    const isSetup = isSetupMissing(error)
     if (isSetup && options.automatic !== undefined) {
+      this.deps.markets[market].registration.rests?.begin(record.storeId)
       if (error instanceof StoreSetupError) log(error.code, error.reason)
       else log('STORE_SETTING_MISSING', message)
       result.stopped = message
@@ -207,6 +260,23 @@ export class ProductRegistration {
     return false
   }
 }
+
+function assertOpen(
+  market: MarketRegistration,
+  storeId: string,
+  automatic?: RegistrationOptions['automatic'],
+) {
+  const reason = market.closed?.(storeId, automatic)
+  if (reason !== undefined) throw reason
+}
+
+async function requireSetup(market: MarketRegistration, store: StoreSettingsView) {
+  await market.requireSetup(store)
+  requireServiceCenterPhone(store)
+}
+
+const isSetupMissing = (error: unknown): error is StoreSetupError | StoreSettingMissingError =>
+  error instanceof StoreSetupError || error instanceof StoreSettingMissingError
 
 const alreadyRunning = () => refusal('이 스토어의 상품 등록이 이미 진행 중입니다.')
 

@@ -81,6 +81,10 @@ export class ProductEnrichments {
     return this.deps.queue.read(storeId).filter(isPending).length
   }
 
+  /** Also true while it is not known whether the center has registered what it was sent. */
+  readonly isUnfinished = (storeId: string): boolean =>
+    this.pending(storeId) > 0 || this.deps.sent.read(storeId).length > 0
+
   isRunning(storeId: string): boolean {
     return this.#passes.has(storeId)
   }

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { HOUR } from '../../../shared/base/time'
 import type { MarketContext } from '../../market/market'
 import type { MarketProducts } from '../../market/products/market-products'
 import type { WithCenterSession } from '../center/center-session'
@@ -51,9 +52,11 @@ export function openSmartstoreRegistration(
       enrichments,
     }),
     filling: {
-      canRegister: hasForm,
+      every: HOUR,
+      mostProducts: 500,
       capacity: (storeId) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
-      complete: enrichments.resumeProductEnrichment,
+      pendingCodes: options.pendingProductPreparation,
+      unfinished: { has: enrichments.isUnfinished, complete: enrichments.resumeProductEnrichment },
     },
   }
 }

@@ -102,10 +102,12 @@ beforeEach(() => {
     isDeletingProducts: () => false,
     refreshStoreOrders: () => void told.push('orders read'),
   })
+  const unbuilt = { registration: unbuiltRegistration }
   registration = new ProductRegistration({
     clock,
     api,
-    markets: { naver: smartstore, toss: unbuiltRegistration, st11: unbuiltRegistration },
+    markets: { naver: { registration: smartstore }, toss: unbuilt, st11: unbuilt },
+    runTasks: async () => {},
     records,
     guard: new RegistrationGuard({
       lease: {

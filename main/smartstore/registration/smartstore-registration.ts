@@ -1,7 +1,6 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
-import { requireServiceCenterPhone } from '../../../shared/products/register-settings'
 import type { RegisterPreview } from '../../../shared/products/registration-record'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { centerSetupSaved } from '../../../shared/stores/stores'
@@ -59,6 +58,8 @@ interface Parts {
 
 /** Registers products on SmartStore with the center's form for many products. */
 export class SmartstoreRegistration implements MarketRegistration {
+  readonly reservesGroups = true
+
   constructor(private readonly deps: SmartstoreRegistrationDeps) {}
 
   readonly register = async (run: RegistrationRun) => {
@@ -67,7 +68,6 @@ export class SmartstoreRegistration implements MarketRegistration {
     // It saves its list of products before this run may write a new one.
     await enrichments.settled(storeId)
     await run.ready()
-    await this.#requireSetup(run.store)
     const forbiddenWords = await this.deps.forbiddenWords.get()
     try {
       await withCenter(storeId, async (center) => {
@@ -94,7 +94,6 @@ export class SmartstoreRegistration implements MarketRegistration {
     store: StoreSettingsView,
     { count }: { count: number },
   ): Promise<RegisterPreview> => {
-    await this.#requireSetup(store)
     // The registration that follows needs them.
     await this.deps.forbiddenWords.get()
     return this.deps.withCenter(store.storeId, async (center) => {
@@ -112,15 +111,14 @@ export class SmartstoreRegistration implements MarketRegistration {
     this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
   }
 
-  async #requireSetup(store: StoreSettingsView) {
-    if (!centerSetupSaved(this.deps.getSettings(), store.storeId, 'naver')) {
+  readonly requireSetup = async ({ storeId }: StoreSettingsView) => {
+    if (!centerSetupSaved(this.deps.getSettings(), storeId, 'naver')) {
       throw new StoreSetupError(
         'NAVER_ADDRESS_NOT_SET',
         '저장된 스마트스토어 출고지·반품지가 없습니다.',
         NAVER_ADDRESS_GUIDANCE_SUFFIX,
       )
     }
-    requireServiceCenterPhone(store)
     if (await this.deps.hasForm()) return
     throw new StoreSetupError(
       'REGISTER_FORM_MISSING',

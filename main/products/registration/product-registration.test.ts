@@ -1,0 +1,191 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
+import type { AppSettings } from '../../../shared/account/settings-record'
+import { MINUTE, SECOND } from '../../../shared/base/time'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { RegistrationProgress } from '../../../shared/products/registration-record'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { type FakeClock, fakeClock } from '../../base/fake-clock'
+import { configureDiagnostics } from '../../diagnostics/diag'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { ProductOperations } from '../../market/product-operations'
+import {
+  type MarketRegistration,
+  refusal,
+  type RegistrationRun,
+  StoreSetupError,
+  unbuiltRegistration,
+} from '../../market/products/registration'
+import { RegistrationGuard } from './guard'
+import { ProductRegistration } from './product-registration'
+import { RegistrationRecords } from './records'
+
+/* What all marketplaces have in common, shown on one that registers a product when the test says so. */
+
+const storeId = 'one'
+const store: StoreSettingsView = {
+  storeId,
+  title: '하나',
+  marketplaceType: 'toss',
+  hasOwnerclanPassword: true,
+  serviceCenterPhone: '02-000-0000',
+  credentials: {},
+}
+const automatic = { automatic: true } as const
+
+let clock: FakeClock
+let operations: ProductOperations
+let settings: AppSettings
+let phone: string | undefined
+let progress: RegistrationProgress | undefined
+let log: DiagLogInput[]
+let market: MarketRegistration
+let work: (run: RegistrationRun) => Promise<void>
+let runTasks: ReturnType<typeof vi.fn<(storeId: string) => Promise<void>>>
+let registration: ProductRegistration
+
+beforeEach(() => {
+  clock = fakeClock()
+  operations = new ProductOperations()
+  phone = store.serviceCenterPhone
+  progress = undefined
+  log = recordedLog()
+  settings = {
+    ...DEFAULT_APP_SETTINGS,
+    autoFillStores: { [storeId]: { enabled: true, mode: 'count', count: 9 } },
+  }
+  work = async () => {}
+  runTasks = vi.fn(async () => {})
+  market = {
+    register: (run) => work(run),
+    preview: async () => ({ candidates: [], excluded: [] }),
+    requireSetup: () => {},
+  }
+  const records = new RegistrationRecords({ changed: (record) => (progress = record) })
+  const unbuilt = { registration: unbuiltRegistration }
+  registration = new ProductRegistration({
+    clock,
+    api: { getStoreSettings: async () => ({ ...store, serviceCenterPhone: phone }) },
+    markets: { naver: unbuilt, toss: { registration: market }, st11: unbuilt },
+    records,
+    guard: new RegistrationGuard({
+      lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },
+      getSettings: () => settings,
+      records,
+      productOperations: operations,
+    }),
+    productOperations: operations,
+    runTasks: (id) => runTasks(id),
+  })
+})
+afterEach(() => {
+  configureDiagnostics()
+  expect([operations.centerProductOperation(storeId), operations.isCenterRegistering(storeId)]).toEqual([
+    undefined,
+    false,
+  ])
+})
+
+const register = (options = {}) => registration.registerProducts(storeId, { ids: ['W000001'] }, options)
+const preview = () => registration.previewRandomProducts(storeId, { count: 1 })
+const canRegister = (count = 1) => registration.canRegister(storeId, count)
+
+test('nothing is tried while the marketplace takes no new products', async () => {
+  work = vi.fn(async () => {})
+  market.closed = (_, kind) =>
+    refusal(kind === undefined ? '잠시 후 다시 시도하세요' : '다음 기회로 미뤘습니다')
+  await expect(registration.startProductRegistration(storeId, { count: 1 })).rejects.toThrow('잠시 후')
+  expect(progress).toBeUndefined()
+  await expect(preview()).rejects.toThrow('잠시 후')
+  await expect(register(automatic)).rejects.toThrow('다음 기회로')
+  expect(progress).toMatchObject({ state: 'failed', error: '다음 기회로 미뤘습니다' })
+  expect(await canRegister()).toBe(false)
+  expect(work).not.toHaveBeenCalled()
+})
+
+test('what is not set up is told to a person, and lets the store rest', async () => {
+  const begin = vi.fn(() => 0)
+  market.rests = { begin, isOn: () => false }
+  expect(await canRegister()).toBe(true)
+  phone = ' '
+  await expect(register()).rejects.toThrow('A/S 전화번호')
+  market.requireSetup = () => {
+    throw new StoreSetupError('NO_TEMPLATE', '템플릿이 없습니다.', '스토어 설정에서 고르세요.')
+  }
+  await expect(preview()).rejects.toThrow('템플릿이 없습니다. 스토어 설정에서 고르세요.')
+  expect(begin).not.toHaveBeenCalled()
+  expect((await register(automatic)).stopped).toContain('템플릿이 없습니다.')
+  expect(begin).toHaveBeenCalledExactlyOnceWith(storeId)
+  expect(await canRegister()).toBe(false)
+})
+
+test('products are exchanged only where the limits of the day allow as many new ones', async () => {
+  market.allowance = () => 50
+  expect([await canRegister(50), await canRegister(51)]).toEqual([true, false])
+})
+
+test('between two products the to-dos of the store run, and nobody else registers', async () => {
+  const seen: unknown[] = []
+  const look = () =>
+    seen.push([
+      operations.centerProductOperation(storeId),
+      operations.isCenterRegistering(storeId),
+      clock.now(),
+    ])
+  const begun = clock.now()
+  runTasks.mockImplementationOnce(async () => {
+    look()
+    await clock.sleep(SECOND)
+    throw new Error('센터 응답 없음')
+  })
+  work = async ({ idle }) => {
+    await idle(begun + MINUTE)
+    look()
+    await idle()
+    look()
+  }
+  const run = register()
+  await clock.advance(2 * SECOND)
+  await expect(register()).rejects.toThrow('이미 진행 중입니다')
+  await clock.advance(MINUTE)
+  await run
+  expect(seen).toEqual([
+    [undefined, true, begun],
+    ['register', true, begun + MINUTE],
+    ['register', true, begun + MINUTE],
+  ])
+  expect(runTasks).toHaveBeenCalledTimes(2)
+  expect(log).toMatchObject([{ code: 'IDLE_TASKS_FAILED', area: 'toss', storeId }])
+})
+
+test('the run goes on when other work has given the products back, a deletion by a to-do included', async () => {
+  let end = () => {}
+  runTasks.mockImplementationOnce(async () => {
+    end = operations.beginCenterProductOperation(storeId, 'delete')
+  })
+  const after = vi.fn()
+  work = ({ idle }) => idle().then(after)
+  const run = register(automatic)
+  await clock.advance(MINUTE)
+  expect(after).not.toHaveBeenCalled()
+  end()
+  await clock.advance(SECOND)
+  await run
+  expect(after).toHaveBeenCalledOnce()
+})
+
+test('a run that is switched off while it waits takes nothing from the other work', async () => {
+  let end = () => {}
+  runTasks.mockImplementationOnce(async () => {
+    end = operations.beginCenterProductOperation(storeId, 'stock')
+  })
+  work = ({ idle }) => idle()
+  const run = register(automatic)
+  await clock.advance(SECOND)
+  settings = { ...settings, autoFillStores: {} }
+  const stopped = expect(run).rejects.toThrow('자동 채우기가 꺼져 상품 등록을 중단했습니다.')
+  await clock.advance(SECOND)
+  await stopped
+  expect(operations.centerProductOperation(storeId)).toBe('stock')
+  end()
+})
