@@ -12,7 +12,7 @@ import { FakeKeyStore } from '../account/fake-key-store'
 import { systemClock } from '../base/clock'
 import { CodedError } from '../base/errors'
 import { Emitter } from '../base/events'
-import { HttpClient } from '../base/http-client'
+import { HttpClient, type OutgoingRequest } from '../base/http-client'
 import { Sockets } from '../base/sockets'
 import { serveRemoteControl } from './development/remote-control'
 import { emitToPage } from './page-events'
@@ -242,6 +242,26 @@ test('a second instance ends without a window', async () => {
   const { shell, windows, quit } = fakeShell({ alone: false })
   await start(shell, line, places())
   expect([windows.length, quit.mock.calls.length]).toEqual([0, 1])
+})
+
+test('an application that was killed has no part in the next one of its process', async () => {
+  const launch = async () => {
+    const { shell, windows, willQuit } = fakeShell()
+    const asked: string[] = []
+    const send = async ({ method, url }: OutgoingRequest) => {
+      asked.push(`${method} ${url.pathname}`)
+      throw new Error('offline')
+    }
+    await start(shell, line, places(), { send, stop() {} })
+    return { kovela: windows[0]?.kovela, asked, willQuit }
+  }
+  const killed = await launch()
+  const { kovela, asked } = await launch()
+  killed.willQuit.emit()
+  expect(await kovela?.auth.signIn('mina@shop.example', 'secret', false)).toMatchObject({ ok: false })
+  expect([killed.asked, asked]).toEqual([[], ['POST /user/sign-in']])
+  const entries = expect.arrayContaining([expect.objectContaining({ code: 'NETWORK_FAILED' })])
+  expect(await kovela?.diagnostics.get()).toMatchObject({ data: { entries } })
 })
 
 test('the remote control uses the page like a person, says what fails, and ends the application with its pipe', async () => {
