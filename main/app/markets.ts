@@ -1,9 +1,11 @@
 import type { Market, MarketContext } from '../market/market'
 import { ProductCatalog } from '../products/catalog/product-catalog'
+import { prepareInBorrowedCenter } from '../products/preparation/borrowed-center'
 import type { Preparation } from '../products/preparation/preparation'
 import { KeptProductNumbers } from '../products/product-numbers'
 import { RegistrationRecords } from '../products/registration/records'
 import type { SmartstoreSession } from '../smartstore/session'
+import type { SmartstoreShop } from '../smartstore/shop'
 import type { St11Session } from '../st11/session'
 import type { TossSession } from '../toss/session'
 import type { AppContext } from './app-context'
@@ -15,7 +17,7 @@ import type { Stores } from './open-stores'
 import type { Tasks } from './open-tasks'
 
 export interface Markets {
-  naver: Market & { session: SmartstoreSession }
+  naver: SmartstoreShop & { session: SmartstoreSession }
   toss: Market & { session: TossSession }
   st11: Market & { session: St11Session }
 }
@@ -73,6 +75,12 @@ export function openShared(
     isDeletingProducts: (storeId) => products().deletion.isDeletingProducts(storeId),
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),
+    prepareProducts: prepareInBorrowedCenter({
+      listStores: () => stores().list.listStoresWithAccounts(),
+      checkStatus: (storeId) => markets().naver.session.checkStatus(storeId),
+      withCenter: (...work) => markets().naver.withPreparationCenter(...work),
+      prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
+    }),
   } satisfies MarketContext
   return { ...forMarkets, rooms }
 }

@@ -1,4 +1,5 @@
 import type { Market } from '../market/market'
+import type { WithPreparationCenter } from '../market/products/preparation'
 import { type SmartstoreOrdersDeps, SmartstoreOrders } from './collection/store-collection'
 import { SmartstoreOrderCenter } from './actions/smartstore-order-center'
 import type { SmartstoreCenter } from './center/smartstore-center'
@@ -17,18 +18,25 @@ interface SmartstoreShopDeps extends RegistrationOptions, Pick<SmartstoreOrdersD
   session: SmartstoreSession
 }
 
+export interface SmartstoreShop extends Market {
+  /** For products that other marketplaces get. */
+  withPreparationCenter: WithPreparationCenter
+}
+
 /** What the seller sells on SmartStore: the orders, the inquiries and the products. */
-export function openSmartstoreShop(deps: SmartstoreShopDeps): Market {
+export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
   const { center, withCenterSession, catalog } = deps
   const sessions = new FormSessions({ withCenterSession })
   const edits = new SmartstoreProductEdits(sessions)
+  const { products, withPreparationCenter } = openSmartstoreRegistration(deps)
   return {
+    withPreparationCenter,
     orders: new SmartstoreOrders(deps),
     orderCenter: new SmartstoreOrderCenter({ center }),
     inquiries: new SmartstoreInquiries(deps),
     sales: naverSales(withCenterSession),
     products: {
-      ...openSmartstoreRegistration(deps),
+      ...products,
       deletion: smartstoreDeletion(withCenterSession),
       scan: smartstoreScan(deps),
       edits,

@@ -33,3 +33,19 @@ export interface PreparationContext {
 
 /** Gets products ready to be registered. Rejects when a group could not be registered. */
 export type PrepareOwnerclanCodes = (codes: readonly string[], context: PreparationContext) => Promise<void>
+
+/** Opens the center of a store for the lookups of a preparation. */
+export type WithPreparationCenter = <Result>(
+  storeId: string,
+  work: (center: PreparationCenter) => Promise<Result>,
+) => Promise<Result>
+
+export interface PreparationRequest
+  extends Pick<PreparationContext, 'storeId' | 'store' | 'result'>,
+    Partial<Pick<PreparationContext, 'progress'>> {}
+
+/** Returns those products that are ready. The result tells of the others. */
+export type PrepareProducts = (
+  codes: readonly string[],
+  request: PreparationRequest,
+) => Promise<PreparedProduct[]>

@@ -9,6 +9,7 @@ import { stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
 import { until } from '../../../tools/until'
 import { systemClock } from '../../base/clock'
+import { preparationCenters } from '../registration/preparation-center'
 import { type EnrichmentPort, enrichmentCenters } from './enrichment-center'
 import { type RegisterCenter, registerCenters } from './register-center'
 import { buildRegisterWorkbook } from './register-workbook'
@@ -108,17 +109,13 @@ async function enrich(port: EnrichmentPort, number: string, product: PreparedPro
 
 test('what preparing a product needs is read from the center', async () => {
   setup.registrations.categories.set('50009003', { exceptionalCategoryTypes: ['UNIT_PRICE'] })
-  const answers = await visit((center) =>
-    center.run(async (port) => {
-      const { accountNo } = await port.capacity()
-      return [
-        await port.restriction(accountNo, '50009003'),
-        await port.attributes('50009006'),
-        (await port.attributes('50009001'))[0]?.attributeSeq,
-        await port.recommendTags('캠핑 컵&query=x'),
-      ]
-    }),
-  )
+  const withCenter = preparationCenters(registerCenters(setup.withCenterSession, systemClock))
+  const answers = await withCenter(living.storeId, async (center) => [
+    await center.categoryRestrictions('50009003'),
+    await center.categoryAttributes('50009006'),
+    (await center.categoryAttributes('50009001'))[0]?.attributeSeq,
+    await center.recommendTags('캠핑 컵&query=x'),
+  ])
   expect(answers).toEqual([
     { exceptionalCategoryTypes: ['UNIT_PRICE'], registAuthCategoryTypes: [], restrictProductRegist: false },
     [],

@@ -42,6 +42,8 @@ export interface RowOutcome {
 /** What a registration asks the center, in one batch. */
 export interface RegisterPort {
   capacity: () => Promise<CenterCapacity>
+  /** The center's number of the seller. */
+  accountNo: () => Promise<string>
   /** Finds the store's own products by the supplier's codes. */
   findByCodes: (itemKeys: readonly string[]) => Promise<DeleteProductRow[]>
   findByChannelNos: (channelNos: readonly string[]) => Promise<DeleteProductRow[]>
@@ -84,16 +86,18 @@ const query = (path: string, values: Record<string, string>) => `${path}?${new U
 
 function registerPort(page: CenterPage, accountId: string): RegisterPort {
   const { request } = page
+  const accountNo = async () => String(await accountNoOf(request, accountId))
   return {
+    accountNo,
     async capacity() {
       const { saleLimitProductCount: limit } = recordOf(recordOf(await request(LIMIT_PATH)).data)
       const statuses = parseProductStatusCounts(await request(PRODUCT_STATUSES_PATH))
       await page.assertOwnStore()
-      const accountNo = String(await accountNoOf(request, accountId))
+      const seller = await accountNo()
       if (typeof limit !== 'number' || !statuses.ok) throw new Error('센터 등록 한도를 확인하지 못했습니다.')
       const { sale, outOfStock, wait = 0 } = statuses.counts
       const current = sale + outOfStock + wait
-      return { limit, current, room: Math.max(0, limit - current), accountNo }
+      return { limit, current, room: Math.max(0, limit - current), accountNo: seller }
     },
 
     findByCodes: (itemKeys) => findByCodes(page, accountId, itemKeys),

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { HOUR } from '../../../shared/base/time'
 import type { MarketContext } from '../../market/market'
 import type { MarketProducts } from '../../market/products/market-products'
+import type { WithPreparationCenter } from '../../market/products/preparation'
 import type { WithCenterSession } from '../center/center-session'
 import { enrichmentCenters } from '../products/enrichment-center'
 import { registerCenters } from '../products/register-center'
@@ -10,6 +11,7 @@ import type { SmartstoreSession } from '../session'
 import { ProductEnrichments } from './enrichment'
 import { enrichmentQueue, sentProducts } from './enrichment-queue'
 import { ForbiddenWords } from './forbidden-words'
+import { preparationCenters } from './preparation-center'
 import { SmartstoreRegistration } from './smartstore-registration'
 
 export interface RegistrationOptions extends MarketContext {
@@ -21,10 +23,13 @@ export interface RegistrationOptions extends MarketContext {
   madeUpForm?: boolean
 }
 
+interface OpenedRegistration {
+  products: Pick<MarketProducts, 'registration' | 'filling'>
+  withPreparationCenter: WithPreparationCenter
+}
+
 /** Registers products on SmartStore, and completes them. */
-export function openSmartstoreRegistration(
-  options: RegistrationOptions,
-): Pick<Required<MarketProducts>, 'registration' | 'filling'> {
+export function openSmartstoreRegistration(options: RegistrationOptions): OpenedRegistration {
   const { clock, file, api, session, withCenterSession, templateForm, madeUpForm = false } = options
   const enrichments = new ProductEnrichments({
     ...options,
@@ -43,20 +48,23 @@ export function openSmartstoreRegistration(
   const hasForm = async () => madeUpForm || isCenterForm(form())
   const withCenter = registerCenters(withCenterSession, clock)
   return {
-    registration: new SmartstoreRegistration({
-      ...options,
-      withCenter,
-      hasForm,
-      buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
-      forbiddenWords: new ForbiddenWords({ clock, api }),
-      enrichments,
-    }),
-    filling: {
-      every: HOUR,
-      mostProducts: 500,
-      capacity: (storeId) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
-      pendingCodes: options.pendingProductPreparation,
-      unfinished: { has: enrichments.isUnfinished, complete: enrichments.resumeProductEnrichment },
+    withPreparationCenter: preparationCenters(withCenter),
+    products: {
+      registration: new SmartstoreRegistration({
+        ...options,
+        withCenter,
+        hasForm,
+        buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
+        forbiddenWords: new ForbiddenWords({ clock, api }),
+        enrichments,
+      }),
+      filling: {
+        every: HOUR,
+        mostProducts: 500,
+        capacity: (storeId) => withCenter(storeId, (center) => center.run((port) => port.capacity())),
+        pendingCodes: options.pendingProductPreparation,
+        unfinished: { has: enrichments.isUnfinished, complete: enrichments.resumeProductEnrichment },
+      },
     },
   }
 }

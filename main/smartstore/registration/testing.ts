@@ -49,6 +49,7 @@ export class FakeCenter {
       const current = this.products.filter(({ status }) => status !== 'SUSPENSION').length
       return { limit: this.limit, current, room: Math.max(0, this.limit - current), accountNo: '500' }
     },
+    accountNo: async () => '500',
     findByCodes: async (itemKeys) =>
       this.products.filter(({ sellerManagementCode }) =>
         itemKeys.includes(productIdFromSellerCode(sellerManagementCode) ?? ''),
