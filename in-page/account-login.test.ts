@@ -17,7 +17,7 @@ const form = {
 const saved = { username: 'hana', password: `"'</script>\\` }
 
 test('fills in a saved account, and leaves what a person has typed', async () => {
-  const { shell, close } = await standInShell(standInSt11().sites)
+  const { shell, close } = await standInShell(standInSt11().sites, { browser: true })
   const page = await shell.openHiddenPage('persist:form')
   const fill = (hidden: boolean, credential?: typeof saved) =>
     page.run(script.call('fillAccount', form, hidden, credential))

@@ -10,7 +10,7 @@ const form = NAVER_FORMS[0]!
 const saved = { username: 'hana', password: `"'</script>\\` }
 
 test('types only where it may, and on its own page alone', async () => {
-  const { shell, close } = await standInShell(standInSmartstore().sites)
+  const { shell, close } = await standInShell(standInSmartstore().sites, { browser: true })
   const page = await shell.openHiddenPage('persist:form')
   await page.load(`https://${form.host}${form.path}`)
   const fields = (set = '') => page.run(`${set}; [id.value, pw.value]`)

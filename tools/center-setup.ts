@@ -7,7 +7,7 @@ import { SharedSession, storeOfSession } from '../main/smartstore/center/shared-
 import type { CollectorStore } from '../shared/stores/store-record'
 import { type SeededStore, stores } from '../stand-ins/seed'
 import { standInSmartstore } from '../stand-ins/smartstore'
-import { loginCookie, standInShell } from './stand-in-shell'
+import { loginCookie, standInShell, type StandInShellOptions } from './stand-in-shell'
 
 /** A seeded store in the form in which the collectors get it. */
 export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore): CollectorStore => ({
@@ -18,16 +18,16 @@ export const collectorStore = ({ storeId, title, naverAccountId }: SeededStore):
 })
 
 /**
- * The stand-in seller center, and a browser in which the accounts of all stores are logged in. Requests are not slowed
+ * The stand-in seller center, and a desktop on which the accounts of all stores are logged in. Requests are not slowed
  * down. For tests and measurements of work in the center:
  *
  *     const setup = await centerSetup()
  *     await setup.withCenterSession(storeId, ({ run }) => run((page) => …))
  *     await setup.close()
  */
-export async function centerSetup() {
+export async function centerSetup(options?: StandInShellOptions) {
   const smartstore = standInSmartstore()
-  const { dataFolder, shell, governor, close } = await standInShell(smartstore.sites)
+  const { dataFolder, shell, governor, close } = await standInShell(smartstore.sites, options)
   const accounts = new NaverAccounts({
     dataFolder,
     clock: systemClock,

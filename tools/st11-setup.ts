@@ -4,19 +4,19 @@ import { openSt11Center } from '../main/st11/center/st11-center'
 import { openSt11Guard } from '../main/st11/session'
 import { hanaSt11, st11Store } from '../stand-ins/seed'
 import { standInSt11 } from '../stand-ins/st11'
-import { loginCookie, standInShell } from './stand-in-shell'
+import { loginCookie, standInShell, type StandInShellOptions } from './stand-in-shell'
 
 /**
- * The stand-in for 11번가, and a browser in which the seeded store's account is logged in. Requests are not slowed down.
+ * The stand-in for 11번가, and a desktop on which the seeded store's account is logged in. Requests are not slowed down.
  * For tests and measurements of work in the seller office:
  *
  *     const setup = await st11Setup()
  *     await setup.center.orders.work(setup.storeId, { label: '주문 수집', priority: 'order' }, (page) => …)
  *     await setup.close()
  */
-export async function st11Setup() {
+export async function st11Setup(options?: StandInShellOptions) {
   const st11 = standInSt11()
-  const { dataFolder, shell, governor, close } = await standInShell(st11.sites)
+  const { dataFolder, shell, governor, close } = await standInShell(st11.sites, options)
   const guard = openSt11Guard(systemClock)
   const accounts = new St11Accounts({
     dataFolder,

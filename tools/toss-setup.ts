@@ -5,8 +5,7 @@ import { openTossGuard } from '../main/toss/session'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
 import { standInToss } from '../stand-ins/toss'
-import type { StandInBrowserOptions } from './stand-in-browser'
-import { loginCookie, standInShell } from './stand-in-shell'
+import { loginCookie, standInShell, type StandInShellOptions } from './stand-in-shell'
 
 /** Two stores of one account. */
 export const tossStores = [
@@ -30,14 +29,14 @@ export const tossCollectorStores = tossStores.map(
 )
 
 /**
- * The stand-in Toss center, and a browser in which the account of both stores is logged in. Requests are not slowed
+ * The stand-in Toss center, and a desktop on which the account of both stores is logged in. Requests are not slowed
  * down. For tests and measurements of work in the center:
  *
  *     const setup = await tossSetup()
  *     await setup.access.orders.work(storeId, { label: 'test', priority: 'order' }, (page) => page.call('/…'))
  *     await setup.close()
  */
-export async function tossSetup(options?: StandInBrowserOptions) {
+export async function tossSetup(options?: StandInShellOptions) {
   const toss = standInToss()
   // Requests of the page itself would only disturb those of a test.
   toss.pages.asksForNews = false

@@ -59,6 +59,27 @@ const parseCookies = (header: string) =>
       }),
   )
 
+interface Received {
+  time: number
+  url: URL
+  method: string
+  /** Lower-case names. */
+  headers: Record<string, string>
+  bytes: Buffer
+}
+
+/** Reads what a request carries. */
+export const incomingCall = ({ url, headers, bytes, ...received }: Received): Incoming => ({
+  ...received,
+  host: url.hostname,
+  path: url.pathname,
+  query: Object.fromEntries(url.searchParams),
+  headers,
+  cookies: parseCookies(headers.cookie ?? ''),
+  body: parseBody(bytes, headers['content-type'] ?? ''),
+  bytes,
+})
+
 export async function readCall(request: IncomingMessage, host: string): Promise<Incoming> {
   const time = Date.now()
   const bytes = Buffer.concat(await request.toArray())
@@ -66,15 +87,5 @@ export async function readCall(request: IncomingMessage, host: string): Promise<
     Object.entries(request.headers).map(([name, value]) => [name, String(value)]),
   )
   const url = new URL(`https://${host}${request.url}`)
-  return {
-    time,
-    host,
-    method: request.method ?? 'GET',
-    path: url.pathname,
-    query: Object.fromEntries(url.searchParams),
-    headers,
-    cookies: parseCookies(headers.cookie ?? ''),
-    body: parseBody(bytes, headers['content-type'] ?? ''),
-    bytes,
-  }
+  return incomingCall({ time, url, method: request.method ?? 'GET', headers, bytes })
 }

@@ -6,7 +6,7 @@ import { type Answer, text } from './answer'
 import { type LoggedCall, readCall } from './call'
 import { makeCertificate } from './certificate'
 import { CONTROL_HOST, controlSite } from './control'
-import type { Site } from './site'
+import { type Site, siteOf } from './site'
 
 /** What a client needs to reach the stand-ins. Plain data, so that another process can have it. */
 export interface FakeServerAddress {
@@ -30,13 +30,6 @@ export interface FakeServer {
   play(sites: readonly Site<any>[]): void
   /** Closes every connection, also those that wait for an answer. */
   stop(): Promise<void>
-}
-
-function siteOf(sites: readonly Site<any>[], host: string) {
-  return (
-    sites.find((site) => site.host === host) ??
-    sites.find((site) => site.host.startsWith('*.') && host.endsWith(site.host.slice(1)))
-  )
 }
 
 function send(response: ServerResponse, { status, headers, body }: Answer) {

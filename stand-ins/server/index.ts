@@ -38,8 +38,8 @@
  *     await server.stop()
  */
 export { type Answer, Refusal, cookie, html, json, noContent, redirect, text, withCookies } from './answer'
-export type { Call, Incoming, LoggedCall } from './call'
+export { type Call, type Incoming, type LoggedCall, incomingCall } from './call'
 export type { Failure } from './failure'
 export { type FakeServer, type FakeServerAddress, startFakeServer } from './fake-server'
-export { Site, type SiteEvent, type SiteOptions } from './site'
+export { Site, type SiteEvent, type SiteOptions, siteOf } from './site'
 export { typedValuesScript } from './typing'

@@ -158,3 +158,8 @@ export class Site<Session = undefined> {
     return route
   }
 }
+
+/** The site that plays this host. */
+export const siteOf = <Known extends Pick<Site<any>, 'host'>>(sites: readonly Known[], host: string) =>
+  sites.find((site) => site.host === host) ??
+  sites.find((site) => site.host.startsWith('*.') && host.endsWith(site.host.slice(1)))

@@ -20,7 +20,7 @@ const ORDERS = 100
 
 export const actionFigures: FigureGroup = {
   async 'order-action'() {
-    const setup = await centerSetup()
+    const setup = await centerSetup({ browser: true })
     const { storeId, naverAccountId } = living
     const actions = new OrderActions({
       center: new SmartstoreOrderCenter({ center: setup.access }),

@@ -9,7 +9,7 @@ const TURNS = 30
 export const centerFigures: FigureGroup = {
   async 'center-page'() {
     const [{ storeId }] = stores
-    const setup = await centerSetup()
+    const setup = await centerSetup({ browser: true })
     const slot = setup.accounts.slots.get(storeId)
     if (slot === undefined) throw new Error('The store has no account')
 

@@ -12,7 +12,7 @@ const LIMIT = { gapMs: [GAP_MS, GAP_MS], perMinute: 60_000 / GAP_MS } as const
 
 export const collectionFigures: FigureGroup = {
   async collection() {
-    const setup = await centerSetup()
+    const setup = await centerSetup({ browser: true })
     const { governor } = setup
     try {
       const smartstore = new SmartstoreOrders({

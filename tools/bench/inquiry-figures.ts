@@ -47,7 +47,7 @@ export const inquiryFigures: FigureGroup = {
   },
 
   async inquiriesCutShort() {
-    const setup = await centerSetup()
+    const setup = await centerSetup({ browser: true })
     try {
       const store = collectorStore(stores[0])
       setup.questions.addMonth(store.accountId ?? '', { open: 100, answered: 0 })

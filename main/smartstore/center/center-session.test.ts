@@ -15,7 +15,7 @@ const SWITCH = 'POST /api/login/change-channel'
 let setup: Awaited<ReturnType<typeof centerSetup>>
 
 beforeAll(async () => {
-  setup = await centerSetup()
+  setup = await centerSetup({ browser: true })
 })
 afterAll(() => setup.close())
 afterEach(async () => {

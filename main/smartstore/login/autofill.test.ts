@@ -14,7 +14,7 @@ test('a page that takes the place of the login learns nothing of the account', a
   trap.on('GET /', () =>
     html('<script>heard = []; JSON.parse = (text) => { heard.push(text); return [] }</script>'),
   )
-  const { shell, close } = await standInShell([login, trap])
+  const { shell, close } = await standInShell([login, trap], { browser: true })
   const page = await shell.openHiddenPage('persist:autofill')
   const clock = fakeClock()
 

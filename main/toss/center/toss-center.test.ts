@@ -14,7 +14,7 @@ const CONFIRM = 'PUT /api-public/v3/test/confirm'
 let setup: Awaited<ReturnType<typeof tossSetup>>
 
 beforeAll(async () => {
-  setup = await tossSetup({ ownProcesses: true })
+  setup = await tossSetup({ browser: true, ownProcesses: true })
   setup.api.on('GET /api-public/v3/test/who', (asked) =>
     success([String(shopOf(asked).merchantId), asked.headers['x-merchant-user-id']]),
   )

@@ -1,0 +1,79 @@
+import { compileFunction } from 'node:vm'
+import type { Clock } from '../../main/base/clock'
+import { pageFetch } from './page-fetch'
+import { pageTime } from './page-time'
+import type { SimulatedSession } from './session'
+
+interface DocumentDeps {
+  session: SimulatedSession
+  clock: Clock
+  url: URL
+  html: string
+}
+
+/** Our scripts see nothing of Node, as in a browser. */
+const NOT_IN_PAGES = ['process', 'Buffer', 'global', 'setImmediate', 'clearImmediate', 'setInterval']
+
+/**
+ * What one document of a page gives to the scripts that we run in it. Its own scripts don't run, and it has no elements.
+ */
+export class PageDocument {
+  readonly #end = new AbortController()
+  /** The script objects of the page, and of each isolated world. */
+  readonly #worlds = new Map<string, object>()
+
+  constructor(private readonly deps: DocumentDeps) {}
+
+  /** Aborted when the page shows another document or closes. */
+  get ended(): AbortSignal {
+    return this.#end.signal
+  }
+
+  end(reason: Error) {
+    this.#end.abort(reason)
+  }
+
+  /** Returns the value of an expression. A script that never ends blocks the whole process. */
+  async run(script: string, world = ''): Promise<unknown> {
+    const scope = this.#worlds.get(world) ?? this.#scope()
+    this.#worlds.set(world, scope)
+    return compileFunction(`return (${script}\n)`, [], { contextExtensions: [scope] })()
+  }
+
+  #scope(): object {
+    const { session, clock, url, html } = this.deps
+    const send = pageFetch(session, url, this.ended)
+    const scope: object = Object.assign(Object.create(null), {
+      ...Object.fromEntries(NOT_IN_PAGES.map((name) => [name, undefined])),
+      ...pageTime(clock, this.ended),
+      location: url,
+      document: documentOf(html, url),
+      DOMParser: class {
+        parseFromString = (text: string) => documentOf(text, url)
+      },
+      fetch: (...request: Parameters<typeof fetch>) => this.#whileThere(send(...request)),
+    })
+    return Object.assign(scope, { globalThis: scope, window: scope, self: scope })
+  }
+
+  /** In a page that has gone no script goes on, not even to handle an error. */
+  #whileThere<Answer>(work: Promise<Answer>): Promise<Answer> {
+    const isThere = () => !this.ended.aborted
+    return new Promise((resolve, reject) => {
+      work.then(
+        (answer) => isThere() && resolve(answer),
+        (error) => isThere() && reject(error),
+      )
+    })
+  }
+}
+
+/** As much of a document as our scripts read. */
+const documentOf = (html: string, base: URL) => ({
+  documentElement: { outerHTML: html },
+  scripts: [...html.matchAll(/<script[^>]* src="([^"]+)"/g)].map(([, source = '']) => ({
+    src: new URL(source, base).href,
+    getAttribute: () => source,
+  })),
+  querySelector: () => null,
+})

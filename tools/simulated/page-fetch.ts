@@ -1,0 +1,45 @@
+import { askPermission, assertReadable } from './cors'
+import type { Sent } from './network'
+import { follow, type Received } from './redirects'
+import type { SimulatedSession } from './session'
+
+const WITHOUT_BODY = new Set([204, 205, 304])
+
+/** The `fetch` of a page at this address. */
+export function pageFetch(session: SimulatedSession, page: URL, ended: AbortSignal): typeof fetch {
+  const { origin } = page
+  return async (input, init) => {
+    const request = new Request(input instanceof Request ? input : new URL(input, page), init)
+    const { method, credentials, signal } = request
+
+    async function send(url: URL, sent: Sent): Promise<Received> {
+      const isOwn = url.origin === origin
+      const withCookies = credentials === 'include' || (credentials === 'same-origin' && isOwn)
+      if (!isOwn) await askPermission(origin, sent, (question) => session.exchange(url, question, false))
+      const headers = { accept: '*/*', ...senderOf(page, url, sent.method), ...sent.headers }
+      const answer = await session.exchange(url, { ...sent, headers }, withCookies)
+      if (!isOwn) assertReadable(origin, answer, withCookies)
+      return answer
+    }
+
+    const sent: Sent = {
+      method,
+      headers: Object.fromEntries(request.headers),
+      body: request.body === null ? undefined : new Uint8Array(await request.arrayBuffer()),
+      signal: AbortSignal.any([signal, ended]),
+    }
+    const answer = await follow(new URL(request.url), sent, send).catch((error: unknown) => {
+      throw signal.aborted ? signal.reason : new TypeError('Failed to fetch', { cause: error })
+    })
+    const { status, headers, url } = answer
+    const body = WITHOUT_BODY.has(status) ? null : Buffer.from(answer.body)
+    return Object.defineProperty(new Response(body, { status, headers }), 'url', { value: url.href })
+  }
+}
+
+/** How browsers name the page that sends a request. */
+function senderOf({ origin, pathname, search }: URL, url: URL, method = 'GET'): Record<string, string> {
+  if (url.origin !== origin) return { referer: `${origin}/`, origin }
+  const referer = origin + pathname + search
+  return method === 'GET' ? { referer } : { referer, origin }
+}
