@@ -3,6 +3,8 @@ import { mkdtempSync, openSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { findBrowser } from '../platform/chromium/browser/find-browser.mjs'
+import type { DiagnosticsSnapshot } from '../shared/diagnostics/log-record'
 import { journeys } from './journey'
 
 const journey = journeys()
@@ -110,6 +112,30 @@ test.runIf(process.platform === 'linux')('a browser that ends at its start is to
   expect(await journey.launch({ environment, output }).ended).toBe(1)
   expect(readFileSync(told, 'utf8')).toContain('코벨라를 시작하지 못했습니다.')
 })
+
+test.runIf(process.platform === 'linux')(
+  'it outlives its browser, also when that does not start again at once, and logs an error',
+  async () => {
+    const broken = join(folder, 'broken')
+    const real = findBrowser()
+    const environment = {
+      KOVELA_BROWSER: program('changing-browser', `[ -e '${broken}' ] && exit 1\nexec '${real}' "$@"`),
+    }
+    const application = await journey.signedIn({ environment })
+    writeFileSync(broken, '')
+    await application.killBrowser()
+    const logs = join(application.dataFolder, 'logs')
+    const logged = () => readdirSync(logs).map((name) => readFileSync(join(logs, name), 'utf8'))
+    await expect.poll(() => logged().join('')).toContain('WINDOW_NOT_OPENED')
+    rmSync(broken)
+    const codes = async () => {
+      const { data } = await journey.ask<DiagnosticsSnapshot>(application, 'diagnostics.get()')
+      return data?.entries.filter(({ level }) => level === 'error').map(({ code }) => code)
+    }
+    await expect.poll(() => codes().catch(() => [])).toEqual(['BROWSER_DIED', 'WINDOW_NOT_OPENED'])
+    expect(await application.quit()).toBe(0)
+  },
+)
 
 test('quitting while the page still loads ends without an error', async () => {
   const log = join(folder, 'early-log')

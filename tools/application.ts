@@ -7,6 +7,7 @@ import { createInterface } from 'node:readline'
 import type { Duplex, Writable } from 'node:stream'
 import type { RemoteCommands } from '../main/app/development/remote-control'
 import type { FakeServerAddress } from '../stand-ins/server'
+import { reportDeath } from '../platform/chromium/test-process'
 import { PATIENCE_MS } from './until'
 
 /*
@@ -51,6 +52,7 @@ export class Application {
   readonly ended: Promise<number | null>
   readonly dataFolder: string
   #lastId = 0
+  #isBrowserKilled = false
   #gone: Error | undefined
 
   constructor({
@@ -139,6 +141,15 @@ export class Application {
     return code
   }
 
+  /** Lets its browser crash. When that happens by itself, or to its page, this program fails. */
+  async killBrowser() {
+    const processes = await this.ask('processes')
+    const browser = processes.find(({ parent, name }) => parent === this.id && /chrom|edge/i.test(name))
+    if (browser === undefined) throw new Error('The application has no browser.')
+    this.#isBrowserKilled = true
+    process.kill(browser.pid, 'SIGKILL')
+  }
+
   /** Ends it at once, as a crash would. */
   async kill() {
     this.#process.kill('SIGKILL')
@@ -153,11 +164,17 @@ export class Application {
 
   #receive(line: { id: number; ok: boolean; value: unknown; message: string } | { event: string }) {
     if ('event' in line) {
+      if (line.event === 'crashed') this.#crashed()
       this.#received.add(line.event)
       for (const resolve of this.#events.get(line.event) ?? []) resolve()
       this.#events.delete(line.event)
     } else if (line.ok) this.#settle(line.id)?.resolve(line.value)
     else this.#settle(line.id)?.reject(new Error(line.message))
+  }
+
+  #crashed() {
+    if (!this.#isBrowserKilled) reportDeath('in the application')
+    this.#isBrowserKilled = false
   }
 
   #fail(error: Error) {

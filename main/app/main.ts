@@ -23,13 +23,6 @@ const shell = createShell({
 // Without this, one unhandled rejection would end the application, and with it the collection of orders.
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
-// A window that fails to open closes first, and the application may quit for want of one before we hear why.
-let heard = false
-shell.app.onBeforeQuit((event) => {
-  if (!heard) event.waitFor(new Promise(setImmediate))
-  heard = true
-})
-
 start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
   async (error) => {
     process.exitCode = 1
@@ -38,11 +31,7 @@ start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets
       ;({ message } = error)
       console.error(message)
     } else reportStray(error)
-    const read = shell.dialogs.startFailure('코벨라', message)
-    // Without a window the application may quit by itself, and would close the dialog before it was read.
-    const letQuit = shell.app.onBeforeQuit((event) => event.waitFor(read))
-    await read
-    letQuit()
+    await shell.dialogs.startFailure('코벨라', message)
     shell.app.quit()
   },
 )

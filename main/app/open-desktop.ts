@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { diag } from '../diagnostics/diag'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
 import type { Inquiries } from './open-inquiries'
@@ -29,14 +30,23 @@ export function openDesktop(
   ends.add(() => tray.destroy())
 
   const windowsClosed = () => {
+    if (mainWindow.isWanted()) return
     if (settings.getSettings().closeToTray && tray.staysOpen()) return
     // On macOS an application stays in the menu bar without a window.
     if (app.info.platform !== 'darwin') app.quit()
   }
   app.onAllWindowsClosed(windowsClosed)
   // The window opened before this listener was registered, so it may have closed already.
-  if (mainWindow.current() === undefined) windowsClosed()
-  shell.onWindowsLost(mainWindow.showAppWindow)
+  windowsClosed()
+  const logCrash = (code: string, message: string, errorCode?: string) =>
+    diag.log({ level: 'error', area: 'app', operation: 'window', code, message, errorCode })
+  mainWindow.onPageCrashed(() => logCrash('PAGE_CRASHED', '코벨라 화면이 갑자기 멈추어 다시 불러옵니다.'))
+  shell.onBrowserDied((how) => {
+    logCrash('BROWSER_DIED', '브라우저가 갑자기 종료되어 다시 시작합니다.', how)
+    // The person had closed the main window, and the last other one was lost now.
+    const isReachable = mainWindow.isWanted() || tray.isShown() || app.info.platform === 'darwin'
+    if (!isReachable) mainWindow.showAppWindow()
+  })
   app.onActivate(mainWindow.showAppWindow)
 
   return {

@@ -10,6 +10,7 @@ import { HiddenRelaunch } from './window/hidden-relaunch'
 import { launchedAtLogin } from './window/login-item'
 import { MainWindow } from './window/main-window'
 import { buildRealChromeUA } from './window/ua'
+import { WindowReturn } from './window/window-return'
 import { WindowPlace } from './window/window-state'
 
 export interface Places {
@@ -24,6 +25,10 @@ export interface Places {
 /** Keeps the application from starting. The message is for the seller. */
 export class StartError extends Error {}
 
+const NO_WINDOW =
+  '브라우저가 계속 종료되어 코벨라 화면을 열지 못하고 있습니다. 코벨라가 계속 다시 시도합니다.\n' +
+  'Chrome, Edge 또는 Chromium이 열리는지 확인하고, 열리지 않으면 컴퓨터를 다시 시작해 주세요.'
+
 /**
  * From the start of the process to the main window. Resolves when the window shows its page. `connection`: how requests
  * of the main process itself leave it, if not over the network.
@@ -34,8 +39,11 @@ export async function start(shell: Shell, line: CommandLine, places: Places, con
   configureDiagnostics()
   const { app } = shell
   const file = (name: string) => join(places.dataFolder, name)
+  const returns = new WindowReturn({ clock, tell: () => shell.dialogs.startFailure('코벨라', NO_WINDOW) })
+  app.onWillQuit(() => returns.stop())
   const mainWindow = new MainWindow({
     shell,
+    returns,
     page: places.page,
     icon: join(places.assets, 'icon.png'),
     place: new WindowPlace({ file: file('window-state.json'), clock }),
@@ -66,6 +74,7 @@ export async function start(shell: Shell, line: CommandLine, places: Places, con
 
   // The browser takes longest to start, so the services are built meanwhile. The page's first requests wait for them.
   const opened = mainWindow.open({ hidden }).catch((cause: unknown) => {
+    returns.stop()
     if (codeOf(cause) !== 'NO_BROWSER') throw cause
     throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
   })

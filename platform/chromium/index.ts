@@ -29,16 +29,15 @@ export function createShell(options: ShellOptions): Shell {
     sessions.set(partition, opened)
     return opened
   }
-  const lost = new Listeners()
+  const died = new Listeners<[how: string]>()
+  // The sessions must have noticed it first: new windows may not use the old contexts.
+  browser.onDied((how) => setImmediate(() => died.call(how)))
   const windows = new Windows({
     browser,
     hold: (partition) =>
       partition.startsWith('persist:') ? session(partition).hold() : holdTemporary(browser),
-    onAllClosed() {
-      // Wait until the sessions have noticed that the browser is gone: new windows must not use the old contexts.
-      if (browser.hasDied() && lost.size > 0) setImmediate(() => lost.call())
-      else desktop.app.allWindowsClosed()
-    },
+    // After those who wait for the end of this one window.
+    onAllClosed: () => queueMicrotask(() => desktop.app.allWindowsClosed()),
   })
   const openLikeApp = (window: AppWindowOptions) =>
     new ChromiumAppWindow(window, {
@@ -74,7 +73,7 @@ export function createShell(options: ShellOptions): Shell {
     session,
     openWindow: (window) => windows.open(window),
     openHiddenPage: (partition) => windows.openHidden(partition),
-    onWindowsLost: (listener) => lost.add(listener),
+    onBrowserDied: (listener) => died.add(listener),
     openAppWindow(window) {
       const opened = openLikeApp(window)
       appWindow = opened

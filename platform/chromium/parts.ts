@@ -38,8 +38,8 @@ export interface BrowserProcess {
   root(): Promise<CDPSession>
   /** A blank hidden page that cannot get stuck: its windows are refused, and its dialogs closed. */
   hiddenPage(contextId: string): Promise<Page>
-  /** The process crashed or was killed: all contexts and pages are gone. */
-  onDied(listener: () => void): Unsubscribe
+  /** The process crashed or was killed: all contexts and pages are gone. `how` is the signal or the exit code. */
+  onDied(listener: (how: string) => void): Unsubscribe
   close(): Promise<void>
 }
 

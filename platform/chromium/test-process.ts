@@ -22,6 +22,41 @@ const sharedProcesses = ['--renderer-process-limit=1', '--disable-site-isolation
 
 export const switchesInTests = inTests ? [oneThread, ...sharedProcesses] : []
 
+/** Fails the whole run of tests or measurements. */
+export function reportDeath(how: string) {
+  // Not in this turn, where an error of a listener is only logged.
+  setImmediate(() => {
+    throw new Error(`The browser died by itself (${how}).`)
+  })
+}
+
+/** A browser that must not die unless it is asked to. */
+export class TestProcess extends ChromiumProcess {
+  #isCrashing = false
+
+  constructor(...options: ConstructorParameters<typeof ChromiumProcess>) {
+    super(...options)
+    this.onDied((how) => {
+      if (!this.#isCrashing) reportDeath(how)
+    })
+  }
+
+  /** Resolves with the signal that has ended it. */
+  async crash(): Promise<string> {
+    const root = await this.root()
+    this.#isCrashing = true
+    const died = new Promise<string>((resolve) => {
+      const stop = this.onDied((how) => {
+        stop()
+        this.#isCrashing = false
+        resolve(how)
+      })
+    })
+    root.send('Browser.crash').catch(() => {})
+    return died
+  }
+}
+
 /** A real browser for tests. It starts when it is first needed, also after it was closed. */
 export const testProcess = (folder: string, standIns?: StandInHosts, switches?: readonly string[]) =>
-  new ChromiumProcess({ folder, windowClass: 'browser-test', standIns, featuresOff: [spare], switches })
+  new TestProcess({ folder, windowClass: 'browser-test', standIns, featuresOff: [spare], switches })

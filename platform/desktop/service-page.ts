@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Page } from 'puppeteer-core'
+import { endContext } from '../chromium/browser/context-end'
 import type { BrowserProcess } from '../chromium/parts'
 
 /** How long the unused page stays open. */
@@ -63,7 +64,7 @@ export class ServicePage {
     const { browser, dataFolder } = this.deps
     const root = await browser.root()
     const { browserContextId } = await root.send('Target.createBrowserContext')
-    const close = () => root.send('Target.disposeBrowserContext', { browserContextId })
+    const close = () => endContext(root, browserContextId)
     try {
       for (const name of ['notifications', 'window-management']) {
         await root.send('Browser.setPermission', {

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { launch } from 'puppeteer-core'
 import { readState, writeState } from '../../main/base/state-file'
+import { withoutCrashReports } from '../../platform/chromium/browser/crash-reports'
 import { findBrowser } from '../../platform/chromium/browser/find-browser.mjs'
 import { needsVirtualDisplay, startVirtualDisplay } from '../../platform/chromium/browser/virtual-display'
 import { startFakeServer } from '../../stand-ins/server'
@@ -36,7 +37,7 @@ const browserStart = () =>
       userDataDir: join(folder, 'profile'),
       headless: false,
       pipe: true,
-      env: display ? { ...process.env, DISPLAY: display.name } : process.env,
+      env: { ...process.env, ...withoutCrashReports(folder), ...(display && { DISPLAY: display.name }) },
       args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     })
     const [page] = await browser.pages()

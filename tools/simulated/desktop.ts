@@ -89,7 +89,7 @@ export class SimulatedDesktop implements Shell {
     return window
   }
 
-  onWindowsLost() {
+  onBrowserDied() {
     return () => {}
   }
 
@@ -144,7 +144,8 @@ export class SimulatedDesktop implements Shell {
     this.#windows.add(window)
     window.on('closed', () => {
       this.#windows.delete(window)
-      if (this.#windows.size === 0) this.app.allWindowsClosed()
+      // After those who wait for the end of this one window.
+      if (this.#windows.size === 0) queueMicrotask(() => this.app.allWindowsClosed())
     })
     return window
   }

@@ -66,6 +66,10 @@ export class SimulatedWindow implements WebWindow {
 /** The application's own window, without its page: `call` asks in its place. */
 export class SimulatedAppWindow extends SimulatedWindow implements AppWindow {
   readonly loaded = Promise.resolve()
+  /** Nothing crashes here. */
+  readonly lost = undefined
+  onCrashed = () => () => {}
+  async reload() {}
 
   constructor(
     page: SimulatedPage,

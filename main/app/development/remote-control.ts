@@ -19,6 +19,7 @@ import { processTree, type RunningProcess } from './process-tree'
  *   result   {"id": 1, "ok": true, "value": "코벨라"}   or   {"id": 1, "ok": false, "message": "…"}
  *   event    {"event": "services-ready"}               once, when requests of the page can be answered
  *            {"event": "page-shown"}                   each time the page of the main window has loaded
+ *            {"event": "crashed"}                      the browser has died, or that page
  *
  * `RemoteCommands` lists the commands. Results come in the order in which the commands end. When the pipe ends, the
  * application quits, so that it does not stay behind when its starter dies.
@@ -71,7 +72,7 @@ type Command = (options: any) => Promise<unknown>
 interface Controlled {
   shell: Shell
   http: HttpClient
-  mainWindow: Pick<MainWindow, 'current' | 'showAppWindow'>
+  mainWindow: Pick<MainWindow, 'current' | 'showAppWindow' | 'onPageCrashed'>
   emit: EmitToPage
   runNow: (name: string) => Promise<void>
 }
@@ -103,6 +104,9 @@ export function serveRemoteControl(pipe: Duplex, controlled: Controlled): (event
   // When the other side was killed, the pipe may fail instead of ending, and writing to it fails again.
   for (const end of ['close', 'error']) lines.on(end, () => controlled.shell.app.quit())
   pipe.on('error', () => {})
+  const crashed = () => say({ event: 'crashed' })
+  controlled.shell.onBrowserDied(crashed)
+  controlled.mainWindow.onPageCrashed(crashed)
   return (event) => say({ event })
 }
 

@@ -39,6 +39,10 @@ export class TrayIcon {
     this.#tray = undefined
   }
 
+  isShown(): boolean {
+    return this.#tray !== undefined
+  }
+
   /** Whether the application can live on without a window. Tells the person so the first time. */
   staysOpen(): boolean {
     if (this.#tray === undefined) return false

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { mkdir, symlink } from 'node:fs/promises'
+import { mkdir, readdir, symlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { testBrowser } from '../test-browser'
 import { until } from '../../../tools/until'
 
@@ -26,10 +26,7 @@ test('starts although another computer has left its lock, and ends everything wh
   const waiting = hidden.run('new Promise(() => {})')
   const rejected = expect(waiting).rejects.toMatchObject({ code: 'PAGE_GONE' })
 
-  const root = await setup.browser.root()
-  const { processInfo } = await root.send('SystemInfo.getProcessInfo')
-  process.kill(processInfo.find(({ type }) => type === 'browser')?.id ?? 0, 'SIGKILL')
-
+  await setup.browser.crash()
   await rejected
   await until(() => ends.length === 3)
   expect(ends.toSorted()).toEqual(['browser', 'hidden page', 'window'])
@@ -38,6 +35,16 @@ test('starts although another computer has left its lock, and ends everything wh
   const next = setup.openWindow()
   await next.page.load(setup.site)
   expect(await next.page.run('document.title')).toBe('here')
+})
+
+test.runIf(process.platform === 'linux')('a crash leaves no picture of its memory behind', async () => {
+  await setup.browser.close()
+  // Where the person's own browser keeps such files.
+  vi.stubEnv('XDG_CONFIG_HOME', setup.folder)
+  expect(await setup.browser.crash()).toBe('SIGTRAP')
+  vi.unstubAllEnvs()
+  const files = await readdir(setup.folder, { recursive: true })
+  expect(files.filter((name) => name.endsWith('.dmp'))).toEqual([])
 })
 
 test('a hidden page of the driver neither freezes over windows nor over questions', async () => {

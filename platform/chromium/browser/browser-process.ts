@@ -35,15 +35,9 @@ export class ChromiumProcess implements BrowserProcess {
   version = ''
   #running: Promise<Running> | undefined
   #closing = false
-  #died = false
-  readonly #onDied = new Listeners()
+  readonly #onDied = new Listeners<[how: string]>()
 
   constructor(private readonly options: StartOptions) {}
-
-  /** Whether it crashed or was killed, and has not been started again since. */
-  hasDied(): boolean {
-    return this.#died
-  }
 
   async root(): Promise<CDPSession> {
     return (await this.#run()).root
@@ -81,7 +75,7 @@ export class ChromiumProcess implements BrowserProcess {
     return page
   }
 
-  onDied(listener: () => void): Unsubscribe {
+  onDied(listener: (how: string) => void): Unsubscribe {
     return this.#onDied.add(listener)
   }
 
@@ -89,13 +83,8 @@ export class ChromiumProcess implements BrowserProcess {
     const running = await this.#running?.catch(() => undefined)
     if (running === undefined) return
     this.#closing = true
-    const { child } = running.started
-    const ended = new Promise<void>((resolve) => {
-      if (child.exitCode !== null || child.signalCode !== null) resolve()
-      else child.once('exit', () => resolve())
-    })
     running.root.send('Browser.close').catch(() => {})
-    await withDeadline(ended, 5_000, 'The browser did not end in time.').catch(() => kill(running.started))
+    await endOf(running.started, 5_000).catch(() => kill(running.started))
   }
 
   #run(app?: string): Promise<Running> {
@@ -103,7 +92,6 @@ export class ChromiumProcess implements BrowserProcess {
     const running = apart.runInAsyncScope(() => this.#start(app))
     this.#running = running
     this.#closing = false
-    this.#died = false
     running.then(
       (started) => this.#awaitEnd(running, started),
       () => this.#forget(running),
@@ -113,11 +101,11 @@ export class ChromiumProcess implements BrowserProcess {
 
   #awaitEnd(running: Promise<Running>, { started, targets }: Running): void {
     started.transport.closed
-      .then(() => {
+      .then(async () => {
+        const how = await endOf(started, 1_000).catch(() => 'no answer')
         this.#forget(running)
-        this.#died = !this.#closing
-        targets.endAll()
-        if (!this.#closing) this.#onDied.call()
+        targets.endAll({ lost: !this.#closing })
+        if (!this.#closing) this.#onDied.call(how)
         return undefined
       })
       .catch(() => {})
@@ -158,6 +146,16 @@ export class ChromiumProcess implements BrowserProcess {
       throw error
     }
   }
+}
+
+/** Resolves with the exit code or the signal, such as SIGTRAP after a crash. */
+function endOf({ child }: StartedBrowser, milliseconds: number): Promise<string> {
+  const told = () => child.signalCode ?? `code ${child.exitCode}`
+  const ended = new Promise<string>((resolve) => {
+    if (child.exitCode !== null || child.signalCode !== null) resolve(told())
+    else child.once('exit', () => resolve(told()))
+  })
+  return withDeadline(ended, milliseconds, 'The browser did not end in time.')
 }
 
 function kill({ child }: StartedBrowser): void {

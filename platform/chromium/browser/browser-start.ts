@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { Readable, Writable } from 'node:stream'
 import { findBrowser } from './find-browser.mjs'
 import type { StandInHosts } from '../parts'
+import { withoutCrashReports } from './crash-reports'
 import { PipeTransport } from './pipe-transport'
 import { prepareProfile } from './profile-folder'
 import { needsVirtualDisplay, startVirtualDisplay } from './virtual-display'
@@ -118,7 +119,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     endDisplay()
     throw error
   })
-  const env = { ...process.env }
+  const env = { ...process.env, ...withoutCrashReports(options.folder) }
   if (display !== undefined) env.DISPLAY = display.name
   if (options.language !== undefined && !namesLanguage(env)) env.LANGUAGE = options.language
   const child = spawn(

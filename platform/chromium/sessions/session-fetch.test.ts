@@ -5,14 +5,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { DesktopKeyStore } from '../../desktop/key-store'
-import { ChromiumProcess } from '../browser/browser-process'
+import { testProcess } from '../test-process'
 import { ChromiumSession } from './session'
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'session-fetch-'))
-const browser = new ChromiumProcess({
-  folder: join(dataFolder, 'browser'),
-  windowClass: 'session-fetch-test',
-})
+const browser = testProcess(join(dataFolder, 'browser'))
 const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey: randomBytes(32) })
 const session = new ChromiumSession('persist:fetch', { dataFolder, browser, keyStore })
 

@@ -15,8 +15,8 @@ import {
 } from '../../../stand-ins/server'
 import { DesktopKeyStore } from '../../desktop/key-store'
 import type { Cookie } from '../../shell'
-import { ChromiumProcess } from '../browser/browser-process'
 import type { HeldContext } from '../parts'
+import { type TestProcess, testProcess } from '../test-process'
 import { ChromiumSession } from './session'
 import { partitionFolder } from './session-file'
 
@@ -40,14 +40,9 @@ const shop = 'https://shop.books.example'
 const dataFolder = mkdtempSync(join(tmpdir(), 'sessions-'))
 const storeKey = randomBytes(32)
 let server: FakeServer
-let browser: ChromiumProcess
+let browser: TestProcess
 
-const startBrowser = () =>
-  new ChromiumProcess({
-    folder: join(dataFolder, 'browser'),
-    windowClass: 'sessions-test',
-    standIns: server.address,
-  })
+const startBrowser = () => testProcess(join(dataFolder, 'browser'), server.address)
 /** A new session object on the same files, like after a restart of the application. */
 const openSession = (partition: string, idleMs?: number) => {
   const keyStore = new DesktopKeyStore({ internalName: 'test', storeKey })
@@ -241,10 +236,7 @@ it('writes nothing without a key store, and leaves an earlier jar alone', async 
 it('goes on where it stood when the browser process is killed', async () => {
   const session = openSession('persist:killed')
   await session.cookies.set(login({ expires: undefined }))
-  const root = await browser.root()
-  const died = new Promise<void>((resolve) => void browser.onDied(resolve))
-  root.send('Browser.crash').catch(() => {})
-  await died
+  expect(await browser.crash()).toBe('SIGTRAP')
   expect(await cookiesSent(session)).toEqual({ login: 'mina' })
 })
 

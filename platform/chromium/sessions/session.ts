@@ -1,5 +1,6 @@
 import type { CDPSession } from 'puppeteer-core'
 import type { Cookie, KeyStore, SessionCookies, SessionRequest, SessionResponse } from '../../shell'
+import { endContext } from '../browser/context-end'
 import { CookieJar } from './cookie-jar'
 import { fromCookie, matchesFilter, toCookie } from './cookie-record'
 import { readCookies, restoreCookies } from './cookie-store'
@@ -298,16 +299,9 @@ export class ChromiumSession implements SessionContext {
   }
 }
 
-/**
- * Closing the context closes its windows, but not its hidden pages, which would keep all its cookies in use. They are
- * closed one by one.
- */
 async function dispose({ root, contextId }: OpenContext): Promise<void> {
   try {
-    await root.send('Target.disposeBrowserContext', { browserContextId: contextId })
-    const { targetInfos } = await root.send('Target.getTargets')
-    const left = targetInfos.filter(({ browserContextId }) => browserContextId === contextId)
-    await Promise.allSettled(left.map(({ targetId }) => root.send('Target.closeTarget', { targetId })))
+    await endContext(root, contextId)
   } catch {
     // The browser died, and the context with it.
   }

@@ -1,3 +1,4 @@
+import { endContext } from '../browser/context-end'
 import type { BrowserProcess, HeldContext } from '../parts'
 import { connectionsOf } from './connections'
 
@@ -9,6 +10,6 @@ export async function holdTemporary(browser: BrowserProcess): Promise<HeldContex
     contextId: browserContextId,
     watch() {},
     connections: connectionsOf(browser, browserContextId),
-    release: () => void root.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {}),
+    release: () => void endContext(root, browserContextId).catch(() => {}),
   }
 }

@@ -119,6 +119,28 @@ test('nothing leads the window away', async () => {
   expect(targetInfos.filter(({ type }) => type === 'page')).toHaveLength(1)
 })
 
+test('a page that has crashed works again in the same window', async () => {
+  for (const hidden of [false, true]) {
+    if (hidden) window.hide()
+    await until(() => window.page.run("shell.ask('before')").catch(() => false))
+    const crashed = new Promise<void>((resolve) => {
+      const stop = window.onCrashed(() => {
+        stop()
+        resolve()
+      })
+    })
+    const { session } = await window.page.ready
+    session.send('Page.crash').catch(() => {})
+    await crashed
+    await window.reload()
+    expect(await window.page.run("shell.ask('again')")).toEqual(['again'])
+    window.emit('news', hidden)
+    expect(await window.page.run('heard')).toEqual([hidden])
+    expect(window.isDestroyed()).toBe(false)
+  }
+  window.show()
+})
+
 test('gives its picture, and comes back after it was hidden', async () => {
   const picture = Buffer.from(await window.capture())
   expect(picture.subarray(1, 4).toString()).toBe('PNG')

@@ -47,8 +47,9 @@ async function bringIntoSight(page: ChromiumPage, window: ChromiumWindow): Promi
  * hidden one, and `show` loads the page again in a new window.
  */
 export class ChromiumAppWindow implements AppWindow {
-  readonly loaded: Promise<void>
+  #loaded: Promise<void>
   readonly #address: string
+  readonly #onCrashed = new Listeners()
   readonly #events = new Map<WindowEvent, Listeners>()
   #present: Present
   /** Where the window is or will be. Without a position the system chooses one. */
@@ -63,8 +64,27 @@ export class ChromiumAppWindow implements AppWindow {
     this.#place = { x, y, width, height }
     this.#address = pathToFileURL(options.file).href
     this.#present = this.#open(options.show)
-    this.loaded = this.#load(this.#present)
-    this.loaded.catch(() => {})
+    this.#loaded = this.#load(this.#present)
+    this.#loaded.catch(() => {})
+  }
+
+  get loaded(): Promise<void> {
+    return this.#loaded
+  }
+
+  get lost(): { hidden: boolean } | undefined {
+    const { page, window } = this.#present
+    return page.isLost() ? { hidden: window === undefined } : undefined
+  }
+
+  onCrashed(listener: () => void): Unsubscribe {
+    return this.#onCrashed.add(listener)
+  }
+
+  reload(): Promise<void> {
+    this.#loaded = this.#loadPage(this.#present.page)
+    this.#loaded.catch(() => {})
+    return this.#loaded
   }
 
   get page(): ChromiumPage {
@@ -184,6 +204,9 @@ export class ChromiumAppWindow implements AppWindow {
         throw new Error('The application page opens no windows.')
       },
       patienceMs: PATIENCE_MS,
+      crashed: () => {
+        if (this.#present.page === page) this.#onCrashed.call()
+      },
     })
     page.beforeNavigation((url) => url.split(/[?#]/)[0] === this.#address)
     const bridge = this.#connect(page)
@@ -233,7 +256,12 @@ export class ChromiumAppWindow implements AppWindow {
     await bridge
     if (page.isDestroyed()) throw pageGone()
     window?.place(this.#place)
-    await page.loadUntil('parsed', this.#address, PATIENCE_MS)
+    await this.#loadPage(page)
     if (window !== undefined) bringIntoSight(page, window).catch(() => {})
+  }
+
+  /** Pictures and fonts may still be loading then. */
+  #loadPage(page: ChromiumPage): Promise<void> {
+    return page.loadUntil('parsed', this.#address, PATIENCE_MS)
   }
 }

@@ -42,6 +42,7 @@ export class PageTargets {
 
   /** The context of the browser's own profile, in which the application's page runs. */
   #ownContextId = ''
+  #lost = false
 
   private constructor(private readonly root: CDPSession) {}
 
@@ -153,8 +154,14 @@ export class PageTargets {
     return () => void this.#popups.delete(openerId)
   }
 
-  /** The browser is gone, and all pages with it. */
-  endAll(): void {
+  /** Whether all pages ended because the browser died. */
+  get lost(): boolean {
+    return this.#lost
+  }
+
+  /** The browser is gone, and all pages with it. `lost`: nobody has closed it. */
+  endAll({ lost }: { lost: boolean }): void {
+    this.#lost = lost
     for (const sessionId of this.#ends.keys()) this.#end(sessionId)
   }
 

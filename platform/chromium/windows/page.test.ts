@@ -65,19 +65,25 @@ test('a waiting script rejects when its page navigates, crashes or goes away', a
   const wait = () => page.run('new Promise(() => {})')
   const ends = [
     { code: 'PAGE_LEFT', end: () => page.load(`${setup.otherSite}/`) },
-    { code: 'PAGE_CRASHED', end: async () => (await page.ready).session.send('Page.crash').catch(() => {}) },
     { code: 'PAGE_GONE', end: async () => page.destroy() },
   ]
   for (const { code, end } of ends) {
     const rejected = expect(wait()).rejects.toMatchObject({ code })
-    const ended = end()
+    await end()
     await rejected
-    if (code !== 'PAGE_CRASHED') await ended
-    // A crashed page runs no script until it is loaded again.
-    else await page.load(setup.site)
   }
   await expect(wait()).rejects.toMatchObject({ code: 'PAGE_GONE' })
   await expect(page.load(setup.site)).rejects.toMatchObject({ code: 'PAGE_GONE' })
+
+  // Nobody would load a crashed page again that nobody sees.
+  const crashing = await hiddenPage()
+  const rejected = expect(crashing.run('new Promise(() => {})')).rejects.toMatchObject({
+    code: 'PAGE_CRASHED',
+  })
+  const { session } = await crashing.ready
+  session.send('Page.crash').catch(() => {})
+  await rejected
+  expect(crashing.isDestroyed()).toBe(true)
 })
 
 test('scripts of an isolated world tell what the page cannot see or forge', async () => {

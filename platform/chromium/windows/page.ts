@@ -23,6 +23,11 @@ export interface PageParts {
   adopt(popup: PageTarget, show: boolean): WebWindow
   /** How long the new page may take to answer; 15 seconds by default. */
   patienceMs?: number
+  /**
+   * Called when the page has crashed. It can be loaded again. Without it a hidden page closes, because nobody would do
+   * that there.
+   */
+  crashed?(): void
 }
 
 export interface ReadyPage extends OpenedPage {
@@ -53,6 +58,7 @@ export class ChromiumPage implements WebPage {
   readonly ready: Promise<ReadyPage>
   #present: ReadyPage | undefined
   #destroyed = false
+  #lost = false
   #crashed = false
   #loads = 0
   #address = 'about:blank'
@@ -67,7 +73,7 @@ export class ChromiumPage implements WebPage {
 
   constructor(private readonly parts: PageParts) {
     this.ready = parts.opening.then((opened) => this.#prepare(opened))
-    this.ready.catch(() => this.#end())
+    this.ready.catch(() => this.#end({ lost: true }))
   }
 
   load(url: string, { timeoutMs = LOAD_LIMIT_MS } = {}): Promise<void> {
@@ -116,6 +122,11 @@ export class ChromiumPage implements WebPage {
 
   isDestroyed(): boolean {
     return this.#destroyed
+  }
+
+  /** It could not be opened, or the browser has died: nobody has closed it. */
+  isLost(): boolean {
+    return this.#lost
   }
 
   destroy(): void {
@@ -192,7 +203,7 @@ export class ChromiumPage implements WebPage {
       throw pageGone()
     }
     this.#onDestroyed.add(() => held?.release())
-    target.onEnd(() => this.#end())
+    target.onEnd(() => this.#end(targets))
     const navigation = new PageNavigation(session, target.id, (event) => this.#onNavigation.call(event))
     const worlds = new IsolatedWorlds(session, navigation)
     const guard = new UnloadGuard(session, {
@@ -205,6 +216,8 @@ export class ChromiumPage implements WebPage {
     session.on('Inspector.targetCrashed', () => {
       this.#crashed = true
       this.#interrupt(pageCrashed())
+      if (this.parts.crashed !== undefined) this.parts.crashed()
+      else if (target.hidden) this.destroy()
     })
     session.on('Inspector.targetReloadedAfterCrash', () => {
       this.#crashed = false
@@ -317,10 +330,11 @@ export class ChromiumPage implements WebPage {
     for (const interrupt of this.#interrupts) interrupt(reason)
   }
 
-  #end(): void {
+  #end({ lost }: { lost: boolean } = { lost: false }): void {
     if (this.#destroyed) return
     this.#address = this.url()
     this.#destroyed = true
+    this.#lost = lost
     this.#interrupt(pageGone())
     this.#onDestroyed.call()
   }

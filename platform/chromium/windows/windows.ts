@@ -1,5 +1,6 @@
 import type { WebWindow, WindowOptions } from '../../shell'
 import type { ChromiumProcess } from '../browser/browser-process'
+import type { ChromiumAppWindow } from './app-window'
 import { type OpenedPage, ChromiumPage } from './page'
 import type { PageTarget, PageTargets } from './page-targets'
 import type { HeldContext } from '../parts'
@@ -9,6 +10,7 @@ export interface WindowsParts {
   browser: ChromiumProcess
   /** Opens the browser session of this name, and keeps it open until `release`. */
   hold(partition: string): Promise<HeldContext>
+  /** Somebody has closed the last one. It was not lost. */
   onAllClosed(): void
 }
 
@@ -41,11 +43,11 @@ export class Windows {
   }
 
   /** Counts a window of any kind, so that `onAllClosed` fires after the last one. */
-  add(window: WebWindow): void {
+  add(window: ChromiumWindow | ChromiumAppWindow): void {
     this.#open.add(window)
     window.on('closed', () => {
       this.#open.delete(window)
-      if (this.#open.size === 0) this.parts.onAllClosed()
+      if (this.#open.size === 0 && !window.page.isLost()) this.parts.onAllClosed()
     })
   }
 
