@@ -33,11 +33,11 @@ export class PageDocument {
     this.#end.abort(reason)
   }
 
-  /** Returns the value of an expression. A script that never ends blocks the whole process. */
+  /** Returns the value of a script. A script that never ends blocks the whole process. */
   async run(script: string, world = ''): Promise<unknown> {
     const scope = this.#worlds.get(world) ?? this.#scope()
     this.#worlds.set(world, scope)
-    return compileFunction(`return (${script}\n)`, [], { contextExtensions: [scope] })()
+    return evaluate(scope, script)
   }
 
   #scope(): object {
@@ -67,6 +67,10 @@ export class PageDocument {
     })
   }
 }
+
+/** Has the value of a script that sees these names, as in a browser's console. */
+const evaluate = (scope: object, script: string): unknown =>
+  compileFunction('return eval(arguments[0])', [], { contextExtensions: [scope] })(script)
 
 /** As much of a document as our scripts read. */
 const documentOf = (html: string, base: URL) => ({

@@ -213,11 +213,11 @@ test('a page that the center loads anew between two stores is watched as before'
 
 test('a failure of the page that says nothing is told as one of the orders', async () => {
   selfCheck = (page) =>
-    page.run(`(() => {
+    page.run(`{
       const { fetch } = globalThis
       globalThis.fetch = (url, ...more) =>
         String(url).includes('/graphql') ? Promise.reject(new Error()) : fetch(url, ...more)
-    })()`)
+    }`)
   const [, second] = await collect([living, camping])
   expect(second?.store).toMatchObject({ state: 'error', message: '주문 조회 실패' })
 })
