@@ -18,6 +18,7 @@ export function directPage(
 
   async function call(address: string, init: St11CallInit = {}): Promise<any> {
     const { body, form, as } = init
+    init.leaving?.()
     const url = new URL(address)
     const site = st11.sites.find(({ host }) => host === url.host)
     if (site === undefined) throw new Error(`no stand-in plays ${url.host}`)

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MINUTE } from '../../shared/base/time'
+import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { PurchaseRow } from '../ownerclan/services'
 import { AutoCancel } from './auto-cancel'
@@ -18,7 +19,15 @@ const boughtAs = (purchaseId: string): Partial<OrderLine> => ({
 /** Automatic cancelling with a supplier that knows these purchases. */
 function shop(statuses: Record<string, string>, work = someWork()) {
   const sent: string[] = []
-  const supplier = { answers: true, approves: true, isOpen: true, rows: [] as PurchaseRow[], asked: () => {} }
+  const supplier = {
+    answers: true,
+    approves: true,
+    isOpen: true,
+    rows: [] as PurchaseRow[],
+    asked: () => {},
+    /** What the marketplace has not approved. */
+    refuses: [] as LineReason[],
+  }
   const change = (kind: string, to: string) => async (_: unknown, id: string) => {
     sent.push(`${kind} ${id}`)
     supplier.asked()
@@ -47,10 +56,14 @@ function shop(statuses: Record<string, string>, work = someWork()) {
           work.held.push('cancel')
           throw new Error('no answer')
         }
-        return {
-          ok: true,
-          data: { approved: [...productOrderNos], failed: [], uncertain: [], skipped: [] },
+        const failed = supplier.refuses.splice(0)
+        const approved = productOrderNos.filter((number) =>
+          failed.every(({ productOrderNo }) => productOrderNo !== number),
+        )
+        for (const line of work.snapshot.orders) {
+          if (approved.includes(line.productOrderNo)) line.claimStatus = 'CANCELING'
         }
+        return { ok: true, data: { approved, failed, uncertain: [], skipped: [] } }
       },
     })
   const states = () => Object.values(statesIn(join(work.folder, 'auto-cancel.json')))
@@ -133,6 +146,23 @@ test('an approval that could not be sent at all is tried again after a while', a
   work.pass(10 * MINUTE)
   await autoCancel.run()
   expect([sent.slice(1), states()]).toEqual([['approve 1-1,2-1'], ['done', 'done']])
+})
+
+test('an approval that was not sent for some lines is sent for those after a while', async () => {
+  const { work, autoCancel, sent, states, supplier } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1'), productOrderNo: '1-2' })
+  const refusal = { reason: '취소 승인 검증 HTTP 502', again: true }
+  supplier.refuses = ['1-1', '1-2'].map((productOrderNo) => ({ productOrderNo, ...refusal }))
+  await autoCancel.run()
+  expect([states(), work.notices]).toEqual([['pending'], []])
+  supplier.refuses = [{ productOrderNo: '1-2', ...refusal }]
+  work.pass(10 * MINUTE)
+  await autoCancel.run()
+  expect([states(), work.notices]).toEqual([['pending'], []])
+  work.pass(10 * MINUTE)
+  await autoCancel.run()
+  expect([sent.slice(1), states()]).toEqual([['approve 1-1,1-2', 'approve 1-1,1-2', 'approve 1-2'], ['done']])
 })
 
 test('what got no answer is never sent again', async () => {

@@ -365,18 +365,39 @@ export class AutoCancel {
         approvals.flatMap(({ productOrderNos }) => productOrderNos),
       )
       .catch(() => undefined)
-    const mayHaveLeft = (productOrderNo: string) => this.deps.isHeld({ storeId, productOrderNo }, 'cancel')
     for (const { row, productOrderNos, before } of sent) {
-      if (!answer?.ok && !productOrderNos.some(mayHaveLeft)) {
-        // The store could not be worked on at all. A later run tries again.
-        this.#rests.begin(storeId)
+      const waiting = productOrderNos.filter((productOrderNo) => this.#waits(storeId, productOrderNo, answer))
+      if (waiting.length > 0) this.#rests.begin(storeId)
+      if (waiting.length === productOrderNos.length) {
         if (before === undefined) this.#journal.remove(row)
         else this.#journal.write(before)
         continue
       }
-      const { state, reason } = this.#outcomeOf(storeId, productOrderNos, answer)
-      this.#end(row, state, reason)
+      const isWaiting = (productOrderNo: string) => waiting.includes(productOrderNo)
+      const answered = productOrderNos.filter((productOrderNo) => !isWaiting(productOrderNo))
+      const { state, reason } = this.#outcomeOf(storeId, answered, answer)
+      if (state === 'done' && waiting.length > 0) {
+        const approveAttempted = row.approveAttempted.filter((productOrderNo) => !isWaiting(productOrderNo))
+        this.#journal.write({ ...row, state: 'pending', approveAttempted })
+      } else this.#end(row, state, reason)
     }
+  }
+
+  /** Whether nothing was sent for the line, and a later run may try again. */
+  #waits(
+    storeId: string,
+    productOrderNo: string,
+    answer: IpcResult<CancelApprovalResult> | undefined,
+  ): boolean {
+    // The store could not be worked on at all.
+    if (!answer?.ok) return !this.deps.isHeld({ storeId, productOrderNo }, 'cancel')
+    const { failed, skipped } = answer.data
+    const refusal = [...failed, ...skipped].find((line) => line.productOrderNo === productOrderNo)
+    if (refusal === undefined) return false
+    // The buyer may want the goods after all, which the next run tells the seller.
+    const line = linesOf(this.#lines, storeId).get(productOrderNo)
+    const isOver = line === undefined || !(needsMarketApproval(line) || marketCancelSettled(line))
+    return refusal.again === true || isOver
   }
 
   #outcomeOf(

@@ -14,6 +14,9 @@ const boughtWith = (...links: OwnerclanLink[]): Partial<OrderLine> => ({
   ownerclan: { state: 'ordered', method: 'sellerNote', linkCount: links.length, links },
 })
 
+const none: InvoiceResult = { registered: [], failed: [], uncertain: [], skipped: [] }
+const refusal = { productOrderNo: '1-1', reason: '' }
+
 function shop(work = someWork()) {
   const sent: (readonly InvoiceItem[])[] = []
   const center = {
@@ -33,7 +36,6 @@ function shop(work = someWork()) {
       async registerInvoices(_, items) {
         if (!center.isOpen) return { ok: false, error: { code: 'CENTER_DISPATCH', message: '' } }
         sent.push(items)
-        const none = { registered: [], failed: [], uncertain: [], skipped: [] }
         return { ok: true, data: { ...none, ...center.answer(items) } }
       },
     })
@@ -112,6 +114,26 @@ test('numbers that could not be sent at all are tried again after a while', asyn
   await autoInvoice.run()
   expect(sent).toHaveLength(1)
   expect(work.notices.at(-1)?.title).toBe('송장 자동 등록 확인 필요')
+})
+
+test.each<[string, InvoiceResult, Partial<OrderLine>]>([
+  ['were not sent for a reason that passes', { ...none, failed: [{ ...refusal, again: true }] }, {}],
+  ['were skipped for a buyer who wanted to cancel', { ...none, skipped: [refusal] }, { section: 'claim' }],
+])('numbers that %s are tried again after a while', async (_, result, change) => {
+  const { work, autoInvoice, center, sent } = shop()
+  const line = work.order('1', boughtWith(SENT))
+  const { answer } = center
+  center.answer = () => {
+    Object.assign(line, change)
+    return result
+  }
+  await autoInvoice.run()
+  Object.assign(line, { section: 'action' })
+  center.answer = answer
+  work.pass(10 * MINUTE)
+  await autoInvoice.run()
+  expect(sent).toHaveLength(2)
+  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 1건'])
 })
 
 test('what the center did not confirm is told to the seller, and not sent again', async () => {

@@ -7,7 +7,13 @@ import type { AutoInvoiceMark } from '../../shared/automation/marks'
 import { DAY } from '../../shared/base/time'
 import { type IpcResult, number, text } from '../../shared/bridge-contract/define'
 import type { MarketArea } from '../../shared/market/marketplace'
-import type { InvoiceItem, InvoiceOptions, InvoiceResult } from '../../shared/orders/actions/action-results'
+import type {
+  InvoiceItem,
+  InvoiceOptions,
+  InvoiceResult,
+  LineReason,
+} from '../../shared/orders/actions/action-results'
+import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import { Journal } from './journal'
@@ -182,8 +188,7 @@ export class AutoInvoice {
     publish()
     const answer = await registerInvoices(storeId, items, { confirmFirst }).catch(() => undefined)
     const at = clock.now()
-    // Where the store could not be worked on at all, a later run tries again.
-    const unsent = answer?.ok ? [] : rows.filter((row) => !this.deps.isHeld(row, 'dispatch'))
+    const unsent = rows.filter((row) => this.#waits(row, answer))
     if (unsent.length > 0) {
       this.#journal.remove(...unsent)
       this.#rests.begin(storeId)
@@ -203,6 +208,21 @@ export class AutoInvoice {
         body: '오너클랜 송장을 스마트스토어에 등록했습니다',
       })
     }
+  }
+
+  /** Whether nothing was sent, and a later run may try again. */
+  #waits(
+    { storeId, productOrderNo }: AutoInvoiceEntry,
+    answer: IpcResult<InvoiceResult> | undefined,
+  ): boolean {
+    // The store could not be worked on at all.
+    if (!answer?.ok) return !this.deps.isHeld({ storeId, productOrderNo }, 'dispatch')
+    const refusal = refusalOf(productOrderNo, answer.data)
+    if (refusal === undefined) return false
+    if (refusal.again) return true
+    // The order may have changed since it was chosen, and change back when a buyer wants the goods after all.
+    const line = linesOf(this.deps.lines(), storeId).get(productOrderNo)
+    return line === undefined || !this.#judge(line, true, new Set()).eligible
   }
 
   #judge(line: OrderLine, isOn: boolean, attempted: ReadonlySet<string>): AutoInvoiceEligibility {
@@ -282,8 +302,10 @@ function outcomeOf(
   answer: IpcResult<InvoiceResult> | undefined,
 ): Pick<AutoInvoiceEntry, 'state' | 'reason'> {
   if (!answer?.ok) return { state: 'uncertain', reason: UNCERTAIN }
-  const { registered, failed, skipped } = answer.data
-  if (registered.includes(productOrderNo)) return { state: 'registered', reason: '송장 ✓' }
-  const refusal = [...failed, ...skipped].find((one) => one.productOrderNo === productOrderNo)
+  if (answer.data.registered.includes(productOrderNo)) return { state: 'registered', reason: '송장 ✓' }
+  const refusal = refusalOf(productOrderNo, answer.data)
   return refusal ? { state: 'failed', reason: refusal.reason } : { state: 'uncertain', reason: UNCERTAIN }
 }
+
+const refusalOf = (productOrderNo: string, { failed, skipped }: InvoiceResult): LineReason | undefined =>
+  [...failed, ...skipped].find((line) => line.productOrderNo === productOrderNo)

@@ -65,15 +65,19 @@ export async function localScript<Answer>(page: WebPage, run: () => Promise<Answ
 
 /**
  * Runs a script of ours in a marketplace's page as one request. A block that the script met stops the next request, and
- * changes nothing about this script's result.
+ * changes nothing about this script's result. `leaving` is called right before the script begins: what fails without it
+ * has sent nothing.
  */
 export async function governedScript<Answer>(
   governor: MarketGovernor,
   market: MarketArea,
   page: WebPage,
   run: () => Promise<Answer>,
+  leaving = () => {},
 ): Promise<Answer> {
   await governor.pace(market)
+  // No script begins in a page that has gone.
+  if (!page.isDestroyed()) leaving()
   try {
     return await localScript(page, run)
   } finally {

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/base/checks'
+import type { LineReason } from '../../../shared/orders/actions/action-results'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
-import type { TaskProgress } from './task'
+import { passes, type TaskProgress } from './task'
 
 const REFUND = '/o/v3/oa/delivery/refund'
 
@@ -18,25 +19,26 @@ export async function approveCancellations(
     // oxlint-disable-next-line no-await-in-loop -- the center checks one line at a time
     const refusal = await refusalOf(request, productOrderNo)
     if (refusal === undefined) good.push(productOrderNo)
-    else refuse(productOrderNo, refusal)
+    else refuse(refusal)
   }
   if (good.length === 0) return false
-  sending(good)
   const body = { productOrderIds: good, onlyValidation: true, validationSuccess: true }
-  return verdictOf(await request(REFUND, 'POST', body)).agreed
+  return verdictOf(await request(REFUND, 'POST', body, () => sending(good))).agreed
 }
 
 async function refusalOf(
   request: CenterPage['request'],
   productOrderNo: string,
-): Promise<string | undefined> {
+): Promise<LineReason | undefined> {
   const body = { productOrderIds: [productOrderNo], onlyValidation: true }
   try {
     const { agreed, message } = verdictOf(await request(REFUND, 'POST', body))
-    return agreed ? undefined : message || '센터 취소 승인 검증을 통과하지 못했습니다.'
+    const reason = message || '센터 취소 승인 검증을 통과하지 못했습니다.'
+    return agreed ? undefined : { productOrderNo, reason }
   } catch (error) {
-    if (error instanceof CenterRequestError && error.status > 0) return `취소 승인 검증 HTTP ${error.status}`
-    throw error
+    if (!(error instanceof CenterRequestError) || error.status === 0) throw error
+    const { status } = error
+    return { productOrderNo, reason: `취소 승인 검증 HTTP ${status}`, again: passes(status) || undefined }
   }
 }
 

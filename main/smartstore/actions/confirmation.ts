@@ -32,23 +32,23 @@ export async function confirmOrders(
   productOrderNos: readonly string[],
   { refuse, sending }: TaskProgress,
 ): Promise<string[]> {
-  const ask = async (operationName: Operation, numbers: readonly string[]) =>
-    rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers)), numbers)
+  const ask = async (operationName: Operation, numbers: readonly string[], leaving?: () => void) =>
+    rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers), leaving), numbers)
   const checked = await ask('validatePlaceOrderSeller', productOrderNos)
   const good = confirmable(checked)
-  sending(good)
-  const placed = await ask('placeOrderSeller', good)
+  const placed = await ask('placeOrderSeller', good, () => sending(good))
   return productOrderNos.filter((productOrderNo) => {
     const row = good.includes(productOrderNo) ? placed.get(productOrderNo) : checked.get(productOrderNo)
     if (row?.success) return true
-    refuse(productOrderNo, confirmationFailureReason(row?.failureCode))
+    const reason = confirmationFailureReason(row?.failureCode)
+    refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
     return false
   })
 }
 
 /** Returns the lines that may be confirmed. Throws when none may, or one of them only in the center itself. */
 function confirmable(checked: ReadonlyMap<string, ConfirmationRow>): string[] {
-  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE)
+  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
   const good = [...checked].filter(([, { success }]) => success)
   if (good.length === 0) {
     const direct = [...checked.values()].every(({ failureCode }) => failureCode === DIRECT)
@@ -64,7 +64,7 @@ function rowsIn(answer: unknown, wanted: readonly string[]): Map<string, Confirm
   if (Array.isArray(errors) && errors.length > 0) {
     const [first]: unknown[] = errors
     const message = isRecord(first) && typeof first.message === 'string' ? first.message : ''
-    throw new RefusedError(message || EMPTY_CONFIRM_MESSAGE)
+    throw new RefusedError(message || EMPTY_CONFIRM_MESSAGE, true)
   }
   const result = isRecord(data) ? data.result : undefined
   const contents: unknown = isRecord(result) ? result.contents : undefined

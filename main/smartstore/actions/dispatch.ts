@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
-import { RefusedError, type TaskProgress } from './task'
+import { passes, RefusedError, type TaskProgress } from './task'
 
 /**
  * 발송처리: the center checks all rows first, and then gets those that it has found good. Returns whether it sounded
@@ -14,27 +14,29 @@ export async function dispatchOrders(
 ): Promise<boolean> {
   const answer = await request('/o/v3/oa/delivery/dispatch2', 'POST', dispatchBody(rows)).catch(
     (error: unknown) => {
-      const refused = error instanceof CenterRequestError && error.status > 0
-      throw refused ? new RefusedError(`송장 검증 HTTP ${error.status}`) : error
+      if (!(error instanceof CenterRequestError) || error.status === 0) throw error
+      throw new RefusedError(`송장 검증 HTTP ${error.status}`, passes(error.status))
     },
   )
   const refusals = refusalsIn(answer)
   const good = rows.filter(({ productOrderNo }) => {
-    const refusal = refusals(productOrderNo)
-    if (refusal !== undefined) refuse(productOrderNo, refusal)
-    return refusal === undefined
+    const reason = refusals(productOrderNo)
+    if (reason !== undefined) refuse({ productOrderNo, reason })
+    return reason === undefined
   })
   if (good.length === 0) return false
   const form = new URLSearchParams()
   for (const [name, value] of Object.entries({ ...dispatchBody(good), validationSuccess: true })) {
     form.set(name, String(value))
   }
-  sending(good.map(({ productOrderNo }) => productOrderNo))
-  const { ok } = await exchange('/o/sale/delivery/dispatch2', {
+  const sent = {
     method: 'POST',
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: form.toString(),
-  })
+  }
+  const { ok } = await exchange('/o/sale/delivery/dispatch2', sent, () =>
+    sending(good.map(({ productOrderNo }) => productOrderNo)),
+  )
   return ok
 }
 

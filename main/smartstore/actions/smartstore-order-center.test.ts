@@ -14,6 +14,8 @@ const store: CollectorStore = { storeId: 's', title: '달토끼상점', marketpl
 const SILENCE = new CodedError('TIMEOUT', '시간 초과')
 /** The center has refused something else meanwhile, so the request does not leave. */
 const PAUSE = new MarketCooldownError('smartstore', { code: '429', startedAt: 0, until: 1, level: 0 })
+/** The page has died. */
+const GONE = Object.assign(new Error('The page has gone.'), { code: 'PAGE_GONE' })
 const lost = new CenterRequestError(0, {}, 'Failed to fetch')
 const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${status}`)
 
@@ -24,9 +26,11 @@ const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${stat
 async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answers: unknown[]) {
   let last: unknown
   let timeIsUp = (_error: Error) => {}
-  const answer = async (...request: unknown[]) => {
-    last = request.at(-1)
+  const answer = async (body: unknown, leaving = () => {}) => {
+    last = body
     const next = answers.shift()
+    // These fail before the request leaves.
+    if (next !== PAUSE && next !== GONE) leaving()
     if (next === SILENCE) timeIsUp(SILENCE)
     if (next === SILENCE) return new Promise(() => {})
     if (next instanceof Error) throw next
@@ -38,11 +42,12 @@ async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answer
   ) => {
     if (answers[0] instanceof ChannelError) throw answers[0]
     const limit = new Promise((_resolve, reject) => (timeIsUp = reject))
-    const exchange: CenterPage['exchange'] = async (url, options) => {
-      const status = Number(await answer(url, options?.body))
+    const request: CenterPage['request'] = (_url, _method, body, leaving) => answer(body, leaving)
+    const exchange: CenterPage['exchange'] = async (_url, options, leaving) => {
+      const status = Number(await answer(options?.body, leaving))
       return { status, ok: status === 200, text: '' }
     }
-    return Promise.race([task({ request: answer, exchange }, store), limit])
+    return Promise.race([task({ request, exchange }, store), limit])
   }
   const center = new SmartstoreOrderCenter({
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the tasks use no more of the page
@@ -65,6 +70,8 @@ async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answer
 }
 
 const all = (reason: string) => ['a', 'b', '3'].map((productOrderNo) => ({ productOrderNo, reason }))
+/** Nothing was sent, so it may be tried again. */
+const later = (reason: string) => all(reason).map((line) => ({ ...line, again: true }))
 const none = { confirmed: [] }
 const REQUEST = (name: string) => `${name} 요청을 완료하지 못했습니다. 센터에서 처리 상태를 확인하세요.`
 
@@ -106,17 +113,17 @@ test.each([
   {
     name: 'a refusal with a text',
     answers: [{ errors: [{ message: '점검 중입니다.' }], data: null }],
-    result: { ...none, failed: all('점검 중입니다.') },
+    result: { ...none, failed: later('점검 중입니다.') },
   },
   {
     name: 'another account',
     answers: [new ChannelError('WRONG_ACCOUNT', '다른 계정입니다.')],
-    result: { ...none, failed: all('다른 계정입니다.') },
+    result: { ...none, failed: later('다른 계정입니다.') },
   },
   {
     name: 'a failed check',
     answers: [http(500)],
-    result: { ...none, failed: all(REQUEST('발주확인')), unanswered: false },
+    result: { ...none, failed: later(REQUEST('발주확인')), unanswered: false },
   },
   {
     name: 'a lost answer',
@@ -128,8 +135,7 @@ test.each([
   {
     name: 'a pause before it was sent',
     answers: [checked, PAUSE],
-    sent: 'a 3',
-    result: { ...none, failed: all(PAUSE.message) },
+    result: { ...none, failed: later(PAUSE.message) },
   },
 ])('a confirmation with $name', async ({ answers, sent = '', result }) => {
   expect(await answered('confirm', answers)).toMatchObject({ result, sent })
@@ -165,15 +171,20 @@ test.each([
   {
     name: 'a pause before they were sent',
     answers: [dispatchable, PAUSE],
-    sent: 'a 3',
-    result: { failed: all(PAUSE.message) },
+    result: { failed: later(PAUSE.message) },
   },
   {
     name: 'no time left for the check',
     answers: [SILENCE],
-    result: { failed: all('송장 검증 결과를 확인하지 못했습니다.') },
+    result: { failed: later('송장 검증 결과를 확인하지 못했습니다.') },
   },
-  { name: 'a failed check', answers: [http(502)], result: { failed: all('송장 검증 HTTP 502') } },
+  {
+    name: 'a page that dies between the check and the sending',
+    answers: [dispatchable, GONE],
+    result: { failed: later('송장 검증 결과를 확인하지 못했습니다.') },
+  },
+  { name: 'a failed check', answers: [http(502)], result: { failed: later('송장 검증 HTTP 502') } },
+  { name: 'a refused check', answers: [http(400)], result: { failed: all('송장 검증 HTTP 400') } },
   {
     name: 'a refusal without a reason',
     answers: [{ bSuccess: false, htReturnValue: { results: [row('a')] } }],
@@ -212,7 +223,10 @@ test.each([
     name: 'an unhappy answer',
     answers: [yes, http(500), yes, http(500)],
     sent: 'a 3',
-    result: { failed: [{ productOrderNo: 'b', reason: '취소 승인 검증 HTTP 500' }], unanswered: false },
+    result: {
+      failed: [{ productOrderNo: 'b', reason: '취소 승인 검증 HTTP 500', again: true }],
+      unanswered: false,
+    },
   },
   {
     name: 'a lost answer',
@@ -223,9 +237,9 @@ test.each([
   {
     name: 'no time left for the checks',
     answers: [yes, SILENCE],
-    result: { failed: all('취소 승인 검증 결과를 확인하지 못했습니다.') },
+    result: { failed: later('취소 승인 검증 결과를 확인하지 못했습니다.') },
   },
-  { name: 'no connection', answers: [yes, lost], result: { failed: all(REQUEST('취소 승인')) } },
+  { name: 'no connection', answers: [yes, lost], result: { failed: later(REQUEST('취소 승인')) } },
 ])('an approval with $name', async ({ answers, sent = '', result }) => {
   expect(await answered('approveCancel', answers)).toMatchObject({ result, sent })
 })

@@ -8,11 +8,12 @@ import { diag } from '../../diagnostics/diag'
 import type { OnPage } from '../../market/center/center-work'
 import {
   type BeforeSending,
-  notSent,
+  forLater,
   type OrderCenter,
   type OrderDesk,
   type SendingResult,
 } from '../../market/order-actions'
+import { MarketCooldownError } from '../../market/traffic/market-cooldown'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
@@ -134,10 +135,13 @@ export class SmartstoreOrderCenter implements OrderCenter {
     const name = marketOrderActions[action]
     const { content, refused, unchecked = '', advice = '' } = texts[action]
     const failed: LineReason[] = []
-    const all = (reason: string) => productOrderNos.map((productOrderNo) => ({ productOrderNo, reason }))
     const reached = { center: false, sending: false }
+    const all = (reason: string, again = !reached.sending): LineReason[] =>
+      again
+        ? forLater(productOrderNos, reason)
+        : productOrderNos.map((productOrderNo) => ({ productOrderNo, reason }))
     const progress: TaskProgress = {
-      refuse: (productOrderNo, reason) => void failed.push({ productOrderNo, reason }),
+      refuse: (line) => void failed.push(line),
       sending(lines) {
         sending(lines)
         reached.sending = true
@@ -161,13 +165,12 @@ export class SmartstoreOrderCenter implements OrderCenter {
     } catch (error) {
       if (error instanceof ChannelError || error instanceof RefusedError) {
         answered(false)
-        return { failed: all(error.message) }
+        return { failed: all(error.message, error instanceof ChannelError || error.again) }
       }
       if (!reached.center || codeOf(error) === 'CONTRACT_CHANGED') throw error
-      const unsent = notSent(error, productOrderNos)
-      if (unsent !== undefined) {
+      if (error instanceof MarketCooldownError && !reached.sending) {
         answered(false)
-        return { failed: unsent }
+        return { failed: all(error.message) }
       }
       log(action, store.storeId, {
         level: 'warn',

@@ -1,11 +1,27 @@
+import type { LineReason } from '../../../shared/orders/actions/action-results'
+import { classifyHttpStatus } from '../../diagnostics/classify'
 import type { BeforeSending } from '../../market/order-actions'
 
 /** What a task tells while it runs, so that it isn't lost when the time is up. */
 export interface TaskProgress {
-  /** The center refuses this line. */
-  refuse: (productOrderNo: string, reason: string) => void
+  /** The center does not do it for this line. */
+  refuse: (line: LineReason) => void
   sending: BeforeSending
 }
 
 /** The center refuses all lines of a request; the message says why. */
-export class RefusedError extends Error {}
+export class RefusedError extends Error {
+  constructor(
+    message: string,
+    /** It has not looked at the lines, and may take them later. */
+    readonly again = false,
+  ) {
+    super(message)
+  }
+}
+
+/** Whether a refusal with this status says nothing about the lines, and passes. */
+export function passes(status: number): boolean {
+  const cls = classifyHttpStatus(status)
+  return cls === 'upstream' || cls === 'auth'
+}

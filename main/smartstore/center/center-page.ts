@@ -58,10 +58,17 @@ interface CallLimits {
   failed?: string
   /** For scripts that change something: the browser itself must not repeat their requests. */
   sendOnce?: boolean
+  /** Called right before the script begins. When it was not, nothing was sent. */
+  leaving?: () => void
 }
 
-/** Exchanges JSON with the center. */
-export type CenterRequest = (url: string, method?: string, body?: unknown) => Promise<unknown>
+/** Exchanges JSON with the center. `leaving` is called right before the request leaves. */
+export type CenterRequest = (
+  url: string,
+  method?: string,
+  body?: unknown,
+  leaving?: () => void,
+) => Promise<unknown>
 
 const isChange = (method = 'GET') => method !== 'GET'
 
@@ -102,18 +109,22 @@ export class CenterPage {
       tooLong = '센터 응답 시간 초과',
       failed = '센터 요청 실패',
       sendOnce,
+      leaving,
     }: CallLimits = {},
   ): Promise<Answer> {
     const { governor, page, store } = this.deps
-    const { answer, failure } = await governedScript(governor, 'smartstore', page, () => {
-      this.#assertSameSession()
-      // The page's own limit is longer. It only stops a script that has blocked the page.
-      return deadline(
-        () => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000, sendOnce }),
-        limitMs,
-        tooLong,
-      )
-    })
+    // The page's own limit is longer. It only stops a script that has blocked the page.
+    const run = () => page.run(outcomeOf(script), { timeoutMs: limitMs + 1000, sendOnce })
+    const { answer, failure } = await governedScript(
+      governor,
+      'smartstore',
+      page,
+      () => deadline(run, limitMs, tooLong),
+      () => {
+        this.#assertSameSession()
+        leaving?.()
+      },
+    )
     this.#assertSameSession()
     await finishCenter(page, store.storeId)
     if (failure === undefined) return answer
@@ -141,14 +152,19 @@ export class CenterPage {
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */
-  readonly exchange = (url: string, options: CenterRequestOptions = {}): Promise<CenterAnswer> =>
-    this.centerCall(center.call('exchange', url, options), { sendOnce: isChange(options.method) })
+  readonly exchange = (
+    url: string,
+    options: CenterRequestOptions = {},
+    leaving?: () => void,
+  ): Promise<CenterAnswer> =>
+    this.centerCall(center.call('exchange', url, options), { sendOnce: isChange(options.method), leaving })
 
-  readonly request: CenterRequest = (url, method = 'GET', body) => {
+  readonly request: CenterRequest = (url, method = 'GET', body, leaving) => {
     const sent = body !== undefined && {
       headers: { 'content-type': 'application/json;charset=utf-8' },
       body: JSON.stringify(body),
     }
-    return this.centerCall(center.call('request', url, { method, ...sent }), { sendOnce: isChange(method) })
+    const script = center.call('request', url, { method, ...sent })
+    return this.centerCall(script, { sendOnce: isChange(method), leaving })
   }
 }

@@ -13,12 +13,22 @@ interface Line {
   ref: St11OrderRef
 }
 
+/** The page, and what it calls when a request leaves. */
+export interface Sender {
+  page: Page
+  leaving: () => void
+}
+
 /** The office's own screens send their changes so. */
-const post = (page: Page, path: string, form: Form): Promise<unknown> =>
-  page.call(`${OFFICE}/escrow/${path}`, { form, headers: { 'x-requested-with': 'XMLHttpRequest' } })
+const post = ({ page, leaving }: Sender, path: string, form: Form): Promise<unknown> =>
+  page.call(`${OFFICE}/escrow/${path}`, {
+    form,
+    headers: { 'x-requested-with': 'XMLHttpRequest' },
+    leaving,
+  })
 
 /** 발주확인. Returns whether the office says that it has confirmed every line. Otherwise it doesn't say which ones. */
-export async function confirmOrders(page: Page, lines: readonly Line[]): Promise<boolean> {
+export async function confirmOrders(sender: Sender, lines: readonly Line[]): Promise<boolean> {
   const data = JSON.stringify(
     lines.map(({ ref: { ordNo, ordPrdSeq, addPrdYn, addPrdNo, dlvNo } }) => ({
       ordNo,
@@ -30,14 +40,14 @@ export async function confirmOrders(page: Page, lines: readonly Line[]): Promise
     })),
   )
   const answer = recordOf(
-    await post(page, 'OrderCancelManage.tmall?method=setOrderConfirmProcesss', { data }),
+    await post(sender, 'OrderCancelManage.tmall?method=setOrderConfirmProcesss', { data }),
   )
   const [, count] = /전체\s*(\d+)\s*건이 정상적으로/.exec(textOf(answer.msg)) ?? []
   return answer.success === true && Number(count) === lines.length
 }
 
 /** 송장 등록. The answer tells nothing. */
-export async function dispatchOrders(page: Page, rows: readonly (Line & DispatchRow)[]) {
+export async function dispatchOrders(sender: Sender, rows: readonly (Line & DispatchRow)[]) {
   const lines = rows.map(({ ref, deliveryCompanyCode, invoiceNo }) => ({
     DLV_NO: ref.dlvNo,
     DLV_MTHD_CD: '택배',
@@ -56,11 +66,11 @@ export async function dispatchOrders(page: Page, rows: readonly (Line & Dispatch
     INVC_ADD_DATA: '',
   }))
   const data = JSON.stringify(lines)
-  await post(page, 'shipping/getInvoiceList.tmall?method=insertSendFinishProcess', { data })
+  await post(sender, 'shipping/getInvoiceList.tmall?method=insertSendFinishProcess', { data })
 }
 
 /** 취소 승인. The answer tells nothing. */
-export async function approveCancellations(page: Page, lines: readonly Line[]) {
+export async function approveCancellations(sender: Sender, lines: readonly Line[]) {
   // The same order in each, and a comma after the last one, too.
   const listed = (field: 'ordNo' | 'ordPrdSeq' | 'ordPrdCnSeq') =>
     lines.map(({ ref }) => `${ref[field] ?? ''},`).join('')
@@ -70,7 +80,7 @@ export async function approveCancellations(page: Page, lines: readonly Line[]) {
     ordPrdCnSeqList: listed('ordPrdCnSeq'),
   }
   const { ordPrdCnSeqList, ordNoList, ordPrdSeqList } = lists
-  await post(page, 'OrderCancelManageList2nd.tmall?method=orderCancelRequestManage', {
+  await post(sender, 'OrderCancelManageList2nd.tmall?method=orderCancelRequestManage', {
     data: JSON.stringify([{ ordPrdCnSeqList, ordNoList, ordPrdSeqList }]),
     listType: 'cancel',
     pagePerSize: 500,

@@ -154,7 +154,8 @@ test('what 11번가 cannot take is not sent, nor what it has perhaps not confirm
     ok: true,
     data: {
       registered: [],
-      failed: [{ productOrderNo: fresh, reason: '11번가 발주확인 결과를 확인하지 못했습니다.' }],
+      // Its confirmation may show later, and its tracking number was not sent.
+      failed: [{ productOrderNo: fresh, reason: '11번가 발주확인 결과를 확인하지 못했습니다.', again: true }],
       uncertain: [],
       skipped: [
         { productOrderNo: other, reason: expect.stringContaining('4~30자') },

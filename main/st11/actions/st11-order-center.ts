@@ -5,13 +5,19 @@ import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import { type BeforeSending, notSent, type OrderCenter, type OrderDesk } from '../../market/order-actions'
+import {
+  type BeforeSending,
+  type OrderCenter,
+  type OrderDesk,
+  sendLines,
+  forLater,
+} from '../../market/order-actions'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import type { OrderRefs, St11OrderRef } from '../collection/order-refs'
 import { OFFICE } from '../hosts'
-import { approveCancellations, confirmOrders, dispatchOrders } from './order-requests'
+import { approveCancellations, confirmOrders, dispatchOrders, type Sender } from './order-requests'
 
 interface St11OrderCenterDeps {
   center: Pick<St11Center, 'turn'>
@@ -82,18 +88,14 @@ export class St11OrderCenter implements OrderCenter {
     const send = async (
       lines: readonly Line[],
       sending: BeforeSending,
-      request: (page: St11Page) => Promise<void>,
+      request: (sender: Sender) => Promise<void>,
     ): Promise<LineReason[]> => {
       if (lines.length === 0) return []
       return onPage({}, async (page) => {
-        const known = numbersOf(lines)
-        sending(known)
-        try {
-          await request(page)
-          return []
-        } catch (error) {
-          return notSent(error, known) ?? []
-        }
+        const { unsent = [] } = await sendLines(numbersOf(lines), sending, (leaving) =>
+          request({ page, leaving }),
+        )
+        return unsent
       })
     }
 
@@ -101,10 +103,10 @@ export class St11OrderCenter implements OrderCenter {
       async confirm(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), refOf)
         let accepted = false
-        const unsent = await send(found, sending, async (page) => {
-          accepted = await confirmOrders(page, found)
+        const unsent = await send(found, sending, async (sender) => {
+          accepted = await confirmOrders(sender, found)
         })
-        const failed = [...reasons(others, UNKNOWN_ORDER), ...unsent]
+        const failed = [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent]
         if (accepted) return { confirmed: numbersOf(found), failed }
         return { open: unsent.length > 0 ? [] : reasons(found, UNTOLD), failed }
       },
@@ -116,16 +118,16 @@ export class St11OrderCenter implements OrderCenter {
       },
       async dispatch(rows, sending) {
         const { found, others } = withRefs(rows, refOf)
-        const unsent = await send(found, sending, (page) => dispatchOrders(page, found))
-        return { failed: [...reasons(others, UNKNOWN_ORDER), ...unsent] }
+        const unsent = await send(found, sending, (sender) => dispatchOrders(sender, found))
+        return { failed: [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent] }
       },
       async approveCancel(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), (productOrderNo) => {
           const ref = refOf(productOrderNo)
           return ref?.ordPrdCnSeq ? ref : undefined
         })
-        const failed = await send(found, sending, (page) => approveCancellations(page, found))
-        return { failed, skipped: reasons(others, UNKNOWN_REQUEST) }
+        const failed = await send(found, sending, (sender) => approveCancellations(sender, found))
+        return { failed, skipped: forLater(numbersOf(others), UNKNOWN_REQUEST) }
       },
     }
   }

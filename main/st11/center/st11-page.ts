@@ -34,6 +34,8 @@ export interface St11CallInit {
   /** Returns the answer's text even if it is JSON. */
   as?: 'text'
   timeoutMs?: number
+  /** Called right before the request leaves. When it was not, nothing was sent. */
+  leaving?: () => void
 }
 
 interface St11PageDeps {
@@ -67,14 +69,15 @@ export class St11Page {
    * Several calls may run at a time.
    *
    * Rejects with a `St11RequestError` when 11번가 refuses, and with a `St11BlockError` when it blocks us. Every error has
-   * its failure class in `cls`; after a time-out or a lost connection (`upstream`, `network`) a change may have been made.
+   * its failure class in `cls`; after a time-out or a lost connection (`upstream`, `network`) a change may have been made
+   * if the request was `leaving`.
    */
   call(url: string, init: St11CallInit & { as: 'text' }): Promise<string>
   call(url: string, init?: St11CallInit): Promise<unknown>
   async call(url: string, init: St11CallInit = {}): Promise<unknown> {
     const { governor, guard, store, twoFactorMet } = this.deps
     const request = requestOf(url, init)
-    const answer = await this.#send(url, request, init.timeoutMs)
+    const answer = await this.#send(url, request, init)
     const { status, data } = answer
     const block = governor.observe('st11', status, typeof data === 'string' ? data : '')
     if (block) throw new St11BlockError(block)
@@ -95,16 +98,22 @@ export class St11Page {
     throw new St11RequestError(`HTTP ${status}`, { status, request: name, cls })
   }
 
-  async #send(url: string, request: ReturnType<typeof requestOf>, limitMs = MINUTE) {
+  async #send(
+    url: string,
+    request: ReturnType<typeof requestOf>,
+    { timeoutMs: limitMs = MINUTE, leaving }: St11CallInit,
+  ) {
     const { governor, page, label } = this.deps
     const sendOnce = request.method !== 'GET'
-    const answer = await governedScript(governor, 'st11', page, () =>
-      deadline(
-        // The page's own limit is longer. It only stops a script that has blocked the page.
-        () => page.run(script.call('send', url, request), { timeoutMs: limitMs + SECOND, sendOnce }),
-        limitMs,
-        `11번가 ${label} 응답 시간 초과`,
-      ),
+    const tooLong = `11번가 ${label} 응답 시간 초과`
+    // The page's own limit is longer. It only stops a script that has blocked the page.
+    const run = () => page.run(script.call('send', url, request), { timeoutMs: limitMs + SECOND, sendOnce })
+    const answer = await governedScript(
+      governor,
+      'st11',
+      page,
+      () => deadline(run, limitMs, tooLong),
+      leaving,
     )
     if (!('failure' in answer)) return answer
     throw new CodedError('ST11_UNREACHABLE', `11번가 연결 실패: ${answer.failure}`, { cls: 'network' })

@@ -4,7 +4,7 @@ import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/or
 import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/actions/unclear-action'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import type { OrderCenter, OrderDesk } from '../../market/order-actions'
+import { type OrderCenter, type OrderDesk, forLater } from '../../market/order-actions'
 import type { TossStore } from '../accounts/toss-accounts'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
@@ -173,12 +173,8 @@ export class TossOrderCenter implements OrderCenter {
           return claim?.status === REQUESTED ? [claim] : []
         })
         const known = new Set(requests.map(({ productOrderNo }) => productOrderNo))
-        const skipped = productOrderNos
-          .filter((productOrderNo) => !known.has(productOrderNo))
-          .map((productOrderNo) => ({
-            productOrderNo,
-            reason: '토스쇼핑 취소요청 정보를 다시 수집하세요.',
-          }))
+        const unknown = productOrderNos.filter((productOrderNo) => !known.has(productOrderNo))
+        const skipped = forLater(unknown, '토스쇼핑 취소요청 정보를 다시 수집하세요.')
         if (requests.length === 0) return { failed: [], skipped }
         orders.outdate(storeId)
         const result = await onPage({}, (page) => approveCancellations(page, requests, sending))

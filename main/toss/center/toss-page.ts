@@ -41,6 +41,8 @@ export interface TossCallOptions {
   reads?: boolean
   /** One minute by default. */
   timeoutMs?: number
+  /** Called right before the request leaves. When it was not, nothing was sent. */
+  leaving?: () => void
 }
 
 /** The page gives up a little earlier. That tells a silent server from a page that hangs. */
@@ -67,13 +69,20 @@ export class TossPage {
    * Sends one request, and returns the content of the answer's envelope. Paths begin after `/api-public`; encode the ids
    * in them. Rejects with
    *
-   * - a `MarketCooldownError` during a pause: the request was certainly not sent;
+   * - a `MarketCooldownError` during a pause;
    * - a `TossRequestError` when Toss has refused it. Its message is for the seller, not for the log;
    * - an error with the code `TIMEOUT` or `CENTER_UNREACHABLE` when no answer came: whether the request has done its work
-   *   is not known. The message of a `TIMEOUT` may be logged.
+   *   is not known if it was `leaving`. The message of a `TIMEOUT` may be logged.
    */
   async call(path: string, options: TossCallOptions = {}): Promise<unknown> {
-    const { method = 'GET', body, host = 'api', reads = method === 'GET', timeoutMs = MINUTE } = options
+    const {
+      method = 'GET',
+      body,
+      host = 'api',
+      reads = method === 'GET',
+      timeoutMs = MINUTE,
+      leaving,
+    } = options
     if (!/^\/(?!\/)/.test(path)) throw new Error('허용되지 않은 토스쇼핑 API 경로입니다.')
     const { governor, guard, page, store, label, inDoubt } = this.deps
     const sent = {
@@ -83,11 +92,11 @@ export class TossPage {
     }
     const script = api.call('send', `${APIS[host]}${path}`, sent, timeoutMs - ABORT_MARGIN_MS)
     const tooLong = `토스쇼핑 ${label} 응답 시간 초과`
-    const reply = await governedScript(governor, 'toss', page, () =>
+    const run = () =>
       this.#inTime(tooLong, timeoutMs, (limitMs) =>
         page.run(script, { timeoutMs: limitMs, sendOnce: !reads }),
-      ),
-    ).catch((error) => {
+      )
+    const reply = await governedScript(governor, 'toss', page, run, leaving).catch((error) => {
       // The page may have gone to the login.
       inDoubt()
       throw centerFailure(error)

@@ -4,6 +4,8 @@ import type { IpcResult } from '../../bridge-contract/define'
 export interface LineReason {
   productOrderNo: string
   reason: string
+  /** Nothing was done for it, and the marketplace has not refused it: it may be tried again later. */
+  again?: boolean
 }
 
 /** What became of each line that was to be confirmed. */

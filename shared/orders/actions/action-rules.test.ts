@@ -90,7 +90,7 @@ test('what could not be confirmed is not dispatched, and says why', () => {
     failed: [
       { productOrderNo: 'failed', reason: 'F' },
       { productOrderNo: 'skipped', reason: 'S' },
-      { productOrderNo: 'lost', reason: '발주확인 결과를 확인하지 못했습니다.' },
+      { productOrderNo: 'lost', reason: '발주확인 결과를 확인하지 못했습니다.', again: true },
     ],
   })
 })

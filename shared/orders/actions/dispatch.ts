@@ -58,8 +58,8 @@ export function eligibleDispatch(
 }
 
 /**
- * After the unconfirmed lines were to be confirmed: the rows that may be dispatched now, and why the others may not.
- * `lines` are those of the same store.
+ * After the unconfirmed lines were to be confirmed: the rows that may be dispatched now, and why the others may not. Those
+ * whose confirmation is not refused may be dispatched later. `lines` are those of the same store.
  */
 export function dispatchAfterConfirmation<Row extends Pick<DispatchRow, 'productOrderNo'>>(
   rows: readonly Row[],
@@ -68,17 +68,19 @@ export function dispatchAfterConfirmation<Row extends Pick<DispatchRow, 'product
 ): { rows: Row[]; failed: LineReason[] } {
   const ready = new Set(confirmed)
   for (const { productOrderNo, placingOrderAt } of lines) if (placingOrderAt) ready.add(productOrderNo)
-  const reasons = new Map(
-    [...skipped, ...failed].map(({ productOrderNo, reason }) => [productOrderNo, reason]),
-  )
+  const reasons = new Map([...skipped, ...failed].map((line) => [line.productOrderNo, line]))
   return {
     rows: rows.filter(({ productOrderNo }) => ready.has(productOrderNo)),
     failed: rows
       .filter(({ productOrderNo }) => !ready.has(productOrderNo))
-      .map(({ productOrderNo }) => ({
-        productOrderNo,
-        reason: reasons.get(productOrderNo) ?? '발주확인 결과를 확인하지 못했습니다.',
-      })),
+      .map(
+        ({ productOrderNo }) =>
+          reasons.get(productOrderNo) ?? {
+            productOrderNo,
+            reason: '발주확인 결과를 확인하지 못했습니다.',
+            again: true,
+          },
+      ),
   }
 }
 
