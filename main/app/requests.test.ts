@@ -42,7 +42,8 @@ test.each([
   ],
   ['a thrown text', () => Promise.reject('secret'), REFUSED],
 ])('a handler that ends with %s gives a result record', async (_case, get, expected) => {
-  const answer = answerWith({ mcp: { status: get } })
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the page gets does not depend on the type
+  const answer = answerWith({ mcp: { status: get as () => never } })
   expect(JSON.parse(JSON.stringify(await answer('mcp:status', [])))).toEqual(expected)
 })
 

@@ -164,6 +164,8 @@ export function summarizeStores(stores: EnvironmentSources['stores']) {
   return { total: stores.length, byMarketplace: Object.fromEntries(groups) }
 }
 
+export type ReportEnvironment = ReturnType<typeof collectEnvironment>
+
 export type ErrorReportPayload = ReturnType<typeof buildErrorReportPayload>
 
 /** Builds what is sent. Only old entries of the log are left out where it would be too large. */

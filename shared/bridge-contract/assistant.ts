@@ -1,18 +1,21 @@
-import { call, event, flag, planned, text } from './define'
+import type { AgentConfirmRequest, AgentEvent, AgentInstall, AgentSetupMode } from '../agent/agent-record'
+import type { McpConnectionInfo, McpStatus } from '../mcp/connection'
+import { anything, call, event, planned, text } from './define'
 
 export const mcp = {
-  status: planned(call<() => unknown>([])),
-  connection: planned(call<() => unknown>([])),
-  regenerateToken: planned(call<() => unknown>([])),
+  status: planned(call<() => McpStatus>([])),
+  connection: planned(call<() => McpConnectionInfo>([])),
+  regenerateToken: planned(call<() => McpStatus>([])),
 }
 
 export const agent = {
-  detect: planned(call<() => unknown>([])),
-  setup: planned(call<(agentId: string) => unknown>([text])),
-  send: planned(call<(agentId: string, prompt: string) => unknown>([text, text])),
+  detect: planned(call<() => AgentInstall[]>([])),
+  setup: planned(call<(agentId: string) => { mode: AgentSetupMode }>([text])),
+  send: planned(call<(agentId: string, prompt: string) => { turnId: string }>([text, text])),
   cancel: planned(call<(agentId: string) => void>([text])),
   reset: planned(call<(agentId: string) => void>([text])),
-  confirmReply: planned(call<(requestId: string, approved: boolean) => void>([text, flag])),
-  onEvent: event<unknown>('agent:event'),
-  onConfirm: event<unknown>('agent:confirm'),
+  // An answer that is not understood counts as a no, so it must reach the handler.
+  confirmReply: planned(call<(requestId: string, approved: unknown) => void>([text, anything])),
+  onEvent: event<AgentEvent>('agent:event'),
+  onConfirm: event<AgentConfirmRequest>('agent:confirm'),
 }

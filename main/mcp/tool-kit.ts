@@ -1,0 +1,88 @@
+import type { CallToolResult, McpServer, ToolAnnotations } from '@modelcontextprotocol/server'
+import { z } from 'zod'
+import type { WriteRequest } from '../../shared/agent/agent-record'
+import { messageOf } from '../base/errors'
+import type { McpDataSource } from './data-source'
+
+/** What a tool works with. */
+export interface ToolUse {
+  source: McpDataSource
+  /** Asks the seller before something is changed. Only the application's own assistant has it. */
+  confirmWrite?: (request: WriteRequest) => Promise<boolean>
+}
+
+interface ToolDescription<Arguments extends z.ZodRawShape> {
+  name: string
+  title: string
+  /** Tells the agent when to call it and how to read the answer. */
+  description: string
+  hints: ToolAnnotations
+  arguments: Arguments
+  /** What it does while nobody is signed in. By default it refuses. */
+  signedOut?: 'answers' | { refusal: string }
+  /** The agent hears this when `run` throws something without a message. */
+  failure?: string
+  /** Returns what the agent gets as JSON, or throws an error with a message for the agent. */
+  run: (given: z.output<z.ZodObject<Arguments>>, use: ToolUse) => unknown
+}
+
+export interface Tool {
+  name: string
+  addTo(server: McpServer, use: ToolUse): void
+}
+
+/** Makes a tool. `toolFiles` in `tools.ts` lists the files with tools. */
+export function tool<Arguments extends z.ZodRawShape>(description: ToolDescription<Arguments>): Tool {
+  const { name, title, hints: annotations, signedOut = SIGNED_OUT, failure, run } = description
+  const inputSchema = z.object(description.arguments)
+  return {
+    name,
+    addTo(server, use) {
+      const answer = async (given: z.output<typeof inputSchema>): Promise<CallToolResult> => {
+        if (signedOut !== 'answers' && !use.source.signedIn()) return refused(signedOut.refusal)
+        try {
+          return { content: [{ type: 'text', text: JSON.stringify(await run(given, use)) }] }
+        } catch (error) {
+          return refused(messageOf(error, failure ?? '요청을 처리하지 못했습니다.'))
+        }
+      }
+      server.registerTool(
+        name,
+        { title, description: description.description, inputSchema, annotations },
+        answer,
+      )
+    },
+  }
+}
+
+const SIGNED_OUT = { refusal: '코벨라 앱에 로그인해야 조회할 수 있습니다.' }
+
+const refused = (text: string): CallToolResult => ({ isError: true, content: [{ type: 'text', text }] })
+
+/** Reads only what the application knows already. */
+export const readOnly: ToolAnnotations = { readOnlyHint: true, openWorldHint: false }
+
+/** Asks a seller center or the backend. */
+export const centerRead: ToolAnnotations = { readOnlyHint: true, openWorldHint: true }
+
+export const centerWrite: ToolAnnotations = {
+  readOnlyHint: false,
+  destructiveHint: true,
+  idempotentHint: true,
+  openWorldHint: true,
+}
+
+/** Arguments that several tools have. */
+export const storeId = z.string().optional().describe('스토어 id. 생략하면 모든 스토어')
+export const store = z.string().describe('스토어 id 또는 스토어 이름')
+export const productCode = z
+  .string()
+  .describe('오너클랜 상품코드(예: W123456) 또는 판매자 상품코드(예: QV_W123456)')
+export const optionCode = z
+  .string()
+  .optional()
+  .describe('오너클랜 옵션코드(센터 옵션 관리코드에서 QV_ 를 뺀 값). 생략하면 상품의 대표 가격')
+export const paging = {
+  limit: z.number().int().min(1).max(100).default(20).describe('가져올 개수'),
+  offset: z.number().int().min(0).default(0).describe('건너뛸 개수'),
+}

@@ -1,0 +1,12 @@
+import { McpServer } from '@modelcontextprotocol/server'
+import type { Tool, ToolUse } from './tool-kit'
+
+/** Agents see the tools in this order. */
+const toolFiles: Tool[][] = []
+
+/** Builds what answers one request of an agent. */
+export function createKovelaMcpServer(use: ToolUse): McpServer {
+  const server = new McpServer({ name: 'kovela', version: '0.1.0' })
+  for (const tool of toolFiles.flat()) tool.addTo(server, use)
+  return server
+}
