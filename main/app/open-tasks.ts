@@ -53,6 +53,9 @@ export function openTasks(
     retry: registry.retry,
     /** Carries out what waits in a store. Nobody waits for it, even if a person's registration makes room for it. */
     retryStore: (storeId: string) => governor.detached(() => registry.retryStore(storeId)),
+    /** Whether one of the to-dos whose ids begin so is still to be carried out. */
+    isPending: (prefix: string) =>
+      book.tasks.some(({ taskId, state }) => state === 'pending' && taskId.startsWith(prefix)),
     onChanged: book.onChanged,
     /** For the notification centre. A person may have asked it to look, but nobody waits for what follows. */
     forInbox: {
