@@ -10,7 +10,7 @@ import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import type { MarketOrderAction } from '../../shared/orders/actions/unclear-action'
+import type { MarketOrderAction } from '../../shared/orders/actions/market-actions'
 import type { Store } from '../../shared/stores/store-record'
 import { systemClock } from '../base/clock'
 

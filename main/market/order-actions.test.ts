@@ -13,7 +13,7 @@ const underWay = new Set<string>()
 /** What the store shows when it is read again; undefined when that fails. */
 let afterwards: OrderLine[] | undefined
 let desk: Partial<
-  Record<'confirm' | 'dispatch' | 'approveCancel', (sending: BeforeSending) => Promise<SendingResult>>
+  Record<'confirm' | 'dispatch' | 'cancel', (sending: BeforeSending) => Promise<SendingResult>>
 >
 
 const paid = (productOrderNo: string, more: Partial<OrderLine> = {}) =>
@@ -57,7 +57,7 @@ const center: OrderCenter = {
     const result = await work({
       confirm: use('confirm'),
       dispatch: use('dispatch'),
-      approveCancel: use('approveCancel'),
+      cancel: use('cancel'),
     })
     events.push('turn ends')
     return result
@@ -166,13 +166,14 @@ test('a line that is refused before it is sent stays as an earlier attempt has l
 
 test('a refused cancellation is not waited for, and one that the store shows is approved', async () => {
   const asked = (productOrderNo: string) => paid(productOrderNo, { claimStatus: 'CANCEL_REQUEST' })
-  lines = [asked('a'), asked('b')]
+  lines = [asked('a'), asked('b'), asked('gone')]
   afterwards = [paid('a', { claimStatus: 'CANCELING' }), paid('b', { claimStatus: 'CANCELING' })]
   const failed = [{ productOrderNo: 'b', reason: '이미 발송했습니다.' }]
-  desk = { approveCancel: sends(['a', 'b'], { failed }) }
-  expect(await actions.approveCancelRequests('s', ['a', 'b', 'a'])).toEqual({
+  desk = { cancel: sends(['a', 'b', 'gone'], { failed }) }
+  const uncertain = [{ productOrderNo: 'gone', reason: NOT_SEEN }]
+  expect(await actions.act('cancel', 's', ['a', 'b', 'gone', 'a'])).toEqual({
     ok: true,
-    data: { approved: ['a'], failed, uncertain: [], skipped: [] },
+    data: { approved: ['a'], failed, uncertain, skipped: [] },
   })
 })
 
@@ -272,11 +273,11 @@ test('a center that finds the store changed has it read again, and says why it t
   desk = {
     confirm: sends(['new'], { failed: [{ productOrderNo: 'new', reason: '취소됨' }], outdated: true }),
   }
-  const knowing: OrderCenter = { ...center, cancelRefusal: (_storeId, number) => `${number} is open` }
+  const knowing: OrderCenter = { ...center, refusal: (_action, _storeId, number) => `${number} is open` }
   const knowingActions = new OrderActions({ center: knowing, ...deps })
   await knowingActions.confirmMarketOrders('s', ['new'])
   expect(events.at(-1)).toBe('refresh')
-  expect(await knowingActions.approveCancelRequests('s', ['new'])).toMatchObject({
+  expect(await knowingActions.act('cancel', 's', ['new'])).toMatchObject({
     data: { skipped: [{ productOrderNo: 'new', reason: 'new is open' }] },
   })
 })

@@ -4,11 +4,11 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import {
-  isMarketOrderAction,
+  isMarketAction,
+  marketActions,
   type MarketOrderAction,
-  stillWaitsFor,
   type UnclearAction,
-} from '../../shared/orders/actions/unclear-action'
+} from '../../shared/orders/actions/market-actions'
 import type { Clock } from '../base/clock'
 import { addMissing, type KeptState, keepState } from '../base/state-file'
 import type { SentActions } from '../market/order-actions'
@@ -83,7 +83,7 @@ export class SentOrders implements SentActions {
   readonly mark = (line: OrderLine) => {
     const key = lineKey(line)
     const sent = this.#open.has(key) ? undefined : this.#sent.get(key)
-    const isUnclear = sent !== undefined && stillWaitsFor(sent.action, line)
+    const isUnclear = sent !== undefined && marketActions[sent.action].awaits(line)
     // Once the store has shown it, the buyer may ask for the same anew.
     if (sent !== undefined && !isUnclear) this.#sent.delete(key)
     line.unclearAction = isUnclear ? sent : undefined
@@ -96,7 +96,7 @@ const keysOf = (storeId: string, productOrderNos: readonly string[]) =>
 function sentIn(json: unknown): Map<string, UnclearAction> {
   const sent = new Map<string, UnclearAction>()
   for (const [key, entry] of isRecord(json) ? Object.entries(json) : []) {
-    if (!isRecord(entry) || !isMarketOrderAction(entry.action) || typeof entry.at !== 'number') continue
+    if (!isRecord(entry) || !isMarketAction(entry.action) || typeof entry.at !== 'number') continue
     sent.set(key, { action: entry.action, at: entry.at })
   }
   return sent

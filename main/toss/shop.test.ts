@@ -173,7 +173,7 @@ test('cancellations count when the store shows them', async () => {
   refused.trouble = 'refused'
   await collect()
   const numbers = [good, refused].map(({ productOrderNo }) => productOrderNo)
-  expect(await actions.approveCancelRequests(storeId, numbers)).toMatchObject({
+  expect(await actions.act('cancel', storeId, numbers)).toMatchObject({
     data: {
       approved: [good.productOrderNo],
       failed: [{ productOrderNo: refused.productOrderNo, reason: '처리할 수 없는 클레임 단계입니다.' }],

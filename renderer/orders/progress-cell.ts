@@ -5,7 +5,7 @@ import {
   type StepButton,
   stepButtons,
 } from '../../shared/orders/step-buttons'
-import { type MarketOrderAction, marketOrderActions } from '../../shared/orders/actions/unclear-action'
+import { marketActions, type MarketOrderAction } from '../../shared/orders/actions/market-actions'
 import type { WorkGroup } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { ocStatusSuffix } from '../ui/ownerclan-labels'
@@ -37,13 +37,13 @@ export function progressLines(group: WorkGroup): HTMLElement[] {
     ...noteLine('order', [
       ...(ended ? [] : furtherFinals(group, finals).map(({ label }) => note(label))),
       ...automationNotes(group),
-      ...unclearNotes(group, 'cancel'),
+      ...unclearNotes(group, 'order'),
     ]),
     ...noteLine('confirm', [
       ...(finals.length > 0 ? [] : partlyConfirmed(group)),
       ...unclearNotes(group, 'confirm'),
     ]),
-    ...noteLine('invoice', [...unclearNotes(group, 'dispatch'), ...invoiceNotes(group, steps)]),
+    ...noteLine('invoice', [...unclearNotes(group, 'invoice'), ...invoiceNotes(group, steps)]),
   )
   for (const one of [line, notes]) one.classList.toggle('laneless', ended || flags.claim !== undefined)
   return [line, notes]
@@ -88,10 +88,20 @@ function automationNotes({ lines }: WorkGroup) {
   ]
 }
 
-/** An action was sent, and nobody knows whether it arrived. */
-function unclearNotes({ lines }: WorkGroup, action: MarketOrderAction) {
-  if (!lines.some(({ unclearAction }) => unclearAction?.action === action)) return []
-  return [note('결과 확인 필요', 'warning', `${marketOrderActions[action]} 결과를 센터에서 확인하세요.`)]
+/** The steps that are themselves actions on the marketplace. What is known of all others stands under the first step. */
+const laneOf: { readonly [Action in MarketOrderAction]?: StepButton['step'] } = {
+  confirm: 'confirm',
+  dispatch: 'invoice',
+}
+
+/** Actions were sent, and nobody knows whether they arrived. */
+function unclearNotes({ lines }: WorkGroup, lane: StepButton['step']) {
+  const actions = new Set(lines.flatMap(({ unclearAction }) => unclearAction?.action ?? []))
+  return Array.from(actions)
+    .filter((action) => (laneOf[action] ?? 'order') === lane)
+    .map((action) =>
+      note('결과 확인 필요', 'warning', `${marketActions[action].name} 결과를 센터에서 확인하세요.`),
+    )
 }
 
 function partlyConfirmed({ lines, flags }: WorkGroup) {

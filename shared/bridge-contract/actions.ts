@@ -1,10 +1,6 @@
-import type {
-  CancelApprovalResult,
-  ConfirmResult,
-  InvoiceItem,
-  InvoiceOptions,
-  InvoiceResult,
-} from '../orders/actions/action-results'
+import type { InvoiceItem, InvoiceOptions, InvoiceResult } from '../orders/actions/action-results'
+import { type Lines, lines } from '../orders/actions/line-action'
+import { byMethod, type LineResults, marketActions } from '../orders/actions/market-actions'
 import type {
   OwnerclanLinkResult,
   OwnerclanOrderPreview,
@@ -14,16 +10,16 @@ import type {
 import { isRecord } from '../base/checks'
 import type { DeletionPlan } from '../products/deletion-record'
 import type { RegisterPreview } from '../products/registration-record'
-import { type ArgumentCheck, anything, call, flag, listOf, optional, text } from './define'
+import { type ArgumentCheck, anything, type Call, call, flag, listOf, optional, own, text } from './define'
 
-type Lines<Result = unknown> = (storeId: string, productOrderNos: string[]) => Result
 type Claim = (storeId: string, productOrderNos: string[], decision: string) => unknown
 type ProductRequest<Result = void> = (storeId: string, request: unknown) => Result
 
 const texts = listOf(text)
 
-/** The automations call the same functions, so these return whole results and run at the priority of their own work. */
-const own = { asUser: false, ownResult: true } as const
+type LineCalls = {
+  [Method in keyof LineResults]: Call<Lines<LineResults[Method]>> & { ownResult: true }
+}
 
 const invoiceItem: ArgumentCheck<InvoiceItem> = (value): value is InvoiceItem =>
   isRecord(value) &&
@@ -37,7 +33,7 @@ const placeOptions: ArgumentCheck<OwnerclanPlaceOptions> = (value): value is Own
   [value.confirmDuplicate, value.confirmUncertain].every((one) => one === undefined || flag(one))
 
 export const actions = {
-  confirmMarketOrders: call<Lines<ConfirmResult>>([text, texts], own),
+  ...byMethod<LineCalls>((id) => marketActions[id].call),
   previewOwnerclanOrder: call<
     (storeId: string, orderNo: string, productOrderNos: string[]) => OwnerclanOrderPreview
   >([text, text, texts], own),
@@ -53,7 +49,7 @@ export const actions = {
     [text, texts, optional(text)],
     own,
   ),
-  unmarkSupplierOrdered: call<Lines>([text, texts], own),
+  unmarkSupplierOrdered: call<Lines>(lines, own),
   linkOwnerclanOrders: call<(storeId: string, orderNo: string, purchaseIds: string[]) => OwnerclanLinkResult>(
     [text, text, texts],
     own,
@@ -62,7 +58,6 @@ export const actions = {
     [text, listOf(invoiceItem), invoiceOptions],
     own,
   ),
-  approveCancel: call<Lines<CancelApprovalResult>>([text, texts], own),
   handleReturn: call<Claim>([text, texts, text], own),
   handleExchange: call<Claim>([text, texts, text], own),
   previewProductDeletion: call<ProductRequest<DeletionPlan>>([text, anything], own),

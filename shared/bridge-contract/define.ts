@@ -54,6 +54,12 @@ export function call(checks: readonly ArgumentCheck<unknown>[], options?: CallOp
 }
 
 /**
+ * For calls that the automations use, too: they return whole results, and run at the priority of the work that they are
+ * part of.
+ */
+export const own = { asUser: false, ownResult: true } as const
+
+/**
  * A call that has no handler yet: the page gets the error `NOT_IMPLEMENTED`. To build it, remove `planned`; the type
  * check then asks for the handler.
  */

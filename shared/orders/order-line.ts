@@ -1,7 +1,7 @@
 import type { AutoCancelMark, AutoInvoiceMark, AutoOrderMark } from '../automation/marks'
 import type { MarketplaceType } from '../market/marketplace'
 import type { OrderMargin, OwnerclanInfo } from '../ownerclan/match-record'
-import type { UnclearAction } from './actions/unclear-action'
+import type { UnclearAction } from './actions/market-actions'
 
 /** `claim`: an open claim waits for the seller. `action`: there is work to do. `done`: nothing is left to do. */
 export type OrderSection = 'claim' | 'action' | 'done'

@@ -23,7 +23,7 @@ const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${stat
  * Lets the center answer the requests of an action one after another; an error rejects. Returns the result, the lines
  * that were about to be sent, and the last request.
  */
-async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answers: unknown[]) {
+async function answered(action: 'confirm' | 'dispatch' | 'cancel', answers: unknown[]) {
   let last: unknown
   let timeIsUp = (_error: Error) => {}
   const answer = async (body: unknown, leaving = () => {}) => {
@@ -64,7 +64,7 @@ async function answered(action: 'confirm' | 'dispatch' | 'approveCancel', answer
     dispatchYmdt: '2026.01.05',
   }))
   const work = (desk: OrderDesk) =>
-    action === 'dispatch' ? desk.dispatch(rows, sending) : desk[action](lines, sending)
+    action === 'dispatch' ? desk.dispatch(rows, sending) : desk[action]!(lines, sending)
   const result = await center.turn('s', 'confirm', work).catch((error: Error) => error)
   return { result, sent: sent.join(' '), last }
 }
@@ -241,12 +241,12 @@ test.each([
   },
   { name: 'no connection', answers: [yes, lost], result: { failed: later(REQUEST('취소 승인')) } },
 ])('an approval with $name', async ({ answers, sent = '', result }) => {
-  expect(await answered('approveCancel', answers)).toMatchObject({ result, sent })
+  expect(await answered('cancel', answers)).toMatchObject({ result, sent })
 })
 
 test('a changed answer fails the whole call, whatever was sent', async () => {
   const change = new ContractChangedError({ operation: 'cancel', shape: '', expected: 'bSuccess' })
-  const { result } = await answered('approveCancel', [yes, yes, yes, change])
+  const { result } = await answered('cancel', [yes, yes, yes, change])
   expect(result).toBe(change)
   const center = new SmartstoreOrderCenter({ center: { turn: async () => Promise.reject(change) } })
   expect(center.failure('cancel', change)).toMatchObject({ code: 'CONTRACT_CHANGED' })

@@ -1,7 +1,7 @@
 import { SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { LineReason } from '../../../shared/orders/actions/action-results'
-import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/actions/unclear-action'
+import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -27,31 +27,20 @@ const LIMIT_MS = 45 * SECOND
 /** For each further line that the center checks in a request of its own. */
 const LINE_MS = 2 * SECOND
 
-interface Texts {
-  /** What the log says when the center has answered. */
-  content: string
-  refused: string
-  /** What the seller is told when the time was up before anything was sent. */
-  unchecked?: string
-  advice?: string
-}
-
-const texts: Readonly<Record<MarketOrderAction, Texts>> = {
-  confirm: {
-    content: '발주확인 완료',
-    refused: '발주확인 실패',
-    advice: ' 주문을 다시 수집해 상태를 확인하세요.',
-  },
-  dispatch: {
-    content: '송장 등록 요청 완료',
-    refused: '송장 등록 요청 실패',
-    unchecked: '송장 검증 결과를 확인하지 못했습니다.',
-  },
-  cancel: {
-    content: '취소 승인 요청 완료',
-    refused: '취소 승인 요청 실패',
-    unchecked: '취소 승인 검증 결과를 확인하지 못했습니다.',
-  },
+/** What the log and the seller read. */
+function textsOf(action: MarketOrderAction) {
+  const { name } = marketActions[action]
+  if (action === 'confirm') {
+    const advice = ' 주문을 다시 수집해 상태를 확인하세요.'
+    return { content: `${name} 완료`, refused: `${name} 실패`, unchecked: '', advice }
+  }
+  return {
+    content: `${name} 요청 완료`,
+    refused: `${name} 요청 실패`,
+    /** The time was up before anything was sent. */
+    unchecked: `${action === 'dispatch' ? '송장' : name} 검증 결과를 확인하지 못했습니다.`,
+    advice: '',
+  }
 }
 
 interface Visit {
@@ -81,13 +70,13 @@ export class SmartstoreOrderCenter implements OrderCenter {
     action: MarketOrderAction,
     work: (desk: OrderDesk) => Promise<Result>,
   ): Promise<Result> {
-    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    const job = { label: marketActions[action].name, priority: 'order' } as const
     try {
       return await this.deps.center.turn(storeId, job, (onPage, store) => work(this.#desk({ onPage, store })))
     } catch (error) {
       // The contract checks have logged a change themselves.
       if (codeOf(error) !== 'CONTRACT_CHANGED') {
-        const message = `${marketOrderActions[action]} 요청 실패`
+        const message = `${marketActions[action].name} 요청 실패`
         log(action, storeId, { level: 'warn', code: 'REQUEST_FAILED', message, cls: classifyError(error) })
       }
       throw error
@@ -96,7 +85,7 @@ export class SmartstoreOrderCenter implements OrderCenter {
 
   failure(action: MarketOrderAction, error: unknown) {
     const code = codeOf(error) === 'CONTRACT_CHANGED' ? 'CONTRACT_CHANGED' : `CENTER_${action.toUpperCase()}`
-    return { code, message: messageOf(error, `${marketOrderActions[action]} 실패`) }
+    return { code, message: messageOf(error, `${marketActions[action].name} 실패`) }
   }
 
   #desk(visit: Visit): OrderDesk {
@@ -119,7 +108,7 @@ export class SmartstoreOrderCenter implements OrderCenter {
         const task: Job['task'] = (page, progress) => dispatchOrders(page, rows, progress)
         return this.#run(visit, { action: 'dispatch', productOrderNos, task }, sending)
       },
-      approveCancel: (productOrderNos, sending) => {
+      cancel: (productOrderNos, sending) => {
         const task: Job['task'] = (page, progress) => approveCancellations(page, productOrderNos, progress)
         const moreMs = LINE_MS * (productOrderNos.length - 1)
         return this.#run(visit, { action: 'cancel', productOrderNos, moreMs, task }, sending)
@@ -132,8 +121,8 @@ export class SmartstoreOrderCenter implements OrderCenter {
     { action, productOrderNos, moreMs = 0, task }: Job,
     sending: BeforeSending,
   ): Promise<SendingResult> {
-    const name = marketOrderActions[action]
-    const { content, refused, unchecked = '', advice = '' } = texts[action]
+    const name = marketActions[action].name
+    const { content, refused, unchecked, advice } = textsOf(action)
     const failed: LineReason[] = []
     const reached = { center: false, sending: false }
     const all = (reason: string, again = !reached.sending): LineReason[] =>

@@ -182,12 +182,12 @@ test('what a pause has kept from being sent is told as failed, and not as uncert
   const sent = await actions.registerInvoices('s', invoices([placed, '12345678']), { confirmFirst: true })
   expect(sent).toMatchObject({ data: { ...failed([placed]).data, uncertain: [] } })
   const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')
-  expect(await actions.approveCancelRequests('s', asked)).toMatchObject(failed(asked))
+  expect(await actions.act('cancel', 's', asked)).toMatchObject(failed(asked))
 })
 
 test('cancellations are approved together, and count when the store shows them', async () => {
   const asked = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')
-  expect(await actions.approveCancelRequests('s', asked)).toMatchObject({
+  expect(await actions.act('cancel', 's', asked)).toMatchObject({
     data: { approved: asked, failed: [], uncertain: [], skipped: [] },
   })
   expect(st11.office.calls(CANCEL).map(({ body }) => body.ordNoList)).toEqual([

@@ -1,16 +1,17 @@
 import type { LineReason, MarketActions } from '../../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
-import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/actions/unclear-action'
+import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
 import {
   type BeforeSending,
+  forLater,
   type OrderCenter,
   type OrderDesk,
   sendLines,
-  forLater,
+  unseen,
 } from '../../market/order-actions'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
@@ -23,21 +24,6 @@ interface St11OrderCenterDeps {
   center: Pick<St11Center, 'turn'>
   session: Pick<MarketSessionApi, 'openInCenter'>
   refs: Pick<OrderRefs, 'get'>
-}
-
-const failures: Readonly<Record<MarketOrderAction, { code: string; message: string }>> = {
-  confirm: {
-    code: 'ST11_CONFIRM',
-    message: '11번가 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
-  },
-  dispatch: {
-    code: 'ST11_DISPATCH',
-    message: '11번가 송장 등록 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
-  },
-  cancel: {
-    code: 'ST11_CANCEL',
-    message: '11번가 취소 승인 결과를 확인하지 못했습니다. 셀러오피스에서 확인하세요.',
-  },
 }
 
 const UNKNOWN_ORDER = '11번가 주문 정보를 확인할 수 없습니다. 주문을 다시 수집하세요.'
@@ -65,12 +51,12 @@ export class St11OrderCenter implements OrderCenter {
     action: MarketOrderAction,
     work: (desk: OrderDesk) => Promise<Result>,
   ): Promise<Result> {
-    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    const job = { label: marketActions[action].name, priority: 'order' } as const
     return this.deps.center.turn(storeId, job, (onPage) => work(this.#desk(storeId, onPage)))
   }
 
   failure(action: MarketOrderAction) {
-    return failures[action]
+    return unseen('st11', action, action === 'cancel' ? '셀러오피스' : '센터')
   }
 
   /** Only the office's own screens decide returns and exchanges. */
@@ -121,7 +107,7 @@ export class St11OrderCenter implements OrderCenter {
         const unsent = await send(found, sending, (sender) => dispatchOrders(sender, found))
         return { failed: [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent] }
       },
-      async approveCancel(productOrderNos, sending) {
+      async cancel(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), (productOrderNo) => {
           const ref = refOf(productOrderNo)
           return ref?.ordPrdCnSeq ? ref : undefined

@@ -1,10 +1,10 @@
 import { recordOf } from '../../../shared/base/checks'
 import type { IpcResult } from '../../../shared/bridge-contract/define'
 import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/orders/actions/action-results'
-import { type MarketOrderAction, marketOrderActions } from '../../../shared/orders/actions/unclear-action'
+import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import { type OrderCenter, type OrderDesk, forLater } from '../../market/order-actions'
+import { forLater, type OrderCenter, type OrderDesk, unseen } from '../../market/order-actions'
 import type { TossStore } from '../accounts/toss-accounts'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
@@ -29,21 +29,6 @@ interface TossOrderCenterDeps {
 
 type Visit = OnPage<TossStore, TossPage>
 
-const failures: Readonly<Record<MarketOrderAction, { code: string; message: string }>> = {
-  confirm: {
-    code: 'TOSS_CONFIRM',
-    message: '토스쇼핑 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
-  },
-  dispatch: {
-    code: 'TOSS_DISPATCH',
-    message: '토스쇼핑 송장 등록 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
-  },
-  cancel: {
-    code: 'TOSS_CANCEL',
-    message: '토스쇼핑 취소 승인 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.',
-  },
-}
-
 /** Toss offers the approval for requests in this step only. */
 const REQUESTED = 'REQUESTED'
 const CREATED_REASON =
@@ -60,7 +45,7 @@ export class TossOrderCenter implements OrderCenter {
     action: MarketOrderAction,
     work: (desk: OrderDesk) => Promise<Result>,
   ): Promise<Result> {
-    const job = { label: marketOrderActions[action], priority: 'order' } as const
+    const job = { label: marketActions[action].name, priority: 'order' } as const
     try {
       return await this.deps.center.turn(storeId, job, (onPage) => work(this.#desk(storeId, onPage)))
     } catch (error) {
@@ -70,10 +55,11 @@ export class TossOrderCenter implements OrderCenter {
   }
 
   failure(action: MarketOrderAction) {
-    return failures[action]
+    return unseen('toss', action, action === 'cancel' ? '파트너스' : '센터')
   }
 
-  cancelRefusal(storeId: string, productOrderNo: string): string | undefined {
+  refusal(action: MarketOrderAction, storeId: string, productOrderNo: string): string | undefined {
+    if (action !== 'cancel') return undefined
     const claims = this.deps.orders.claimsOf(storeId)
     const isCreated = claims.some(
       (claim) =>
@@ -167,7 +153,7 @@ export class TossOrderCenter implements OrderCenter {
         orders.outdate(storeId)
         return onPage({}, (page) => dispatchOrders(page, rows, { couriers, sending }))
       },
-      approveCancel: async (productOrderNos, sending) => {
+      cancel: async (productOrderNos, sending) => {
         const requests = productOrderNos.flatMap((productOrderNo): CancelRequest[] => {
           const claim = this.#claimOf(storeId, 'CANCEL', productOrderNo)
           return claim?.status === REQUESTED ? [claim] : []

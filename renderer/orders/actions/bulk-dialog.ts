@@ -1,10 +1,11 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
+import { isLineAction, marketActions } from '../../../shared/orders/actions/market-actions'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal } from '../../ui/dialogs/work-dialog'
 import { button, element } from '../../ui/elements'
 import { inSlices } from '../../ui/slices'
 import { previewOf } from './bulk-previews'
-import { type BulkRun, buyAll, confirmAll, copyAll, registerAll } from './bulk-runs'
+import { type BulkRun, buyAll, copyAll, registerAll, sendAll } from './bulk-runs'
 import { bulkTable } from './bulk-table'
 import { type BulkAction, type BulkTarget, bulkTargets } from './bulk-targets'
 import type { OutcomeState } from './line-outcomes'
@@ -26,18 +27,13 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
     return
   }
   progress.say(`대상 ${targets.length}주문 · 제외 상품주문 ${excluded.length}건`)
-  if (kind === 'confirm') {
-    const text = '위 대상만 발주확인합니다. 발주확인 후 발송기한 내 발송해야 합니다.'
-    view.body.append(element('p', text, 'alert warning bulk-caution'))
+  if (isLineAction(kind)) {
+    view.body.append(element('p', marketActions[kind].caution, 'alert warning bulk-caution'))
   }
 
   const cautions = new Map<BulkTarget, string>()
-  const runs: Record<BulkAction['kind'], BulkRun> = {
-    confirm: confirmAll,
-    invoice: registerAll,
-    oc: buyAll(cautions),
-    copy: copyAll,
-  }
+  const runs = { invoice: registerAll, oc: buyAll(cautions), copy: copyAll }
+  const carryOut: BulkRun = isLineAction(kind) ? sendAll(kind) : runs[kind]
   const submit = view.submit(`${targets.length}건 ${verb} 진행`, async () => {
     submit.disabled = true
     submit.textContent = kind === 'invoice' ? '등록 중…' : '처리 중…'
@@ -93,7 +89,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
     }
     await table.drawn
     progress.start(kind === 'invoice' ? '등록 중…' : '처리 중…')
-    await runs[kind](targets, {
+    await carryOut(targets, {
       begin: (begun) => inSlices(begun, (target) => table.say(target, '처리 중…')),
       report,
       async reportLines(own, lines) {

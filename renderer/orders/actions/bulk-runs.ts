@@ -1,5 +1,6 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
+import { type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { ask } from '../../ui/bridge'
 import { excelSheet } from '../../ui/order-sheet'
@@ -7,7 +8,7 @@ import { inSlices } from '../../ui/slices'
 import type { BulkTarget } from './bulk-targets'
 import type { LineOutcome, OutcomeState } from './line-outcomes'
 import { refreshStore } from './order-popup'
-import { confirmLines, registerLines } from './send-lines'
+import { registerLines, sendLines } from './send-lines'
 
 const STOPPED = '중단하여 처리하지 않음'
 const LOST = '결과 확인 실패 · 센터에서 처리 상태를 확인하세요.'
@@ -75,16 +76,19 @@ const allFailed = (lines: readonly OrderLine[], { message: reason }: { message: 
 const withDone = (outcomes: readonly LineOutcome[], reason: string) =>
   outcomes.map((outcome) => (outcome.state === 'done' ? { ...outcome, reason } : outcome))
 
-export const confirmAll: BulkRun = (targets, view) =>
-  byStore(targets, view, {
-    async send(storeId, lines) {
-      const answer = await confirmLines(storeId, numbersOf(lines))
-      if (!answer.ok) return allFailed(lines, answer.error)
-      if (answer.data.some(({ state }) => state === 'done'))
-        void ask(kovela.orders.refreshStoreOrders(storeId))
-      return withDone(answer.data, '발주확인 완료')
-    },
-  })
+/** Does what needs to be told nothing but the lines. */
+export const sendAll =
+  (action: LineActionId): BulkRun =>
+  (targets, view) =>
+    byStore(targets, view, {
+      async send(storeId, lines) {
+        const answer = await sendLines(action, storeId, numbersOf(lines))
+        if (!answer.ok) return allFailed(lines, answer.error)
+        if (answer.data.some(({ state }) => state === 'done'))
+          void ask(kovela.orders.refreshStoreOrders(storeId))
+        return withDone(answer.data, `${marketActions[action].name} 완료`)
+      },
+    })
 
 const courierOf = ({ ownerclan }: OrderLine) => getShippingCompanyCode(ownerclan?.shippingCompany ?? '')
 

@@ -1,3 +1,4 @@
+import { isLineAction, type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import { element } from '../../ui/elements'
 import { inSlices } from '../../ui/slices'
 import type { BulkKind, BulkTarget } from './bulk-targets'
@@ -10,13 +11,15 @@ const words: Record<OutcomeState, string> = {
   skipped: '건너뜀',
 }
 
-const firstTexts: Record<BulkKind, (target: BulkTarget) => string> = {
-  confirm: () => '발주확인 필요',
+const firstTexts: Record<Exclude<BulkKind, LineActionId>, (target: BulkTarget) => string> = {
   oc: () => '미리보기 확인 중…',
   invoice: ({ lines }) =>
     lines.some(({ placingOrderAt }) => !placingOrderAt) ? '발주확인 후 송장 등록' : '송장 등록 필요',
   copy: () => '복사 대기',
 }
+
+const firstText = (kind: BulkKind, target: BulkTarget) =>
+  isLineAction(kind) ? `${marketActions[kind].name} 필요` : firstTexts[kind](target)
 
 /** The browser lays out the rows of a group only when the group comes into view. */
 const GROUP = 25
@@ -35,7 +38,7 @@ export function bulkTable(kind: BulkKind, label: string, targets: readonly BulkT
   table.append(head)
   const rows = new Map<BulkTarget, ReturnType<typeof targetRow>>()
   const drawn = inSlices(targets, (target) => {
-    const made = targetRow(target, firstTexts[kind](target))
+    const made = targetRow(target, firstText(kind, target))
     if (body === undefined || body.childElementCount === GROUP) {
       body = element('tbody')
       body.role = 'rowgroup'

@@ -1,9 +1,16 @@
+import { isLineAction, type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import { type LineFlags, isUnclear, nextActions } from '../../../shared/orders/next-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 
 /** What the seller can do with all ticked orders at once. `oc` buys them from the supplier. */
-export type BulkKind = 'confirm' | 'invoice' | 'oc' | 'copy'
+export type BulkKind = BulkLineAction | 'invoice' | 'oc' | 'copy'
+
+type BulkLineAction = {
+  [Id in LineActionId]: (typeof marketActions)[Id] extends { caution: string } ? Id : never
+}[LineActionId]
+
+const isForAll = (id: string): id is BulkLineAction => isLineAction(id) && 'caution' in marketActions[id]
 
 /** An order, and those of its lines that will be worked on. */
 export interface BulkTarget {
@@ -42,7 +49,9 @@ export function reasonAgainst(kind: BulkKind, line: OrderLine): string | undefin
   if (kind === 'copy') return flags.actionable ? undefined : '진행 중 주문 아님'
   if (flags.claim !== undefined) return '클레임'
   if (line.productOrderStatus !== 'PAYED') return '처리 가능한 결제완료 주문 아님'
-  return stepReasons[kind](flags)
+  if (!isLineAction(kind)) return stepReasons[kind](flags)
+  const { awaits, name } = marketActions[kind]
+  return awaits(line) ? undefined : `이미 ${name}됨`
 }
 
 /** What may have arrived already is sent again for a single order only, by a seller who has looked. */
@@ -51,8 +60,7 @@ function unclearReason(kind: BulkKind, { unclearAction }: OrderLine) {
   return unclearAction?.action === action ? '이전 처리 결과 확인 필요' : undefined
 }
 
-const stepReasons: Record<Exclude<BulkKind, 'copy'>, (flags: LineFlags) => string | undefined> = {
-  confirm: (flags) => (nextActions(flags).steps.confirm === 'needed' ? undefined : '이미 발주확인됨'),
+const stepReasons: Record<'oc' | 'invoice', (flags: LineFlags) => string | undefined> = {
   oc(flags) {
     if (flags.supplier !== 'ownerclan') return 'OC 상품 아님'
     if (nextActions(flags).steps.order !== 'needed') return '이미 발주됨'
@@ -76,12 +84,13 @@ export interface BulkAction {
 }
 
 export const bulkActions: readonly BulkAction[] = [
-  {
-    kind: 'confirm',
-    label: '일괄 발주확인',
-    verb: '발주확인',
-    empty: '선택한 주문 중 발주확인할 주문이 없습니다',
-  },
+  ...Object.keys(marketActions)
+    .filter(isForAll)
+    .map((kind) => {
+      const { name } = marketActions[kind]
+      const empty = `선택한 주문 중 ${name}할 주문이 없습니다`
+      return { kind, label: `일괄 ${name}`, verb: name, empty }
+    }),
   {
     kind: 'invoice',
     label: '송장 있는 건 일괄 등록',

@@ -4,7 +4,7 @@ import { element } from '../../ui/elements'
 import { reasonAgainst } from './bulk-targets'
 import { outcomeBlocks, resultArea } from './line-outcomes'
 import { cautionIfUnclear, popup } from './order-popup'
-import { confirmLines } from './send-lines'
+import { sendLines } from './send-lines'
 
 const NO_ANSWER = '발주확인 결과를 가져오지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
@@ -47,7 +47,7 @@ export function confirmDialog(group: WorkGroup): void {
   async function confirm(): Promise<IpcResult> {
     let answer
     try {
-      answer = await confirmLines(group.representative.storeId, numbers)
+      answer = await sendLines('confirm', group.representative.storeId, numbers)
     } catch {
       results.replaceChildren(element('p', NO_ANSWER, 'alert danger'))
       return { ok: false, error: { code: 'CENTER_CONFIRM', message: NO_ANSWER } }

@@ -1,6 +1,6 @@
 import { actionLabels, type OrderActionId } from '../../../shared/orders/next-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
-import type { MarketOrderAction } from '../../../shared/orders/actions/unclear-action'
+import type { MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal, type WorkDialog } from '../../ui/dialogs/work-dialog'
 import { ask } from '../../ui/bridge'

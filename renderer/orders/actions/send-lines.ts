@@ -1,23 +1,35 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import type { InvoiceItem, InvoiceOptions } from '../../../shared/orders/actions/action-results'
-import type { MarketOrderAction } from '../../../shared/orders/actions/unclear-action'
+import type { OtherLines } from '../../../shared/orders/actions/line-action'
+import {
+  type LineActionId,
+  marketActions,
+  type MarketOrderAction,
+} from '../../../shared/orders/actions/market-actions'
 import { ask } from '../../ui/bridge'
 import { type LineOutcome, lineOutcomes, NOT_IN_ANSWER, NOT_SEEN } from './line-outcomes'
+
+const UNSEEN = { state: 'uncertain', reason: NOT_SEEN } as const
 
 /*
  * Each asks for an action on lines of one store and tells what became of each. They reject when no answer came.
  */
 
-export async function confirmLines(
+export async function sendLines(
+  action: LineActionId,
   storeId: string,
   numbers: readonly string[],
 ): Promise<IpcResult<LineOutcome[]>> {
-  const answer = await kovela.actions.confirmMarketOrders(storeId, [...numbers])
-  if (!answer.ok) return unlessUnclear(storeId, 'confirm', numbers, answer)
-  const { confirmed, failed, skipped } = answer.data
-  const missing = { state: 'failed', reason: NOT_IN_ANSWER } as const
-  const outcomes = lineOutcomes(numbers, { done: confirmed, failed, skipped }, missing)
-  return { ok: true, data: await withUnclear(storeId, 'confirm', outcomes) }
+  const { method, done } = marketActions[action]
+  const answer = await kovela.actions[method](storeId, [...numbers])
+  if (!answer.ok) return unlessUnclear(storeId, action, numbers, answer)
+  const { failed, uncertain, skipped }: OtherLines = answer.data
+  const results: { [Name in typeof done]?: string[] } = answer.data
+  const lines = { done: results[done] ?? [], failed, uncertain, skipped }
+  // Where the store was read again, that has told already what is unclear.
+  if (uncertain !== undefined) return { ok: true, data: lineOutcomes(numbers, lines, UNSEEN) }
+  const outcomes = lineOutcomes(numbers, lines, { state: 'failed', reason: NOT_IN_ANSWER })
+  return { ok: true, data: await withUnclear(storeId, action, outcomes) }
 }
 
 export async function registerLines(
@@ -29,8 +41,7 @@ export async function registerLines(
   const answer = await kovela.actions.registerInvoices(storeId, [...items], options)
   if (!answer.ok) return unlessUnclear(storeId, 'dispatch', numbers, answer)
   const { registered, failed, uncertain, skipped } = answer.data
-  const missing = { state: 'uncertain', reason: NOT_SEEN } as const
-  return { ok: true, data: lineOutcomes(numbers, { done: registered, failed, uncertain, skipped }, missing) }
+  return { ok: true, data: lineOutcomes(numbers, { done: registered, failed, uncertain, skipped }, UNSEEN) }
 }
 
 /** A failure of the whole call stays one, unless the marketplace may have done something nevertheless. */

@@ -1,13 +1,9 @@
 import { expect, test } from 'vitest'
-import {
-  eligibleCancelApproval,
-  isCancelClaim,
-  marketCancelSettled,
-  verifyCancelApproval,
-} from './cancellation'
-import { eligibleConfirmation } from './confirmation'
+import { cancelApproval, isCancelClaim } from './cancellation'
+import { confirmation } from './confirmation'
 import { getShippingCompanyCode } from '../delivery-company'
 import { DISPATCH_UNCERTAIN, dispatchAfterConfirmation, eligibleDispatch, verifyDispatch } from './dispatch'
+import { eligibleLines } from './eligible-lines'
 import { someLine } from '../some-line'
 
 const NOT_COLLECTED = '현재 수집된 스토어 주문이 아닙니다.'
@@ -27,7 +23,7 @@ const lines = [
 
 test('only paid, unconfirmed lines of the store are confirmed, each once', () => {
   const wanted = ['new', 'elsewhere', 'cancel', 'shipped', 'confirmed', 'new']
-  expect(eligibleConfirmation(lines, 's', wanted)).toEqual({
+  expect(eligibleLines(lines, 's', wanted, confirmation.refusal)).toEqual({
     eligible: ['new'],
     skipped: [
       { productOrderNo: 'elsewhere', reason: NOT_COLLECTED },
@@ -127,15 +123,11 @@ test.each([
   ['CANCELED', 'CANCEL_REJECT', { claim: true, eligible: false, settled: true }],
 ])('a cancellation of a line that is %s, %s', (productOrderStatus, claimStatus, expected) => {
   const line = someLine({ productOrderStatus, claimStatus })
-  const [productOrderNo] = [line.productOrderNo]
   expect({
     claim: isCancelClaim(line),
-    eligible: eligibleCancelApproval([line], 's', [productOrderNo]).eligible.length === 1,
-    settled: marketCancelSettled(line),
+    eligible: cancelApproval.refusal(line) === undefined,
+    settled: cancelApproval.isDone(line),
   }).toEqual(expected)
-  expect(verifyCancelApproval('s', [productOrderNo, 'gone'], [line]).approved).toEqual(
-    expected.settled ? [productOrderNo] : [],
-  )
 })
 
 test.each([

@@ -2,11 +2,18 @@ import { koreanDay } from '../../base/time'
 import type { ConfirmResult, InvoiceItem, InvoiceResult, LineReason } from './action-results'
 import { centerCourierCodes } from '../center-couriers'
 import { eligibleLines, linesOf, notOrdinaryWork } from './eligible-lines'
+import type { MarketAction } from './line-action'
 import type { OrderLine } from '../order-line'
 import { isShipped } from '../shipped'
 
 /** Why a result is uncertain, for everything that was sent and not seen afterwards. */
 export const DISPATCH_UNCERTAIN = '센터 반영을 확인하지 못했습니다. 센터에서 확인하세요.'
+
+/** The parcel is on its way. */
+export const dispatch = {
+  name: '송장 등록',
+  awaits: ({ productOrderStatus }) => productOrderStatus === 'PAYED',
+} as const satisfies MarketAction
 
 /** A line whose tracking number may be registered. */
 export interface DispatchRow {
