@@ -48,3 +48,28 @@ export function computeClaimFees(deliveryFee: number) {
   const returnShippingFee = deliveryFee > 0 ? deliveryFee + 500 : 3500
   return { returnShippingFee, exchangeShippingFee: 2 * returnShippingFee }
 }
+
+const STANDARD_TRANSFER_FEE = 3000
+/** Cheaper products keep their free delivery. */
+const LEAST_PRICE_FOR_TRANSFER = 15_000
+
+/**
+ * Where the store wants it, a part of the price of products with free delivery is charged as their delivery, so that the
+ * customer pays the same. Returns this part, or 0. `lowestPrice`: what the customer pays for the cheapest option.
+ */
+export function transferredFee(
+  {
+    shippingTransferEnabled,
+    shippingTransferFee = STANDARD_TRANSFER_FEE,
+  }: Pick<StoreSettingsView, 'shippingTransferEnabled' | 'shippingTransferFee'>,
+  deliveryFee: number,
+  lowestPrice: number,
+): number {
+  const isTransferred =
+    shippingTransferEnabled === true &&
+    shippingTransferFee > 0 &&
+    deliveryFee === 0 &&
+    Number.isFinite(lowestPrice) &&
+    lowestPrice > LEAST_PRICE_FOR_TRANSFER
+  return isTransferred ? round10(shippingTransferFee) : 0
+}

@@ -2,8 +2,7 @@ import { isIntegerBetween, isRecord } from '../../../shared/base/checks'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
 import { isItemKey } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
-import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
-import { diag } from '../../diagnostics/diag'
+import { StoreLists } from '../../market/products/store-lists'
 
 export const MOST_TRIES = 5
 
@@ -29,49 +28,20 @@ export interface SentProduct {
 export const isPending = ({ tries }: EnrichQueueItem): boolean => tries < MOST_TRIES
 export const isProductNo = (text: string): boolean => /^\d+$/.test(text)
 
-interface StoreListsOptions<Item> {
-  /** Keeps a file for each store. */
+interface ListOptions {
   folder: string
   clock: Pick<Clock, 'now'>
-  isItem: (value: unknown) => value is Item
 }
 
-/** A list of products for each store that outlives the application. */
-export class StoreLists<Item> {
-  constructor(private readonly options: StoreListsOptions<Item>) {}
+const damaged = {
+  area: 'smartstore',
+  code: 'ENRICH_QUEUE_CORRUPT',
+  message: '손상된 상품 보강 대기열을 보존했습니다',
+} as const
 
-  /** Throws when the file cannot be read now. */
-  read(storeId: string): Item[] {
-    const { folder, clock, isItem } = this.options
-    const file = stateFileOf(folder, storeId)
-    const reading = readState(file, (json) => {
-      if (!Array.isArray(json) || !json.every(isItem)) throw new Error('no list of products')
-      return json
-    })
-    if (reading.state === 'unreadable') throw reading.error
-    if (reading.state === 'damaged') {
-      moveAside(file, clock.now())
-      diag.log({
-        level: 'warn',
-        area: 'smartstore',
-        operation: 'product-register',
-        storeId,
-        code: 'ENRICH_QUEUE_CORRUPT',
-        message: '손상된 상품 보강 대기열을 보존했습니다',
-      })
-    }
-    return reading.state === 'read' ? reading.content : []
-  }
-
-  save(storeId: string, items: readonly Item[]) {
-    writeState(stateFileOf(this.options.folder, storeId), items, { flush: true })
-  }
-}
-
-type Options = Omit<StoreListsOptions<unknown>, 'isItem'>
-
-export const enrichmentQueue = (options: Options) => new StoreLists({ ...options, isItem: isQueued })
-export const sentProducts = (options: Options) => new StoreLists({ ...options, isItem: isSent })
+export const enrichmentQueue = (options: ListOptions) =>
+  new StoreLists({ ...options, damaged, isItem: isQueued })
+export const sentProducts = (options: ListOptions) => new StoreLists({ ...options, damaged, isItem: isSent })
 
 const isEnrichment = (value: unknown) =>
   isRecord(value) && Array.isArray(value.sellerTags) && Array.isArray(value.attributes)

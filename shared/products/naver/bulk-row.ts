@@ -12,6 +12,7 @@ import {
   optionExtraRange,
   resolveOptionBaseSalePrice,
   round10,
+  transferredFee,
 } from '../sale-price'
 import { sellerCode } from '../seller-code'
 import type { BulkHeader } from './bulk-headers'
@@ -44,9 +45,6 @@ const LONGEST_NAME = 100
 const LONGEST_OPTION = 25
 const LONGEST_IMPORTER = 30
 const MOST_MORE_IMAGES = 9
-const STANDARD_TRANSFER_FEE = 3000
-/** Cheaper products keep their free delivery. */
-const LEAST_CHARGE_FOR_TRANSFER = 15_000
 const UNKNOWN_ORIGIN = '03'
 
 /**
@@ -150,28 +148,19 @@ function isUnitCapacity({
   )
 }
 
-/**
- * Where the store wants it, a part of the price of a product with free delivery is charged as its delivery. The
- * customer pays the same.
- */
 function discountAndDelivery(
   product: PreparedProduct,
   store: BulkRowStore,
   salePrice: number,
   layout: OptionLayout,
 ) {
-  const discount = immediateDiscount(salePrice)
   const deliveryFee = amountIn(product.deliveryFee ?? 0)
-  const { shippingTransferEnabled, shippingTransferFee: transfer = STANDARD_TRANSFER_FEE } = store
-  const lowestCharge = salePrice * 0.75 + (layout.extras.length > 0 ? Math.min(...layout.extras) : 0)
-  const isTransferred =
-    shippingTransferEnabled === true &&
-    transfer > 0 &&
-    deliveryFee === 0 &&
-    lowestCharge > LEAST_CHARGE_FOR_TRANSFER
-  return isTransferred
-    ? { discount: round10(discount + transfer), deliveryFee: round10(transfer) }
-    : { discount, deliveryFee }
+  const lowestPrice = salePrice * 0.75 + (layout.extras.length > 0 ? Math.min(...layout.extras) : 0)
+  const transferred = transferredFee(store, deliveryFee, lowestPrice)
+  return {
+    discount: immediateDiscount(salePrice) + transferred,
+    deliveryFee: transferred || deliveryFee,
+  }
 }
 
 function rowOf(

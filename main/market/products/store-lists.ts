@@ -1,0 +1,39 @@
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { Clock } from '../../base/clock'
+import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
+import { diag } from '../../diagnostics/diag'
+
+interface StoreListsOptions<Item> {
+  /** Keeps a file for each store. */
+  folder: string
+  clock: Pick<Clock, 'now'>
+  isItem: (value: unknown) => value is Item
+  /** Said in the log when a file was damaged. It is moved aside, and the list begins anew. */
+  damaged: Pick<DiagLogInput, 'area' | 'code' | 'message'>
+}
+
+/** A list for each store that outlives the application, such as products that are to be completed. */
+export class StoreLists<Item> {
+  constructor(private readonly options: StoreListsOptions<Item>) {}
+
+  /** Throws when the file cannot be read now. */
+  read(storeId: string): Item[] {
+    const { folder, clock, isItem, damaged } = this.options
+    const file = stateFileOf(folder, storeId)
+    const reading = readState(file, (json) => {
+      if (!Array.isArray(json) || !json.every(isItem)) throw new Error('no such list')
+      return json
+    })
+    if (reading.state === 'unreadable') throw reading.error
+    if (reading.state === 'damaged') {
+      moveAside(file, clock.now())
+      diag.log({ level: 'warn', operation: 'product-register', storeId, ...damaged })
+    }
+    return reading.state === 'read' ? reading.content : []
+  }
+
+  /** It is on the disk when this returns. */
+  save(storeId: string, items: readonly Item[]) {
+    writeState(stateFileOf(this.options.folder, storeId), items, { flush: true })
+  }
+}
