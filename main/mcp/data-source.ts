@@ -1,6 +1,7 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { StoreMeta } from '../../shared/mcp/store-views'
 import type {
   ErrorReportInput,
   ErrorReportItem,
@@ -17,17 +18,10 @@ import type { RotationState } from '../../shared/products/rotation-record'
 import type { SalesPeriod } from '../../shared/sales/period'
 import type { SalesStore, StoreSalesResult } from '../../shared/sales/view'
 import type { StoreSetupView } from '../../shared/stores/store-setup-record'
+import type { Clock } from '../base/clock'
 import type { DiagnosticReport } from '../diagnostics/incident-report'
 import type { AskedProductEdits } from '../market/products/asked-edits'
 import type { ReportEnvironment } from '../notices/error-report-payload'
-
-/** What the backend says of a store. Empty for one that it no longer lists. */
-export interface StoreMeta {
-  marketplaceType?: MarketplaceType
-  /** The backend itself orders for this store. */
-  serverAutoOrder: boolean
-  minMarginRate?: number
-}
 
 export interface ProductStore {
   storeId: string
@@ -55,43 +49,44 @@ export interface SentReport {
  * remember from one call to the next is kept here as well, because each request gets new tools.
  */
 export interface McpDataSource {
-  now(): number
+  clock: Clock
+  now: () => number
   /** No tool may tell anything of the seller while this is false. */
-  signedIn(): boolean
-  orders(): OrdersSnapshot
-  inquiries(): InquiriesSnapshot
-  notifications(): InboxSnapshot | undefined
-  settings(): AppSettings
-  storeMeta(storeId: string): StoreMeta
-  productRegistration(storeId: string): RegistrationProgress | undefined
-  productDeletion(storeId: string): DeletionProgress | undefined
-  productRotation(storeId: string): RotationState
-  app(): { version: string; update: UpdateState }
+  signedIn: () => boolean
+  orders: () => OrdersSnapshot
+  inquiries: () => InquiriesSnapshot
+  notifications: () => InboxSnapshot | undefined
+  settings: () => AppSettings
+  storeMeta: (storeId: string) => StoreMeta
+  productRegistration: (storeId: string) => RegistrationProgress | undefined
+  productDeletion: (storeId: string) => DeletionProgress | undefined
+  productRotation: (storeId: string) => RotationState
+  app: () => { version: string; update: UpdateState }
   /** Collects as the refresh button does. Resolves to whether all went well. */
-  refreshOrders(storeId?: string): Promise<boolean>
-  refreshInquiries(storeId?: string): Promise<void>
-  salesStores(): Promise<SalesStore[]>
-  storeSales(store: SalesStore, period: SalesPeriod): Promise<StoreSalesResult>
-  productStores(): Promise<ProductStore[]>
+  refreshOrders: (storeId?: string) => Promise<boolean>
+  refreshInquiries: (storeId?: string) => Promise<void>
+  salesStores: () => Promise<SalesStore[]>
+  storeSales: (store: SalesStore, period: SalesPeriod) => Promise<StoreSalesResult>
+  productStores: () => Promise<ProductStore[]>
   /** At most 100 codes. Those that the backend does not know are left out. */
-  ocProducts(codes: readonly string[]): Promise<PreparedProduct[]>
-  setPrices(
+  ocProducts: (codes: readonly string[]) => Promise<PreparedProduct[]>
+  setPrices: (
     store: ProductStore,
     ...change: Rest<Parameters<AskedProductEdits['setPrices']>>
-  ): ReturnType<AskedProductEdits['setPrices']>
-  soldOut(
+  ) => ReturnType<AskedProductEdits['setPrices']>
+  soldOut: (
     store: ProductStore,
     ...change: Rest<Parameters<AskedProductEdits['soldOut']>>
-  ): ReturnType<AskedProductEdits['soldOut']>
+  ) => ReturnType<AskedProductEdits['soldOut']>
   /** What goes with an error report. Throws the reason while there is none. */
-  diagnostics(): DiagnosticReport
-  environment(): Promise<ReportEnvironment>
+  diagnostics: () => DiagnosticReport
+  environment: () => Promise<ReportEnvironment>
   /** May take long, because it asks the marketplaces. */
-  storeSetup(): Promise<StoreSetupView[]>
-  prepareErrorReport(input: ErrorReportInput): Promise<PreparedErrorReport>
+  storeSetup: () => Promise<StoreSetupView[]>
+  prepareErrorReport: (input: ErrorReportInput) => Promise<PreparedErrorReport>
   /** The latest ones, in no order. */
-  errorReports(): Promise<ErrorReportItem[]>
-  errorReport(reportId: string): Promise<ErrorReportRecord>
+  errorReports: () => Promise<ErrorReportItem[]>
+  errorReport: (reportId: string) => Promise<ErrorReportRecord>
   readonly sentReports: Map<string, SentReport>
 }
 

@@ -1,6 +1,7 @@
 import { Client } from '@modelcontextprotocol/client'
 import { InMemoryTransport } from '@modelcontextprotocol/server'
 import { migrateAppSettings } from '../../shared/account/app-settings'
+import { fakeClock } from '../base/fake-clock'
 import type { McpDataSource } from './data-source'
 import type { ToolUse } from './tool-kit'
 import { createKovelaMcpServer } from './tools'
@@ -10,8 +11,10 @@ export function someSource(known: Partial<McpDataSource> = {}): McpDataSource {
   const unknown = () => {
     throw new Error('The test gives no such data')
   }
+  const clock = known.clock ?? fakeClock(Date.parse('2026-01-05T12:00:00+09:00'))
   return {
-    now: () => Date.parse('2026-01-05T12:00:00+09:00'),
+    clock,
+    now: () => clock.now(),
     signedIn: () => true,
     orders: () => ({ running: false, lookbackDays: 30, stores: [], orders: [], manualOnly: false }),
     inquiries: () => ({ running: false, stores: [], inquiries: [], manualOnly: false }),

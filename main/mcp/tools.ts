@@ -1,12 +1,14 @@
 import { McpServer } from '@modelcontextprotocol/server'
+import { SERVER_INSTRUCTIONS } from './instructions'
+import { readTools } from './read-tools'
 import type { Tool, ToolUse } from './tool-kit'
 
 /** Agents see the tools in this order. */
-const toolFiles: Tool[][] = []
+const toolFiles: Tool[][] = [readTools]
 
 /** Builds what answers one request of an agent. */
 export function createKovelaMcpServer(use: ToolUse): McpServer {
-  const server = new McpServer({ name: 'kovela', version: '0.1.0' })
+  const server = new McpServer({ name: 'kovela', version: '0.1.0' }, { instructions: SERVER_INSTRUCTIONS })
   for (const tool of toolFiles.flat()) tool.addTo(server, use)
   return server
 }

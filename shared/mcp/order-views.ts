@@ -1,0 +1,300 @@
+import type { AppSettings } from '../account/settings-record'
+import { autoOrderChip } from '../automation/chips'
+import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/next-actions'
+import type { OrderLine } from '../orders/order-line'
+import { orderStatusCounts, type StatusFilterId, statusFilters } from '../orders/order-status'
+import { dueDay } from '../orders/order-view'
+import type { CenterOrderCounts, OrdersSnapshot, StoreCollection } from '../orders/snapshot'
+import {
+  filterOrderGroups,
+  filterWorkGroups,
+  orderGroups,
+  type WorkFilterId,
+  type WorkGroup,
+  workGroups,
+} from '../orders/workboard'
+import { autoCancelEnabled, autoInvoiceEnabled } from '../stores/store-switches'
+import {
+  formatKst,
+  getBasis,
+  getExcludedStores,
+  getStoreScope,
+  maskName,
+  page,
+  type Paging,
+  withExcluded,
+} from './view-forms'
+
+const statusLabels = new Map([
+  ['PAYMENT_WAITING', '입금대기'],
+  ['PAYED', '결제완료'],
+  ['DELIVERING', '배송중'],
+  ['DELIVERED', '배송완료'],
+  ['PURCHASE_DECIDED', '구매확정'],
+  ['CANCELED', '취소완료'],
+  ['CANCELED_BY_NOPAYMENT', '취소완료'],
+  ['RETURNED', '반품완료'],
+  ['EXCHANGED', '교환완료'],
+])
+
+const warningLabels: Readonly<Record<OrderWarning, string>> = {
+  'oc-cancel-needed': '오너클랜 발주 취소 필요',
+  'oc-review-needed': '오너클랜 주문 확인 필요',
+}
+
+const actionOf = (id: OrderActionId) => ({ id, label: actionLabels[id] })
+
+const masked = (name: string | undefined) => (name === undefined ? null : maskName(name))
+
+const dueOf = (dueAt: number | undefined, now: number) =>
+  dueAt === undefined ? null : { time: formatKst(dueAt), ...dueDay(dueAt, now) }
+
+const deliveryOf = ({ deliveryCompanyName, invoiceNo }: OrderLine) => ({
+  company: deliveryCompanyName ?? null,
+  invoiceNo: invoiceNo ?? null,
+})
+
+/** What every view tells of an order. */
+function orderOf({ representative, orderedAt, amount, margin }: WorkGroup) {
+  const { storeTitle, storeId, orderNo, ordererName, receiverName } = representative
+  return {
+    store: { storeTitle, storeId, orderNo },
+    values: { orderedAt: formatKst(orderedAt), amount, margin: margin ?? null },
+    people: { ordererName: masked(ordererName), receiverName: masked(receiverName) },
+  }
+}
+
+const mapOrderLine = (line: OrderLine) => ({
+  productOrderNo: line.productOrderNo,
+  productName: line.productName,
+  option: line.option ?? null,
+  quantity: line.quantity,
+  amount: line.amount ?? null,
+  status: line.productOrderStatus,
+  statusLabel: statusLabels.get(line.productOrderStatus) ?? line.productOrderStatus,
+  category: line.category,
+  claimStatus: line.claimStatus ?? null,
+  claimReason: line.claimReason ?? null,
+})
+
+interface OrdersAsked extends Paging {
+  storeId?: string
+}
+
+/** The orders with work to do, each with the lines that still need some. */
+export function buildTodoList(
+  snapshot: OrdersSnapshot,
+  settings: AppSettings,
+  { category = 'all', storeId = '', ...paging }: OrdersAsked & { category?: WorkFilterId },
+  now: number,
+) {
+  const groups = filterWorkGroups(workGroups(snapshot.orders), category, storeId)
+  return {
+    basis: getBasis(snapshot, now),
+    ...page(groups, paging, (group) => todoOf(group, settings, now)),
+    ...withExcluded(getExcludedStores(snapshot, storeId)),
+  }
+}
+
+function todoOf(group: WorkGroup, settings: AppSettings, now: number) {
+  const { lines, representative, dueAt, actions, flags } = group
+  const { store, values, people } = orderOf(group)
+  const autoOrder = lines.find((line) => line.autoOrder !== undefined)?.autoOrder
+  return {
+    ...store,
+    orderedAt: values.orderedAt,
+    products: lines.map(({ productOrderNo, productName, option, quantity }) => ({
+      productOrderNo,
+      name: productName,
+      option: option ?? null,
+      quantity,
+    })),
+    amount: values.amount,
+    margin: values.margin,
+    dispatchDue: dueOf(dueAt, now),
+    nextAction: actions.primary === undefined ? null : actionOf(actions.primary),
+    steps: actions.steps,
+    warnings: actions.warnings.map((warning) => warningLabels[warning]),
+    ownerclanStatus: flags.supplierOrderState ?? null,
+    autoOrderChip: (autoOrder && autoOrderChip(autoOrder)) ?? null,
+    autoInvoice: {
+      enabled: autoInvoiceEnabled(settings, store.storeId),
+      state: representative.autoInvoice?.state ?? null,
+    },
+    autoCancel: {
+      enabled: autoCancelEnabled(settings, store.storeId),
+      state: representative.autoCancel?.state ?? null,
+    },
+    ...people,
+  }
+}
+
+/** All orders of the last collection. The search also finds the names that are masked in the answer. */
+export function buildOrdersList(
+  snapshot: OrdersSnapshot,
+  {
+    status = 'all',
+    storeId = '',
+    query,
+    ...paging
+  }: OrdersAsked & { status?: StatusFilterId; query?: string },
+  now: number,
+) {
+  const groups = orderGroups(snapshot.orders)
+  const found = filterOrderGroups(groups, { kind: 'status', id: status }, storeId, query, false, now)
+  return {
+    basis: getBasis(snapshot, now),
+    ...page(found, paging, (group) => {
+      const { store, values, people } = orderOf(group)
+      return {
+        ...store,
+        ...values,
+        ...people,
+        delivery: deliveryOf(group.representative),
+        products: group.lines.map(mapOrderLine),
+      }
+    }),
+    ...withExcluded(getExcludedStores(snapshot, storeId)),
+  }
+}
+
+/** One order with all that we know of it. Undefined when the last collection did not have it. */
+export function buildOrderDetail(
+  snapshot: OrdersSnapshot,
+  settings: AppSettings,
+  asked: { storeId: string; orderNo: string },
+  now: number,
+) {
+  const [group] = orderGroups(
+    snapshot.orders.filter((line) => line.storeId === asked.storeId && line.orderNo === asked.orderNo),
+  )
+  if (group === undefined) return undefined
+  const { store, values, people } = orderOf(group)
+  const { primary, others, steps, warnings } = group.actions
+  return {
+    basis: getBasis(snapshot, now),
+    storeId: store.storeId,
+    storeTitle: store.storeTitle,
+    orderNo: store.orderNo,
+    ...values,
+    ...people,
+    products: group.lines.map((line) => lineDetail(line, now)),
+    nextActions: {
+      primary: primary === undefined ? null : actionOf(primary),
+      others: others.map(actionOf),
+      steps,
+      warnings: warnings.map((warning) => warningLabels[warning]),
+    },
+    automationSettings: {
+      autoInvoiceEnabled: autoInvoiceEnabled(settings, store.storeId),
+      autoCancelEnabled: autoCancelEnabled(settings, store.storeId),
+    },
+  }
+}
+
+function lineDetail(line: OrderLine, now: number) {
+  const { ownerclan, supplierManual, autoOrder, autoInvoice, autoCancel } = line
+  return {
+    ...mapOrderLine(line),
+    orderedAt: formatKst(line.orderedAt),
+    paidAt: formatKst(line.paidAt),
+    placingOrderAt: formatKst(line.placingOrderAt),
+    dispatchDueAt: dueOf(line.dispatchDueAt, now),
+    delivery: deliveryOf(line),
+    sellerProductCode: line.sellerProductCode ?? null,
+    settlementAmount: line.settlementAmount ?? null,
+    margin: line.margin ?? null,
+    expectedCost: line.expectedCost ?? null,
+    ownerclan: ownerclan
+      ? {
+          purchaseId: ownerclan.purchaseId ?? null,
+          matchMethod: ownerclan.method ?? null,
+          state: ownerclan.state,
+          ocStatus: ownerclan.ocStatus ?? null,
+          trackingNumber: ownerclan.trackingNumber ?? null,
+          shippingCompany: ownerclan.shippingCompany ?? null,
+          linkCount: ownerclan.linkCount,
+          message: ownerclan.message,
+        }
+      : null,
+    supplierManual: supplierManual
+      ? { isManual: true, memo: supplierManual.memo, at: formatKst(supplierManual.at) }
+      : { isManual: false },
+    automation: {
+      autoOrder: autoOrder
+        ? {
+            state: autoOrder.state,
+            chip: autoOrderChip(autoOrder) ?? null,
+            at: formatKst(autoOrder.at),
+            profitRate: autoOrder.profitRate,
+          }
+        : null,
+      autoInvoice: autoInvoice
+        ? { state: autoInvoice.state, reason: autoInvoice.reason, at: formatKst(autoInvoice.at) }
+        : null,
+      autoCancel: autoCancel
+        ? { state: autoCancel.state, reason: autoCancel.reason ?? null, at: formatKst(autoCancel.at) }
+        : null,
+    },
+  }
+}
+
+const centerLabels: Readonly<Record<keyof CenterOrderCounts, string>> = {
+  paymentWaitCases: '결제대기',
+  newOrderCases: '신규주문',
+  todayDispatchCases: '오늘출발',
+  preOrderCases: '예약구매',
+  deliveryPreparingCases: '배송준비',
+  deliveringCases: '배송중',
+  deliveredCases: '배송완료',
+  purchaseCompletionCases: '구매확정',
+  cancelClaimCases: '취소요청',
+  returnClaimCases: '반품요청',
+  returnCollectDoneCases: '반품수거완료',
+  exchangeClaimCases: '교환요청',
+  exchangeCollectDoneCases: '교환수거완료',
+  orderingDelayCases: '발주지연',
+  dispatchDelayCases: '발송지연',
+  cancelClaimDelayCases: '취소지연',
+  returnClaimDelayCases: '반품지연',
+  exchangeClaimDelayCases: '교환지연',
+}
+
+/** Our own counts beside those of the center's dashboard. */
+export function buildOrderStatusCountsView(
+  snapshot: OrdersSnapshot,
+  storeId: string | undefined,
+  now: number,
+) {
+  const { okStores, excluded } = getStoreScope(snapshot, undefined, storeId)
+  return {
+    basis: getBasis(snapshot, now),
+    stores: okStores.map((store) => ({
+      storeId: store.storeId,
+      title: store.title,
+      appCounts: appCounts(snapshot, store, now),
+      centerCounts: centerCounts(store),
+    })),
+    note: '앱 집계는 최근 30일 수집 주문 기준, 센터 집계는 판매자센터 대시보드 숫자',
+    ...withExcluded(excluded),
+  }
+}
+
+function appCounts(snapshot: OrdersSnapshot, { storeId }: StoreCollection, now: number) {
+  const groups = orderGroups(snapshot.orders.filter((line) => line.storeId === storeId))
+  const counts = orderStatusCounts(snapshot, groups, storeId, now)
+  return statusFilters.map(({ id, label }) => ({
+    id,
+    label,
+    // Only the center knows how many orders are late.
+    count: counts[id] ?? (id === 'late' ? null : 0),
+  }))
+}
+
+function centerCounts({ counts }: StoreCollection) {
+  if (counts === undefined) return null
+  const given = new Map<string, number>(Object.entries(counts))
+  return Object.fromEntries(
+    Object.entries(centerLabels).map(([key, label]) => [key, { label, count: given.get(key) }]),
+  )
+}

@@ -1,0 +1,148 @@
+import { HOUR, MINUTE } from '../base/time'
+
+/*
+ * The forms that all answers to AI agents share. A missing key means that something does not apply, and null that we do
+ * not know it: an agent would take 0 for a fact.
+ */
+
+/** Korean time, wherever this computer is. */
+export function formatKst(time: number | undefined, seconds = false): string | null {
+  if (time === undefined || !Number.isFinite(time) || time === 0) return null
+  const text = new Date(time + 9 * HOUR).toISOString().replace('T', ' ')
+  return text.slice(0, seconds ? 19 : 16)
+}
+
+export function formatWaitingTime(milliseconds: number): string {
+  if (!(milliseconds >= 0) || !Number.isFinite(milliseconds)) return '0분'
+  const minutes = Math.floor(milliseconds / MINUTE)
+  if (minutes < 60) return `${minutes}분`
+  const hours = Math.floor(minutes / 60)
+  const [whole, rest, units] =
+    hours < 24 ? [hours, minutes % 60, ['시간', '분']] : [Math.floor(hours / 24), hours % 24, ['일', '시간']]
+  return rest === 0 ? `${whole}${units[0]}` : `${whole}${units[0]} ${rest}${units[1]}`
+}
+
+/** Leaves the first and the last letter of a customer's name. */
+export function maskName(name: string): string {
+  const letters = Array.from(name.trim())
+  const [first = '', second] = letters
+  if (second === undefined) return first && '*'
+  return letters.length === 2 ? `${first}*` : `${first}${'*'.repeat(letters.length - 2)}${letters.at(-1)}`
+}
+
+/** Marketplaces mask some of them already. */
+export const maskInquiryWriter = (writer: string | undefined): string =>
+  writer ? `${writer.trim().slice(0, 2)}***` : ''
+
+export interface CollectionBasis {
+  /** When the last whole collection ended. */
+  collectedAt: string | null
+  ageMinutes: number | null
+  nextRunAt: string | null
+  running: boolean
+  note?: string
+}
+
+interface Collected {
+  running: boolean
+  collectedAt?: number
+  nextRunAt?: number
+}
+
+/** How old an answer is. */
+export function getBasis({ running, collectedAt, nextRunAt }: Collected, now: number): CollectionBasis {
+  const known = collectedAt !== undefined && collectedAt > 0 && Number.isFinite(collectedAt)
+  return {
+    collectedAt: known ? formatKst(collectedAt) : null,
+    ageMinutes: known ? Math.max(0, Math.floor((now - collectedAt) / MINUTE)) : null,
+    nextRunAt: formatKst(nextRunAt),
+    running,
+    ...(known ? {} : { note: '아직 수집 전입니다' }),
+  }
+}
+
+export interface PagedList<Item> {
+  total: number
+  limit: number
+  offset: number
+  hasMore: boolean
+  items: Item[]
+}
+
+export interface Paging {
+  limit?: number
+  offset?: number
+}
+
+/** Only the items of this page are made into what the agent gets. */
+export function page<Item, Shown>(
+  items: readonly Item[],
+  asked: Paging,
+  show: (item: Item) => Shown,
+): PagedList<Shown> {
+  const limit = Math.min(100, Math.max(1, asked.limit ?? 20))
+  const offset = Math.max(0, asked.offset ?? 0)
+  return {
+    total: items.length,
+    limit,
+    offset,
+    hasMore: offset + limit < items.length,
+    items: items.slice(offset, offset + limit).map(show),
+  }
+}
+
+interface StoreState {
+  storeId: string
+  title: string
+  state: string
+  message?: string
+}
+
+type ExcludedStore = StoreState
+
+/** True for every store when the agent names none. */
+export const isAsked =
+  (storeId: string | undefined) =>
+  (one: { storeId: string }): boolean =>
+    !storeId || one.storeId === storeId
+
+const excludedStore = ({ storeId, title, state, message }: StoreState): ExcludedStore => ({
+  storeId,
+  title,
+  state,
+  message,
+})
+
+/** Stores of which we know nothing new. They are named, because they would count as zero otherwise. */
+export const getExcludedStores = (
+  { stores }: { stores: readonly StoreState[] },
+  storeId?: string,
+): ExcludedStore[] =>
+  stores.filter((store) => store.state !== 'ok' && isAsked(storeId)(store)).map(excludedStore)
+
+/** The key `excluded`, unless there is nothing to say. */
+export const withExcluded = (excluded: ExcludedStore[]): { excluded?: ExcludedStore[] } =>
+  excluded.length > 0 ? { excluded } : {}
+
+/** Divides the asked stores into those that were collected and all others. */
+export function getStoreScope<Store extends StoreState>(
+  orders: { stores: readonly Store[] },
+  inquiries: { stores: readonly StoreState[] } | undefined,
+  storeId?: string,
+): { okStores: Store[]; excluded: ExcludedStore[] } {
+  const excluded = getExcludedStores(orders, storeId)
+  const named = new Set(excluded.map((store) => store.storeId))
+  const failedInquiries = inquiries === undefined ? [] : getExcludedStores(inquiries, storeId)
+  return {
+    okStores: orders.stores.filter((store) => store.state === 'ok' && isAsked(storeId)(store)),
+    excluded: [
+      ...excluded,
+      ...failedInquiries
+        .filter((store) => !named.has(store.storeId))
+        .map((store) => ({
+          ...store,
+          message: store.message ? `문의: ${store.message}` : '문의 수집 실패',
+        })),
+    ],
+  }
+}
