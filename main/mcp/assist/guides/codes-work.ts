@@ -1,0 +1,207 @@
+import { advice, OPEN_ORDER_SETTINGS, RECOLLECT, type CodeGuides, NOTHING_TO_DO } from './guide'
+import { appFile, autoCancelCheck, autoOrderCheck, tossRegisterWait } from './shared-guides'
+
+const SEE_PRODUCTS = '「상품관리」에서 진행 상황을 봅니다.'
+
+/** Registering, preparing and changing products. */
+export const productCodes: CodeGuides = {
+  PREPARE_EXPIRED: advice(
+    'user',
+    '상품 준비 요청 만료',
+    '등록할 상품을 준비하는 일이 24시간 안에 끝나지 않아 요청을 지웠습니다.',
+    ['필요하면 「상품관리」에서 그 상품을 다시 등록합니다.'],
+    '다시 등록해도 또 만료되면 신고해 주세요.',
+  ),
+  PREPARE_ABANDONED: advice(
+    'kovela',
+    '상품 준비 3회 실패로 중단',
+    '한 상품을 준비하고 등록하는 데 3번 실패해, 그 상품은 더 시도하지 않습니다. 다른 상품으로 등록을 이어 갑니다.',
+    [SEE_PRODUCTS],
+    '이렇게 멈추는 상품이 많으면 신고해 주세요.',
+  ),
+  PREPARE_PENDING: advice(
+    'wait',
+    '상품 준비 대기',
+    '등록할 상품의 정보를 아직 다 준비하지 못했습니다. 준비되면 저절로 이어서 등록합니다.',
+    [SEE_PRODUCTS],
+    '하루가 지나도 그대로면 신고해 주세요.',
+  ),
+  PREPARE_QUEUE_CORRUPT: appFile,
+  ENRICH_QUEUE_CORRUPT: appFile,
+  AUTO_FILL_FAILED: advice(
+    'wait',
+    '자동 채우기 실패',
+    '빈자리를 새 상품으로 채우지 못했습니다. 한 시간마다 저절로 다시 시도합니다.',
+    [SEE_PRODUCTS],
+    '하루 넘게 한 개도 채워지지 않으면 신고해 주세요.',
+  ),
+  AUTO_ROTATE_FAILED: advice(
+    'wait',
+    '상품 정기 교체 실패',
+    '오래된 상품을 새 상품으로 바꾸지 못했습니다. 다음 차례에 다시 시도합니다.',
+    [SEE_PRODUCTS],
+    '며칠째 교체되지 않으면 신고해 주세요.',
+  ),
+  INSPECTION_FAILED: advice(
+    'wait',
+    '토스 검수 확인 실패',
+    '토스쇼핑 상품의 검수 결과를 일부 확인하지 못했거나 고치지 못했습니다. 다음 차례에 다시 확인합니다.',
+    [NOTHING_TO_DO],
+    '하루 넘게 이어지면 신고해 주세요.',
+  ),
+  REGISTRATION_RECOVERY_FAILED: advice(
+    'wait',
+    '등록 결과 다시 확인 실패',
+    '등록을 보낸 상품이 센터에 생겼는지 다시 확인하지 못했습니다. 다음 차례에 다시 확인합니다.',
+    [NOTHING_TO_DO],
+    '하루 넘게 이어지면 신고해 주세요.',
+  ),
+  REGISTRATION_NOT_CREATED: advice(
+    'user',
+    '토스 상품이 만들어지지 않음',
+    '등록을 요청한 지 48시간이 지나도 토스쇼핑에 상품이 나타나지 않아 더 기다리지 않습니다.',
+    ['토스쇼핑 파트너스에서 그 상품을 찾아보고, 없으면 「상품관리」에서 다시 등록합니다.'],
+    '다시 등록해도 나타나지 않으면 신고해 주세요.',
+  ),
+  TOSS_APPEAR_LOOKUP_FAILED: tossRegisterWait,
+  TOSS_PENDING_MAX: tossRegisterWait,
+  TOSS_INSPECTING_WAIT: tossRegisterWait,
+  TOSS_POST_LIMITED: advice(
+    'wait',
+    '토스 등록 요청 몰림',
+    '토스쇼핑이 등록 요청이 너무 잦다고 해서 30분 쉬었다가 이어서 등록합니다.',
+    [NOTHING_TO_DO],
+    '하루 넘게 등록이 나아가지 않으면 신고해 주세요.',
+  ),
+  ST11_CENTER_DAILY_LIMIT: advice(
+    'wait',
+    '11번가 하루 등록 한도',
+    '11번가가 하루에 등록할 수 있는 상품 수를 다 써서 더 받지 않습니다. 한도가 풀리면 이어서 등록합니다.',
+    ['다음 날까지 기다립니다.'],
+    '이틀 넘게 등록되지 않으면 신고해 주세요.',
+  ),
+  ST11_BULK_UPLOAD_UNCONFIRMED: advice(
+    'wait',
+    '11번가 등록 결과 확인 중',
+    '등록 파일을 보냈지만 결과를 받지 못해, 판매자 상품코드로 등록됐는지 다시 확인하고 있습니다.',
+    ['기다립니다. 같은 상품을 직접 다시 등록하지 않습니다.'],
+    '한 상품이 두 번 등록됐으면 신고해 주세요.',
+  ),
+  ST11_BULK_FIX_ABANDONED: advice(
+    'user',
+    '11번가 등록 후 보정 실패로 판매중지',
+    '등록한 상품의 정보를 고치는 데 3번 실패해, 잘못된 정보로 팔리지 않도록 판매를 중지했습니다.',
+    ['11번가 셀러오피스에서 판매중지된 상품을 확인합니다. 정보를 고쳐 다시 팔거나 지웁니다.'],
+    '이런 상품이 여러 개 생기면 신고해 주세요.',
+  ),
+  TASK_EXPIRED_PENDING: advice(
+    'user',
+    '처리하지 못한 품절 작업 만료',
+    '품절·가격 변경을 반영하지 못한 채 보관 기간이 지나 할 일에서 지웠습니다. 그동안 스토어에 로그인돼 있지 않았거나 코벨라가 꺼져 있었을 수 있습니다.',
+    [
+      '판매자센터에서 품절된 상품이 아직 팔리고 있지 않은지 확인합니다.',
+      '코벨라를 켜 두고 스토어에 로그인해 둡니다.',
+    ],
+    '코벨라가 켜져 있고 로그인도 돼 있었는데 되풀이되면 신고해 주세요.',
+  ),
+  TASK_FAILED: advice(
+    'wait',
+    '품절·상품 반영 작업 실패',
+    '오너클랜의 변경(품절·가격·옵션)을 판매자센터에 반영하지 못했습니다. 메시지에 상품 관리코드와 센터가 밝힌 까닭이 나옵니다. 1·3·6·12시간 뒤 저절로 다시 시도하고, 센터가 저장을 거절한 상품은 판매를 중지하고 「할 일」에 남겨 둡니다.',
+    ['「할 일」의 카드에서 까닭을 봅니다.'],
+    '자동 재시도가 끝난 뒤에도 카드가 남아 있으면 신고해 주세요.',
+  ),
+  SUSPENSION_DELETE_FAILED: advice(
+    'wait',
+    '판매중지로 등록된 상품 자동 삭제 실패',
+    '새로 등록한 상품 가운데 판매중지 상태로 만들어진 것을 지우려다 실패했습니다. 정상으로 등록된 상품에는 영향이 없습니다.',
+    ['판매자센터에서 판매중지된 새 상품을 찾아 지웁니다.'],
+    '여러 번 되풀이되면 신고해 주세요.',
+  ),
+  SUSPENDED_INSTEAD: advice(
+    'user',
+    '센터 거절로 판매중지',
+    '품절이나 변경 내용을 센터가 저장해 주지 않아, 잘못 팔리지 않도록 상품 판매를 중지했습니다. 원인을 찾기 위한 보고는 저절로 올라갑니다.',
+    [
+      '「할 일」의 카드에서 센터가 밝힌 까닭을 봅니다.',
+      '판매자센터에서 상품을 고친 뒤 판매를 다시 시작합니다.',
+    ],
+    '여러 상품에서 같은 까닭이 되풀이되면 신고해 주세요.',
+  ),
+  ST11_DELETE_STOPPED_ONLY: advice(
+    'wait',
+    '11번가 상품 판매중지까지만 됨',
+    '11번가 상품의 판매는 중지했지만 셀러오피스 목록에서는 지우지 못했습니다. 판매는 중지된 채로 있습니다.',
+    ['목록에서도 없애려면 셀러오피스 상품 조회에서 판매중지 상품을 골라 삭제합니다.'],
+    '지운 상품이 다시 팔리고 있으면 바로 신고해 주세요.',
+  ),
+}
+
+/** The automations of orders. */
+export const automationCodes: CodeGuides = {
+  AUTO_ORDER_FAILED: autoOrderCheck,
+  AUTO_ORDER_UNCERTAIN: advice(
+    'user',
+    '자동 발주 결과 확인 필요',
+    '오너클랜에 발주를 보냈지만 결과를 확인하지 못했습니다. 이미 발주됐을 수 있습니다.',
+    ['오너클랜 주문 내역을 먼저 봅니다. 거기 있으면 절대 다시 발주하지 않고, 없을 때만 직접 발주합니다.'],
+    '오너클랜에 발주돼 있는데 표시가 하루 넘게 남아 있으면 신고해 주세요.',
+  ),
+  AUTO_ORDER_DUPLICATE: advice(
+    'user',
+    '자동 발주 중복 의심',
+    '같은 수취인에게 간 비슷한 오너클랜 발주가 이미 있어 자동으로 발주하지 않았습니다. 주문에 「중복 의심 · 확인 필요」가 붙습니다.',
+    [
+      '오너클랜 주문 내역에서 이 주문이 이미 발주됐는지 봅니다.',
+      '발주됐으면 「주문관리」에서 그 발주를 연결하고, 아니면 직접 발주합니다.',
+    ],
+    '비슷한 발주가 없는데도 표시가 붙으면 신고해 주세요.',
+  ),
+  AUTO_ORDER_HELD: advice(
+    'user',
+    '자동 발주 보류',
+    '마진이 정해 둔 최소 마진율보다 낮거나(「자동 발주 보류 · 마진 n%」) 발주할 기한이 지나서(「자동 발주 기한 지남 · 직접 확인」) 자동으로 발주하지 않았습니다.',
+    [
+      '그 주문을 직접 발주할지 정합니다.',
+      `기준을 바꾸려면 ${OPEN_ORDER_SETTINGS} 「자동 발주」 아래 「마진율」을 고칩니다.`,
+    ],
+    '마진 계산이 틀려 보이면 신고해 주세요.',
+  ),
+  AUTO_ORDER_BALANCE: advice(
+    'user',
+    '오너클랜 충전금 부족',
+    '오너클랜 충전금이 모자라 발주하지 못했습니다. 주문에 「충전금 부족」이 붙습니다.',
+    ['오너클랜에서 충전합니다. 다음 주문 수집 때 발주를 이어 갑니다.'],
+    '충전했는데도 발주가 이어지지 않으면 신고해 주세요.',
+  ),
+  AUTO_ORDER_CONFIRM_FAILED: advice(
+    'user',
+    '자동 발주확인 실패',
+    '오너클랜에 발주는 했지만 판매자센터에서 발주확인을 하지 못했습니다.',
+    ['「주문관리」에서 그 주문의 「발주확인」을 직접 누릅니다. 오너클랜에 다시 발주하지는 않습니다.'],
+    '직접 눌러도 계속 실패하면 신고해 주세요.',
+  ),
+  AUTO_ORDER_RETRY_AFTER_ABSENT: advice(
+    'wait',
+    '발주 확인 뒤 다시 시도',
+    '결과를 몰랐던 발주가 오너클랜에 없는 것을 확인해, 다시 발주하도록 했습니다.',
+    [NOTHING_TO_DO],
+    '같은 주문이 두 번 발주됐으면 바로 신고해 주세요.',
+  ),
+  AUTO_ORDER_INIT_FAILED: appFile,
+  AUTO_INVOICE_FAILED: advice(
+    'wait',
+    '자동 송장 등록 실행 실패',
+    '오너클랜 송장을 판매자센터에 넣는 일이 중간에 멈췄습니다. 다음 주문 수집 뒤에 다시 합니다.',
+    [RECOLLECT],
+    '몇 시간 넘게 송장이 등록되지 않으면 신고해 주세요.',
+  ),
+  AUTO_INVOICE_INIT_FAILED: appFile,
+  AUTO_CANCEL_FAILED: autoCancelCheck,
+  AUTO_CANCEL_UNCERTAIN: autoCancelCheck,
+  AUTO_CANCEL_APPROVING: autoCancelCheck,
+  AUTO_CANCEL_SHIPPED: autoCancelCheck,
+  AUTO_CANCEL_MANUAL: autoCancelCheck,
+  AUTO_CANCEL_WITHDRAWN: autoCancelCheck,
+  AUTO_CANCEL_INIT_FAILED: appFile,
+}
