@@ -168,7 +168,7 @@ export const toss: CapabilityManifest = {
           each('', 'array', 'productReasons? imageReasons? itemReasons?'),
         ),
       ],
-      ['main/toss/catalog/count-products.ts'],
+      ['main/toss/products/product-requests.ts', 'shared/toss/products/product.ts'],
     ),
     observed('product-excel', '상품 엑셀 목록', [
       post(LISTS, execution),

@@ -9,3 +9,7 @@ export const TOSS_PARENT = 'toss.im'
 
 export const CENTER = `https://${CENTER_HOST}`
 export const API = `https://${API_HOST}/api-public`
+
+/** Where pictures and exported files lie. Nobody logs in there: the addresses are their own permission. */
+export const FILES_HOST = 'shopping-files.toss-storage.example'
+export const FILES = `https://${FILES_HOST}`

@@ -30,6 +30,7 @@ const permission = {
  *     orders.addPaid('410027')
  *     orders.find('410027', productOrderNo)!.trouble = 'without-effect' // see `Trouble`
  *     chats.ask('410027')
+ *     products.byCode('410027', 'QV_WR00001')[0]!.isFrozen = true
  */
 export function standInToss() {
   const accounts = seededAccounts()
@@ -54,7 +55,7 @@ export function standInToss() {
     return withCookies(success({ count: 0 }), sessions.renewed(call))
   })
 
-  const { orders, chats } = openShops(center, api)
+  const { orders, chats, products } = openShops(center, api)
   salesRoutes(merchantApi, orders)
 
   const account = loginEvents(center, {
@@ -72,6 +73,7 @@ export function standInToss() {
     /** By merchant id. */
     orders,
     chats,
+    products,
     account,
     /** The login ends at Toss. */
     logOut: (email: string) => sessions.logOut(account(email)),

@@ -1,13 +1,15 @@
 import { type Goods, campingGoods, livingGoods } from '../goods'
+import { registeredGoods } from '../new-goods'
 import { orderEvents } from '../orders/events'
 import { OrderBook } from '../orders/order-book'
 import { otherTossShop, tossStore, tossStoreToAdd } from '../seed'
 import type { Site } from '../server'
 import type { Account } from './accounts'
 import { Chats, chatRoutes } from './chats'
-import { shopOf, success } from './envelope'
 import { orderActions } from './orders/actions'
 import { orderLists } from './orders/lists'
+import { ProductBook } from './products/product-book'
+import { productRoutes } from './products/routes'
 
 interface Shop {
   merchantId: string
@@ -16,6 +18,8 @@ interface Shop {
   orders: number
   /** Number of products by status. */
   products: Record<string, number>
+  /** Whether it got some from the supplier's list lately. */
+  registered?: boolean
 }
 
 const shops: readonly Shop[] = [
@@ -24,6 +28,7 @@ const shops: readonly Shop[] = [
     goods: livingGoods,
     orders: 90,
     products: { SELLING: 412, SOLD_OUT: 9, INSPECTING: 3, REJECTED: 1 },
+    registered: true,
   },
   {
     merchantId: otherTossShop.merchantId,
@@ -33,6 +38,9 @@ const shops: readonly Shop[] = [
   },
   { merchantId: tossStoreToAdd.merchantId, goods: livingGoods, orders: 20, products: { SELLING: 12 } },
 ]
+
+/** What the sellers charge for each won that a product costs. The backend knows them, too. */
+const SHOP_RATES: [number, number, number] = [1.6, 1.5, 1.4]
 
 /** The order numbers of other marketplaces begin elsewhere. */
 const FIRST_ORDER = 1_000_000
@@ -44,25 +52,23 @@ export function openShops(center: Pick<Site, 'event'>, api: Site<Account>) {
     FIRST_ORDER,
   )
   const chats = new Chats(orders)
-  for (const shop of shops) {
-    orders.addMonth(shop.merchantId, shop.orders)
-    chats.addWeek(shop.merchantId)
+  const products = new ProductBook()
+  for (const { merchantId, goods, ...shop } of shops) {
+    orders.addMonth(merchantId, shop.orders)
+    chats.addWeek(merchantId)
+    products.addGoods(merchantId, goods)
+    if (shop.registered) products.addRegistered(merchantId, registeredGoods, SHOP_RATES)
+    products.fill(merchantId, shop.products)
   }
   orderLists(api, orders)
   orderActions(api, orders)
   chatRoutes(api, chats)
-  api.on('GET /api-public/v2/shopping-internal/product-items/grouped-by-products', (call) => {
-    const { merchantId } = shopOf(call)
-    const { products = {} } = shops.find((shop) => shop.merchantId === String(merchantId)) ?? {}
-    const { itemStatuses } = call.query
-    const counts = itemStatuses === undefined ? Object.values(products) : [products[itemStatuses] ?? 0]
-    return success({ items: [], paging: { totalCount: counts.reduce((sum, count) => sum + count, 0) } })
-  })
+  productRoutes(api, products)
   orderEvents(center, orders)
   center.event('buyer-asks', {
     title: 'A buyer asks in a chat',
     fields: ['merchantId'],
     run: ({ merchantId }) => chats.ask(merchantId || tossStore.toss.merchantId).roomId,
   })
-  return { orders, chats }
+  return { orders, chats, products }
 }

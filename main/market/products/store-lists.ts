@@ -1,5 +1,6 @@
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
@@ -8,8 +9,11 @@ interface StoreListsOptions<Item> {
   folder: string
   clock: Pick<Clock, 'now'>
   isItem: (value: unknown) => value is Item
-  /** Said in the log when a file was damaged. It is moved aside, and the list begins anew. */
-  damaged: Pick<DiagLogInput, 'area' | 'code' | 'message'>
+  /**
+   * Said in the log when a file was damaged. It is moved aside, and the list begins anew. With `fails` this reading throws
+   * the message, so that nothing goes on without the list unnoticed.
+   */
+  damaged: Pick<DiagLogInput, 'area' | 'code' | 'message'> & { operation?: string; fails?: true }
 }
 
 /** A list for each store that outlives the application, such as products that are to be completed. */
@@ -26,8 +30,10 @@ export class StoreLists<Item> {
     })
     if (reading.state === 'unreadable') throw reading.error
     if (reading.state === 'damaged') {
+      const { fails, ...entry } = damaged
       moveAside(file, clock.now())
-      diag.log({ level: 'warn', operation: 'product-register', storeId, ...damaged })
+      diag.log({ level: 'warn', operation: 'product-register', storeId, ...entry })
+      if (fails) throw new CodedError(entry.code, entry.message)
     }
     return reading.state === 'read' ? reading.content : []
   }

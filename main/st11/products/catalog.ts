@@ -1,4 +1,5 @@
 import { isRecord, recordOf } from '../../../shared/base/checks'
+import { batches } from '../../../shared/base/lists'
 import type { ProductStatusCounts } from '../../../shared/products/counts'
 import { textOf } from '../../../shared/orders/reading/values'
 import { CodedError } from '../../base/errors'
@@ -216,8 +217,3 @@ export async function deleteSt11Products(page: Page, productNos: readonly (strin
 
 /** With a comma after the last one, too. */
 const listed = (productNos: readonly (string | number)[]) => productNos.map((number) => `${number},`).join('')
-
-function batches<Item>(items: readonly Item[], size: number): Item[][] {
-  const count = Math.ceil(items.length / size)
-  return Array.from({ length: count }, (_, index) => items.slice(index * size, (index + 1) * size))
-}
