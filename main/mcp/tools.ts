@@ -1,10 +1,11 @@
 import { McpServer } from '@modelcontextprotocol/server'
+import { diagnosticsTools } from './assist/diagnostics-tools'
 import { SERVER_INSTRUCTIONS } from './instructions'
 import { readTools } from './read-tools'
 import type { Tool, ToolUse } from './tool-kit'
 
 /** Agents see the tools in this order. */
-const toolFiles: Tool[][] = [readTools]
+const toolFiles: Tool[][] = [readTools, diagnosticsTools]
 
 /** Builds what answers one request of an agent. */
 export function createKovelaMcpServer(use: ToolUse): McpServer {
