@@ -32,7 +32,7 @@ beforeEach(() => {
   }
 })
 
-function reports() {
+function reports(isVisible = true) {
   const settings = migrateAppSettings()
   settings.autoOrderStores = {
     secret: { enabled: true, minMarginRate: 10, enabledAt: 1 },
@@ -51,7 +51,8 @@ function reports() {
       dialogs: part({ openFile: async () => ({ name: 'a.png', bytes: jpeg }) }),
       clipboard: { writeText: async (text) => void sent.push(text) },
     },
-    mainWindow: () => part({ isVisible: () => true, isMinimized: () => false, capture: async () => jpeg }),
+    mainWindow: () =>
+      part({ isVisible: () => isVisible, isMinimized: () => false, capture: async () => jpeg }),
     environment: async () =>
       collectEnvironment({
         app: part(info),
@@ -71,7 +72,7 @@ function reports() {
       centerAssets: {},
     }),
   })
-  return room.handlers
+  return { ...room.handlers, prepareForAssistant: room.prepareForAssistant }
 }
 
 test('sends what the seller has read, once, and stands without its pictures', async () => {
@@ -142,4 +143,32 @@ test('the screen is cleaned, whatever the page sends', () => {
     [],
   ])
   expect(sanitizeScreen(null)).toMatchObject({ page: '', messages: [] })
+})
+
+test('what the assistant has written goes out once, however often it is sent, and is read before', async () => {
+  const asked = { ...input, area: 'orders', assistantAnalysis: '송장 단계에서 멈춘 것으로 추정' } as const
+  const { display, summaryLines, submit } = await reports().prepareForAssistant(asked)
+  expect(sent).toEqual([])
+  expect(JSON.parse(display)).toMatchObject({
+    assistantAnalysis: asked.assistantAnalysis,
+    screen: { page: 'ai-assistant' },
+  })
+  expect(summaryLines).toEqual([
+    '영역: 주문',
+    '사용자 설명: 주문이 보이지 않아요. [전화 삭제]',
+    "AI 1차 분석: 17자 — 사용자 설명과 따로 '확인 전 추정'으로 전송",
+    '진단 정보: 기록 3건 · 상태 0개 · 앱 1.0.0 (linux-x64)',
+    '스크린샷: 지금 코벨라 창 화면 첨부',
+    expect.stringMatching(/^전송 크기: \d+KB$/),
+  ])
+  api.createErrorReport?.mockRejectedValueOnce(new Error('offline'))
+  await expect(submit()).rejects.toThrow('offline')
+  const receipts = await Promise.all([submit(), submit()])
+  expect(receipts[0]).toEqual({ reportId: 'report-1', screenshot: 'uploaded', reference: 'none' })
+  expect(sent).toEqual(['create', 'screenshot report-1'])
+})
+
+test('the assistant hears that a hidden window gives no screenshot', async () => {
+  const asked = { ...input, area: 'orders' } as const
+  await expect(reports(false).prepareForAssistant(asked)).rejects.toThrow('스크린샷을 첨부할 수 없습니다.')
 })

@@ -2,7 +2,9 @@ import type { AppWindow, Shell } from '../../platform/shell'
 import type { Handlers } from '../../shared/bridge-contract'
 import {
   ERROR_REPORT_MESSAGE_MAX,
+  errorReportAreaLabels,
   type ErrorReportBegun,
+  type ErrorReportInput,
   type ErrorReportPreview,
   type ErrorReportReceipt,
   type ReportImagePreview,
@@ -107,12 +109,29 @@ export class ErrorReports {
     return (await api.createErrorReport(payload)).reportId
   }
 
+  /**
+   * A report that the assistant has written for the seller, who reads it before `submit` sends it: once, however often it
+   * is called. After a failure it may be called again.
+   */
+  readonly prepareForAssistant = async (asked: ErrorReportInput) => {
+    const input = { ...parseErrorReportInput(asked), assistantAnalysis: asked.assistantAnalysis }
+    const screenshot = input.attachScreenshot ? (await this.#capture()).jpeg : undefined
+    const frozen = await this.#freeze(input, { screen: { page: 'ai-assistant' }, screenshot })
+    let sending: Promise<ErrorReportReceipt> | undefined
+    const submit = () => {
+      sending ??= this.#deliver(frozen).catch((error: unknown) => {
+        sending = undefined
+        throw error
+      })
+      return sending
+    }
+    return { display: frozen.display, summaryLines: summaryOf(frozen), submit }
+  }
+
   async #begin(screen: unknown): Promise<ErrorReportBegun> {
     const draft: ErrorReportDraft = { screen }
     this.#draft = draft
-    const picture = await this.#capture()
-    if (picture === undefined) return { screenshotUnavailable: '화면을 캡처하지 못했습니다.' }
-    const { jpeg, failure } = await this.deps.shell.encodeJpeg(picture, IMAGE_LIMITS)
+    const { jpeg, failure } = await this.#capture()
     if (failure === 'too-large') {
       return { screenshotUnavailable: '스크린샷이 너무 커서 첨부할 수 없습니다.' }
     }
@@ -121,14 +140,12 @@ export class ErrorReports {
     return { screenshot: previewOf(jpeg) }
   }
 
-  async #capture(): Promise<Uint8Array | undefined> {
+  /** The main window as it is now. Empty when nobody can see it. */
+  async #capture(): Promise<Partial<Awaited<ReturnType<Shell['encodeJpeg']>>>> {
     const window = this.deps.mainWindow()
-    if (window === undefined || !window.isVisible() || window.isMinimized()) return undefined
-    try {
-      return await window.capture()
-    } catch {
-      return undefined
-    }
+    if (window === undefined || !window.isVisible() || window.isMinimized()) return {}
+    const picture = await window.capture().catch(() => undefined)
+    return picture === undefined ? {} : this.deps.shell.encodeJpeg(picture, IMAGE_LIMITS)
   }
 
   async #pickReference(): Promise<ReportImagePreview | undefined> {
@@ -156,8 +173,24 @@ export class ErrorReports {
   async #preview(raw: unknown): Promise<ErrorReportPreview> {
     const draft = this.#open()
     const input = parseErrorReportInput(raw)
-    const environment = await this.deps.environment()
     draft.frozen = undefined
+    draft.frozen = await this.#freeze(input, draft)
+    const { payload, display, screenshot, reference } = draft.frozen
+    return {
+      json: display,
+      bytes: bytesOf(payload),
+      logEntries: payload.diagnostics.entries.length,
+      healthRows: payload.diagnostics.health.length,
+      contractChecks: payload.diagnostics.contractChecks.length,
+      appVersion: payload.diagnostics.appVersion,
+      platform: payload.diagnostics.platform,
+      screenshot: screenshot && previewOf(screenshot),
+      reference: reference && previewOf(reference),
+    }
+  }
+
+  async #freeze(input: ErrorReportInput, draft: ErrorReportDraft): Promise<FrozenErrorReport> {
+    const environment = await this.deps.environment()
     const { screen, screenshot, reference } = draft
     if (input.attachScreenshot && screenshot === undefined) {
       throw new Error('스크린샷을 첨부할 수 없습니다. 첨부를 끄고 다시 시도하세요.')
@@ -165,23 +198,11 @@ export class ErrorReports {
     const diagnostics = this.deps.diagnostics(input.description)
     // A copy: what the seller reads is what is sent, whatever the application does meanwhile.
     const payload = structuredClone(buildErrorReportPayload(input, environment, screen, diagnostics))
-    const attached = input.attachScreenshot ? screenshot : undefined
-    draft.frozen = {
+    return {
       payload,
       display: JSON.stringify(payload, undefined, 2),
-      screenshot: attached,
+      screenshot: input.attachScreenshot ? screenshot : undefined,
       reference,
-    }
-    return {
-      json: draft.frozen.display,
-      bytes: bytesOf(payload),
-      logEntries: payload.diagnostics.entries.length,
-      healthRows: payload.diagnostics.health.length,
-      contractChecks: payload.diagnostics.contractChecks.length,
-      appVersion: payload.diagnostics.appVersion,
-      platform: payload.diagnostics.platform,
-      screenshot: attached && previewOf(attached),
-      reference: reference && previewOf(reference),
     }
   }
 
@@ -191,21 +212,27 @@ export class ErrorReports {
     if (draft.sending) throw new Error('이미 전송 중입니다.')
     draft.sending = true
     try {
-      const { reportId } = await this.deps.api.createErrorReport(frozen.payload)
-      // It must not be sent a second time.
-      if (this.#draft === draft) this.#draft = undefined
-      const { api } = this.deps
-      const screenshot = await uploaded(frozen.screenshot, (data) =>
-        api.uploadErrorReportScreenshot(reportId, data),
-      )
-      // After the other one: each changes the same record of the backend.
-      const reference = await uploaded(frozen.reference, (data) =>
-        api.uploadErrorReportReferenceImage(reportId, data),
-      )
-      return { reportId, screenshot, reference }
+      return await this.#deliver(frozen, () => {
+        // It must not be sent a second time.
+        if (this.#draft === draft) this.#draft = undefined
+      })
     } finally {
       draft.sending = false
     }
+  }
+
+  async #deliver(frozen: FrozenErrorReport, accepted = () => {}): Promise<ErrorReportReceipt> {
+    const { api } = this.deps
+    const { reportId } = await api.createErrorReport(frozen.payload)
+    accepted()
+    const screenshot = await uploaded(frozen.screenshot, (data) =>
+      api.uploadErrorReportScreenshot(reportId, data),
+    )
+    // After the other one: each changes the same record of the backend.
+    const reference = await uploaded(frozen.reference, (data) =>
+      api.uploadErrorReportReferenceImage(reportId, data),
+    )
+    return { reportId, screenshot, reference }
   }
 
   #open(): ErrorReportDraft {
@@ -230,6 +257,23 @@ async function uploaded(picture: Uint8Array | undefined, upload: (data: string) 
   } catch {
     return 'failed'
   }
+}
+
+/** What the seller reads above the whole text. */
+function summaryOf({ payload, screenshot }: FrozenErrorReport): string[] {
+  const { area, description, assistantAnalysis, diagnostics } = payload
+  const { entries, health, appVersion, platform } = diagnostics
+  const analysis = assistantAnalysis
+    ? `${assistantAnalysis.length}자 — 사용자 설명과 따로 '확인 전 추정'으로 전송`
+    : '없음'
+  return [
+    `영역: ${errorReportAreaLabels[area]}`,
+    `사용자 설명: ${description.length > 120 ? `${description.slice(0, 120)}…` : description}`,
+    `AI 1차 분석: ${analysis}`,
+    `진단 정보: 기록 ${entries.length}건 · 상태 ${health.length}개 · 앱 ${appVersion} (${platform})`,
+    `스크린샷: ${screenshot ? '지금 코벨라 창 화면 첨부' : '첨부 안 함'}`,
+    `전송 크기: ${Math.ceil(bytesOf(payload) / 1024)}KB`,
+  ]
 }
 
 const previewOf = (jpeg: Uint8Array): ReportImagePreview => ({
