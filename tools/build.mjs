@@ -24,6 +24,7 @@ const shared = {
 
 const processes = {
   main: 'main/app/main.ts',
+  'mcp-bridge': 'main/mcp/bridge/main.ts',
   ...(release ? {} : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts' }),
 }
 

@@ -23,18 +23,22 @@ const shell = createShell({
 // Without this, one unhandled rejection would end the application, and with it the collection of orders.
 for (const failure of ['unhandledRejection', 'uncaughtException']) process.on(failure, reportStray)
 
-start(shell, line, { page: besideUs('page/index.html'), assets: besideUs('assets'), dataFolder }).catch(
-  async (error) => {
-    process.exitCode = 1
-    let message = '코벨라를 시작하지 못했습니다. 잠시 후 다시 실행해 주세요.'
-    if (error instanceof StartError) {
-      ;({ message } = error)
-      console.error(message)
-    } else reportStray(error)
-    await shell.dialogs.startFailure('코벨라', message)
-    shell.app.quit()
-  },
-)
+const places = {
+  page: besideUs('page/index.html'),
+  assets: besideUs('assets'),
+  bridge: besideUs('mcp-bridge.js'),
+  dataFolder,
+}
+start(shell, line, places).catch(async (error) => {
+  process.exitCode = 1
+  let message = '코벨라를 시작하지 못했습니다. 잠시 후 다시 실행해 주세요.'
+  if (error instanceof StartError) {
+    ;({ message } = error)
+    console.error(message)
+  } else reportStray(error)
+  await shell.dialogs.startFailure('코벨라', message)
+  shell.app.quit()
+})
 
 function commandLine(): CommandLine {
   const args = process.argv.slice(2)

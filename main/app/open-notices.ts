@@ -139,6 +139,7 @@ export function openNotices(
     if (!life.signedIn()) throw new Error('코벨라에 먼저 로그인해 주세요')
   }
   return {
+    inbox: inbox.snapshot,
     /** Tells how many tasks a person has to do. */
     onManualTasks: manualTasks.on,
     handlers: {

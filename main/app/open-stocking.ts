@@ -16,6 +16,8 @@ import type { Registration } from './open-registration'
 import type { RoomHandlers } from './room-handlers'
 import type { Stores } from './open-stores'
 
+export type Stocking = ReturnType<typeof openStocking>
+
 interface StockingOptions {
   stores: Stores
   markets: Markets
@@ -94,6 +96,7 @@ export function openStocking(
   })
 
   return {
+    rotationOf: rotation.getProductRotation,
     handlers: { productRotate: { get: rotation.getProductRotation } } satisfies RoomHandlers,
   }
 }

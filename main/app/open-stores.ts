@@ -43,6 +43,7 @@ export function openStores(
   return {
     marketplaces,
     list,
+    setup,
     /** Asks the marketplace anew; other checks are remembered for a while. */
     isStillLoggedIn: async (storeId: string): Promise<boolean> => {
       smartstore.invalidateLoginChecks()

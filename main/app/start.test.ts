@@ -132,7 +132,7 @@ afterEach(() => {
 })
 
 const line = { launchedAtLogin: false, asInstalled: false }
-const places = () => ({ page: 'index.html', assets: 'assets', dataFolder })
+const places = () => ({ page: 'index.html', assets: 'assets', bridge: 'bridge.js', dataFolder })
 
 test('the page copies a text through its bridge', async () => {
   const { shell, windows, writeText } = fakeShell()

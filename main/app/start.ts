@@ -18,6 +18,8 @@ export interface Places {
   page: string
   /** Its pictures. */
   assets: string
+  /** The program through which some AI programs reach us. */
+  bridge: string
   /** Where all files go. */
   dataFolder: string
 }

@@ -3,9 +3,9 @@ import type { McpConnectionInfo, McpStatus } from '../mcp/connection'
 import { anything, call, event, planned, text } from './define'
 
 export const mcp = {
-  status: planned(call<() => McpStatus>([])),
-  connection: planned(call<() => McpConnectionInfo>([])),
-  regenerateToken: planned(call<() => McpStatus>([])),
+  status: call<() => McpStatus>([]),
+  connection: call<() => McpConnectionInfo>([]),
+  regenerateToken: call<() => McpStatus>([]),
 }
 
 export const agent = {

@@ -49,7 +49,7 @@ export async function application(folder, { os, cpu, keyring = true }) {
   run(process.execPath, 'tools/build.mjs', '--release', `--to=${release}`)
   await build({
     absWorkingDir: root,
-    entryPoints: [`${release}/main.js`],
+    entryPoints: [`${release}/main.js`, `${release}/mcp-bridge.js`],
     outdir: folder,
     bundle: true,
     splitting: true,

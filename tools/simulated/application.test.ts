@@ -25,7 +25,12 @@ async function open(saved: ReturnType<SimulatedDesktop['savedCookies']>) {
   const { start } = await import('../../main/app/start')
   const desktop = new SimulatedDesktop({ clock, network, saved })
   const line = { launchedAtLogin: false, asInstalled: false, quickPace: true }
-  await start(desktop, line, { page: '', assets: '', dataFolder }, connectionOver(network))
+  await start(
+    desktop,
+    line,
+    { page: '', assets: '', bridge: 'bridge.js', dataFolder },
+    connectionOver(network),
+  )
   return desktop
 }
 

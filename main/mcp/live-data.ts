@@ -1,0 +1,102 @@
+import { MINUTE, SECOND } from '../../shared/base/time'
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { CollectorStore } from '../../shared/stores/store-record'
+import type { KovelaApi } from '../account/kovela-api'
+import type { ProductOperations } from '../market/product-operations'
+import type { AskedProductEdits } from '../market/products/asked-edits'
+import type { OrderCollector } from '../orders/collector'
+import type { McpDataSource, ProductStore } from './data-source'
+
+const REFRESH_LIMIT_MS = 1.5 * MINUTE
+
+type Given =
+  | 'clock'
+  | 'signedIn'
+  | 'notifications'
+  | 'inquiries'
+  | 'settings'
+  | 'storeMeta'
+  | 'productRegistration'
+  | 'productDeletion'
+  | 'productRotation'
+  | 'app'
+  | 'refreshInquiries'
+  | 'storeSales'
+  | 'diagnostics'
+  | 'environment'
+  | 'storeSetup'
+  | 'prepareErrorReport'
+
+/** What other rooms have as it is, and the rooms from which the rest is made. */
+interface LiveDataDeps extends Pick<McpDataSource, Given> {
+  collector: Pick<OrderCollector, 'getOrdersSnapshot' | 'refreshOrders' | 'refreshStoreOrdersAndWait'>
+  /** Our stores, fresh from the backend. */
+  listStores: () => Promise<readonly CollectorStore[]>
+  api: Pick<KovelaApi, 'productsByIds' | 'listErrorReports' | 'getErrorReport'>
+  productOperations: Pick<ProductOperations, 'beginCenterProductOperation'>
+  edits: Readonly<Record<MarketplaceType, AskedProductEdits>>
+}
+
+/** The application as agents see it: its collected data, and what it does for them. It keeps nothing of that. */
+export function liveData(deps: LiveDataDeps): McpDataSource {
+  const { collector, listStores, api, productOperations, edits, ...given } = deps
+  const { clock, signedIn } = deps
+
+  const refreshAll = async (): Promise<boolean> => {
+    const { collectedAt: before = 0 } = collector.getOrdersSnapshot()
+    const giveUpAt = clock.now() + REFRESH_LIMIT_MS
+    // A run that is under way counts as well: it publishes later than now.
+    collector.refreshOrders()
+    let seen = false
+    while (clock.now() < giveUpAt) {
+      // oxlint-disable-next-line no-await-in-loop -- until it has ended
+      await clock.sleep(SECOND)
+      const { running, collectedAt = 0, stores } = collector.getOrdersSnapshot()
+      if (!signedIn()) return false
+      if (running) seen = true
+      else if (collectedAt > before) return stores.every(({ state }) => state === 'ok' || state === 'skipped')
+      // It has ended without a result: not even the stores could be listed.
+      else if (seen) return false
+    }
+    return false
+  }
+
+  /** Nothing else may change the store's products meanwhile. Throws at once when something does. */
+  const exclusively = async <Result>({ storeId }: ProductStore, change: () => Promise<Result>) => {
+    const end = productOperations.beginCenterProductOperation(storeId, 'stock')
+    try {
+      return await change()
+    } finally {
+      end()
+    }
+  }
+
+  const productStores = async (): Promise<ProductStore[]> =>
+    (await listStores()).map(({ storeId, title, marketplaceType }) => ({
+      storeId,
+      title,
+      marketplace: marketplaceType,
+    }))
+
+  return {
+    ...given,
+    now: () => clock.now(),
+    orders: collector.getOrdersSnapshot,
+    refreshOrders: (storeId) =>
+      storeId === undefined ? refreshAll() : collector.refreshStoreOrdersAndWait(storeId),
+    productStores,
+    // 11번가 has no such figures.
+    salesStores: async () =>
+      (await productStores()).flatMap(({ marketplace, ...store }) =>
+        marketplace === 'st11' ? [] : [{ ...store, marketplace }],
+      ),
+    ocProducts: async (codes) => (await api.productsByIds(codes)).items,
+    setPrices: (store, ...change) =>
+      exclusively(store, () => edits[store.marketplace].setPrices(store.storeId, ...change)),
+    soldOut: (store, ...change) =>
+      exclusively(store, () => edits[store.marketplace].soldOut(store.storeId, ...change)),
+    errorReports: async () => (await api.listErrorReports()).items,
+    errorReport: (reportId) => api.getErrorReport(reportId),
+    sentReports: new Map(),
+  }
+}

@@ -1,0 +1,71 @@
+import { randomBytes } from 'node:crypto'
+import type { KeyStore } from '../../platform/shell'
+import { SecureFile } from '../account/secure-file'
+
+/** What a program of this computer must present. */
+export const newToken = () => randomBytes(32).toString('base64url')
+
+interface McpTokenDeps {
+  file: string
+  keyStore: KeyStore
+  now: () => number
+}
+
+interface KnownToken {
+  token: string
+  /** The file holds it, so that it outlives this run. */
+  persistent: boolean
+}
+
+/** The token of the programs that the seller has connected. Each new one makes them useless until they are set up again. */
+export class McpToken {
+  readonly #file: SecureFile
+  readonly #keyStore: KeyStore
+  #known: KnownToken | undefined
+
+  constructor(deps: McpTokenDeps) {
+    this.#file = new SecureFile(deps)
+    this.#keyStore = deps.keyStore
+  }
+
+  async current(): Promise<KnownToken> {
+    await this.#keyStore.ready
+    this.#known ??= this.#load()
+    return this.#known
+  }
+
+  /** Throws when the new one can't be stored. The old one stays then. */
+  async regenerate() {
+    await this.#keyStore.ready
+    const token = newToken()
+    const persistent = this.#keyStore.available()
+    try {
+      if (persistent) this.#file.replace(() => token)
+    } catch (cause) {
+      throw new Error('새 토큰을 저장하지 못해 지금 토큰을 계속 사용합니다.', { cause })
+    }
+    this.#known = { token, persistent }
+  }
+
+  #load(): KnownToken {
+    const token = newToken()
+    if (!this.#keyStore.available()) {
+      console.warn('안전한 토큰 암호화를 사용할 수 없어 AI 연결 토큰은 메모리에만 유지됩니다.')
+      return { token, persistent: false }
+    }
+    const reading = this.#file.read()
+    if (reading.state === 'read' && reading.content !== '')
+      return { token: reading.content, persistent: true }
+    try {
+      // Refuses when the file can't be read at the moment: the token in it may be sound.
+      this.#file.replace(() => token)
+    } catch (error) {
+      console.warn('AI 연결 토큰을 저장하지 못했습니다. 앱을 다시 시작하면 토큰이 바뀝니다.', error)
+      return { token, persistent: false }
+    }
+    if (reading.state !== 'absent') {
+      console.warn('저장된 AI 연결 토큰을 읽지 못했습니다. 새 토큰을 생성합니다.')
+    }
+    return { token, persistent: true }
+  }
+}
