@@ -8,12 +8,17 @@ import { St11OrderCenter } from './actions/st11-order-center'
 import type { openSt11Center } from './center/st11-center'
 import { OrderRefs } from './collection/order-refs'
 import { St11Orders } from './collection/st11-orders'
+import { St11AskedEdits } from './products/asked-edits'
 import { st11Scan } from './products/catalog-scan'
 import { st11Deletion } from './products/deletion'
+import { St11ProductEdits } from './products/edits'
 import { st11Registration } from './products/registration'
 
 interface St11ShopDeps
-  extends Pick<MarketContext, 'clock' | 'file' | 'productNumbers' | 'getOrdersSnapshot'> {
+  extends Pick<
+    MarketContext,
+    'clock' | 'file' | 'governor' | 'catalog' | 'productNumbers' | 'getOrdersSnapshot'
+  > {
   http: Pick<HttpClient, 'download'>
   center: ReturnType<typeof openSt11Center>
   session: Pick<MarketSessionApi, 'openInCenter'>
@@ -24,6 +29,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
   const { clock, http, file, center, session, productNumbers, getOrdersSnapshot } = deps
   const refs = new OrderRefs()
   const sold = new SoldHistories({ clock, folder: file('st11-sold-history') })
+  const ofProducts = { ...deps, center: center.products, sold, orders: () => getOrdersSnapshot().orders }
   return {
     orders: new StoreOrders({
       clock,
@@ -34,16 +40,12 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
     }),
     orderCenter: new St11OrderCenter({ center: center.orders, session, refs }),
     products: {
-      // New ones, and all changes of their prices and stock, are made in the office only.
       ...unbuiltProducts,
       registration: st11Registration,
-      deletion: st11Deletion({
-        clock,
-        center: center.products,
-        sold,
-        orders: () => getOrdersSnapshot().orders,
-      }),
+      deletion: st11Deletion(ofProducts),
       scan: st11Scan({ clock, http, center: center.products }),
+      edits: new St11ProductEdits(ofProducts),
+      askedEdits: new St11AskedEdits(ofProducts),
     },
   }
 }

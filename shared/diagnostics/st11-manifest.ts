@@ -30,6 +30,7 @@ const observed = (
 
 const PAGE = 'main/st11/center/st11-page.ts'
 const CATALOG = 'main/st11/products/catalog.ts'
+const EDITS = ['main/st11/products/product-details.ts', 'main/st11/products/edits.ts']
 const ORDERS = [PAGE, 'main/st11/collection/order-lists.ts', 'shared/st11/orders.ts']
 const ACTIONS = [PAGE, 'main/st11/actions/order-requests.ts', 'main/st11/collection/order-refs.ts']
 
@@ -87,7 +88,7 @@ export const st11: CapabilityManifest = {
     observed(
       'product-write',
       '상품 등록·수정',
-      [PAGE, CATALOG],
+      [PAGE, CATALOG, ...EDITS, 'main/st11/products/asked-edits.ts'],
       [
         office.post('/product/UnitProductRegAjaxAction.tmall', action('uploadBulkProduct')),
         apis.put('/product/hulk/v2/product/{id}/update'),

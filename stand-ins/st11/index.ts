@@ -10,6 +10,7 @@ import { APIS_HOST, FILE_HOST, LOGIN_HOST, OFFICE, OFFICE_HOST, ST11_PARENT } fr
 import { exportRoutes } from './exports'
 import { loginRoutes } from './login'
 import { executions, orderActions, orderLists } from './orders'
+import { ProductDetails } from './product-details'
 import { productPages } from './product-pages'
 import { productRoutes, seededProducts } from './products'
 import { Sessions, type Visitor } from './sessions'
@@ -51,8 +52,12 @@ export function standInSt11() {
   const loginForm = loginRoutes({ login, apis, office }, accounts, sessions)
   const products = seededProducts()
   productRoutes(office, products)
-  productPages({ office, apis }, products, [...livingGoods, ...homeGoods])
   const sendCloseTemplates = addressBookRoutes({ apis, office })
+  const details = new ProductDetails({
+    goods: [...livingGoods, ...homeGoods],
+    templates: sendCloseTemplates,
+  })
+  productPages({ office, apis }, products, details)
   const files = new Site<Visitor>(FILE_HOST)
   exportRoutes({ apis, files }, products)
 
@@ -95,6 +100,8 @@ export function standInSt11() {
     sendCloseTemplates,
     /** By seller number. */
     products,
+    /** The whole products behind them. */
+    details,
     /** By seller number, too. */
     orders,
     executions: (orderNo: string) => executions(office, orderNo),

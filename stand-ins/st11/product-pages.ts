@@ -1,56 +1,18 @@
-import type { Goods } from '../goods'
 import { type Call, json, Refusal, type Site, text } from '../server'
 import { inEucKr } from './euc-kr'
+import { ON_SALE, type ProductDetails, SOLD_OUT, STOPPED } from './product-details'
+import type { Detail } from './product-mistakes'
 import type { Product } from './products'
 import { sellerOf, type Visitor } from './sessions'
-
-type Detail = Record<string, any>
-
-/** A product as its form in the office has it. The options have the supplier's codes. */
-function detailOf(product: Product, goods: Goods | undefined): Detail {
-  const { option } = goods ?? {}
-  const items = (option?.values ?? []).map((value, index) => ({
-    values: [value],
-    price: 0,
-    quantity: 10,
-    sellerStockCode: `QV_${index + 1}`,
-    stockStatusCode: '01',
-  }))
-  return {
-    productName: product.prdNm,
-    sellPrice: product.selPrc,
-    sellerDiscount: null,
-    stockQuantity: product.stckQty,
-    option:
-      option === undefined
-        ? null
-        : {
-            calculated: null,
-            custom: null,
-            sortCode: '00',
-            combination: { names: [{ name: option.name, values: option.values }], items },
-          },
-    selling: { statusCode: product.selStatCd, periodCode: '3y', endDate: '' },
-    delivery: { charge: { chargeTypeCode: '01', charge: 0 }, sendCloseTemplateNo: 7001 },
-    detailContent: { detail: '<p>상품 설명</p>', detailTypeCode: '13' },
-    groupMsBidAmount: 0,
-    groupPBidAmount: 0,
-  }
-}
-
-const ON_SALE = '103'
-const SOLD_OUT = '104'
-const STOPPED = '105'
 
 /** What the office's screens for products do besides their list. */
 export function productPages(
   { office, apis }: Record<'office' | 'apis', Site<Visitor>>,
   products: ReadonlyMap<string, Product[]>,
-  goods: readonly Goods[],
+  details: ProductDetails,
 ) {
   const ownOf = (call: Pick<Call<Visitor, unknown>, 'session' | 'host'>) =>
     products.get(sellerOf(call).sellerNo) ?? []
-  const saved = new Map<number, Detail>()
 
   office.on('GET /product/SellProductAction.tmall?method=getSellProductList', (call) => {
     const own = ownOf(call)
@@ -70,25 +32,14 @@ export function productPages(
   }
   apis.on('GET /product/hulk/v2/product/:id/detail', (call) => {
     const product = productIn(call)
-    const detail =
-      saved.get(product.prdNo) ??
-      detailOf(
-        product,
-        goods.find(({ productNo }) => Number(productNo) === product.prdNo),
-      )
+    const detail = details.of(product)
     // Some products come in a record of their own.
     return json(product.prdNo % 2 === 0 ? { data: detail } : detail)
   })
   apis.on<Detail>('PUT /product/hulk/v2/product/:id/update', (call) => {
     const product = productIn(call)
-    const { body, query } = call
-    if (query.createCd !== '1201' || body.selling === undefined || body.delivery === undefined) {
-      return json({ message: '필수 항목이 없습니다.' }, 400)
-    }
-    saved.set(product.prdNo, body)
-    product.selPrc = body.sellPrice - (body.sellerDiscount?.amount ?? 0)
-    product.stckQty = body.stockQuantity
-    product.selStatCd = body.stockQuantity > 0 ? ON_SALE : SOLD_OUT
+    if (call.query.createCd !== '1201') return json({ message: '필수 항목이 없습니다.' }, 400)
+    details.save(product, call.body)
     return json({ productNo: product.prdNo })
   })
 

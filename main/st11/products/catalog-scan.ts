@@ -1,10 +1,11 @@
+import { ON_SALE, SOLD_OUT } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
 import type { HttpClient } from '../../base/http-client'
 import type { CatalogScan, ScannedProduct } from '../../market/products/catalog'
 import { ListNotDueError, SpreadsheetReads } from '../../market/products/spreadsheet'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
-import { listAllOf, ON_SALE, SOLD_OUT } from './catalog'
+import { listAllOf } from './catalog'
 import { fetchSt11ProductExcel } from './catalog-excel'
 
 interface ScanDeps {

@@ -57,7 +57,7 @@ test('finds products in batches, whatever their status', async () => {
   expect(st11.office.calls(LIST).map(({ query }) => query.limit)).toEqual(['50', '50', '50'])
 })
 
-test('finds every product with a code, and does not walk through a list that ignores the search', async () => {
+test('finds every product with a code, and takes no list that ignores the search for an answer', async () => {
   stock(2, { sellerPrdCd: 'QV_TWICE' })
   const found = await findSt11ByCodes(page, ['QV_TWICE', 'qv_twice', 'QV_GONE'])
   expect([...found].map(([code, rows]) => [code, rows.length])).toEqual([['QV_TWICE', 2]])
@@ -65,7 +65,7 @@ test('finds every product with a code, and does not walk through a list that ign
   const row = { prdNo: 1, sellerPrdCd: 'other' }
   const body = JSON.stringify({ DATA_LIST: Array.from({ length: 50 }, () => row), TOTAL_COUNT: 5000 })
   st11.office.fail(LIST, { body })
-  expect((await findSt11ByCodes(page, ['QV_TWICE'])).size).toBe(0)
+  await expect(findSt11ByCodes(page, ['QV_TWICE'])).rejects.toMatchObject({ cls: 'upstream' })
   expect(st11.office.calls(LIST)).toHaveLength(1)
 })
 
@@ -124,9 +124,11 @@ test('stops and removes in batches, and trusts only what the office says of its 
   await expect(deleteSt11Products(page, [1])).rejects.toThrow('센터가 성공을 알리지 않았습니다.')
 })
 
-test('a product is sent back whole', async () => {
-  const [productNo = 0] = stock(0)
+test('a product is sent back whole, and nothing else is taken for one', async () => {
+  const [, productNo = 0] = stock(0)
   const detail = await getSt11Detail(page, productNo)
   await updateSt11Product(page, productNo, { ...detail, stockQuantity: 0 })
   expect(await findSt11ByPrdNos(page, [productNo])).toMatchObject([{ stckQty: 0, selStatCd: '104' }])
+  st11.apis.fail('GET /product/hulk/v2/product/:id/detail', { body: { data: null } })
+  await expect(getSt11Detail(page, productNo)).rejects.toMatchObject({ cls: 'drift' })
 })

@@ -2,6 +2,7 @@ import { isRecord, recordOf } from '../../../shared/base/checks'
 import { batches } from '../../../shared/base/lists'
 import type { ProductStatusCounts } from '../../../shared/products/counts'
 import { textOf } from '../../../shared/orders/reading/values'
+import { ON_SALE, SOLD_OUT, type St11ProductDetail } from '../../../shared/st11/products/detail'
 import { CodedError } from '../../base/errors'
 import type { St11Page } from '../center/st11-page'
 import { APIS, OFFICE } from '../hosts'
@@ -30,9 +31,6 @@ export interface St11ListPage {
   /** Another page follows. */
   more: boolean
 }
-
-export const ON_SALE = '103'
-export const SOLD_OUT = '104'
 
 const LIST_PAGE = 500
 /** The office lists no more of one status. */
@@ -99,12 +97,19 @@ export async function findSt11ByCodes(
         const { sellerPrdCd = '' } = row
         found.set(sellerPrdCd, [...(found.get(sellerPrdCd) ?? []), row])
       }
-      // At times the office ignores the search and lists all products. Don't walk through them.
-      if (!more || rows.length < LOOKUP_BATCH || matches.length === 0) break
+      if (!more || rows.length < LOOKUP_BATCH) break
+      // At times the office ignores the search and lists all products. Those looked for may be anywhere among them, so
+      // this is no proof that they are missing.
+      if (matches.length < rows.length / 2) throw searchIgnored()
     }
   }
   return found
 }
+
+const searchIgnored = () =>
+  new CodedError('ST11_SEARCH_IGNORED', '11번가가 판매자 상품코드로 상품을 찾아 주지 않았습니다.', {
+    cls: 'upstream',
+  })
 
 async function fetchProductList(
   page: Page,
@@ -168,16 +173,16 @@ function summaryFigure(html: string, key: string): number | undefined {
   return undefined
 }
 
-/** A product with all its fields. Send it back whole: what is left out is lost. */
-export type St11ProductDetail = Readonly<Record<string, unknown>>
-
 const detailUrl = (productNo: string | number, action: string) =>
   `${APIS}/product/hulk/v2/product/${encodeURIComponent(productNo)}/${action}`
 
 export async function getSt11Detail(page: Page, productNo: string | number): Promise<St11ProductDetail> {
   const answer = recordOf(await page.call(detailUrl(productNo, 'detail')))
   // Some products come in a record of their own.
-  return isRecord(answer.data) ? answer.data : answer
+  const detail = isRecord(answer.data) ? answer.data : answer
+  // It is sent back whole, so nothing else may be taken for a product.
+  if (typeof detail.productName === 'string') return detail
+  throw new CodedError('ST11_PRODUCT_DETAIL', '11번가 상품 정보를 읽지 못했습니다.', { cls: 'drift' })
 }
 
 /** Read the product again afterwards, because the answer doesn't tell what was saved. */

@@ -1,7 +1,7 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { timeOf } from '../../../shared/orders/reading/values'
-import type { ProductStatus } from '../../../shared/products/product-status'
+import { isListed, ON_SALE, st11ProductStatus } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
@@ -15,8 +15,6 @@ import {
   deleteSt11Products,
   findSt11ByPrdNos,
   listAllOf,
-  ON_SALE,
-  SOLD_OUT,
   type St11ListedProduct,
   stopSt11Products,
 } from './catalog'
@@ -27,14 +25,6 @@ interface DeletionDeps {
   sold: Pick<SoldHistories, 'read'>
   orders: () => readonly OrderLine[]
 }
-
-const statuses = new Map<string, ProductStatus>([
-  [ON_SALE, 'SALE'],
-  [SOLD_OUT, 'OUTOFSTOCK'],
-  ['105', 'WAIT'],
-  ['106', 'CLOSE'],
-  ['108', 'PROHIBITION'],
-])
 
 /**
  * Deletes products on 11번가: their sale is stopped, and then they leave the office's list. 11번가 doesn't say what has sold,
@@ -76,7 +66,7 @@ function deletePort(
 
     async findByChannelNos(channelNos) {
       const found = await findSt11ByPrdNos(page, channelNos)
-      return found.filter(({ selStatCd }) => [ON_SALE, SOLD_OUT].includes(selStatCd)).map(rowOf)
+      return found.filter(({ selStatCd }) => isListed(selStatCd)).map(rowOf)
     },
 
     async startDelete(ids) {
@@ -107,7 +97,7 @@ const rowsFor =
     createDt,
   }: St11ListedProduct): DeleteProductRow => {
     const id = String(prdNo)
-    const status = statuses.get(selStatCd || ON_SALE) ?? 'UNKNOWN'
+    const status = st11ProductStatus(selStatCd || ON_SALE)
     const registeredAt = timeOf(createDt) ?? 0
     const saleCount = saleCountOf(sellerPrdCd, registeredAt)
     return {

@@ -1,0 +1,92 @@
+import { SECOND } from '../../../shared/base/time'
+import type { St11ProductDetail } from '../../../shared/st11/products/detail'
+import { sameSt11Discount } from '../../../shared/st11/products/discount'
+import type { Clock } from '../../base/clock'
+import { codeOf } from '../../base/errors'
+import { classifyError } from '../../diagnostics/classify'
+import type { St11Page } from '../center/st11-page'
+import { St11BlockError, St11RequestError } from '../session-response'
+import { getSt11Detail, updateSt11Product } from './catalog'
+
+/** The office shows a change at the latest with the third look. */
+const LOOKS = 3
+const PAUSE_MS = 1.5 * SECOND
+
+interface Change {
+  /** What to save. */
+  body: St11ProductDetail
+  /** Without it there is nothing to save. */
+  changed: boolean
+}
+
+/** Whether a product, as it was read again, does not show a change yet. */
+export type StillChanged = (saved: St11ProductDetail) => boolean
+
+/** The products of a store, in a page that works for it. What was saved counts only when the office shows it. */
+export class ProductDetails {
+  constructor(
+    private readonly page: Pick<St11Page, 'call'>,
+    private readonly clock: Pick<Clock, 'sleep'>,
+  ) {}
+
+  read(productNo: string): Promise<St11ProductDetail> {
+    return getSt11Detail(this.page, productNo)
+  }
+
+  /**
+   * The same for a change that sends the present price back: at times the office leaves out a discount that the product
+   * has, and would then take it away.
+   */
+  async readWithDiscount(productNo: string): Promise<St11ProductDetail> {
+    const detail = await this.read(productNo)
+    if (!sameSt11Discount(detail.sellerDiscount, null)) return detail
+    await this.clock.sleep(PAUSE_MS)
+    return this.read(productNo)
+  }
+
+  /** Returns whether the office shows the change. */
+  async readBackUntil(productNo: string, stillChanged: StillChanged): Promise<boolean> {
+    for (let look = 1; ; look++) {
+      // oxlint-disable-next-line no-await-in-loop -- it polls
+      if (!stillChanged(await this.read(productNo))) return true
+      if (look === LOOKS) return false
+      // oxlint-disable-next-line no-await-in-loop
+      await this.clock.sleep(PAUSE_MS)
+    }
+  }
+
+  /** Only the office's own view of the product tells what has come of it. */
+  async write(productNo: string, body: St11ProductDetail) {
+    await updateSt11Product(this.page, productNo, body)
+  }
+
+  /** Returns whether the office shows the change, also where nothing had to be saved. Rejects when it was refused. */
+  async save(productNo: string, { body, changed }: Change, stillChanged: StillChanged): Promise<boolean> {
+    let lost: unknown
+    if (changed) {
+      try {
+        await this.write(productNo, body)
+      } catch (error) {
+        if (!isUnclear(error)) throw error
+        lost = error
+      }
+    }
+    const isShown = await this.readBackUntil(productNo, stillChanged)
+    if (!isShown && lost !== undefined) throw lost
+    return isShown
+  }
+}
+
+/** Whether a request that has failed may have been carried out all the same. */
+export function isUnclear(error: unknown): boolean {
+  if (error instanceof St11BlockError || codeOf(error) === 'MARKET_COOLDOWN') return false
+  if (error instanceof St11RequestError) return error.status < 400 || error.status >= 500
+  return ['upstream', 'network'].includes(classifyError(error))
+}
+
+/** Whether 11번가 has refused the content of a request. Sending it again does not help. */
+export const isRefused = (error: unknown): boolean =>
+  error instanceof St11RequestError &&
+  error.status >= 400 &&
+  error.status < 500 &&
+  ![401, 403, 429].includes(error.status)
