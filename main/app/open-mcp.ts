@@ -1,4 +1,5 @@
 import { DEFAULT_MCP_PORT, type McpStatus } from '../../shared/mcp/connection'
+import { NotImplementedError } from '../base/errors'
 import { liveData } from '../mcp/live-data'
 import { KovelaMcpHttpServer, urlOf } from '../mcp/server'
 import { McpToken } from '../mcp/token'
@@ -58,6 +59,7 @@ export function openMcp(
       toss: products.toss.askedEdits,
       st11: products.st11.askedEdits,
     },
+    tossWinnerCandidates: products.toss.winnerCandidates ?? unbuilt,
     signedIn: life.signedIn,
     notifications: () => (life.signedIn() ? rooms.notices.inbox() : undefined),
     inquiries: rooms.inquiries.collector.getInquiriesSnapshot,
@@ -129,3 +131,5 @@ export function openMcp(
     } satisfies RoomHandlers,
   }
 }
+
+const unbuilt = () => Promise.reject(new NotImplementedError())

@@ -21,6 +21,7 @@ import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { Clock } from '../base/clock'
 import type { DiagnosticReport } from '../diagnostics/incident-report'
 import type { AskedProductEdits } from '../market/products/asked-edits'
+import type { ListWinnerCandidates } from '../market/products/winner-candidates'
 import type { ReportEnvironment } from '../notices/error-report-payload'
 
 export interface ProductStore {
@@ -78,6 +79,7 @@ export interface McpDataSource {
     store: ProductStore,
     ...change: Rest<Parameters<AskedProductEdits['soldOut']>>
   ) => ReturnType<AskedProductEdits['soldOut']>
+  tossWinnerCandidates: ListWinnerCandidates
   /** What goes with an error report. Throws the reason while there is none. */
   diagnostics: () => DiagnosticReport
   environment: () => Promise<ReportEnvironment>

@@ -22,6 +22,7 @@ type Given =
   | 'app'
   | 'refreshInquiries'
   | 'storeSales'
+  | 'tossWinnerCandidates'
   | 'diagnostics'
   | 'environment'
   | 'storeSetup'
@@ -63,6 +64,8 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
 
   /** Nothing else may change the store's products meanwhile. Throws at once when something does. */
   const exclusively = async <Result>({ storeId }: ProductStore, change: () => Promise<Result>) => {
+    // An agent may still be at work on a long list.
+    if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')
     const end = productOperations.beginCenterProductOperation(storeId, 'stock')
     try {
       return await change()

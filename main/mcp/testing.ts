@@ -33,6 +33,7 @@ export function someSource(known: Partial<McpDataSource> = {}): McpDataSource {
     ocProducts: unknown,
     setPrices: unknown,
     soldOut: unknown,
+    tossWinnerCandidates: unknown,
     diagnostics: unknown,
     environment: unknown,
     storeSetup: unknown,

@@ -1,5 +1,6 @@
 import { type SalesFigures, sumFigures } from './figures'
 import type { SalesPeriod } from './period'
+import { looseTitle } from '../stores/stores'
 
 export interface SalesStore {
   storeId: string
@@ -29,17 +30,15 @@ export interface SalesView {
 
 /** Returns the stores that a text means: by id, by the whole title, or by a part of it. All without a text. */
 export function selectSalesStores(stores: readonly SalesStore[], store = ''): SalesStore[] {
-  const wanted = plain(store)
+  const wanted = looseTitle(store)
   if (wanted === '') return [...stores]
   const tests: ((one: SalesStore) => boolean)[] = [
     ({ storeId }) => storeId === store.trim(),
-    ({ title }) => plain(title) === wanted,
-    ({ title }) => plain(title).includes(wanted),
+    ({ title }) => looseTitle(title) === wanted,
+    ({ title }) => looseTitle(title).includes(wanted),
   ]
   return tests.map((test) => stores.filter(test)).find((found) => found.length > 0) ?? []
 }
-
-const plain = (text: string) => text.replaceAll(/\s/g, '').toLowerCase()
 
 export function buildSalesView(
   requested: SalesPeriod,

@@ -15,6 +15,9 @@ export const isOurs = (store: Pick<Store, 'managedBy' | 'storeId'>): boolean =>
 export const marketOf = (store: Pick<Store, 'marketplaceType'> | undefined): MarketplaceType =>
   store?.marketplaceType ?? 'naver'
 
+/** For comparing: nobody remembers the blanks and capitals of a store's title. */
+export const looseTitle = (title: string): string => title.replaceAll(/\s/g, '').toLowerCase()
+
 /** The name by which the SmartStore center knows the store. */
 export const naverAccountIdOf = (store: Pick<Store, 'credentials' | 'accountId'>): string | undefined =>
   store.credentials?.naver?.accountId ?? store.accountId

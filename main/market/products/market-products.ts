@@ -4,6 +4,7 @@ import { type MarketDeletion, unbuiltDeletion } from './deletion'
 import { type ProductEdits, unbuiltEdits } from './edits'
 import type { MarketFilling } from './filling'
 import { type MarketRegistration, unbuiltRegistration } from './registration'
+import type { ListWinnerCandidates } from './winner-candidates'
 
 /** What the application does with the products of one marketplace, whatever their number. */
 export interface MarketProducts {
@@ -14,6 +15,8 @@ export interface MarketProducts {
   scan: CatalogScan
   edits: ProductEdits
   askedEdits: AskedProductEdits
+  /** Missing where sellers do not compete for one place. */
+  winnerCandidates?: ListWinnerCandidates
 }
 
 /** Keeps the place of what a marketplace doesn't have yet: `{ ...unbuiltProducts, deletion, scan }`. */

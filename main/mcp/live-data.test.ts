@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest'
+import { MINUTE, SECOND } from '../../shared/base/time'
+import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { fakeClock } from '../base/fake-clock'
+import { ProductOperations } from '../market/product-operations'
+import type { AskedProductEdits } from '../market/products/asked-edits'
+import { liveData } from './live-data'
+import { someSource } from './testing'
+
+function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
+  const clock = fakeClock()
+  const productOperations = new ProductOperations()
+  let now: Partial<OrdersSnapshot> = { running: false }
+  const edits: AskedProductEdits = {
+    setPrices: async (storeId) => ({ productCode: storeId, state: 'applied', options: [] }),
+    soldOut: () => Promise.reject(new Error('센터 오류')),
+  }
+  const source = liveData({
+    ...someSource(),
+    clock,
+    signedIn: () => signedIn,
+    collector: {
+      getOrdersSnapshot: () => ({
+        lookbackDays: 30,
+        manualOnly: false,
+        stores: [],
+        orders: [],
+        running: false,
+        ...now,
+      }),
+      refreshOrders() {
+        for (const [index, snapshot] of snapshots.entries()) {
+          clock.after((index + 0.5) * SECOND, () => {
+            now = snapshot
+          })
+        }
+      },
+      refreshStoreOrdersAndWait: async () => true,
+    },
+    listStores: async () => [
+      { storeId: 'n', title: '하나', marketplaceType: 'naver' },
+      { storeId: 'e', title: '둘', marketplaceType: 'st11' },
+    ],
+    // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- never asked here
+    api: {} as Parameters<typeof liveData>[0]['api'],
+    productOperations,
+    edits: { naver: edits, toss: edits, st11: edits },
+  })
+  return { clock, source, productOperations }
+}
+
+const store = (state: 'ok' | 'skipped' | 'logged-out') => ({ storeId: state, title: state, state })
+
+test.each<[string, Partial<OrdersSnapshot>[], boolean]>([
+  [
+    'all stores were read',
+    [{ running: true }, { collectedAt: 5, stores: [store('ok'), store('skipped')] }],
+    true,
+  ],
+  [
+    'one is logged out',
+    [{ running: true }, { collectedAt: 5, stores: [store('ok'), store('logged-out')] }],
+    false,
+  ],
+  ['the stores could not be listed', [{ running: true }, {}], false],
+  ['it takes too long', [{ running: true }], false],
+])('a new collection of all orders: %s', async (_case, snapshots, expected) => {
+  const { clock, source } = someLife(snapshots)
+  const done = source.refreshOrders()
+  await clock.advance(2 * MINUTE)
+  expect(await done).toBe(expected)
+})
+
+test('a change has the store to itself, and leaves it free again', async () => {
+  const { source, productOperations } = someLife([])
+  const [naver] = await source.productStores()
+  if (!naver) throw new Error('No store')
+  const end = productOperations.beginCenterProductOperation('n', 'register')
+  await expect(source.setPrices(naver, 'W000001', [])).rejects.toThrow('상품 등록이 진행 중이라')
+  end()
+  await expect(source.soldOut(naver, 'W000001')).rejects.toThrow('센터 오류')
+  expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
+  expect(await source.salesStores()).toEqual([{ storeId: 'n', title: '하나', marketplace: 'naver' }])
+})
+
+test('nothing is collected or changed for somebody who has signed out', async () => {
+  const { clock, source } = someLife([{ running: true }], false)
+  const done = source.refreshOrders()
+  await clock.advance(SECOND)
+  expect(await done).toBe(false)
+  const naver = { storeId: 'n', title: '하나', marketplace: 'naver' } as const
+  await expect(source.setPrices(naver, 'W000001', [])).rejects.toThrow('로그아웃')
+})
