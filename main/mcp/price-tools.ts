@@ -29,7 +29,6 @@ const DECLINED = '코벨라 앱에서 사용자가 실행을 취소했습니다.
 export const priceTools: Tool[] = [
   tool({
     name: 'list_toss_winner_candidates',
-    title: '토스 위너가 후보',
     description:
       '토스 가격관리에서 위너가로 맞출 수 있다고 표시된 내 상품 옵션을 위너가와의 차이(decreaseRate)가 작은 순서로 봅니다. 기본으로는 위너가로 내려도 추정 마진율이 하한 이상인 옵션만 줍니다. 하한은 minMarginRate 와 스토어의 자동 발주 최저 수익율 중 큰 값입니다. 옵션마다 위너가에 맞는 판매가(targetSalePrice), 그때의 마진(marginAtTarget), 지금 마진(marginNow)을 줍니다. 토스 요청을 아끼려고 한 번에 상품 상세를 30건까지만 읽습니다. 스토어에 truncated 가 true 로 오면 note 를 읽고 같은 요청을 다시 해 이어서 확인하세요. 가격은 update_prices 로 바꿉니다. 토스 전용입니다.',
     hints: centerRead,
@@ -57,7 +56,6 @@ export const priceTools: Tool[] = [
   }),
   tool({
     name: 'get_product_costs',
-    title: '상품 원가·마진 조회',
     description:
       '상품코드로 오너클랜 원가(옵션가), 오너클랜 배송비, 판매 상태를 상품 DB 에서 읽습니다. price(배송비를 뺀 고객 판매가)를 주면 자동 발주와 같은 공식으로 마진율과 하한 미달 여부(belowMinMargin)도 줍니다. 매출과 원가 모두 배송비를 빼고, 마켓 수수료는 예상값입니다. 모든 마켓에서 씁니다.',
     hints: readOnly,
@@ -90,7 +88,6 @@ export const priceTools: Tool[] = [
   }),
   tool({
     name: 'update_prices',
-    title: '판매가 변경',
     description:
       '판매자센터에서 상품이나 옵션의 고객 판매가(즉시할인을 뺀 값, 배송비 제외)를 바꿉니다. 모든 마켓에서 됩니다. 한 번에 10개 상품까지만 보내고, 더 많으면 여러 번 나눠 호출하세요. 상품 하나에 10초 넘게 걸릴 수 있습니다. 스마트스토어와 11번가는 10원 단위, 토스는 1원 단위이고 정가를 넘을 수 없습니다. optionCode 가 없으면 대표 가격이 바뀌고, 다른 옵션은 지금의 차이를 유지하며 함께 움직입니다. 바뀌는 옵션이 스토어의 최저 수익율보다 낮아지는 상품은 바꾸지 않고 rejected 로 답합니다(allowBelowMinMargin 제외). dryRun 은 계획과 마진만 답합니다(planned). 오류가 나면 failed 입니다. 나중에 오너클랜이 가격·재고·옵션 변경을 알리면 앱의 자동 동기화가 평소 공식으로 가격을 다시 맞춥니다.',
     hints: centerWrite,
@@ -151,7 +148,6 @@ export const priceTools: Tool[] = [
   }),
   tool({
     name: 'set_soldout',
-    title: '품절 처리',
     description:
       '판매자센터에서 상품이나 옵션의 재고를 0으로 바꿉니다. 삭제, 숨김, 판매중지는 하지 않습니다. 모든 마켓에서 됩니다. 한 번에 10개 상품까지만 보내고, 더 많으면 여러 번 나눠 호출하세요. optionCodes 가 없으면 상품 전체입니다. 검수 중인 토스 상품은 바꿀 수 없어 rejected 로 답합니다.',
     hints: centerWrite,

@@ -40,7 +40,6 @@ function overviewOf(source: McpDataSource, asked: string | undefined) {
 export const readTools: Tool[] = [
   tool({
     name: 'get_overview',
-    title: '현황 조회',
     description:
       '스토어별 현황을 한눈에 봅니다. 수집 상태, 신규 주문, 할 일 건수, 클레임, 발송지연, 미답변 문의, 상품 상태, 오너클랜 대조 결과와 처리할 알림의 합계를 줍니다.',
     hints: readOnly,
@@ -49,7 +48,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'list_todo',
-    title: '할 일 목록',
     description:
       '할 일이 남은 주문을 종류별로 봅니다. 발주 필요, 발주확인 필요, 송장 등록 가능, 송장 대기, 클레임 등입니다.',
     hints: readOnly,
@@ -62,7 +60,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'list_orders',
-    title: '주문 목록',
     description: '마켓의 주문 상태나 검색어로 주문을 찾습니다.',
     hints: readOnly,
     arguments: {
@@ -75,7 +72,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'get_order',
-    title: '주문 상세',
     description:
       '주문 한 건의 모든 상품주문을 봅니다. 상태, 클레임, 정산 금액, 마진, 오너클랜 발주와 송장, 자동화 결과를 줍니다.',
     hints: readOnly,
@@ -88,7 +84,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'get_order_status_counts',
-    title: '주문 상태별 건수',
     description:
       '스토어별 주문 건수를 상태별로 봅니다. 앱이 센 최근 30일 건수와 판매자센터 대시보드의 18개 숫자를 함께 줍니다.',
     hints: readOnly,
@@ -97,7 +92,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'get_products',
-    title: '상품 현황',
     description:
       '스토어별 상품 수를 상태별(판매중, 품절, 판매대기 등)로 보고, 상품 등록·삭제·정기 교체 진행 상황과 자동 채우기 설정을 봅니다.',
     hints: readOnly,
@@ -117,7 +111,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'list_inquiries',
-    title: '미답변 문의 목록',
     description:
       '아직 답하지 않은 고객 문의를 오래된 순서로 봅니다. 스토어, 종류, 문의 내용, 가려진 작성자, 기다린 시간을 줍니다.',
     hints: readOnly,
@@ -126,7 +119,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'list_alerts',
-    title: '알림 및 처리 필요 작업 목록',
     description: '알림함의 알림(중요·일반)과, 실패했거나 사람이 확인해야 하는 작업을 봅니다.',
     hints: readOnly,
     arguments: {
@@ -137,7 +129,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'get_settings',
-    title: '설정 조회',
     description:
       '스토어별 자동화 설정(자동 발주, 자동 송장, 자동 취소, 자동 채우기, 정기 교체)과 앱 설정(알림, 트레이, 절전 방지, 버전)을 봅니다. 자동 발주 최저 수익율(autoOrder.local.minMarginRate, 기본 10%)은 판매가 변경과 위너가 판단의 하한이기도 합니다.',
     hints: readOnly,
@@ -150,7 +141,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'refresh_data',
-    title: '데이터 다시 수집',
     description:
       '판매자센터에 들어가 주문과 문의를 다시 수집합니다. 앱의 새로고침 버튼과 같습니다. 사용자가 지금 다시 확인해 달라고 분명히 말했을 때만 호출하고, 그 밖의 질문에는 마지막 수집 결과로 답하세요.',
     hints: centerRead,
@@ -165,7 +155,6 @@ export const readTools: Tool[] = [
   }),
   tool({
     name: 'get_sales',
-    title: '매출 조회',
     description:
       '판매자센터 통계에서 스토어별 매출(판매 금액, 환불 금액, 순매출)과 판매건수(orderCount), 합계를 그 자리에서 읽습니다. 몇 건 팔렸는지 묻는 질문에도 이 도구로 답하세요. 네이버는 판매분석(전날까지 집계), 토스는 매출 인사이트 기준입니다. 기간은 이렇게 넣으세요: "최근 한 달"은 days 30, "7월"처럼 연도가 없으면 month "7"(가장 최근 7월), 연도가 있으면 month "2025-07", 날짜 범위는 from 과 to. 한 번에 최대 365일입니다. 스토어 이름을 말했으면 store 에 넣으세요. 스토어가 많으면 수십 초 걸릴 수 있습니다.',
     hints: centerRead,

@@ -1,5 +1,6 @@
 import type { CallToolResult, McpServer, ToolAnnotations } from '@modelcontextprotocol/server'
 import { z } from 'zod'
+import { TOOL_LABELS, type ToolName } from '../../shared/agent/agent-guide'
 import type { WriteRequest } from '../../shared/agent/agent-record'
 import { messageOf } from '../base/errors'
 import type { McpDataSource } from './data-source'
@@ -12,8 +13,7 @@ export interface ToolUse {
 }
 
 interface ToolDescription<Arguments extends z.ZodRawShape> {
-  name: string
-  title: string
+  name: ToolName
   /** Tells the agent when to call it and how to read the answer. */
   description: string
   hints: ToolAnnotations
@@ -27,13 +27,13 @@ interface ToolDescription<Arguments extends z.ZodRawShape> {
 }
 
 export interface Tool {
-  name: string
+  name: ToolName
   addTo(server: McpServer, use: ToolUse): void
 }
 
 /** Makes a tool. `toolFiles` in `tools.ts` lists the files with tools. */
 export function tool<Arguments extends z.ZodRawShape>(description: ToolDescription<Arguments>): Tool {
-  const { name, title, hints: annotations, signedOut = SIGNED_OUT, failure, run } = description
+  const { name, hints: annotations, signedOut = SIGNED_OUT, failure, run } = description
   const inputSchema = z.object(description.arguments)
   return {
     name,
@@ -48,7 +48,7 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
       }
       server.registerTool(
         name,
-        { title, description: description.description, inputSchema, annotations },
+        { title: TOOL_LABELS[name], description: description.description, inputSchema, annotations },
         answer,
       )
     },

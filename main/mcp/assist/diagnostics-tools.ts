@@ -10,7 +10,6 @@ import { CODE_GUIDES, findTopics, WHO_LABELS } from './troubleshooting'
 export const diagnosticsTools: Tool[] = [
   tool({
     name: 'get_diagnostics',
-    title: '앱 진단 조회',
     description:
       '오류나 문제를 묻는 말(예: 자동 발주가 왜 안 돼, 멈춤이 떴어, 로그인이 자꾸 풀려)에 답하기 전에 먼저 부르세요. ' +
       '오류 신고에 함께 실리는 진단 자료(고객 정보는 지워짐)를 그대로 읽어 멈춘 기능과 까닭, 앱 상태 화면의 말로 쓴 기능별 상태, 스토어마다 남은 설정, 앱 버전·업데이트·설정 요약, 코드별 요약(codes), 최근 중요 기록(entries, 최신순 60건까지)을 줍니다. ' +
@@ -23,7 +22,6 @@ export const diagnosticsTools: Tool[] = [
   }),
   tool({
     name: 'get_troubleshooting_guide',
-    title: '문제 해결 안내',
     description:
       '진단 코드(예: OC_ACCESS_DENIED, CONTRACT_CHANGED)나 실패 분류(drift, upstream, network, auth, business, unknown)의 뜻과 해결 방법, 또는 주제(예: 로그인 풀림, 자동 발주, 오류 신고)의 안내를 줍니다. ' +
       '둘 다 없으면 목록(주제 id 와 코드)을 줍니다. who·steps·report 를 바꾸지 말고 그대로 안내하세요.',

@@ -61,7 +61,6 @@ type SubmitArguments = z.output<z.ZodObject<typeof submitArguments>>
 export const reportTools: Tool[] = [
   tool({
     name: 'submit_error_report',
-    title: '오류 신고 보내기',
     description:
       '사용자가 분명히 원할 때만 코벨라 팀에 오류 신고를 보냅니다. 앱의 오류 신고 창과 같은 진단 자료(고객 정보를 지운 기록과 환경)가 함께 갑니다. ' +
       '앱이 실제로 보낼 내용을 확인 창에 보여 주고, 사용자가 확인해야 보냅니다. 취소하면 아무것도 보내지 않습니다. ' +
@@ -74,7 +73,6 @@ export const reportTools: Tool[] = [
   }),
   tool({
     name: 'list_my_error_reports',
-    title: '내 오류 신고 목록',
     description:
       '이 계정으로 보낸 오류 신고를 최신순으로 10건까지 봅니다. 상태, 영역, 시각, 수정된 버전, 코벨라가 마지막으로 답한 내용의 앞부분을 줍니다. 자세한 내용은 get_error_report 로 보세요.',
     hints: centerRead,
@@ -85,7 +83,6 @@ export const reportTools: Tool[] = [
   }),
   tool({
     name: 'get_error_report',
-    title: '오류 신고 상세',
     description:
       '신고 한 건의 상태, 수정된 버전, 사용자의 설명, AI 1차 분석, 코벨라와 주고받은 메시지를 봅니다. 답장은 사용자가 앱의 신고 내역 화면에서 직접 씁니다.',
     hints: centerRead,
