@@ -1,3 +1,4 @@
+import { aiConnection } from './assistant/connection'
 import { loginAlerts } from './attention/login-alerts'
 import { notificationCentre } from './attention/notifications'
 import { accountPage } from './frame/account'
@@ -22,7 +23,7 @@ startPage(root, {
     inquiriesPage,
     productsPage,
     storesPage,
-    appSettingsPage,
+    appSettingsPage(aiConnection),
     accountPage,
     statusPage,
     reportsPage,

@@ -2,6 +2,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import { choice } from '../ui/choice'
 import { modal } from '../ui/dialogs/work-dialog'
 import { button, element } from '../ui/elements'
+import type { DataListener } from './home-data'
 import { type Home, type HomePage, pagePanel } from './home-parts'
 import { settingsSection } from './settings-section'
 
@@ -14,9 +15,42 @@ const lidNotes: Record<string, string> = {
   win32: '덮개를 닫을 때의 동작은 Windows 전원 설정을 따릅니다.',
 }
 
+/** A section of the page that belongs to another screen. */
+export interface SettingsPart extends Pick<DataListener, 'settings'> {
+  element: HTMLElement
+  /** Called whenever the page is opened. */
+  open: () => void
+  end: () => void
+}
+
+type MakePart = (home: Home) => SettingsPart
+
 /** The settings of the application on this computer. Each change is saved at once. */
-export function appSettingsPage({ settings, saveSettings, version, go }: Home): HomePage {
-  const panel = pagePanel('app-settings')
+export const appSettingsPage =
+  (...others: readonly MakePart[]) =>
+  (home: Home): HomePage => {
+    const parts = others.map((make) => make(home))
+    const { element: page, show } = ownSettings(home)
+    page.append(...parts.map((part) => part.element))
+    const panel = pagePanel('app-settings')
+    panel.append(page)
+    return {
+      id: 'app-settings',
+      panel,
+      open() {
+        for (const part of parts) part.open()
+      },
+      settings() {
+        show()
+        for (const part of parts) part.settings?.()
+      },
+      end() {
+        for (const part of parts) part.end()
+      },
+    }
+  }
+
+function ownSettings({ settings, saveSettings, version, go }: Home) {
   const boxes = new Map<Switch, HTMLInputElement>()
 
   function show() {
@@ -115,9 +149,8 @@ export function appSettingsPage({ settings, saveSettings, version, go }: Home): 
       ),
     ),
   )
-  panel.append(page)
   show()
-  return { id: 'app-settings', panel, settings: show }
+  return { element: page, show }
 }
 
 /** A title with what it means below it, and its control at the right. In a label, a click on the text counts, too. */

@@ -12,6 +12,7 @@ import type { InboxSnapshot } from '../../shared/notices/notice-record'
 import type { UpdateState } from '../../shared/notices/update-state'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
+import { type Assistant, assistantHandlers, someAssistant } from './assistant'
 import { centerSetupHandlers } from './center-setup'
 import { answeredInquiries, someInquiries } from './inquiries'
 import { obligingActions } from './order-actions'
@@ -36,6 +37,7 @@ export interface FakeBackend {
   lease: AutomationLeaseSnapshot
   update: UpdateState
   support: Support
+  assistant: Assistant
 }
 
 const titles = [
@@ -102,6 +104,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
     },
     update: { currentVersion: '1.8.0', status: 'latest', message: '최신 버전입니다' },
     support: someSupport(),
+    assistant: someAssistant(),
   }
 }
 
@@ -192,6 +195,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
     updates: { get: () => backend.update, check: () => backend.update, restart: () => {} },
     kakao: { status: () => ({ available: true }) },
     ...supportHandlers(backend.support),
+    ...assistantHandlers(backend),
   }
 }
 
