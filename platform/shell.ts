@@ -37,6 +37,11 @@ export interface Shell {
   openExternal(url: string): Promise<void>
   /** Shows a folder in the file manager. */
   openFolder(path: string): Promise<void>
+  /**
+   * Runs a script in a terminal window of its own, which the person sees: a `.command` file on macOS, a `.ps1` file on
+   * Windows. Rejects when no window opened, and on other systems.
+   */
+  runInTerminal(script: string): Promise<void>
   /** Seconds since the last key press or mouse move; undefined where the system does not tell. */
   idleSeconds(): Promise<number | undefined>
   online(): boolean

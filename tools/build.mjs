@@ -25,7 +25,9 @@ const shared = {
 const processes = {
   main: 'main/app/main.ts',
   'mcp-bridge': 'main/mcp/bridge/main.ts',
-  ...(release ? {} : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts' }),
+  ...(release
+    ? {}
+    : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts', agents: 'stand-ins/agents/main.ts' }),
 }
 
 await rm(out, { recursive: true, force: true })

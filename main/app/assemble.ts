@@ -17,6 +17,7 @@ import type { CommandLine } from './command-line'
 import { openRemoteControl } from './development/remote-control'
 import { type Markets, openShared } from './markets'
 import { openActions } from './open-actions'
+import { openAgent } from './open-agent'
 import { openAutomations } from './open-automations'
 import { openAccount } from './open-account'
 import { openDesktop } from './open-desktop'
@@ -170,6 +171,7 @@ export function assemble(start: Start) {
     registration,
     stocking,
     mcp,
+    openAgent(context, life, { source: mcp.source, mainWindow }),
     // Last, because it quits when the window is closed already.
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )

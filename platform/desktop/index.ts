@@ -9,7 +9,7 @@ import { idleSeconds } from './idle-time'
 import { createLoginItem } from './login-item'
 import { online } from './network'
 import { Notices } from './notices'
-import { openExternal, openFolder } from './open-outside'
+import { openExternal, openFolder, runInTerminal } from './open-outside'
 import { encodeJpeg } from './pictures'
 import { Power } from './power'
 import { blankPage, ServicePage } from './service-page'
@@ -83,6 +83,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
     encodeJpeg: (picture, limits) => encodeJpeg(page, picture, limits),
     openExternal: (url) => openExternal(programs, url),
     openFolder: (path) => openFolder(programs, path),
+    runInTerminal: (script) => runInTerminal(programs, script),
     idleSeconds: () => idleSeconds(programs),
     // Hosts served by this machine can be reached without a network.
     online: () => options.standIns !== undefined || online(),

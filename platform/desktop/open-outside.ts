@@ -35,6 +35,24 @@ export async function openFolder(programs: DesktopPrograms, path: string): Promi
   }
 }
 
+/** PowerShell opens the window: a program that we start has none, or ends with us. */
+const OPEN_POWERSHELL = `
+$script = '"{0}"' -f $env:SCRIPT_TO_RUN
+Start-Process powershell.exe -ArgumentList '-NoProfile', '-ExecutionPolicy', 'Bypass', '-File', $script
+if (-not $?) { exit 1 }`
+
+export async function runInTerminal(programs: DesktopPrograms, script: string): Promise<void> {
+  if (process.platform === 'darwin') {
+    await hand('/usr/bin/open', [script])
+  } else if (process.platform === 'win32') {
+    const environment = { SCRIPT_TO_RUN: script }
+    const { code, failure, errors } = await programs.powerShell(OPEN_POWERSHELL, { environment })
+    if (code !== 0) throw new Error(`PowerShell opened no window: ${errors}`, { cause: failure })
+  } else {
+    throw new Error('This system has no terminal that is known.')
+  }
+}
+
 function opener(programs: DesktopPrograms): string {
   if (process.platform === 'darwin') return '/usr/bin/open'
   const program = programs.installed('xdg-open')

@@ -17,8 +17,8 @@ export interface AgentInstall {
 /** What the seller must do before this agent can answer. */
 export type AgentSetupMode = 'ready' | 'login' | 'install'
 
-/** What happens while an agent answers a question. Events may come before the answer to `agent.send`. */
-export type AgentEvent = { turnId: string; agentId: AgentId } & (
+/** What happens while an agent answers a question. */
+export type AgentNews =
   | { kind: 'text'; text: string }
   | {
       kind: 'tool'
@@ -30,7 +30,9 @@ export type AgentEvent = { turnId: string; agentId: AgentId } & (
     }
   | { kind: 'done' }
   | { kind: 'error'; message: string }
-)
+
+/** The first ones may come before the answer to `agent.send`. */
+export type AgentEvent = { turnId: string; agentId: AgentId } & AgentNews
 
 /** A change that the seller must approve first. */
 export interface WriteRequest {

@@ -24,6 +24,7 @@ const ENDS = new Set<string | undefined>(['PAGE_GONE', 'PAGE_CRASHED'])
 export class MainWindow {
   readonly #pageShown = new Emitter()
   readonly #pageCrashed = new Emitter()
+  readonly #pageGone = new Emitter()
   #window: AppWindow | undefined
   #isWanted = false
   #wasShown = false
@@ -40,6 +41,8 @@ export class MainWindow {
 
   readonly onPageShown = this.#pageShown.on
   readonly onPageCrashed = this.#pageCrashed.on
+  /** It was closed or has crashed. Nobody can answer in it any more. */
+  readonly onPageGone = this.#pageGone.on
 
   /** Opens the window unless it is open. Resolves when its page has loaded or the window was closed. */
   async open({ hidden = false }: { hidden?: boolean } = {}): Promise<void> {
@@ -84,11 +87,13 @@ export class MainWindow {
     window.on('closed', () => {
       if (this.#window !== window) return
       this.#window = undefined
+      this.#pageGone.emit()
       if (window.lost === undefined) this.#isWanted = false
       else this.#bringBack(window)
     })
     window.onCrashed(() => {
       this.#pageCrashed.emit()
+      this.#pageGone.emit()
       this.#bringBack(window)
     })
     this.#follow(window)
