@@ -96,12 +96,7 @@ test('an order action returns its whole result, and is not run as a user action'
 test('a planned call tells the page that it is not built', async () => {
   const answer = answerWith({})
   const error = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
-  for (const [channel, args] of [
-    ['agent:detect', []],
-    ['agent:setup', ['claude']],
-  ] as const) {
-    expect(await answer(channel, [...args])).toEqual({ ok: false, error })
-  }
+  expect(await answer('stores:tossTemplates', ['s'])).toEqual({ ok: false, error })
 })
 
 test('a call without a handler stops the start of a development run only', async () => {

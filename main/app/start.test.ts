@@ -141,10 +141,6 @@ test('the page copies a text through its bridge', async () => {
   expect(kovela?.platform).toBe('linux')
   expect(await kovela?.app.copyText('주문 1')).toEqual({ ok: true })
   expect(writeText).toHaveBeenCalledWith('주문 1')
-  expect(await kovela?.agent.detect()).toEqual({
-    ok: false,
-    error: { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' },
-  })
 })
 
 test('a later launch shows the window that is there, and opens one where none is', async () => {
