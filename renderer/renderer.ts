@@ -1,3 +1,4 @@
+import { assistant } from './assistant/assistant'
 import { aiConnection } from './assistant/connection'
 import { loginAlerts } from './attention/login-alerts'
 import { notificationCentre } from './attention/notifications'
@@ -29,5 +30,5 @@ startPage(root, {
     reportsPage,
   ],
   drawers: { orders: mountOrderSettings, inquiries: mountInquirySettings },
-  parts: [loginAlerts, reportButton, notificationCentre],
+  parts: [loginAlerts, assistant, reportButton, notificationCentre],
 })
