@@ -4,7 +4,7 @@ import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot
 import { DAY } from '../shared/base/time'
 import { request } from './center-request'
 import { merchantNo } from './merchant-no'
-import { type GraphqlQuery, ORDER_PAGE_SIZE, orderKinds } from './order-query'
+import { type GraphqlQuery, missingRows, ORDER_PAGE_SIZE, orderKinds } from './order-query'
 import { uncheckedFetch } from './own-fetch'
 
 const MOST_PAGES = 10
@@ -187,6 +187,10 @@ async function readList<Field extends string>(
     if (answer?.errors?.length > 0) throw new Error(`GraphQL 조회 오류 (${query.operationName})`)
     const list = answer?.data?.[name]
     if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
+    // Otherwise a store that is busy would look like one without orders.
+    if (list.elements.length === 0 && missingRows([], list.pagination, number) > 0) {
+      throw new Error('센터가 주문 목록을 비워 보냈습니다')
+    }
     for (const element of list.elements) rows.push(kept(element, fields))
     if (!(number < Number(list.pagination.totalPages))) break
   }

@@ -16,3 +16,15 @@ export const orderKinds = [
   'RENTAL',
   'ARRIVAL_GUARANTEE',
 ] as const
+
+/** How many rows a page of a list lacks that its own `pagination` counts. Pages count from 1. */
+export function missingRows(
+  rows: readonly unknown[],
+  { size, totalElements, totalPages }: Readonly<Record<string, unknown>>,
+  page: number,
+): number {
+  const [most, total] = [Number(size), Number(totalElements ?? Number.NaN)]
+  const isCounted = most > 0 && Number.isFinite(total)
+  const expected = isCounted ? Math.min(most, total - (page - 1) * most) : page <= Number(totalPages) ? 1 : 0
+  return Math.max(0, expected - rows.length)
+}

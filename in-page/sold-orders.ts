@@ -1,7 +1,7 @@
 import { isRecord } from '../shared/base/checks'
 import { request } from './center-request'
 import { merchantNo } from './merchant-no'
-import { type GraphqlQuery, ORDER_PAGE_SIZE, orderKinds } from './order-query'
+import { type GraphqlQuery, missingRows, ORDER_PAGE_SIZE, orderKinds } from './order-query'
 
 export interface SoldOrdersQuestion {
   query: GraphqlQuery
@@ -42,14 +42,17 @@ export async function readSoldOrders(question: SoldOrdersQuestion): Promise<Sold
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ ...query, variables: { ...variables, paging_page: page } }),
     })
-    const { elements, totalPages } = listIn(answer)
+    const { elements, totalPages, pagination } = listIn(answer)
+    // What is missing here would count as never sold, and be deleted.
+    const missing = missingRows(elements, pagination, page)
+    if (missing > 0) throw new Error(`주문 이력 ${missing}건을 받지 못했습니다. 삭제하지 않았습니다.`)
     orders.push(...elements.map(soldIn))
     if (page >= totalPages) return { orders, more: false, merchantNo: own }
   }
   return { orders, more: true, merchantNo: own }
 }
 
-function listIn(answer: unknown): { elements: unknown[]; totalPages: number } {
+function listIn(answer: unknown) {
   const { errors, data } = isRecord(answer) ? answer : {}
   if (Array.isArray(errors) && errors.length > 0) {
     const [error]: unknown[] = errors
@@ -62,7 +65,8 @@ function listIn(answer: unknown): { elements: unknown[]; totalPages: number } {
   const totalPages = Number(list.pagination.totalPages)
   // Without it nobody knows where the orders end.
   if (Number.isNaN(totalPages)) throw new Error('주문 응답 형식 오류')
-  return { elements: list.elements, totalPages }
+  const elements: unknown[] = list.elements
+  return { elements, totalPages, pagination: list.pagination }
 }
 
 function soldIn(order: unknown): SoldOrdersAnswer['orders'][number] {

@@ -2,7 +2,7 @@ import { hasManual, needsAttention } from '../../shared/notices/attention'
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
-import { SUSPENDED_FOLLOW_UP } from './store-steps'
+import { NO_ITEM_RESULT, SUSPENDED_FOLLOW_UP } from './store-steps'
 import { dropSnapshot } from './task-file'
 import { isOpen, isPendingIn, isSyncNotice, itemKeyOf, setStoreResult, storeResult } from './task-types'
 
@@ -62,9 +62,12 @@ export function replacesSync(task: LocalTask, about: readonly LocalTask[]): bool
 const isSettled = (entry: TaskStoreResult | undefined): boolean =>
   entry?.state === 'done' || (entry?.state === 'skipped' && entry.result === SAME_AS_OC_RESULT)
 
-/** Whether the to-do was carried out in the store, as far as that was possible. */
-const isCarriedOut = (entry: TaskStoreResult | undefined): boolean =>
-  isSettled(entry) || entry?.state === 'manual'
+/**
+ * Whether the to-do has had its turn in the store, whatever came of it. That the product is on sale again, or is not
+ * there, counts as much as a change.
+ */
+const isLookedAt = (entry: TaskStoreResult | undefined): boolean =>
+  entry !== undefined && entry.state !== 'pending' && entry.result !== NO_ITEM_RESULT
 
 const concerns = ({ notification }: LocalTask, storeId: string): boolean =>
   (notification.storeId ?? storeId) === storeId
@@ -78,7 +81,7 @@ export const isOvertaken = (task: LocalTask, storeId: string, about: readonly Lo
   about.some((other) => {
     if (createdAt(other) <= createdAt(task) || !concerns(other, storeId)) return false
     const isWaiting = isOpen(other) && isPendingIn(other, storeId)
-    return isCarriedOut(storeResult(other, storeId)) || (isWaiting && tellsAll(other))
+    return isLookedAt(storeResult(other, storeId)) || (isWaiting && tellsAll(other))
   })
 
 /**
@@ -89,7 +92,7 @@ export function overtakeOlder(task: LocalTask, about: readonly LocalTask[]) {
   const older = about.filter((other) => createdAt(other) < createdAt(task) && isOpen(other))
   if (task.state === 'pending' && tellsAll(task)) for (const other of older) bringUpToDate(other, task)
   for (const [storeId, entry] of Object.entries(task.stores ?? {})) {
-    if (!isCarriedOut(entry)) continue
+    if (!isLookedAt(entry)) continue
     for (const other of older) {
       if (concerns(other, storeId) && isPendingIn(other, storeId)) setStoreResult(other, storeId, SUPERSEDED)
     }

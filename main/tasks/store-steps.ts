@@ -14,6 +14,8 @@ import type { TaskCenter } from './task-center'
 /* What both handlers do in a store, and the deletion that a person asks for. */
 
 export const LOGIN_WAIT_RESULT = '스토어 로그인 후 다시 확인합니다'
+/** The notice says nothing of how the product is now. */
+export const NO_ITEM_RESULT = '상품 정보가 없는 알림이라 건너뜁니다'
 export const SUSPENDED_FOLLOW_UP = '센터에서 상품 정보를 고친 뒤 판매를 다시 시작하세요'
 
 const STATUSES = [
@@ -44,7 +46,7 @@ export async function prepareStore(
   const answer = (state: TaskStoreResult['state'], result: string) => ({ answer: { state, result } })
   const { notification } = run
   const item = noticeItem(notification)
-  if (item === undefined) return answer('skipped', '상품 정보가 없는 알림이라 건너뜁니다')
+  if (item === undefined) return answer('skipped', NO_ITEM_RESULT)
   if (!(await run.loggedIn())) return answer('pending', LOGIN_WAIT_RESULT)
   if (notification.storeId && market !== undefined && market !== run.market) {
     return answer('manual', '알림과 스토어의 마켓이 달라 처리하지 않았습니다')

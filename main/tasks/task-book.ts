@@ -101,6 +101,12 @@ export class TaskBook {
     }
   }
 
+  /** Removes to-dos that have had their say: no older one may undo it. */
+  forget(tasks: readonly LocalTask[]) {
+    for (const task of tasks) overtakeOlder(task, this.about(itemKeyOf(task) ?? ''))
+    this.remove(tasks)
+  }
+
   /** Throws when it could not be written; the next call writes it then. The seller sees the changes all the same. */
   save() {
     this.prune()
@@ -130,8 +136,7 @@ export class TaskBook {
       return now - Math.max(since, notification.createdAt) > retention
     })
     if (expired.length === 0) return false
-    for (const task of expired) overtakeOlder(task, this.about(itemKeyOf(task) ?? ''))
-    this.remove(expired)
+    this.forget(expired)
     logExpired(expired.filter(({ state }) => state === 'pending'))
     return true
   }

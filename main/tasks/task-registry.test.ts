@@ -268,6 +268,21 @@ test('an old notice that is tried again undoes nothing newer', async () => {
   ])
 })
 
+test('a product that the newest notice has found on sale is not deleted by an older one', async () => {
+  const { registry, state, changes, clock, rows } = openTasks({ products: [{ storeId: 'a' }] })
+  state.deletion = new Error('HTTP 502')
+  await registry.dispatchMany([notice('failed', { createdAt: START - 9 })])
+  const onSale = { ocStatus: 'available', availableOptions: [] }
+  await registry.dispatchMany([notice('on sale', { createdAt: START - 5 }, onSale)])
+  state.deletion = undefined
+  for (const row of rows) row.status = 'SALE'
+  changes()
+  await clock.advance(HOUR)
+  await registry.retry()
+  await registry.dispatchMany([notice('late', { createdAt: START - 8 })])
+  expect(changes()).toEqual([])
+})
+
 test('an old notice does nothing while a newer one waits, which then brings all that the old one told', async () => {
   const stores = { a: 'naver', b: 'naver' } as const
   const { registry, book, state, next, clock, changes } = openTasks({

@@ -124,7 +124,7 @@ export class TaskRegistry {
       // oxlint-disable-next-line no-await-in-loop -- one after another
       await batch.execute(plan)
     }
-    book.remove(batch.concerningNobody)
+    book.forget(batch.concerningNobody)
     return true
   }
 

@@ -20,7 +20,9 @@ function readOn(
 ) {
   let known = resumableHistory(history, 'mine', at)
   const windows = historyWindows(known, at)
-  for (const window of windows) known = mergeSoldWindow(known, 'mine', window, orders)
+  for (const window of windows) {
+    known = mergeSoldWindow(known, { ...window, accountId: 'mine', startedAt: at, orders })
+  }
   if (known === undefined) throw new Error('nothing was read')
   return { history: known, windows }
 }
@@ -42,7 +44,8 @@ test('later only the last day is read again, and nothing that sold is forgotten'
     { productNo: '9', orderedAt: 3 },
     { productNo: 'x9', orderedAt: 7 },
   ])
-  expect(windows).toEqual([{ from: now - DAY, to: now + HOUR }])
+  // Until tomorrow, because the clock may be behind.
+  expect(windows).toEqual([{ from: now - DAY, to: now + HOUR + DAY }])
   expect(history.products).toEqual(new Map([['9', 5]]))
   expect(historyComplete(history, 'mine', now + HOUR)).toBe(true)
 })
@@ -60,7 +63,8 @@ test.each<[string, Partial<SoldHistory>, Map<string, number>]>([
 
 test('a reading that broke off does not count', () => {
   const [window] = historyWindows(undefined, now)
-  const partly = mergeSoldWindow(undefined, 'mine', window ?? { from: 0, to: 0 }, [])
+  const first = { accountId: 'mine', startedAt: now, orders: [], ...(window ?? { from: 0, to: 0 }) }
+  const partly = mergeSoldWindow(undefined, first)
   expect(historyComplete(partly, 'mine', now)).toBe(false)
   expect(readOn(partly).windows[0]?.from).toBe(partly.coveredTo - DAY)
 })

@@ -38,27 +38,37 @@ export function resumableHistory(
   return history.coveredTo > now ? { ...history, coveredFrom: 0, coveredTo: 0 } : history
 }
 
-/** The times that are still to be read. There is always at least one. */
+/**
+ * The times that are still to be read. There is always at least one. They end a day after `now`: the computer's clock may
+ * be hours behind, and what has sold since must not be missed.
+ */
 export function historyWindows(history: SoldHistory | undefined, now: number): TimeWindow[] {
   const floor = historyFloor(now)
   const resumed = (history?.coveredTo ?? 0) - HISTORY_OVERLAP
   const windows: TimeWindow[] = []
+  const end = now + DAY
   let from = resumed >= floor ? resumed : floor
-  while (from < now) {
-    const to = Math.min(from + ORDER_WINDOW_DAYS * DAY, now)
+  while (from < end) {
+    const to = Math.min(from + ORDER_WINDOW_DAYS * DAY, end)
     windows.push({ from, to })
     from = to
   }
   return windows
 }
 
+interface SoldWindow extends TimeWindow {
+  accountId: string
+  /** When the reading began. Nothing later counts as read. */
+  startedAt: number
+  orders: readonly { productNo: string; orderedAt: number }[]
+}
+
 /** Returns a new history with the orders of one more window. */
 export function mergeSoldWindow(
   history: SoldHistory | undefined,
-  accountId: string,
-  { from, to }: TimeWindow,
-  orders: readonly { productNo: string; orderedAt: number }[],
+  { accountId, startedAt, orders, ...window }: SoldWindow,
 ): SoldHistory {
+  const [from, to] = [Math.min(window.from, startedAt), Math.min(window.to, startedAt)]
   const base =
     history?.accountId === accountId
       ? history

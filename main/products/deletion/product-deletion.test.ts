@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { DAY, MINUTE } from '../../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import type { DeletionProgress } from '../../../shared/products/deletion-record'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
@@ -22,7 +22,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
   const clock = fakeClock()
   const folder = mkdtempSync(join(tmpdir(), 'deletion-'))
   const { port, sent, products } = fakePort(rows(count), replaced)
-  const lease = { owner: true }
+  const lease = { owner: true, backendTime: 0 }
   const told: DeletionProgress[] = []
   const removeIds = vi.fn()
   const refreshStoreOrders = vi.fn()
@@ -41,7 +41,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
       waitForOwner: async () => 'owner',
       automationStopMessage: (standing, work) => `${standing}: ${work}`,
     },
-    sales: new SalesHistory({ clock, folder: join(folder, 'sold') }),
+    sales: new SalesHistory({ clock, folder: join(folder, 'sold'), backendTime: () => lease.backendTime }),
     popular: new PopularProducts({ clock, folder: join(folder, 'popular') }),
     catalog: { removeIds },
     productOperations,
@@ -188,6 +188,23 @@ test('nothing is deleted when the sales or the visits cannot be read', async () 
     '노출 상위 상품(방문 분석)을 확인하지 못해 삭제하지 않았습니다: HTTP 500',
   )
   expect(sent).toEqual([])
+})
+
+test('a computer whose clock is hours behind deletes nothing that it may have seen sold', async () => {
+  const { deletion, clock, lease, sent, ended } = setup()
+  lease.backendTime = clock.now() + 9 * HOUR
+  deletion.startProductDeletion('shop', oldest(1))
+  expect(await ended()).toMatchObject({ state: 'failed', error: expect.stringContaining('시각을 맞춘 뒤') })
+  expect(sent).toEqual([])
+
+  // Where the marketplace itself tells what has sold, it is asked for what is later than now, too.
+  const orders = vi.fn(async ({ to }: { to: number }) =>
+    to > clock.now() + 9 * HOUR ? [{ productNo: '51', orderedAt: clock.now() + 8 * HOUR }] : [],
+  )
+  const asking = setup({ orders })
+  asking.deletion.startProductDeletion('shop', oldest(1))
+  await asking.ended()
+  expect(asking.sent).toEqual([['2']])
 })
 
 test('the thirty most visited products are kept, and asked for once a day', async () => {

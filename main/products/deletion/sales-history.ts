@@ -1,5 +1,5 @@
 import { isRecord } from '../../../shared/base/checks'
-import { DAY } from '../../../shared/base/time'
+import { DAY, MINUTE } from '../../../shared/base/time'
 import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
 import {
   historyComplete,
@@ -14,9 +14,14 @@ import type { DeletePort } from '../../market/products/deletion'
 
 type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
 
+/** Collections of orders are never newer than this anyway. */
+const CLOCK_TOLERANCE_MS = 10 * MINUTE
+
 interface SalesHistoryDeps {
   clock: Pick<Clock, 'now'>
   folder: string
+  /** The latest time that the backend has told; 0 when it has told none. */
+  backendTime: () => number
 }
 
 /** Remembers what each store has sold, so that two years of orders are read only once. */
@@ -30,13 +35,18 @@ export class SalesHistory {
   async refresh(storeId: string, port: Pick<DeletePort, 'orders'>, accountId: string): Promise<KnownSales> {
     const startedAt = this.deps.clock.now()
     if (port.orders === undefined) {
+      // The rows tell what has sold until today, by this computer's clock.
+      if (this.deps.backendTime() > startedAt + CLOCK_TOLERANCE_MS) {
+        throw new Error('컴퓨터 시각이 늦어 판매 여부를 확인하지 못했습니다. 시각을 맞춘 뒤 다시 시도하세요.')
+      }
       return { products: new Map(), coveredFrom: startedAt - LOOKBACK_DAYS * DAY }
     }
     const file = stateFileOf(this.deps.folder, storeId)
     let history = resumableHistory(this.#load(file), accountId, startedAt)
     for (const window of historyWindows(history, startedAt)) {
       // oxlint-disable-next-line no-await-in-loop -- one after another
-      history = mergeSoldWindow(history, accountId, window, await port.orders(window))
+      const orders = await port.orders(window)
+      history = mergeSoldWindow(history, { ...window, accountId, startedAt, orders })
       // After each part, so that a first reading that breaks off goes on from there.
       this.#save(file, history)
     }

@@ -126,6 +126,16 @@ test.each<{
     cls: 'unknown',
   },
   {
+    route: LIST,
+    failure: {
+      change({ data }) {
+        data.orderStatusList.elements = []
+      },
+    },
+    outcome: ['error', '센터가 주문 목록을 비워 보냈습니다'],
+    cls: 'unknown',
+  },
+  {
     route: DELIVERIES,
     failure: {
       change({ data }) {

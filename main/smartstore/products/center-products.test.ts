@@ -77,7 +77,7 @@ test('the center tells what sold, what people look at and what it lists', async 
   expect(found.progress).toBeUndefined()
 })
 
-test('an order without its product stops the reading, and so does a time that the center refuses', async () => {
+test('a list of orders that lacks some, or a product, stops the reading, as does a time that the center refuses', async () => {
   const now = Date.now()
   const read = (days: number) => inCenter(async (port) => port.orders?.({ from: now - days * DAY, to: now }))
   await expect(read(213)).rejects.toThrow('주문 이력 조회 오류: 조회 기간')
@@ -88,6 +88,14 @@ test('an order without its product stops the reading, and so does a time that th
     },
   })
   await expect(read(30)).rejects.toThrow('상품번호 없는 주문이 있어')
+  setup.center.clearFailures()
+  setup.center.fail('POST /o/v3/graphql orderStatus_ForOrderStatus', {
+    change: (answer) => {
+      answer.data.orderStatusList.elements = []
+      return answer
+    },
+  })
+  await expect(read(30)).rejects.toThrow(/주문 이력 [1-9]\d*건을 받지 못했습니다/)
 })
 
 test('sales are read from this store only, whichever one the seller chooses in the center meanwhile', async () => {

@@ -69,6 +69,7 @@ export class OrderPages {
   /** `purpose`: what the rows are read for. Without `take` nobody sees the receivers, so they aren't asked for. */
   async #readTab(tab: OrderTab, range: DayRange, purpose: string, take?: (row: TossOrderRow) => void) {
     const cursors = new Set<string>()
+    let count = 0
     let next: { cursor?: unknown; totalCount?: unknown } = {}
     do {
       // oxlint-disable-next-line no-await-in-loop -- each page names the next one
@@ -86,6 +87,11 @@ export class OrderPages {
       if (!Array.isArray(results) || !isRecord(paging)) {
         throw new TypeError(`토스쇼핑 ${purpose} 응답 형식을 확인할 수 없습니다.`)
       }
+      // Otherwise a store that Toss is too busy for would look like one that has sold nothing.
+      if (results.length === 0 && Number(paging.totalCount ?? 0) > count) {
+        throw new Error(`토스쇼핑이 ${purpose} 목록을 비워 보냈습니다.`)
+      }
+      count += results.length
       const rows = results.filter(isRecord)
       this.deps.sold.add(rows.filter((row) => !isCancelled(row)).flatMap(codeOf))
       if (take) for (const row of rows) take(row)

@@ -173,6 +173,11 @@ test.each<[string, (answer: Row) => unknown, string]>([
     (answer) => ({ ...answer, paging: { nextCursor: 'a' } }),
     '주문 다음 페이지가 반복',
   ],
+  [
+    'orders come empty',
+    (answer) => ({ ...answer, results: [], paging: { totalCount: 3 } }),
+    '비워 보냈습니다',
+  ],
   ['orders have no list', () => ({ paging: {} }), '주문 응답 형식'],
   [
     'claims name no page',
