@@ -2,10 +2,11 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Duplex, Writable } from 'node:stream'
 import type { RemoteCommands } from '../main/app/development/remote-control'
+import { installAgents } from '../stand-ins/agents/install'
 import type { FakeServerAddress } from '../stand-ins/server'
 import { reportDeath } from '../platform/chromium/test-process'
 import { PATIENCE_MS } from './until'
@@ -51,6 +52,8 @@ export class Application {
   readonly #received = new Set<string>()
   readonly ended: Promise<number | null>
   readonly dataFolder: string
+  /** Play the assistants that a seller has installed. */
+  readonly agents: ReturnType<typeof installAgents>
   #lastId = 0
   #isBrowserKilled = false
   #gone: Error | undefined
@@ -64,6 +67,7 @@ export class Application {
     ...options
   }: LaunchOptions) {
     this.dataFolder = dataFolder
+    this.agents = installAgents(`${dataFolder}.agents`, join(dirname(program), 'agents.js'))
     const args = [`--data-folder=${dataFolder}`, '--remote-control-fd=3', '--key-store-fd=4']
     if (standIns !== undefined) {
       const file = `${dataFolder}.stand-ins.json`
@@ -71,7 +75,8 @@ export class Application {
       args.push(`--stand-ins=${file}`)
     }
     this.#process = spawn(process.execPath, [program, ...args, ...(options.arguments ?? [])], {
-      env: { ...process.env, ...options.environment },
+      // Otherwise it would find the agents of whoever runs this.
+      env: { ...process.env, SHELL: this.agents.shell, ...options.environment },
       stdio: ['ignore', output ?? 'inherit', output ?? 'inherit', 'pipe', 'pipe'],
     })
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- both were asked for as pipes

@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { MINUTE, SECOND } from '../../shared/base/time'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { fakeClock } from '../base/fake-clock'
 import { ProductOperations } from '../market/product-operations'
 import type { AskedProductEdits } from '../market/products/asked-edits'
+import type { McpDataSource } from './data-source'
 import { liveData } from './live-data'
 import { someSource } from './testing'
 
@@ -15,8 +16,10 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
     setPrices: async (storeId) => ({ productCode: storeId, state: 'applied', options: [] }),
     soldOut: () => Promise.reject(new Error('센터 오류')),
   }
+  const storeSales = vi.fn<McpDataSource['storeSales']>(async (store) => ({ ...store, ok: false, error: '' }))
   const source = liveData({
     ...someSource(),
+    storeSales,
     clock,
     signedIn: () => signedIn,
     collector: {
@@ -46,7 +49,7 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
     productOperations,
     edits: { naver: edits, toss: edits, st11: edits },
   })
-  return { clock, source, productOperations }
+  return { clock, source, productOperations, storeSales }
 }
 
 const store = (state: 'ok' | 'skipped' | 'logged-out') => ({ storeId: state, title: state, state })
@@ -81,6 +84,20 @@ test('a change has the store to itself, and leaves it free again', async () => {
   await expect(source.soldOut(naver, 'W000001')).rejects.toThrow('센터 오류')
   expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
   expect(await source.salesStores()).toEqual([{ storeId: 'n', title: '하나', marketplace: 'naver' }])
+})
+
+test('sales that are being read are not read a second time', async () => {
+  const { source, storeSales } = someLife([])
+  const [store] = await source.salesStores()
+  if (!store) throw new Error('No store')
+  const period = { from: '2026-01-01', to: '2026-01-31' }
+  const [first, again] = await Promise.all([
+    source.storeSales(store, period),
+    source.storeSales(store, period),
+  ])
+  expect([again === first, storeSales.mock.calls.length]).toEqual([true, 1])
+  await source.storeSales(store, period)
+  expect(storeSales).toHaveBeenCalledTimes(2)
 })
 
 test('nothing is collected or changed for somebody who has signed out', async () => {

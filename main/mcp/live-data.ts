@@ -74,6 +74,15 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
     }
   }
 
+  /** An agent that got no answer in time asks again. The figures of a hundred stores must not be read twice then. */
+  const reading = new Map<string, ReturnType<McpDataSource['storeSales']>>()
+  const storeSales: McpDataSource['storeSales'] = (store, period) => {
+    const key = JSON.stringify([store.storeId, period])
+    const read = reading.get(key) ?? deps.storeSales(store, period).finally(() => reading.delete(key))
+    reading.set(key, read)
+    return read
+  }
+
   const productStores = async (): Promise<ProductStore[]> =>
     (await listStores()).map(({ storeId, title, marketplaceType }) => ({
       storeId,
@@ -83,6 +92,7 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
 
   return {
     ...given,
+    storeSales,
     now: () => clock.now(),
     orders: collector.getOrdersSnapshot,
     refreshOrders: (storeId) =>

@@ -1,4 +1,4 @@
-import { Client } from '@modelcontextprotocol/client'
+import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client'
 import { InMemoryTransport } from '@modelcontextprotocol/server'
 import { migrateAppSettings } from '../../shared/account/app-settings'
 import { fakeClock } from '../base/fake-clock'
@@ -43,6 +43,14 @@ export function someSource(known: Partial<McpDataSource> = {}): McpDataSource {
     sentReports: new Map(),
     ...known,
   }
+}
+
+/** For tests: a program that speaks with a server of ours. */
+export async function connectedClient(url: string, token: string): Promise<Client> {
+  const client = new Client({ name: 'test', version: '1' })
+  const headers = { authorization: `Bearer ${token}` }
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
+  return client
 }
 
 /** For tests: calls a tool as an agent does. Resolves to the value, or to the refusal. */

@@ -3,11 +3,11 @@ import { autoOrderChip } from '../automation/chips'
 import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/next-actions'
 import type { OrderLine } from '../orders/order-line'
 import { orderStatusCounts, type StatusFilterId, statusFilters } from '../orders/order-status'
-import { dueDay } from '../orders/order-view'
+import { dueDay, groupOrders, matchesFilter, type OrderGroup } from '../orders/order-view'
 import type { CenterOrderCounts, OrdersSnapshot, StoreCollection } from '../orders/snapshot'
 import {
-  filterOrderGroups,
   filterWorkGroups,
+  findOrders,
   orderGroups,
   type WorkFilterId,
   type WorkGroup,
@@ -55,7 +55,7 @@ const deliveryOf = ({ deliveryCompanyName, invoiceNo }: OrderLine) => ({
 })
 
 /** What every view tells of an order. */
-function orderOf({ representative, orderedAt, amount, margin }: WorkGroup) {
+function orderOf({ representative, orderedAt, amount, margin }: OrderGroup) {
   const { storeTitle, storeId, orderNo, ordererName, receiverName } = representative
   return {
     store: { storeTitle, storeId, orderNo },
@@ -140,8 +140,9 @@ export function buildOrdersList(
   }: OrdersAsked & { status?: StatusFilterId; query?: string },
   now: number,
 ) {
-  const groups = orderGroups(snapshot.orders)
-  const found = filterOrderGroups(groups, { kind: 'status', id: status }, storeId, query, false, now)
+  const found = findOrders(groupOrders(snapshot.orders), storeId, query).filter((group) =>
+    matchesFilter(group, status, now),
+  )
   return {
     basis: getBasis(snapshot, now),
     ...page(found, paging, (group) => {
@@ -281,7 +282,7 @@ export function buildOrderStatusCountsView(
 }
 
 function appCounts(snapshot: OrdersSnapshot, { storeId }: StoreCollection, now: number) {
-  const groups = orderGroups(snapshot.orders.filter((line) => line.storeId === storeId))
+  const groups = groupOrders(snapshot.orders.filter((line) => line.storeId === storeId))
   const counts = orderStatusCounts(snapshot, groups, storeId, now)
   return statusFilters.map(({ id, label }) => ({
     id,

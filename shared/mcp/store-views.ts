@@ -5,8 +5,9 @@ import { attentionText, needsAttention } from '../notices/attention'
 import type { InboxSnapshot } from '../notices/notice-record'
 import type { UpdateState } from '../notices/update-state'
 import { orderStatusCounts } from '../orders/order-status'
+import { groupOrders } from '../orders/order-view'
 import type { OrdersSnapshot, StoreCollection } from '../orders/snapshot'
-import { orderGroups, type WorkCounts, workCounts, workFilters, workGroups } from '../orders/workboard'
+import { type WorkCounts, workCounts, workFilters, workGroups } from '../orders/workboard'
 import type { ProductStatusCounts } from '../products/counts'
 import type { DeletionProgress } from '../products/deletion-record'
 import type { RegistrationProgress } from '../products/registration-record'
@@ -69,7 +70,7 @@ export function buildOverviewView(sources: OverviewSources, storeId: string | un
 function overviewOf(store: StoreCollection, { orders, inquiries, storeMeta }: OverviewSources, now: number) {
   const { storeId, title, state, collectedAt, ownerclan } = store
   const lines = orders.orders.filter((line) => line.storeId === storeId)
-  const counts = orderStatusCounts(orders, orderGroups(lines), storeId, now)
+  const counts = orderStatusCounts(orders, groupOrders(lines), storeId, now)
   const isRead = inquiries.stores.some((one) => one.storeId === storeId && one.state === 'ok')
   return {
     storeId,

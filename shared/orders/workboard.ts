@@ -124,16 +124,25 @@ export function filterOrderGroups<Group extends WorkGroup>(
   now = Date.now(),
   freshKeys?: ReadonlySet<string>,
 ): Group[] {
-  const wanted = query.trim().toLocaleLowerCase()
   const selected = (group: Group) => {
     if (kind === 'work') return matchesWorkFilter(group, id)
     return id === 'new' && freshKeys !== undefined ? freshKeys.has(group.key) : matchesFilter(group, id, now)
   }
+  return findOrders(groups, storeId, query).filter(
+    (group) => selected(group) && !purchaseHidden(group, hidePurchased, kind === 'status' ? id : 'all'),
+  )
+}
+
+/** The orders of a store, or of all, in which this text stands. */
+export function findOrders<Group extends OrderGroup>(
+  groups: readonly Group[],
+  storeId = '',
+  query = '',
+): Group[] {
+  const wanted = query.trim().toLocaleLowerCase()
   return groups.filter(
     (group) =>
       (storeId === '' || group.representative.storeId === storeId) &&
-      selected(group) &&
-      !purchaseHidden(group, hidePurchased, kind === 'status' ? id : 'all') &&
       (wanted === '' || group.lines.some((line) => mentions(line, wanted))),
   )
 }

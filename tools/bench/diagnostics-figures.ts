@@ -1,10 +1,8 @@
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
 import { fakeClock } from '../../main/base/fake-clock'
 import { Diagnostics } from '../../main/diagnostics/logger'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import type { FigureGroup } from './figure'
-import { inFolder } from './measure'
+import { heap, inFolder } from './measure'
 
 const ENTRIES = 100_000
 const OPERATIONS = ['orders', 'confirm', 'dispatch', 'cancel', 'inquiries', 'product-list']
@@ -22,13 +20,6 @@ function entry(turn: number): DiagLogInput {
     storeId: `store-${turn}`,
     http: { method: 'GET', path: `/api/orders/${turn}`, status: 200 },
   }
-}
-
-/** Megabytes in use after garbage collection. */
-function heap(): number {
-  setFlagsFromString('--expose-gc')
-  runInNewContext('gc')()
-  return process.memoryUsage().heapUsed / 1024 / 1024
 }
 
 /** The log also writes to the console; that would distort the measurement. */

@@ -1,4 +1,5 @@
 import { actionFigures } from './action-figures'
+import { assistantFigures } from './assistant-figures'
 import { attentionFigures } from './attention-figures'
 import { autoOrderFigures } from './auto-order-figures'
 import { boardFigures } from './board-figures'
@@ -44,6 +45,7 @@ const groups: FigureGroup = {
   ...autoOrderFigures,
   ...registrationFigures,
   ...productFigures,
+  ...assistantFigures,
 }
 
 const wanted = process.argv[2] ?? ''

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { Application } from '../application'
 import { accountSteps } from './account-steps'
 import { actionSteps } from './action-steps'
+import { assistantSteps } from './assistant-steps'
 import { automationSteps, automationsOff } from './automation-steps'
 import { bulkSteps } from './bulk-steps'
 import { computerSteps } from './computer-steps'
@@ -52,6 +53,7 @@ const steps: readonly Step[] = [
   ...tossSteps,
   ...tossShopSteps,
   ...computerSteps,
+  ...assistantSteps,
   ...updateSteps,
 ]
 
