@@ -1,4 +1,5 @@
 import type { Market, MarketContext } from '../market/market'
+import { productsByNumber } from '../market/products/deletion'
 import { ProductCatalog } from '../products/catalog/product-catalog'
 import { prepareInBorrowedCenter } from '../products/preparation/borrowed-center'
 import type { Preparation } from '../products/preparation/preparation'
@@ -52,6 +53,7 @@ export function openShared(
   rooms: LaterRooms,
 ) {
   const { markets, stores, orders, products, preparation } = rooms
+  const productsOf = (storeId: string) => markets()[stores().list.storeMarkets(storeId)].products
   const forMarkets = {
     clock,
     http,
@@ -64,8 +66,9 @@ export function openShared(
     catalog: new ProductCatalog({
       clock,
       folder: file('product-catalog'),
-      scan: (storeId, context) =>
-        markets()[stores().list.storeMarkets(storeId)].products.scan(storeId, context),
+      scan: (storeId, context) => productsOf(storeId).scan(storeId, context),
+      productsByNumber: (storeId, channelNos) =>
+        productsByNumber(productsOf(storeId).deletion, storeId, channelNos),
     }),
     registrations: new RegistrationRecords({
       changed: (progress) => emit('productRegistration', 'onUpdated', progress),

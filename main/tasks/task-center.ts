@@ -1,18 +1,22 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { CenterProductRow } from '../../shared/products/center-product'
+import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import type { DeleteTarget } from '../../shared/products/deletion-record'
 import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import { type ProductOperations, productOperationSubject } from '../market/product-operations'
 import type { ProductEdits, TaskObstacle } from '../market/products/edits'
+import type { RegisteredProducts } from '../market/products/catalog'
+import { productsByNumber } from '../market/products/deletion'
 import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
 
 interface TaskCenterDeps {
   productOperations: ProductOperations
-  markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits'>>>
+  markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'edits' | 'deletion'>>>
+  catalog: Pick<RegisteredProducts, 'lookup'>
   /** The marketplace of a store, also of one that is not listed any more. */
   storeMarkets: (storeId: string) => MarketplaceType
   /** Also true between two batches of a deletion. */
@@ -48,8 +52,29 @@ export class TaskCenter {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }
 
-  findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, CenterProductRow[]>> {
-    return this.#edits(storeId).findMany(storeId, itemKeys)
+  /**
+   * A search may come empty without a fault in sight, and a product that is not found stays on sale. So those that the
+   * catalog lists are also looked for by their numbers.
+   */
+  async findMany(
+    storeId: string,
+    itemKeys: readonly string[],
+  ): Promise<ReadonlyMap<string, CenterProductRow[]>> {
+    const found = await this.#edits(storeId).findMany(storeId, itemKeys)
+    const missing = itemKeys.flatMap((itemKey) => {
+      const listed = found.has(itemKey) ? [] : this.deps.catalog.lookup(storeId, itemKey)
+      return Array.isArray(listed) ? listed.flatMap(({ id, channelNos }) => channelNos[0] ?? id) : []
+    })
+    if (missing.length === 0) return found
+    const { deletion } = this.deps.markets[this.deps.storeMarkets(storeId)]
+    const all = new Map(found)
+    for (const row of await productsByNumber(deletion, storeId, missing)) {
+      const itemKey = productIdFromSellerCode(row.sellerManagementCode)
+      // Somebody may have given it another code.
+      if (itemKey === undefined || !itemKeys.includes(itemKey) || found.has(itemKey)) continue
+      all.set(itemKey, [...(all.get(itemKey) ?? []), { stockQuantity: 0, ...row }])
+    }
+    return all
   }
 
   /**

@@ -61,6 +61,16 @@ test('a product that no store has leaves no trace, and no center is asked', asyn
   expect([book.tasks, calls()]).toEqual([[], ['stores ']])
 })
 
+test('a search that comes empty closes nothing while the catalog knows the products', async () => {
+  const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
+  const { registry, state, next, changes, rows } = openTasks({ products })
+  state.listed.add('a')
+  next.find = [new Map(), new Map()]
+  await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
+  expect(rows).toEqual([])
+  expect(changes()).toEqual(['number a', 'delete a 1', 'delete a 2'])
+})
+
 test.each([
   ['logged out', '스토어 로그인 후 다시 확인합니다'],
   ['busy', '상품 삭제가 진행 중입니다. 끝난 뒤 다시 시도합니다'],

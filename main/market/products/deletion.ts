@@ -1,3 +1,4 @@
+import { batches } from '../../../shared/base/lists'
 import type { CenterProductRow } from '../../../shared/products/center-product'
 import type { ProductStatus } from '../../../shared/products/product-status'
 import { NotImplementedError } from '../../base/errors'
@@ -71,6 +72,27 @@ export interface MarketDeletion {
     options?: { excludeInspecting?: boolean },
   ) => Promise<Result>
 }
+
+/** How many numbers are looked up in one step. */
+const LOOKUP = 100
+
+/**
+ * Returns the store's products with these channel numbers, without those that are gone. For where a search by codes or a
+ * list lacks products that we know: both may come empty without a fault in sight.
+ */
+export const productsByNumber = (
+  deletion: MarketDeletion,
+  storeId: string,
+  channelNos: readonly string[],
+): Promise<DeleteProductRow[]> =>
+  deletion.withCenter(storeId, async ({ accountId, run }) => {
+    const found: DeleteProductRow[] = []
+    for (const batch of batches(channelNos, LOOKUP)) {
+      // oxlint-disable-next-line no-await-in-loop -- one batch after another
+      found.push(...(await run((port) => port.findByChannelNos(batch))))
+    }
+    return found.filter((row) => row.accountId === accountId && row.status !== 'DELETE')
+  })
 
 /** Keeps the place of a marketplace whose products are not built. */
 export const unbuiltDeletion: MarketDeletion = {

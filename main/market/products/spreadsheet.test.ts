@@ -8,6 +8,7 @@ import {
   excelTruncated,
   SpreadsheetReads,
   untilExported,
+  withKnownCodes,
 } from './spreadsheet'
 
 test.each([
@@ -43,6 +44,15 @@ test('a store whose file has failed is left alone for six hours, but not after a
   await expect(reads.tryExcel('b', read)).resolves.toEqual(['row'])
   await clock.advance(MINUTE)
   await expect(reads.tryExcel('a', read)).resolves.toEqual(['row'])
+})
+
+test('a file in which most known products have lost our codes has changed', () => {
+  const products = (...codes: string[]) =>
+    codes.map((code, index) => ({ id: String(index), channelNos: [String(index)], code }))
+  const known = new Map([0, 1, 2, 3].map((id) => [String(id), 'QV_WAAAAAA']))
+  const good = products('QV_WAAAAAA', 'QV_WBBBBBB', 'QV_WCCCCCC', 'own', 'unknown')
+  expect(withKnownCodes(good, known)).toBe(good)
+  expect(() => withKnownCodes(products('WAAAAAA', '', 'QV_WCCCCCC', 'x'), known)).toThrow('4개 중 3개')
 })
 
 const file = new Uint8Array([1])

@@ -1,10 +1,12 @@
 import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
+import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
 import { CodedError, messageOf } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import type { ScannedProduct } from './catalog'
 
 /*
  * The centers export all products of a store as one file. That takes a few requests instead of dozens of pages, so the
@@ -54,6 +56,22 @@ export class ExcelFormatError extends CodedError {
   ) {
     super('EXCEL_FORMAT', message, { cls: 'drift' })
   }
+}
+
+/**
+ * Returns the products of a file, unless it has most of those that we know without our codes: they would count as gone,
+ * and whatever the supplier tells of them would find no product.
+ */
+export function withKnownCodes(
+  products: ScannedProduct[],
+  known: ReadonlyMap<string, string>,
+): ScannedProduct[] {
+  const listed = products.filter(({ id }) => known.has(id))
+  const changed = listed.filter(({ code }) => productIdFromSellerCode(code) === undefined).length
+  if (changed === 0 || changed < listed.length / 2) return products
+  throw new ExcelFormatError(
+    `판매자상품코드가 예상과 다릅니다(알고 있는 상품 ${listed.length}개 중 ${changed}개).`,
+  )
 }
 
 /** The file could not be had, and reading the whole list is not due yet. */

@@ -5,6 +5,8 @@ import { expect, test, vi } from 'vitest'
 import { DAY, HOUR } from '../../../shared/base/time'
 import { fakeClock } from '../../base/fake-clock'
 import type { CatalogProgress, CatalogScan, ScannedProduct } from '../../market/products/catalog'
+import type { DeleteProductRow } from '../../market/products/deletion'
+import { row as deleteRow } from '../../market/products/fake-deletion'
 import { ProductCatalog } from './product-catalog'
 
 const row = (id: string, name?: string) => ({ id, channelNos: [id], ...(name && { name }) })
@@ -13,16 +15,21 @@ const scanned = (id: string, code = `QV_WAAAA0${id}`): ScannedProduct => ({ ...r
 function setup(folder = mkdtempSync(join(tmpdir(), 'catalog-'))) {
   const clock = fakeClock()
   let answer: ScannedProduct[] | CatalogProgress = []
+  const productsByNumber = vi.fn(
+    async (_storeId: string, _numbers: readonly string[]): Promise<DeleteProductRow[]> => [],
+  )
   const scan = vi.fn<CatalogScan>(async () => answer)
   const catalog = new ProductCatalog({
     clock: { now: () => clock.now(), sleep: async () => {} },
     folder,
     scan,
+    productsByNumber,
   })
   return {
     folder,
     clock,
     scan,
+    productsByNumber,
     catalog,
     /** What the marketplace has from now on. */
     lists: (...rows: ScannedProduct[]) => void (answer = rows),
@@ -79,6 +86,34 @@ test('a check adds and removes products, but keeps those that the marketplace ca
   lists(scanned('1'), scanned('3'))
   expect(await catalog.reconcile('shop')).toEqual({ added: 0, removed: 1, total: 2 })
   expect(catalog.lookup('shop', 'WAAAA01')).toEqual([row('1', '이름')])
+})
+
+test('a list that suddenly lacks many products is believed only when the marketplace lacks them, too', async () => {
+  const { catalog, lists, productsByNumber } = setup()
+  const all = Array.from({ length: 90 }, (_, index) => scanned(`${index + 10}`, `QV_WAAAA${index + 10}`))
+  lists(...all)
+  await catalog.build('shop')
+  const still = { id: '10', sellerManagementCode: 'QV_WAAAA10', status: 'SALE' }
+  productsByNumber.mockResolvedValue([deleteRow(1, still)])
+  for (const list of [
+    [],
+    all.slice(30),
+    all.map(({ id, channelNos }) => ({ id, channelNos, code: 'WAAAA' })),
+  ]) {
+    lists(...list)
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await expect(catalog.reconcile('shop')).rejects.toThrow('1개가 그대로 있습니다')
+  }
+  expect(productsByNumber.mock.calls.every(([, numbers]) => numbers.length <= 20)).toBe(true)
+  expect(catalog.count('shop')).toBe(90)
+  // A few that go are nothing special.
+  productsByNumber.mockClear()
+  lists(...all.slice(8))
+  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 8 })
+  expect(productsByNumber).not.toHaveBeenCalled()
+  productsByNumber.mockResolvedValue([deleteRow(1, { ...still, sellerManagementCode: 'own' })])
+  lists(...all.slice(50))
+  expect(await catalog.reconcile('shop')).toMatchObject({ removed: 42 })
 })
 
 test('a scan that fails changes nothing, and two at a time are refused', async () => {

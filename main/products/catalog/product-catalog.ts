@@ -1,14 +1,17 @@
 import { rmSync } from 'node:fs'
 import { DAY, HOUR } from '../../../shared/base/time'
-import { sellerCode } from '../../../shared/products/seller-code'
+import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import { readState, stateFileOf, writeStateBytes } from '../../base/state-file'
 import type {
   CatalogProgress,
   CatalogRow,
   CatalogScan,
   RegisteredProducts,
+  ScannedProduct,
 } from '../../market/products/catalog'
+import type { DeleteProductRow } from '../../market/products/deletion'
 import {
   addScanned,
   applyEdit,
@@ -45,6 +48,7 @@ interface ProductCatalogDeps {
   clock: Pick<Clock, 'now' | 'sleep'>
   folder: string
   scan: CatalogScan
+  productsByNumber: (storeId: string, channelNos: readonly string[]) => Promise<readonly DeleteProductRow[]>
 }
 
 interface Found {
@@ -162,6 +166,8 @@ export class ProductCatalog implements RegisteredProducts {
         // oxlint-disable-next-line no-await-in-loop
         await this.#pause()
       }
+      if (!additive)
+        await this.#requireGone(storeId, suspectsIn({ rows, ids, known: this.productIds(storeId) }))
       // So that nothing is left to do in the moment that counts.
       this.productIds(storeId)
       await this.#pause()
@@ -176,6 +182,20 @@ export class ProductCatalog implements RegisteredProducts {
       if (this.#interrupted.get(storeId) === undefined) this.#journals.delete(storeId)
       this.#reading.delete(storeId)
     }
+  }
+
+  /** Rejects when one of these products is still sold under a code of ours. */
+  async #requireGone(storeId: string, ids: readonly string[]) {
+    if (ids.length === 0) return
+    const found = await this.deps.productsByNumber(storeId, ids)
+    const sold = found.filter(
+      ({ status, sellerManagementCode }) =>
+        ['SALE', 'OUTOFSTOCK'].includes(status) &&
+        productIdFromSellerCode(sellerManagementCode) !== undefined,
+    )
+    if (sold.length === 0) return
+    const message = `읽은 목록에 없는 상품 ${ids.length}개를 센터에서 찾아 보니 ${sold.length}개가 그대로 있습니다. 목록 형식이 바뀌었을 수 있습니다.`
+    throw new CodedError('CATALOG_DOUBTFUL', message, { cls: 'drift' })
   }
 
   async #scan(storeId: string): Promise<CatalogProgress> {
@@ -307,6 +327,27 @@ function remove(file: string) {
   } catch {
     // Nothing more can be done about it.
   }
+}
+
+/** From this share on, products that are missing at once are looked for before they are taken for gone. */
+const DOUBTFUL_SHARE = 0.1
+const MOST_SUSPECTS = 20
+
+interface Reading {
+  rows: readonly ScannedProduct[]
+  /** The rows with a code of ours. */
+  ids: ReadonlySet<string>
+  known: ReadonlySet<string> | undefined
+}
+
+/** Returns the products to look for when a list lacks so many that it may have changed, or none with a code of ours. */
+function suspectsIn({ rows, ids, known = new Set() }: Reading): string[] {
+  const gone = [...missingIn(ids, known)]
+  const isMany = gone.length > 0 && gone.length >= known.size * DOUBTFUL_SHARE
+  const suspects = isMany ? gone : ids.size === 0 ? rows.map(({ id }) => id) : []
+  // From all over the list: a file may be cut off.
+  const step = Math.max(1, Math.ceil(suspects.length / MOST_SUSPECTS))
+  return suspects.filter((_, index) => index % step === 0)
 }
 
 /** Those of `ids` that are not in `present`. */

@@ -4,7 +4,7 @@ import type { DeletionResult } from '../../../shared/products/deletion-record'
 import { fakeClock } from '../../base/fake-clock'
 import type { DeletePort } from '../../market/products/deletion'
 import { executeDeletion } from './execution'
-import { fakePort, row, rows, targetOf } from './testing'
+import { fakePort, row, rows, targetOf } from '../../market/products/fake-deletion'
 
 interface Given {
   products?: ReturnType<typeof rows>
@@ -162,4 +162,10 @@ test('when nobody can look afterwards, nothing counts as deleted', async () => {
     (asked += 1) === 1 ? port.findByChannelNos(numbers) : Promise.reject(new Error('HTTP 500'))
   const { result } = await run(rows(1), { replaced: { findByChannelNos } })
   expect(reasons(result).uncertain).toEqual(['삭제 후 센터 확인에 실패했습니다. 센터에서 확인하세요.'])
+})
+
+test('a product that the marketplace refuses by name does not count as deleted, even if its list lacks it', async () => {
+  const progress = async () => ({ completed: true, successIds: ['2'], messages: new Map([['51', '제한']]) })
+  const { result } = await run(rows(2), { replaced: { progress } })
+  expect(result).toMatchObject({ deleted: ['2'], failed: [{ id: '1', reason: '제한' }] })
 })

@@ -146,23 +146,21 @@ async function settle(
     () => undefined,
   )
   for (const { id, channelProductNo } of sent) {
+    const isRefused = job?.completed === true && !job.successIds.includes(id)
+    const own = isRefused && (job.messages.get(id) || job.messages.get(channelProductNo))
+    // What is refused by name is there, even if the list that was just read lacks it.
+    const refusal = own || (isRefused && remaining?.has(id) && job.errorMessage)
     if (remaining === undefined) {
       const reason = '삭제 후 센터 확인에 실패했습니다. 센터에서 확인하세요.'
       result.uncertain.push({ id, reason })
-    } else if (remaining.has(id)) {
-      const refusal = job?.completed && !job.successIds.includes(id) && refusalOf(job, id, channelProductNo)
-      if (refusal) result.failed.push({ id, reason: refusal })
-      else {
-        const reason = '센터 반영을 확인하지 못했습니다. 잠시 뒤 센터에서 확인하세요.'
-        result.uncertain.push({ id, reason })
-      }
+    } else if (refusal) result.failed.push({ id, reason: refusal })
+    else if (remaining.has(id)) {
+      const reason = '센터 반영을 확인하지 못했습니다. 잠시 뒤 센터에서 확인하세요.'
+      result.uncertain.push({ id, reason })
     } else result.deleted.push(id)
   }
   return job?.completed ? undefined : '센터 일괄 변경이 끝나지 않아 남은 상품은 보내지 않았습니다.'
 }
-
-const refusalOf = ({ messages, errorMessage }: DeletionJob, id: string, channelProductNo: string) =>
-  messages.get(id) || messages.get(channelProductNo) || errorMessage
 
 /** Waits until the marketplace has finished, or the time is up. Returns the last that it said. */
 async function lastProgress({

@@ -3,7 +3,7 @@ import type { DeleteOrder } from '../../../shared/products/deletion-record'
 import type { DeleteProductRow } from '../../market/products/deletion'
 import { planDeletion } from './plan'
 import { protectionReason } from './protection'
-import { fakePort, row, rows } from './testing'
+import { fakePort, row, rows } from '../../market/products/fake-deletion'
 
 interface Given {
   sold?: string[]

@@ -12,7 +12,7 @@ import type { DeletePort } from '../../market/products/deletion'
 import { PopularProducts, visitWindows } from './popular-products'
 import { ProductDeletion } from './product-deletion'
 import { SalesHistory } from './sales-history'
-import { fakePort, rows } from './testing'
+import { fakePort, rows } from '../../market/products/fake-deletion'
 
 afterEach(() => configureDiagnostics())
 

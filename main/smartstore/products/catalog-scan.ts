@@ -7,7 +7,7 @@ import {
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
 import type { CatalogScan, ScannedProduct } from '../../market/products/catalog'
-import { ListNotDueError, SpreadsheetReads } from '../../market/products/spreadsheet'
+import { ListNotDueError, SpreadsheetReads, withKnownCodes } from '../../market/products/spreadsheet'
 import type { CenterWorkContext, WithCenterSession } from '../center/center-session'
 import { exportedProducts } from './product-export'
 
@@ -33,12 +33,13 @@ export function smartstoreScan({ clock, withCenterSession, pollMs }: ScanOptions
     market: 'naver',
     expected: '상품번호(스마트스토어)·판매자상품코드·상품명 열이 있는 머리글 행',
   })
-  return (storeId, { listFallback }) =>
+  return (storeId, context) =>
     withCenterSession(storeId, async (center) => {
-      const read = () => center.run((page) => exportedProducts(page, pollMs))
+      const read = async () =>
+        withKnownCodes(await center.run((page) => exportedProducts(page, pollMs)), context.known)
       const exported = await spreadsheets.tryExcel(storeId, read)
       if (exported !== undefined) return exported
-      if (!listFallback) throw new ListNotDueError()
+      if (!context.listFallback) throw new ListNotDueError()
       return listedProducts(center)
     })
 }

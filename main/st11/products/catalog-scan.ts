@@ -2,7 +2,7 @@ import { ON_SALE, SOLD_OUT } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
 import type { HttpClient } from '../../base/http-client'
 import type { CatalogScan, ScannedProduct } from '../../market/products/catalog'
-import { ListNotDueError, SpreadsheetReads } from '../../market/products/spreadsheet'
+import { ListNotDueError, SpreadsheetReads, withKnownCodes } from '../../market/products/spreadsheet'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import { listAllOf } from './catalog'
@@ -21,16 +21,17 @@ export function st11Scan({ clock, http, center }: ScanDeps): CatalogScan {
     market: 'st11',
     expected: '상품번호·판매자상품코드·상품명·판매상태 열이 있는 머리글 행',
   })
-  return async (storeId, { listFallback }) => {
+  return async (storeId, context) => {
     const work =
       (label: string) =>
       <Result>(task: (page: St11Page) => Promise<Result>) =>
         center.work(storeId, { label, priority: 'product' }, task)
-    const exported = await spreadsheets.tryExcel(storeId, () =>
-      fetchSt11ProductExcel({ clock, http, session: work('상품 엑셀 목록') }),
-    )
+    const exported = await spreadsheets.tryExcel(storeId, async () => {
+      const products = await fetchSt11ProductExcel({ clock, http, session: work('상품 엑셀 목록') })
+      return withKnownCodes(products, context.known)
+    })
     if (exported !== undefined) return exported
-    if (!listFallback) throw new ListNotDueError()
+    if (!context.listFallback) throw new ListNotDueError()
     return work('상품 목록 확인')(listedProducts)
   }
 }

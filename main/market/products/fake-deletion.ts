@@ -1,5 +1,5 @@
 import type { DeleteTarget } from '../../../shared/products/deletion-record'
-import type { DeletePort, DeleteProductRow } from '../../market/products/deletion'
+import type { DeletePort, DeleteProductRow } from './deletion'
 
 export const row = (id: number, more: Partial<DeleteProductRow> = {}): DeleteProductRow => ({
   id: String(id),
