@@ -85,6 +85,8 @@ export function openAutomations(
         settings: settings.getSettings,
         ordering,
         enabled: isOn,
+        isOurs: life.lease.confirmed,
+        recollect: collector.refreshStoreOrders,
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
         confirm: actions.confirmMarketOrders,

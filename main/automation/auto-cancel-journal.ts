@@ -46,7 +46,12 @@ const isState = (value: unknown): value is AutoCancelState => text(value) && Obj
 const isTold = (value: unknown): value is AutoCancelState | OcCancelEvent =>
   isState(value) || value === 'cancel_oc_cancelled' || value === 'cancel_oc_requested'
 
-export const autoCancelJournal = (file: string, clock: Pick<Clock, 'now'>) =>
+/** `isHeld`: the approval of a line may have left for the marketplace. */
+export const autoCancelJournal = (
+  file: string,
+  clock: Pick<Clock, 'now'>,
+  isHeld: (line: { storeId: string; productOrderNo: string }) => boolean,
+) =>
   new Journal<AutoCancelEntry>({
     file,
     clock,
@@ -64,8 +69,17 @@ export const autoCancelJournal = (file: string, clock: Pick<Clock, 'now'>) =>
       approveAttempted: listOf(text),
       notified: listOf(isTold),
     },
-    // The application ended while the approval was on its way.
-    repair: (row) => (row.state === 'approving' ? { ...row, state: 'uncertain', reason: CHECK_RESULT } : row),
+    // The application ended while cancellations were approved. Those that had not left yet are tried again.
+    repair(row) {
+      if (row.state !== 'approving') return row
+      const { storeId } = row
+      const approveAttempted = row.approveAttempted.filter((productOrderNo) =>
+        isHeld({ storeId, productOrderNo }),
+      )
+      return approveAttempted.length > 0
+        ? { ...row, approveAttempted, state: 'uncertain', reason: CHECK_RESULT }
+        : { ...row, approveAttempted, state: 'pending' }
+    },
     isOver: (row, now) => isTerminal(row) && now - row.at > RETENTION,
     unreadable: '자동 취소 기록을 읽지 못했습니다. 취소 처리를 중단합니다.',
   })

@@ -8,8 +8,8 @@ import { News, type NewsDeps } from './news'
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
   readonly #news: News
-  /** The orders of each store that were finished in this run. */
-  readonly #done = new Map<string, number>()
+  /** The orders of each store that were finished in this run, by their keys. */
+  readonly #done = new Map<string, Set<string>>()
 
   constructor(
     private readonly deps: NewsDeps,
@@ -21,28 +21,31 @@ export class AutoCancelNews {
   tell(row: AutoCancelEntry) {
     const { state, storeId, orderNo, notified } = row
     if (state === 'approving' || notified.includes(state)) return
-    this.journal.write({ ...row, notified: [...notified, state] })
+    const key = orderKey(row)
     if (state === 'done') {
-      this.#done.set(storeId, (this.#done.get(storeId) ?? 0) + 1)
+      this.#done.set(storeId, (this.#done.get(storeId) ?? new Set()).add(key))
       return
     }
     const text = row.reason ?? autoCancelChip(row)
     if (state === 'shipped') this.#message(row, 'cancel_shipped', 'shipped')
     else if (state !== 'pending') this.#message(row, 'auto_order_failure', state, text)
-    this.#news.inform({
-      notificationId: `auto-cancel:${state}:${orderKey(row)}`,
-      orderSeverity: state === 'pending' ? 'normal' : 'important',
-      storeId,
-      title: autoCancelChip(row),
-      body: `주문 …${orderNo.slice(-6)} · ${text}`,
-    })
+    this.#news.inform(
+      {
+        notificationId: `auto-cancel:${state}:${key}`,
+        orderSeverity: state === 'pending' ? 'normal' : 'important',
+        storeId,
+        title: autoCancelChip(row),
+        body: `주문 …${orderNo.slice(-6)} · ${text}`,
+      },
+      () => this.#told(key, state),
+    )
   }
 
   /** The supplier has cancelled a purchase, or will look at it. */
   supplierDid(row: AutoCancelEntry, event: OcCancelEvent) {
     if (row.notified.includes(event)) return
-    this.journal.write({ ...row, notified: [...row.notified, event] })
     this.#message(row, event, event)
+    this.#told(orderKey(row), event)
   }
 
   paused(storeId: string) {
@@ -57,17 +60,25 @@ export class AutoCancelNews {
 
   /** Hands over what has gathered. */
   flush() {
-    for (const [storeId, count] of this.#done) {
-      this.#news.inform({
-        notificationId: `auto-cancel:done:${storeId}:${this.deps.clock.now()}`,
-        orderSeverity: 'normal',
-        storeId,
-        title: `자동 취소 ${count}건`,
-        body: '구매자 취소를 자동으로 처리했습니다',
-      })
+    for (const [storeId, orders] of this.#done) {
+      this.#news.inform(
+        {
+          notificationId: `auto-cancel:done:${storeId}:${this.deps.clock.now()}`,
+          orderSeverity: 'normal',
+          storeId,
+          title: `자동 취소 ${orders.size}건`,
+          body: '구매자 취소를 자동으로 처리했습니다',
+        },
+        () => orders.forEach((key) => this.#told(key, 'done')),
+      )
     }
     this.#done.clear()
     this.#news.flush()
+  }
+
+  #told(key: string, news: AutoCancelEntry['notified'][number]) {
+    const row = this.journal.get(key)
+    if (row) this.journal.change(row, { notified: [...new Set([...row.notified, news])] })
   }
 
   #message(row: AutoCancelEntry, event: KakaoEventName, kind: string, text?: string) {

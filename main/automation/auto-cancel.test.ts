@@ -1,3 +1,4 @@
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { MINUTE } from '../../shared/base/time'
@@ -222,19 +223,84 @@ test('what was bought for an order is cancelled although the marketplace no long
   expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
 })
 
-test('a purchase is cancelled although its order was the only open one of the store', async () => {
-  const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
-  work.order('1', { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE' })
-  const bought = { storeId: 's', orderNo: '1', productOrderNos: ['1-1'], itemKeys: ['W0A1B2C'] }
-  supplier.rows = [{ ...bought, state: 'placed', purchaseIds: ['OC1'], at: 0 }]
-  // The supplier is only asked about open orders.
-  Object.assign(work.snapshot.stores[0]!, { ownerclan: undefined, collectedAt: work.clock.now() })
-  const other = work.order('2')
+/** The buyer has cancelled, and the marketplace has approved it without us. */
+const GONE: Partial<OrderLine> = {
+  productOrderStatus: 'CANCELED',
+  claimStatus: 'CANCEL_DONE',
+  section: 'done',
+  ownerclan: undefined,
+}
+const unlinked = (purchaseId: string): Partial<OrderLine> => ({
+  ownerclan: {
+    state: 'not-ordered',
+    linkCount: 0,
+    candidates: [{ purchaseId, createdAt: 1, status: 'paid', products: [] }],
+  },
+})
+
+test('goods that somebody has bought elsewhere for a cancelled order are cancelled, if they name it', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid', OC2: 'paid', OC3: 'paid' })
+  work.order('1', { ...GONE, ...boughtAs('OC1'), sellerProductCode: undefined })
+  work.order('2', { ...GONE, ...unlinked('OC2') })
+  // The same buyer has ordered anew, and this may have been bought for that.
+  work.order('3', { ...GONE, ...unlinked('OC3') })
+  work.order('4', unlinked('OC3'))
   await autoCancel.run()
-  expect(sent).toEqual([])
-  work.snapshot.orders = work.snapshot.orders.filter((one) => one !== other)
   await autoCancel.run()
-  expect([sent, states()]).toEqual([['cancel OC1'], ['done']])
+  expect([sent, states()]).toEqual([['cancel OC1'], ['done', 'manual']])
+  expect(work.notices.map(({ title, body }) => `${title} ${body}`)).toEqual([
+    '취소 · 직접 확인 필요 주문 …2 · 오너클랜 발주 연결 확인 필요',
+    '자동 취소 1건 구매자 취소를 자동으로 처리했습니다',
+  ])
+})
+
+test('what was bought elsewhere while a cancellation was approved is cancelled, too', async () => {
+  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+  const line = work.order('1', CANCELLED)
+  await autoCancel.run()
+  Object.assign(line, GONE, boughtAs('OC1'))
+  await autoCancel.run()
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['approve 1-1', 'cancel OC1'], ['done']])
+})
+
+test('of an order in two parcels only the cancelled one is cancelled', async () => {
+  const { work, autoCancel, supplier, sent } = shop({ OC1: 'paid', OC2: 'paid' })
+  const bought = (own: string, other: string): Partial<OrderLine> => ({
+    ownerclan: {
+      state: 'ordered',
+      method: 'sellerNote',
+      linkCount: 2,
+      purchaseId: own,
+      links: [
+        { purchaseId: own, matchMethod: 'sellerNote', holds: 'item' },
+        { purchaseId: other, matchMethod: 'sellerNote', holds: 'others' },
+      ],
+    },
+  })
+  work.order('1', { ...GONE, ...bought('OC1', 'OC2') })
+  work.order('1', { ...bought('OC2', 'OC1'), productOrderNo: '1-2' })
+  const part = { storeId: 's', orderNo: '1', productOrderNos: ['1-1', '1-2'], itemKeys: [] }
+  supplier.rows = [{ ...part, state: 'placed', purchaseIds: ['OC1', 'OC2'], at: 0 }]
+  await autoCancel.run()
+  expect(sent).toEqual(['cancel OC1'])
+})
+
+test('after a crash an approval that had not left is sent, and another one is not', async () => {
+  const { work, autoCancel, start, sent, states } = shop({})
+  work.order('1', CANCELLED)
+  await autoCancel.run()
+  const file = join(work.folder, 'auto-cancel.json')
+  const left = readFileSync(file, 'utf8').replace('"done"', '"approving"')
+  for (const line of work.snapshot.orders) Object.assign(line, CANCELLED)
+  writeFileSync(file, left)
+  work.held.push('cancel')
+  await start().run()
+  expect([sent.length, states()]).toEqual([1, ['uncertain']])
+  work.held.pop()
+  writeFileSync(file, left)
+  await start().run()
+  expect([sent.length, states()]).toEqual([2, ['done']])
 })
 
 test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {

@@ -10,7 +10,7 @@ import {
 } from '../../shared/orders/actions/cancellation'
 import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
-import { isActiveOrder } from '../../shared/orders/order-category'
+import { isCancelledOrder } from '../../shared/orders/order-category'
 import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
@@ -27,6 +27,7 @@ import {
 } from './auto-cancel-journal'
 import { AutoCancelNews } from './auto-cancel-news'
 import { boardOrders } from './board-orders'
+import { doubtOf, mayBeSent, purchasesFor, UNLINKED } from './cancelled-purchases'
 import { type Journal, storeHash } from './journal'
 import type { NewsDeps } from './news'
 import { Rests } from './rests'
@@ -74,14 +75,6 @@ interface Turn {
 }
 
 const unique = (...lists: (readonly string[])[]) => [...new Set(lists.flat())]
-const purchasesNamed = ({ ownerclan }: OrderLine): string[] => {
-  const isNamed = (method?: string) => method === 'sellerNote' || method === 'note'
-  const linked = (ownerclan?.links ?? []).filter(({ matchMethod }) => isNamed(matchMethod))
-  const own = isNamed(ownerclan?.method) && ownerclan?.purchaseId ? [ownerclan.purchaseId] : []
-  return [...linked.map(({ purchaseId }) => purchaseId), ...own]
-}
-const placedIds = (rows: readonly PurchaseRow[]) =>
-  rows.filter(({ state }) => state === 'placed').flatMap(({ purchaseIds }) => purchaseIds)
 
 /**
  * Answers buyers who cancel: first the purchase at the supplier, then the order at the marketplace. Nothing is sent
@@ -100,7 +93,7 @@ export class AutoCancel {
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoCancelDeps) {
-    this.#journal = autoCancelJournal(deps.file, deps.clock)
+    this.#journal = autoCancelJournal(deps.file, deps.clock, (line) => deps.isHeld(line, 'cancel'))
     this.#news = new AutoCancelNews(deps, this.#journal)
     this.#rests = new Rests(deps.clock)
   }
@@ -160,14 +153,18 @@ export class AutoCancel {
     const cancelled = lines.filter((line) => isCancelClaim(line) && this.#isSupplied(line))
     const numbers = cancelled.map(({ productOrderNo }) => productOrderNo)
     if (cancelled.length === 0) return undefined
+    const { purchases } = this.deps
+    const purchaseIds = unique(...cancelled.map((line) => purchasesFor(line, purchases(line))))
+    const isGuessed = purchaseIds.length === 0 && cancelled.some((line) => mayBeSent(line, this.#lines))
     if (old && isTerminal(old) && numbers.every((number) => old.productOrderNos.includes(number))) {
-      this.#news.tell(old)
-      return undefined
+      // Somebody may have bought the goods elsewhere while the cancellation was approved.
+      const isNew = isGuessed || purchaseIds.some((id) => !old.purchaseIds.includes(id))
+      if (old.state !== 'done' || !isNew) {
+        this.#news.tell(old)
+        return undefined
+      }
     }
 
-    const evidence = new Map(cancelled.map((line) => [line, this.deps.purchases(line)]))
-    const idsOf = (line: OrderLine) => unique(purchasesNamed(line), placedIds(evidence.get(line) ?? []))
-    const purchaseIds = unique(...cancelled.map(idsOf))
     const row: AutoCancelEntry = {
       storeId,
       orderNo,
@@ -180,11 +177,10 @@ export class AutoCancel {
       approveAttempted: old?.approveAttempted ?? [],
       notified: old?.notified ?? [],
     }
-    const live = cancelled.filter(({ productOrderStatus }) => productOrderStatus !== 'CANCELED')
-    const isUnclear = [...evidence.values()].flat().some(({ state }) => state !== 'placed')
-    const doubt = isUnclear
-      ? '오너클랜 발주 결과 확인 필요'
-      : this.#doubtOf(cancelled, live, purchaseIds, idsOf)
+    const live = cancelled.filter((line) => !isCancelledOrder(line))
+    const doubt = isGuessed
+      ? UNLINKED
+      : doubtOf({ cancelled, live, purchaseIds, purchases, lines: this.#lines })
     if (doubt !== undefined) return this.#end(row, 'manual', doubt)
     // The next collection may know more.
     if (live.some(({ ownerclan }) => ['error', 'unknown'].includes(ownerclan?.state ?? 'unknown'))) {
@@ -203,7 +199,9 @@ export class AutoCancel {
    */
   #isSupplied(line: OrderLine): boolean {
     const { sellerProductCode: code } = line
-    return code ? classifyProductCode(code) !== 'unknown' : this.deps.purchases(line).length > 0
+    if (code) return classifyProductCode(code) !== 'unknown'
+    const rows = this.deps.purchases(line)
+    return rows.length > 0 || purchasesFor(line, rows).length > 0 || mayBeSent(line, this.#lines)
   }
 
   /** Looks at what an earlier run has left. Returns whether the order needs nothing more. */
@@ -227,37 +225,6 @@ export class AutoCancel {
     if (old.approveAttempted.length > 0 && isSettled) this.#end(old, 'done')
     else this.#news.tell(old)
     return true
-  }
-
-  /** Why a person has to look at the order, if that is so. */
-  #doubtOf(
-    cancelled: readonly OrderLine[],
-    live: readonly OrderLine[],
-    purchaseIds: readonly string[],
-    idsOf: (line: OrderLine) => readonly string[],
-  ): string | undefined {
-    // Asked for each line: the purchase of one says nothing about that of another.
-    const isUnlinked = (line: OrderLine) =>
-      idsOf(line).length === 0 && ['ordered', 'review', 'suspect'].includes(line.ownerclan?.state ?? '')
-    if (live.some(isUnlinked)) return '오너클랜 발주 연결 확인 필요'
-    if (cancelled.some(({ supplierManual }) => supplierManual)) {
-      return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
-    }
-    if (purchaseIds.length === 0) return undefined
-    if (cancelled.some(({ claimQuantity }) => claimQuantity !== undefined)) {
-      return '일부 수량만 취소 · 직접 확인 필요'
-    }
-    const isShared = this.#lines.some((line) => {
-      if (line.storeId !== cancelled[0]?.storeId || cancelled.includes(line)) return false
-      const { links = [], purchaseId } = line.ownerclan ?? {}
-      const ids = unique(
-        links.map((link) => link.purchaseId),
-        purchaseId === undefined ? [] : [purchaseId],
-        placedIds(this.deps.purchases(line)),
-      )
-      return ids.some((id) => purchaseIds.includes(id))
-    })
-    return isShared ? '같은 오너클랜 주문에 취소되지 않은 상품 포함' : undefined
   }
 
   /** Returns whether all purchases of the order are cancelled now. */
@@ -324,9 +291,11 @@ export class AutoCancel {
     const { row } = turn
     const productOrderNos = cancelled.filter(needsMarketApproval).map(({ productOrderNo }) => productOrderNo)
     if (productOrderNos.length === 0) {
-      if (row.purchaseIds.length === 0) return undefined
+      const isBegun = this.#journal.get(orderKey(row))?.state === 'pending'
+      if (row.purchaseIds.length === 0 && !isBegun) return undefined
       // Somebody else has cancelled it. That is no news.
-      const isOurs = row.ocCancelAttempted.length + row.ocRequestAttempted.length > 0
+      const { ocCancelAttempted, ocRequestAttempted, approveAttempted } = row
+      const isOurs = [...ocCancelAttempted, ...ocRequestAttempted, ...approveAttempted].length > 0
       const notified =
         isOurs || row.notified.includes('done') ? row.notified : [...row.notified, 'done' as const]
       return this.#end({ ...row, notified }, 'done')
@@ -467,12 +436,9 @@ export class AutoCancel {
     )
   }
 
-  #isSynced({ storeId, ownerclan, collectedAt = 0 }: StoreCollection): boolean {
-    // The supplier is not asked about a store without open orders, such as one whose only buyer has cancelled.
-    const isIdle = !this.#lines.some((line) => line.storeId === storeId && isActiveOrder(line))
-    const sync = ownerclan ?? (isIdle ? { state: 'ok' as const, fetchedAt: collectedAt } : undefined)
+  #isSynced({ ownerclan, collectedAt = 0 }: StoreCollection): boolean {
     // An order may have been bought since an older one, on another computer.
-    return isSyncFresh(sync, this.deps.clock.now()) && (sync?.fetchedAt ?? 0) >= collectedAt
+    return isSyncFresh(ownerclan, this.deps.clock.now()) && (ownerclan?.fetchedAt ?? 0) >= collectedAt
   }
 
   /** Buying comes first: nothing is cancelled meanwhile. */

@@ -147,27 +147,57 @@ test('what the center did not confirm is told to the seller, and not sent again'
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 실패', '송장 자동 등록 확인 필요'])
 })
 
-test('after a crash a number that was on its way is uncertain', async () => {
+test('after a crash a number that was on its way is uncertain, and one that had not left is sent', async () => {
   const { work, autoInvoice, start, sent, file } = shop()
-  work.order('1', boughtWith(SENT))
+  const line = work.order('1', boughtWith(SENT))
   await autoInvoice.run()
-  writeFileSync(file, readFileSync(file, 'utf8').replace('"registered"', '"attempting"'))
+  const left = readFileSync(file, 'utf8').replace('"registered"', '"attempting"')
+  writeFileSync(file, left)
   work.notices.length = 0
+  work.held.push('dispatch')
+  // Killed once more, before the seller was told.
+  start()
+  await start().run()
   await start().run()
   expect(sent).toHaveLength(1)
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
+  work.held.pop()
+  writeFileSync(file, left)
+  const next = start()
+  next.mark(line)
+  expect(line.autoInvoice).toBeUndefined()
+  await next.run()
+  expect(sent).toHaveLength(2)
 })
 
-test('a number whose outcome could not be written down is uncertain in the next run', async () => {
+test('a number whose outcome could not be written down is not sent again', async () => {
   const { work, autoInvoice, center, sent, file } = shop()
+  const line = work.order('1', boughtWith(SENT))
   center.answer = (items) => {
     mkdirSync(`${file}.tmp`)
+    // The store was read again, and shows it.
+    line.invoiceNo = SENT.trackingNumber
     return { registered: items.map(({ productOrderNo }) => productOrderNo) }
   }
-  work.order('1', boughtWith(SENT))
   await expect(autoInvoice.run()).rejects.toThrow()
   rmSync(`${file}.tmp`, { recursive: true })
   await autoInvoice.run()
-  expect(sent).toHaveLength(1)
-  expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
+  expect([sent.length, work.notices]).toEqual([1, []])
+})
+
+test('each line of an order gets the number of its own parcel, and where that is unclear the seller is told', async () => {
+  const { work, autoInvoice, sent } = shop()
+  const other = { ...SENT, purchaseId: 'OC2', trackingNumber: '654321' }
+  work.order('1', boughtWith({ ...SENT, holds: 'item' }, { ...other, holds: 'others' }))
+  work.order('2', boughtWith({ ...SENT, holds: 'item' }, other))
+  work.order('3', boughtWith({ ...SENT, holds: 'item' }, { ...other, holds: 'item' }))
+  await autoInvoice.run()
+  expect(sent.flat().map((item) => [item.productOrderNo, item.trackingNumber])).toEqual([
+    ['1-1', '123456'],
+    ['2-1', '123456'],
+  ])
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '송장 여러 개 · 직접 확인 필요',
+    '송장 자동 등록 2건',
+  ])
 })

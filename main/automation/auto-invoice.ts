@@ -5,7 +5,7 @@ import {
 } from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
 import { DAY } from '../../shared/base/time'
-import { type IpcResult, number, text } from '../../shared/bridge-contract/define'
+import { type IpcResult, number, optional, text } from '../../shared/bridge-contract/define'
 import type { MarketArea } from '../../shared/market/marketplace'
 import type {
   InvoiceItem,
@@ -32,6 +32,8 @@ interface AutoInvoiceEntry {
   state: AutoInvoiceMark['state']
   reason: string
   at: number
+  /** The seller has not been told yet how it ended. */
+  untold?: true
 }
 
 const states: Readonly<Record<AutoInvoiceMark['state'], true>> = {
@@ -78,7 +80,8 @@ export class AutoInvoice {
   #stopped = false
   /** The markets of which the seller was told that they have changed. */
   readonly #paused = new Set<MarketArea>()
-  readonly #unmapped = new Set<string>()
+  /** What the seller was asked. */
+  readonly #asked = new Set<string>()
   /** The stores that could not be worked on. */
   readonly #rests: Rests
 
@@ -99,9 +102,15 @@ export class AutoInvoice {
         state: (value): value is AutoInvoiceEntry['state'] => text(value) && Object.hasOwn(states, value),
         reason: text,
         at: number,
+        untold: optional((value): value is true => value === true),
       },
-      // The application ended while it was being registered.
-      repair: (row) => (row.state === 'attempting' ? { ...row, state: 'uncertain', reason: UNCERTAIN } : row),
+      // The application ended while it was being registered. What had not left yet is tried again.
+      repair(row) {
+        if (row.state !== 'attempting') return row
+        return deps.isHeld(row, 'dispatch')
+          ? { ...row, state: 'uncertain', reason: UNCERTAIN, untold: true }
+          : undefined
+      },
       isOver: ({ at }, now) => now - at > RETENTION,
       unreadable: '자동 송장 기록을 읽지 못했습니다. 센터에서 확인하세요',
     })
@@ -147,6 +156,7 @@ export class AutoInvoice {
       if (judged.eligible) {
         selected.set(storeId, (selected.get(storeId) ?? new Set()).add(productOrderNo))
       } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
+      else if ('parcels' in judged) this.#askForNumber(line, judged.parcels)
     }
     for (const [storeId, productOrderNos] of selected) {
       if (this.#stopped || !deps.enabled()) return
@@ -194,10 +204,13 @@ export class AutoInvoice {
       this.#rests.begin(storeId)
     }
     const tried = rows.filter((row) => !unsent.includes(row))
-    const ended = tried.map((row) => ({ ...row, ...outcomeOf(row.productOrderNo, answer), at }))
+    const ended = tried.map((row): AutoInvoiceEntry => {
+      const outcome = outcomeOf(row.productOrderNo, answer)
+      return { ...row, ...outcome, at, ...(outcome.state !== 'registered' && { untold: true }) }
+    })
     this.#write(ended)
     publish()
-    for (const row of ended) if (row.state !== 'registered') this.#tell(row)
+    this.#tellEnds()
     const count = ended.filter(({ state }) => state === 'registered').length
     if (count > 0) {
       this.#news.inform({
@@ -245,17 +258,28 @@ export class AutoInvoice {
     }
   }
 
-  #askForCourier({ storeId, orderNo, productOrderNo }: OrderLine, trackingNumber: string) {
-    const key = autoInvoiceKey(storeId, productOrderNo, trackingNumber)
-    if (this.#unmapped.has(key)) return
-    this.#unmapped.add(key)
-    this.#news.inform({
-      notificationId: `auto-invoice:unmapped:${key}`,
-      orderSeverity: 'important',
-      storeId,
-      title: '택배사 직접 선택 필요',
-      body: `주문 …${orderNo.slice(-6)} · 송장 등록에서 택배사를 직접 선택하세요`,
-    })
+  #askForCourier(line: OrderLine, trackingNumber: string) {
+    const key = autoInvoiceKey(line.storeId, line.productOrderNo, trackingNumber)
+    this.#ask(line, `unmapped:${key}`, '택배사 직접 선택 필요', '송장 등록에서 택배사를 직접 선택하세요')
+  }
+
+  #askForNumber(line: OrderLine, parcels: number) {
+    const text = `오너클랜 송장이 ${parcels}개입니다. 송장 등록에서 하나를 직접 입력하세요`
+    this.#ask(line, `parcels:${lineKey(line)}`, '송장 여러 개 · 직접 확인 필요', text)
+  }
+
+  /** Asks the seller to register the number of a line, once. */
+  #ask({ storeId, orderNo }: OrderLine, question: string, title: string, text: string) {
+    if (this.#asked.has(question)) return
+    this.#asked.add(question)
+    const body = `주문 …${orderNo.slice(-6)} · ${text}`
+    const notificationId = `auto-invoice:${question}`
+    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body })
+  }
+
+  /** Tells of all that did not end well, also in an earlier run that had no time for it. */
+  #tellEnds() {
+    for (const row of this.#journal.list()) if (row.untold) this.#tell(row)
   }
 
   #tell(row: AutoInvoiceEntry) {
@@ -267,20 +291,23 @@ export class AutoInvoice {
       'invoice',
       state,
     ])
-    this.#news.inform({
-      notificationId: `auto-invoice:${state}:${keyOf(row)}`,
-      createdAt: at,
-      orderSeverity: 'important',
-      storeId,
-      title: state === 'failed' ? '송장 자동 등록 실패' : '송장 자동 등록 확인 필요',
-      body: `주문 …${orderNo.slice(-6)} · ${reason}`,
-    })
+    this.#news.inform(
+      {
+        notificationId: `auto-invoice:${state}:${keyOf(row)}`,
+        createdAt: at,
+        orderSeverity: 'important',
+        storeId,
+        title: state === 'failed' ? '송장 자동 등록 실패' : '송장 자동 등록 확인 필요',
+        body: `주문 …${orderNo.slice(-6)} · ${reason}`,
+      },
+      () => this.#journal.change(row, { untold: undefined }),
+    )
   }
 
   #recover() {
-    const ended = this.#journal.recover()
+    this.#journal.recover()
     this.#remember()
-    for (const row of ended) this.#tell(row)
+    this.#tellEnds()
   }
 
   #write(rows: readonly AutoInvoiceEntry[]) {

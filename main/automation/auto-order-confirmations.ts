@@ -6,6 +6,7 @@ import { orderKey } from '../../shared/orders/order-view'
 import { isWithCourier } from '../../shared/orders/shipped'
 import type { Clock } from '../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
+import { isUndone } from './auto-order-marks'
 import type { AutoOrderNews } from './auto-order-news'
 import { logAutoOrder } from './auto-order-outcome'
 import { linesOfRow } from './board-orders'
@@ -47,7 +48,7 @@ export class AutoOrderConfirmations {
         shown.every((line) => line.placingOrderAt || line.productOrderStatus !== 'PAYED' || line.invoiceNo)
       const mustWait = blocked(storeId) || this.#rests.has(orderKey(row))
       if (state === 'confirm_failed' && isConfirmed) journal.change(row, { state: 'placed' })
-      else if (shown.some(isOpenLine) && !mustWait) {
+      else if (shown.some((line) => isOpenLine(line) && !isUndone(row, line)) && !mustWait) {
         // oxlint-disable-next-line no-await-in-loop -- one after the other
         if (!(await turn())) return
         // oxlint-disable-next-line no-await-in-loop
@@ -60,7 +61,7 @@ export class AutoOrderConfirmations {
     const { clock, lines, blocked, confirm, journal, news, mayGoOn } = this.deps
     const { storeId } = row
     const open = linesOfRow(lines(), row)
-      .filter((line) => isOpenLine(line) && !isWithCourier(line))
+      .filter((line) => isOpenLine(line) && !isWithCourier(line) && !isUndone(row, line))
       .map(({ productOrderNo }) => productOrderNo)
     if (open.length === 0 || !mayGoOn() || blocked(storeId)) return
     const answer = await confirm(storeId, open).catch(() => undefined)

@@ -28,6 +28,8 @@ export interface AutoOrderEntry extends OrderPart {
   absentChecks?: number
   uncertainSince?: number
   recheckAt?: number
+  /** The seller knows that the supplier has cancelled the purchases. */
+  cancelTold?: true
 }
 
 const states: Readonly<Record<AutoOrderState, true>> = {
@@ -49,8 +51,15 @@ const states: Readonly<Record<AutoOrderState, true>> = {
 const state = (value: unknown): value is AutoOrderState => text(value) && Object.hasOwn(states, value)
 const count = (value: unknown): value is number => isIntegerBetween(value, 0, Number.MAX_SAFE_INTEGER)
 
-/** Rows are kept for ever: an order that a collection leaves out may still have been bought. */
-export const autoOrderJournal = (file: string, clock: Pick<Clock, 'now'>) =>
+/**
+ * Rows are kept for ever: an order that a collection leaves out may still have been bought. `wasSent`: the purchase may
+ * have left for the supplier.
+ */
+export const autoOrderJournal = (
+  file: string,
+  clock: Pick<Clock, 'now'>,
+  wasSent: (row: AutoOrderEntry) => boolean,
+) =>
   new Journal<AutoOrderEntry>({
     file,
     clock,
@@ -71,10 +80,12 @@ export const autoOrderJournal = (file: string, clock: Pick<Clock, 'now'>) =>
       absentChecks: optional(count),
       uncertainSince: optional(number),
       recheckAt: optional(number),
+      cancelTold: optional((value): value is true => value === true),
     },
     repair(row) {
       // The application ended while the order was being bought. Nobody knows whether it was.
-      if (row.state === 'placing') return { ...row, state: 'uncertain' }
+      if (row.state === 'placing' && wasSent(row)) return { ...row, state: 'uncertain' }
+      if (row.state === 'placing') return { ...row, state: 'retry', attempts: Math.max(0, row.attempts - 1) }
       return row.state === 'retry' && row.attempts >= AUTO_ORDER_MAX_ATTEMPTS
         ? { ...row, state: 'failed' }
         : row

@@ -2,6 +2,7 @@ import { balanceBlocked, balanceCandidate, balanceHit } from '../../shared/autom
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
+import { liveLinks } from '../../shared/ownerclan/purchases'
 import type { Clock } from '../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
 import { BalanceMarks } from './balance-marks'
@@ -24,6 +25,13 @@ export interface MarksDeps {
   balanceChanged: (stores: ShortStore[]) => void
 }
 
+/** Whether the line was bought by itself, and the supplier has cancelled that. */
+export function isUndone({ state, purchaseIds }: AutoOrderEntry, { ownerclan }: OrderLine): boolean {
+  if (state !== 'placed' && state !== 'confirm_failed') return false
+  const own = (ownerclan?.links ?? []).filter(({ purchaseId }) => purchaseIds.includes(purchaseId))
+  return own.length > 0 && liveLinks(own).length === 0
+}
+
 /** What the seller sees of automatic ordering on the board. */
 export class AutoOrderMarks {
   readonly balance: BalanceMarks
@@ -44,7 +52,8 @@ export class AutoOrderMarks {
     if (row?.productOrderNos.includes(productOrderNo)) {
       const { state, at, profitRate } = row
       const balanceShort = since !== undefined && balanceHit(row)
-      const isShown = balanceShort || autoOrderChip(row) !== undefined
+      const isOver = isUndone(row, line) || (state === 'retry' && row.attempts === 0)
+      const isShown = balanceShort || (autoOrderChip(row) !== undefined && !isOver)
       line.autoOrder = isShown
         ? {
             state,

@@ -26,6 +26,8 @@ const titles: Partial<Record<AutoOrderState, string>> = {
   insufficient_balance: '오너클랜 충전금 부족으로 자동 발주를 멈췄습니다',
 }
 
+const SUPPLIER_CANCELLED = '자동 발주한 오너클랜 주문이 취소됨'
+
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
   `마진 ${profitRate?.toFixed(1) ?? '—'}% (기준 ${minMarginRate ?? '—'}%)`
 
@@ -44,7 +46,7 @@ export class AutoOrderNews {
 
   /** `final`: an uncertain purchase will not be looked for again. */
   tell(row: AutoOrderEntry, { final = false } = {}) {
-    const { state, storeId, notified } = row
+    const { state, notified } = row
     if (state === 'uncertain' && row.attempts < AUTO_ORDER_MAX_ATTEMPTS && !final) return
     const now = this.deps.clock.now()
     const today = koreanDay(now)
@@ -57,21 +59,46 @@ export class AutoOrderNews {
     ) {
       return
     }
-    this.journal.write({
-      ...row,
-      notified: [...new Set([...notified, state])],
+    const title =
+      state === 'margin_low'
+        ? `자동 발주 보류: ${marginOf(row)}`
+        : (titles[state] ?? `자동 발주 보류: ${autoOrderChip(row) ?? ''}`)
+    const notificationId = isBalance ? `auto-order:balance:${today}` : `auto-order:${state}:${orderKey(row)}`
+    this.#inform(row, notificationId, title, (known) => ({
+      notified: [...new Set([...known.notified, state])],
       ...(isBalance && { balanceNoticeDay: today }),
-    })
-    this.#news.inform({
-      notificationId: isBalance ? `auto-order:balance:${today}` : `auto-order:${state}:${orderKey(row)}`,
-      orderSeverity: 'important',
+    }))
+  }
+
+  /** All purchases of an order are cancelled, which the supplier does with what is sold out. */
+  cancelled(row: AutoOrderEntry) {
+    if (row.cancelTold) return
+    const { storeId, orderNo } = row
+    const productName = this.#news.productName(storeId, (line) => line.orderNo === orderNo)
+    const event = {
       storeId,
-      title:
-        state === 'margin_low'
-          ? `자동 발주 보류: ${marginOf(row)}`
-          : (titles[state] ?? `자동 발주 보류: ${autoOrderChip(row) ?? ''}`),
-      body: '주문 처리 현황에서 확인하세요',
-    })
+      event: 'auto_order_failure',
+      orderNo,
+      productName,
+      reason: SUPPLIER_CANCELLED,
+    } as const
+    this.#news.message(event, [orderNo, 'cancelled'])
+    const title = `${SUPPLIER_CANCELLED} · 직접 확인 필요`
+    this.#inform(row, `auto-order:cancelled:${orderKey(row)}`, title, () => ({ cancelTold: true }))
+  }
+
+  /** `known`: what the journal remembers once the seller has been told. */
+  #inform(
+    row: AutoOrderEntry,
+    notificationId: string,
+    title: string,
+    known: (row: AutoOrderEntry) => Partial<AutoOrderEntry>,
+  ) {
+    const { storeId } = row
+    const body = '주문 처리 현황에서 확인하세요'
+    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
+      this.journal.change(row, known(this.journal.get(orderKey(row)) ?? row)),
+    )
   }
 
   placed(storeId: string, count: number) {

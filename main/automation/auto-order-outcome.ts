@@ -1,6 +1,7 @@
 import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { OwnerclanOrderError, classifyOrderError } from '../../shared/ownerclan/order-error'
+import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import type { AutoOrderEntry } from './auto-order-journal'
 import { storeHash } from './journal'
@@ -14,10 +15,11 @@ export function outcomeOf(
   const code = error instanceof OwnerclanOrderError ? error.code : ''
   const failed = (state: AutoOrderState) => ({ state, log: 'AUTO_ORDER_FAILED' })
   if (code === 'AUTO_MARGIN_LOW') return { state: 'margin_low', log: 'AUTO_ORDER_HELD' }
+  if (code === 'OC_UNCERTAIN' || isOnItsWay) return { state: 'uncertain', log: 'AUTO_ORDER_UNCERTAIN' }
+  if (isPassing(error) && attempts < AUTO_ORDER_MAX_ATTEMPTS) return failed('retry')
   if (['OC_ALREADY_PLACED', 'OC_DUPLICATE_SUSPECT', 'OC_REVIEW'].includes(code)) {
     return { state: 'duplicate_suspect', log: 'AUTO_ORDER_DUPLICATE' }
   }
-  if (code === 'OC_UNCERTAIN' || isOnItsWay) return { state: 'uncertain', log: 'AUTO_ORDER_UNCERTAIN' }
   const category = code.startsWith('OC_') ? code.slice(3).toLowerCase() : classifyOrderError(error).category
   switch (category) {
     case 'insufficient_balance':
@@ -28,14 +30,23 @@ export function outcomeOf(
       return failed(category)
     case 'input':
       return failed('option_mismatch')
-    case 'network':
-    case 'gateway':
-    case 'timeout':
-      return failed(attempts < AUTO_ORDER_MAX_ATTEMPTS ? 'retry' : 'failed')
     default:
       return failed('failed')
   }
 }
+
+/** Whether the failure says nothing about the order: a service was down, busy, or answered with a page of its own. */
+export function isPassing(error: unknown): boolean {
+  return (
+    ['network', 'upstream', 'drift'].includes(classifyError(error)) ||
+    (!(error instanceof OwnerclanOrderError) &&
+      ['network', 'gateway', 'timeout'].includes(classifyOrderError(error).category))
+  )
+}
+
+/** The same for purchases of which nobody knows whether they arrived. */
+export const isOutage = (error: unknown): boolean =>
+  isPassing(error) || (error instanceof Error && isPassing(error.cause))
 
 const GOOD = new Set(['AUTO_ORDER_PLACED', 'AUTO_ORDER_RESOLVED'])
 

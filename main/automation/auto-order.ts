@@ -1,17 +1,15 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import {
-  AUTO_ORDER_MAX_ATTEMPTS,
   autoOrderEligibility,
   awaitsPurchase,
   isOpenLine,
   isPaidSince,
-  isSettled,
   isWithinWindow,
   orderProfitRate,
 } from '../../shared/automation/auto-order'
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { isServed } from '../../shared/automation/supplied-store'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { HOUR } from '../../shared/base/time'
 import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
@@ -21,23 +19,23 @@ import type { Store } from '../../shared/stores/store-record'
 import { entryOf } from '../../shared/stores/per-store'
 import { marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
+import type { Unsubscribe } from '../base/events'
 import type { SupplierOrdering } from '../ownerclan/services'
 import { AutoOrderConfirmations, type ConfirmationDeps } from './auto-order-confirmations'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
 import { AutoOrderNews } from './auto-order-news'
-import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
-import { logAutoOrder, outcomeOf } from './auto-order-outcome'
+import { AutoOrderMarks, isUndone, type MarksDeps } from './auto-order-marks'
+import { isOutage, logAutoOrder, outcomeOf } from './auto-order-outcome'
+import { AutoOrderSearch } from './auto-order-search'
 import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
 import type { NewsDeps } from './news'
-import { Rests } from './rests'
+import { REST, Rests } from './rests'
 
 const MOST_ACTIONS = 20
 const GAP_MS = 200
-const RECHECK = 5 * MINUTE
-const SETTLED_RECHECK = 30 * MINUTE
-/** An uncertain purchase that was not found this often, over this long, does not exist. */
-const ABSENT = { checks: 3, time: 15 * MINUTE }
+/** So many failures in a row that say nothing about their orders: the supplier is down, and no order is tried any more. */
+const SUPPLIER_DOWN = 2
 
 interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   clock: Clock
@@ -49,6 +47,10 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   snapshot: () => OrdersSnapshot
   /** Throws when nothing may be bought. */
   ordering: () => SupplierOrdering
+  /** Asks the backend whether this computer still does the automatic work. */
+  isOurs: () => Promise<boolean>
+  /** Collects the orders of these stores again, which runs all automations. */
+  recollect: (storeIds: readonly string[]) => void
   /** The seller has ordered or linked the line. */
   linked: (line: OrderLine) => boolean
   /** Tells of purchases; the rates of what they earn are by order. */
@@ -62,7 +64,11 @@ interface Run {
   stores: ReadonlyMap<string, Store>
   actions: number
   /** Orders whose uncertain purchase was looked for. They are not bought in the same run. */
-  handled: Set<string>
+  handled: ReadonlySet<string>
+  /** Failures in a row that say nothing about their orders. */
+  outages: number
+  /** This computer does the automatic work, as far as the backend has said. */
+  isOurs: boolean
 }
 
 /**
@@ -74,10 +80,14 @@ export class AutoOrder {
   readonly #news: AutoOrderNews
   readonly #marks: AutoOrderMarks
   readonly #confirmations: AutoOrderConfirmations
+  readonly #search: AutoOrderSearch
   /** The orders that could not be bought. */
   readonly #rests: Rests
   #running = false
   #stopped = false
+  #cancelNext: Unsubscribe = () => {}
+  /** The stores of orders that are to be tried again soon. */
+  readonly #waiting = new Set<string>()
   /** When the log was told of orders without a time of payment, by store. */
   readonly #unpaidLogged = new Map<string, number>()
   /** What the run has bought. */
@@ -85,7 +95,13 @@ export class AutoOrder {
 
   /** Throws when the journal cannot be read: nothing may be bought then. */
   constructor(private readonly deps: AutoOrderDeps) {
-    this.#journal = autoOrderJournal(deps.file, deps.clock)
+    this.#journal = autoOrderJournal(deps.file, deps.clock, (row) => {
+      try {
+        return deps.ordering().purchases(row).length > 0
+      } catch {
+        return true
+      }
+    })
     this.#news = new AutoOrderNews(deps, this.#journal)
     this.#marks = new AutoOrderMarks(deps, this.#journal)
     this.#confirmations = new AutoOrderConfirmations({
@@ -94,10 +110,20 @@ export class AutoOrder {
       news: this.#news,
       mayGoOn: () => this.#mayGoOn(),
     })
+    this.#search = new AutoOrderSearch({
+      ...deps,
+      journal: this.#journal,
+      news: this.#news,
+      found: (row, open) => this.#found(row, open),
+      absent: ({ storeId }) => this.#tryAgainLater(storeId),
+    })
     this.#rests = new Rests(deps.clock)
   }
 
-  readonly stop = () => void (this.#stopped = true)
+  readonly stop = () => {
+    this.#stopped = true
+    this.#cancelNext()
+  }
 
   /** The seller buys the order now. It stays with the seller, even if that purchase fails. */
   readonly manual = (order: OrderPart) => {
@@ -133,10 +159,20 @@ export class AutoOrder {
       this.#marks.show()
       const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
       for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
+      this.#tellCancelled()
       if (this.#mayGoOn() && this.#isAnyOn()) await this.#work()
     } finally {
       this.#running = false
       this.#finish()
+    }
+  }
+
+  /** A buyer who still waits gets nothing unless the seller buys it elsewhere. */
+  #tellCancelled() {
+    for (const line of this.#lines) {
+      if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
+      const row = this.#journal.get(orderKey(line))
+      if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) this.#news.cancelled(row)
     }
   }
 
@@ -149,11 +185,23 @@ export class AutoOrder {
       ordering: ordering(),
       actions: 0,
       handled: new Set(),
+      outages: 0,
+      isOurs: true,
     }
     this.#logUnpaid()
-    await this.#confirmations.catchUp(run.stores, () => this.#turn(run))
-    await this.#findUncertain(run)
+    const turn = () => this.#turn(run)
+    await this.#confirmations.catchUp(run.stores, turn)
+    const serves = (storeId: string) => run.stores.has(storeId) && this.#settingOf(storeId)?.enabled === true
+    run.handled = await this.#search.run({ ordering: run.ordering, serves, turn })
     await this.#buyNew(run)
+  }
+
+  /** An uncertain purchase exists. */
+  async #found(row: AutoOrderEntry, open: readonly OrderLine[]) {
+    this.#marks.balance.clear(row.storeId)
+    if (open.length === 0) return
+    this.#count(row, open)
+    await this.#confirmations.confirm(row)
   }
 
   #finish() {
@@ -162,67 +210,6 @@ export class AutoOrder {
     if (lines.length > 0) this.deps.bought(lines, rates)
     this.#marks.show()
     this.#news.flush()
-  }
-
-  /** Looks for purchases of which nobody knows whether they exist. */
-  async #findUncertain(run: Run) {
-    for (const row of this.#journal.list()) {
-      const { state, storeId, attempts, recheckAt = 0 } = row
-      const isOurs = run.stores.has(storeId) && this.#settingOf(storeId)?.enabled
-      if (state !== 'uncertain' || !isOurs || attempts >= AUTO_ORDER_MAX_ATTEMPTS) continue
-      const lines = this.#linesOf(row)
-      const active = lines.filter((line) => isOpenLine(line) && isWithinWindow(line, this.#now))
-      const settled = active.length === 0 && isSettled(lines, this.#now)
-      // Nobody looks for it any more, so the seller has to.
-      if (active.length === 0 && lines.some(isOpenLine)) this.#news.tell(row, { final: true })
-      // A later time was written before the clock was set back.
-      const mustWait = recheckAt > this.#now && recheckAt <= this.#now + SETTLED_RECHECK
-      if ((active.length === 0 && !settled) || mustWait) continue
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
-      if (!(await this.#turn(run))) return
-      run.handled.add(orderKey(row))
-      // oxlint-disable-next-line no-await-in-loop
-      await this.#find(run, row, settled ? undefined : active)
-    }
-  }
-
-  /** `active` is missing when the order was confirmed or sent meanwhile, mostly by the seller. */
-  async #find({ ordering }: Run, row: AutoOrderEntry, active: readonly OrderLine[] | undefined) {
-    const { storeId } = row
-    const answer = await ordering.verifyUncertain(row)
-    // The seller may have taken the order over while the supplier was asked.
-    if (this.#journal.get(orderKey(row))?.state !== 'uncertain') return
-    const now = this.#now
-    const over = { absentChecks: undefined, uncertainSince: undefined, recheckAt: undefined }
-    if (answer.state === 'placed') {
-      const { purchaseIds } = answer
-      const placed = this.#journal.change(row, { state: 'placed', purchaseIds, at: now, ...over })
-      this.#marks.balance.clear(storeId)
-      logAutoOrder(placed, 'AUTO_ORDER_RESOLVED')
-      if (active !== undefined) {
-        this.#count(placed, active)
-        await this.#confirmations.confirm(placed)
-      }
-    } else if (active === undefined) this.#journal.change(row, { recheckAt: now + SETTLED_RECHECK })
-    else if (answer.state === 'suspect') {
-      const held = this.#journal.change(row, { state: 'duplicate_suspect', at: now, ...over })
-      this.#news.tell(held)
-      logAutoOrder(held, 'AUTO_ORDER_DUPLICATE')
-    } else if (answer.state === 'unknown') this.#journal.change(row, { recheckAt: now + RECHECK })
-    else {
-      const { absentChecks = 0 } = row
-      const uncertainSince = Math.min(row.uncertainSince ?? row.at, now)
-      if (absentChecks + 1 >= ABSENT.checks && now - uncertainSince >= ABSENT.time) {
-        ordering.clearUncertain(row)
-        logAutoOrder(this.#journal.change(row, { state: 'retry', ...over }), 'AUTO_ORDER_RETRY_AFTER_ABSENT')
-      } else {
-        this.#journal.change(row, {
-          uncertainSince,
-          absentChecks: absentChecks + 1,
-          recheckAt: now + RECHECK,
-        })
-      }
-    }
   }
 
   async #buyNew(run: Run) {
@@ -242,7 +229,22 @@ export class AutoOrder {
       // oxlint-disable-next-line no-await-in-loop
       if ((await this.#buy(run, order)) === 'no-money') return
       this.#marks.show()
+      if (run.outages < SUPPLIER_DOWN) continue
+      this.#tryAgainLater(...[...orders.values()].map(({ storeId }) => storeId))
+      return
     }
+  }
+
+  /** What the supplier could not do or tell just now is not left until the next regular collection. */
+  #tryAgainLater(...storeIds: string[]) {
+    for (const storeId of storeIds) this.#waiting.add(storeId)
+    this.#cancelNext()
+    const again = () => {
+      const waiting = [...this.#waiting]
+      this.#waiting.clear()
+      this.deps.recollect(waiting)
+    }
+    this.#cancelNext = this.deps.clock.after(REST, again, { background: true })
   }
 
   /** Orders that were paid too long ago are left to the seller. */
@@ -314,11 +316,13 @@ export class AutoOrder {
         attempt,
         {},
         {
+          isOurs: async () => (run.isOurs = await this.deps.isOurs()),
           // The seller may have taken the order over.
           eligible: () => this.#mayGoOn() && this.#journal.get(key)?.state !== 'manual' && isStillEligible(),
           beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
         },
       )
+      run.outages = 0
       const placed = this.#journal.change(attempt, { state: 'placed', purchaseIds, at: this.#now })
       this.#marks.balance.clear(storeId)
       logAutoOrder(placed, 'AUTO_ORDER_PLACED')
@@ -367,7 +371,9 @@ export class AutoOrder {
       }),
     })
     if (isShort) this.#marks.balance.mark(storeId)
+    run.outages = isOutage(error) ? run.outages + 1 : 0
     if (state === 'retry') this.#rests.begin(orderKey(row))
+    if (state === 'retry' || state === 'uncertain') this.#tryAgainLater(storeId)
     this.#news.tell(ended)
     logAutoOrder(ended, log)
     return isShort ? 'no-money' : undefined
@@ -375,7 +381,7 @@ export class AutoOrder {
 
   /** Waits for the next action. Returns false when there may be none. */
   async #turn(run: Run): Promise<boolean> {
-    if (run.actions >= MOST_ACTIONS || !this.#mayGoOn()) return false
+    if (run.actions >= MOST_ACTIONS || !run.isOurs || !this.#mayGoOn()) return false
     if (run.actions++ > 0) await this.deps.clock.sleep(GAP_MS)
     return this.#mayGoOn()
   }

@@ -10,8 +10,11 @@ interface JournalOptions<Row> {
   keyOf: (row: Row) => string
   /** All fields of a row. No others are kept. */
   fields: { [Field in keyof Row]-?: ArgumentCheck<Row[Field]> }
-  /** What a row means that a run has left. Returns the row itself when that has not changed. */
-  repair: (row: Row) => Row
+  /**
+   * What a row means that a run has left. Returns the row itself when that has not changed, and undefined when nothing
+   * was sent for it.
+   */
+  repair: (row: Row) => Row | undefined
   /** Whether the row is no longer needed. */
   isOver?: (row: Row, now: number) => boolean
   /** The message of the error when the file cannot be read. */
@@ -46,12 +49,19 @@ export class Journal<Row extends object> {
    * application was killed, or the disk was full. Returns those rows.
    */
   recover(): Readonly<Row>[] {
-    const ended = this.list().flatMap((row) => {
-      const repaired = this.options.repair(row)
-      return repaired === row ? [] : [repaired]
-    })
+    const { keyOf, repair } = this.options
+    const left = new Map(this.#rows)
+    const ended: Readonly<Row>[] = []
+    for (const [key, row] of this.#rows) {
+      const repaired = repair(row)
+      if (repaired === row) continue
+      left.delete(key)
+      if (repaired === undefined) continue
+      left.set(keyOf(repaired), repaired)
+      ended.push(repaired)
+    }
     try {
-      if (ended.length > 0) this.write(...ended)
+      if (ended.length > 0 || left.size < this.#rows.size) this.#save(left)
       return ended
     } catch {
       // The log hears of it, and the next run tries again.

@@ -16,7 +16,7 @@ type Notice = Omit<LocalNotice, 'handler' | 'type' | 'createdAt'> & { createdAt?
 
 /** What an automation tells the seller: on the phone at once, and in the list of notices at the end of its run. */
 export class News {
-  #notices: LocalNotice[] = []
+  #notices: { notice: LocalNotice; told?: () => void }[] = []
 
   constructor(
     private readonly deps: NewsDeps,
@@ -24,13 +24,14 @@ export class News {
     private readonly type: string,
   ) {}
 
-  inform(notice: Notice) {
-    this.#notices.push({
-      createdAt: this.deps.clock.now(),
-      ...notice,
-      handler: 'human',
-      type: this.type,
-    })
+  /**
+   * `told` writes down that the seller knows. It is called when the notice has been handed over: if the application ends
+   * before that, the next run tells it.
+   */
+  inform(notice: Notice, told?: () => void) {
+    if (this.#notices.some((other) => other.notice.notificationId === notice.notificationId)) return
+    const createdAt = this.deps.clock.now()
+    this.#notices.push({ notice: { createdAt, ...notice, handler: 'human', type: this.type }, told })
   }
 
   /** `identities` are the facts that make it this message and no other. */
@@ -53,7 +54,8 @@ export class News {
 
   /** Hands over the notices that have gathered. */
   flush() {
-    const notices = this.#notices.splice(0)
-    if (notices.length > 0) this.deps.notice(notices)
+    const news = this.#notices.splice(0)
+    if (news.length > 0) this.deps.notice(news.map(({ notice }) => notice))
+    for (const { told } of news) told?.()
   }
 }

@@ -1,7 +1,7 @@
 import { MINUTE } from '../../shared/base/time'
 import type { Clock } from '../base/clock'
 
-const REST = 10 * MINUTE
+export const REST = 10 * MINUTE
 
 /**
  * What has just failed and is to be left alone for a while. A failure at a marketplace has its orders collected again,

@@ -17,7 +17,17 @@ import { systemClock } from '../base/clock'
 /** The orders of one store, for tests of what works them off. */
 export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
   let now = Date.UTC(2027, 0, 4, 3)
-  const clock = { ...systemClock, now: () => now, sleep: async () => {} }
+  const timers = new Set<{ due: number; work: () => void }>()
+  const clock = {
+    ...systemClock,
+    now: () => now,
+    sleep: async () => {},
+    after(ms: number, work: () => void) {
+      const timer = { due: now + ms, work }
+      timers.add(timer)
+      return () => void timers.delete(timer)
+    },
+  }
   const store: Store = {
     storeId: 's',
     title: '달토끼상점',
@@ -70,6 +80,9 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
     pass(ms: number) {
       now += ms
       for (const row of snapshot.stores) row.ownerclan = synced()
+      for (const timer of timers) {
+        if (timer.due <= now && timers.delete(timer)) timer.work()
+      }
     },
     /** What all automations are given. */
     deps: {

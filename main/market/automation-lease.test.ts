@@ -180,3 +180,20 @@ test('work learns why it has stopped', async () => {
     '다른 PC(사무실)가 자동 처리를 맡아 상품 등록을 중단했습니다.',
   )
 })
+
+test.each<[string, Answer, boolean]>([
+  ['says so', OWNER, true],
+  ['names another computer', OFFICE, false],
+  ['gives no answer', offline, false],
+])(
+  'this computer is only sure of the automatic work when the backend %s just now',
+  async (_, answer, sure) => {
+    const { clock, lease } = setUp(OWNER, OWNER, answer)
+    await lease.start()
+    await clock.advance(30_000)
+    // The answer of a question that was asked before may be outdated.
+    void lease.heartbeat()
+    expect(await lease.confirmed()).toBe(sure)
+    await lease.stop()
+  },
+)

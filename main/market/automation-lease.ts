@@ -48,6 +48,8 @@ export class AutomationLeaseManager {
   /** Set while the lease is being returned. */
   #returning: Promise<void> | undefined
   #lease = NOTHING_KNOWN
+  /** How often the backend has answered. */
+  #answers = 0
   readonly #changed = new Emitter<AutomationLeaseSnapshot>()
   /** Called after every reply of the backend, even when nothing has changed. */
   readonly onChanged = this.#changed.on
@@ -132,6 +134,18 @@ export class AutomationLeaseManager {
   }
 
   /**
+   * Asks the backend now whether this computer does the automatic work. For what costs money if two computers do it:
+   * another one may have taken the work over since the last confirmation.
+   */
+  readonly confirmed = async (): Promise<boolean> => {
+    // One that is under way may have been answered already.
+    if (this.#heartbeat) await this.#heartbeat
+    const answers = this.#answers
+    await this.heartbeat()
+    return this.automationOwner() && this.#answers > answers
+  }
+
+  /**
    * Waits until it is known which computer does the automatic work, however long that takes. Never call it while
    * holding an account's lock.
    */
@@ -174,6 +188,7 @@ export class AutomationLeaseManager {
       // The person has signed out meanwhile, so return the lease, unless somebody else has signed in and needs it.
       if (reply?.owner && this.#term === undefined) void this.#release()
     } else {
+      if (reply) this.#answers++
       this.#set(reply ? this.#leaseOf(reply, asked) : afterFailure)
     }
     return this.snapshot()

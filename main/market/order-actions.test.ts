@@ -99,7 +99,7 @@ test('a tracking number counts when the store shows it, which is asked after the
       registered: ['new'],
       failed: [],
       uncertain: [{ productOrderNo: 'confirmed', reason: NOT_SEEN }],
-      skipped: [{ productOrderNo: 'gone', reason: '현재 수집된 스토어 주문이 아닙니다.' }],
+      skipped: [{ productOrderNo: 'gone', reason: '현재 수집된 스토어 주문이 아닙니다.', again: true }],
     },
   })
   expect(events).toEqual([

@@ -101,6 +101,28 @@ test('a token that has ended is renewed once for everybody, also when an error p
   })
 })
 
+test('work that has the turn is answered before all others, also when it has to log in', async () => {
+  const client = newClient()
+  const { userName, password } = hanaOwnerclan
+  let goOn = () => {}
+  const others = new Promise<void>((resolve) => {
+    goOn = resolve
+  })
+  const turn = client.inTurn(async () => {
+    await others
+    const token = await client.getToken(userName, password)
+    await Promise.all([list(client, token), list(client, token)])
+    return api.calls().length
+  })
+  await new Promise(setImmediate)
+  const waiting = loggedIn(client).then(({ token }) => list(client, token))
+  await new Promise(setImmediate)
+  goOn()
+  expect(await turn).toBe(2)
+  await waiting
+  expect([api.calls().length, mostAtOnce(server.calls())]).toEqual([3, 1])
+})
+
 test.each([
   [{ ending: 'dropped' }, 3, 'network fetch failed', [1500, 3000]],
   [{ status: 502, body: { message: '점검' } }, 3, 'HTTP 502: 점검', [1500, 3000]],
@@ -176,6 +198,26 @@ test('the list is read page by page, and says when something may be missing', as
   api.fail(`${GRAPHQL} allOrders`, { body: { errors: [{ message: 'no pageInfo here' }] }, times: 1 })
   expect((await list(client, token)).truncated).toBe(true)
   expect(api.calls(`${GRAPHQL} allOrders`).at(-1)?.body.query).not.toContain('pageInfo')
+})
+
+test('the purchases of a busy shop are read in parts, and each of them comes once', async () => {
+  const { client, token } = await loggedIn()
+  const before = warehouse.purchases.length
+  for (let index = 0; index < 1200; index++) {
+    const [purchase] = warehouse.buy(hana, { ...input, note: `busy-${index}`, sellerNote: '' })
+    // Some of them stand on the border of two parts.
+    if (purchase) purchase.createdAt = Date.now() - 20 * DAY + Math.floor(index / 200) * DAY
+  }
+  const read = () => client.findOrders(token, Date.now() - 21 * DAY, Date.now() - 2 * DAY)
+  for (const most of [25, 15]) {
+    api.forgetCalls()
+    // oxlint-disable-next-line no-await-in-loop -- the second reading knows how to divide them
+    const { orders, truncated } = await read()
+    expect([orders.length, truncated]).toEqual([1200, false])
+    expect(api.calls().length).toBeLessThan(most)
+  }
+  warehouse.purchases.splice(before)
+  hana.balance = 50_000_000
 })
 
 test('an item is looked up once, within the budget, and never for an account without access', async () => {

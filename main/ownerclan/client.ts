@@ -8,13 +8,14 @@ import type {
   OwnerclanSimulation,
 } from '../../shared/ownerclan/purchase-record'
 import { messageOf } from '../base/errors'
+import { classifyError } from '../diagnostics/classify'
 import { checkContract } from '../diagnostics/contracts'
 import { diag } from '../diagnostics/diag'
 import { delayBetween } from '../market/traffic/jitter'
 import { accessDenied, dataIn, errorCode, errorsIn, errorText } from './answer'
 import * as documents from './documents'
 import type { ExchangeDeps } from './exchange'
-import { findOrders, type OrderList } from './order-list'
+import { type OrderList, OrderLists } from './order-list'
 import { OcRequestError } from './request-error'
 import { OwnerclanTokens, type TokenStorage } from './tokens'
 
@@ -34,6 +35,7 @@ export interface ItemLookupBudget {
 /** Everything we do at the supplier. It is the only place that talks to it. Failures are `OcRequestError`s. */
 export class OwnerclanClient {
   readonly #tokens: OwnerclanTokens
+  readonly #lists = new OrderLists()
   readonly #items = new Map<string, { item: OwnerclanItem; expiresAt: number }>()
 
   constructor(private readonly deps: ExchangeDeps & { storage?: TokenStorage }) {
@@ -44,9 +46,12 @@ export class OwnerclanClient {
 
   readonly verifyLogin = (userName: string, password: string) => this.#tokens.verifyLogin(userName, password)
 
+  /** Nobody else is answered until the work has ended. For a purchase, which must leave right after its check. */
+  readonly inTurn = <Result>(work: () => Promise<Result>): Promise<Result> => this.#tokens.inTurn(work)
+
   /** The purchases made between two times, cancelled ones included. */
   readonly findOrders = (token: string, from: number, to: number): Promise<OrderList> =>
-    findOrders((call) => this.#tokens.send(token, call), from, to)
+    this.#lists.read((call) => this.#tokens.send(token, call), from, to)
 
   /** Undefined when there is no such item, or when it cannot be read for this account or within the budget. */
   async getItem(
@@ -243,7 +248,7 @@ function withoutReceiver(error: unknown, input: OwnerclanOrderInput, tokens: str
     .toSorted((a, b) => b.length - a.length)
   const hide = (text: string) => secrets.reduce((left, secret) => left.replaceAll(secret, '[비공개]'), text)
   const message = messageOf(error, '알 수 없는 오너클랜 오류')
-  if (!(error instanceof OcRequestError)) return new OcRequestError(message)
+  if (!(error instanceof OcRequestError)) return new OcRequestError(message, { cls: classifyError(error) })
   const { cls, tokenError, definitelyRejected, unsent, rateLimited, told } = error
   const hidden = hide(told)
   return new OcRequestError(message.slice(0, message.length - told.length) + hidden, {

@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/base/checks'
+import type { OrderPart } from '../../shared/orders/order-line'
 import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
 import { isCancelled, purchaseIdOf, sellerNoteMatchesOrderId } from '../../shared/ownerclan/purchases'
 import type { PurchaseRow } from './services'
@@ -22,28 +23,30 @@ export function createPurchaseIds(answer: unknown): string[] | undefined {
 
 /**
  * Looks for purchases that were made for an order already. `exact` ones name it, whatever was bought. `suspect`: the
- * same goods went to a receiver of that name.
+ * same goods went to a receiver of that name, and nobody knows of another order that they are for.
  */
 export function freshOrderDuplicates(
-  orderNo: string,
-  productOrderNos: readonly string[],
+  { orderNo, productOrderNos }: Pick<OrderPart, 'orderNo' | 'productOrderNos'>,
   receiverName: string,
   products: readonly OrderedItem[],
   purchases: readonly OwnerclanOrder[],
+  isForOther: (purchase: OwnerclanOrder) => boolean,
 ): { exact: OwnerclanOrder[]; suspect: boolean } {
   const live = purchases.filter((purchase) => !isCancelled(purchase))
-  const names = ({ sellerNote, note }: OwnerclanOrder) =>
-    [orderNo, ...productOrderNos].some(
-      (id) => sellerNoteMatchesOrderId(sellerNote, id) || sellerNoteMatchesOrderId(note, id),
-    )
+  const names = (purchase: OwnerclanOrder) =>
+    [orderNo, ...productOrderNos].some((id) => namesOrder(purchase, id))
   const wanted = quantities(products)
   const alike = ({ shippingInfo, products: bought }: OwnerclanOrder) =>
     shippingInfo?.recipient?.name?.trim() === receiverName.trim() && quantities(bought ?? []) === wanted
   return {
     exact: live.filter(names),
-    suspect: live.some((purchase) => !names(purchase) && alike(purchase)),
+    suspect: live.some((purchase) => !names(purchase) && alike(purchase) && !isForOther(purchase)),
   }
 }
+
+/** Whether one of the purchase's memos has this number. */
+export const namesOrder = ({ sellerNote, note }: OwnerclanOrder, id: string): boolean =>
+  sellerNoteMatchesOrderId(sellerNote, id) || sellerNoteMatchesOrderId(note, id)
 
 /** The ids of what we have bought for other lines of the order only. It names the order, and says nothing of these. */
 export const boughtForOthers = (

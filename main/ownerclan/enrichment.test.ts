@@ -108,6 +108,23 @@ test('a line from another wholesaler is not bought with the rest of its order', 
   expect(a?.orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['ordered', 'unknown'])
 })
 
+test('what was bought for a cancelled order is found, and the purchase for the buyer’s new one stays certain', async () => {
+  const cancelled = { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE' }
+  const named = shop([bought('a-0')])
+  const [found] = await named.collect([store('a')], cancelled)
+  expect(found).toMatchObject({ account: { state: 'ok' }, line: { ownerclan: { purchaseId: 'for-a-0' } } })
+  expect(found?.line?.margin).toBeUndefined()
+
+  const recipient = { name: '김다솜', phoneNumber: '01000001111' }
+  const { collect } = shop([{ ...bought(''), createdAt: clock.now(), shippingInfo: { recipient } }])
+  const lines = [{ ...cancelled, orderNo: 'old' }, { productOrderNo: 'a-0-2' }]
+  const [guessed] = await collect([store('a')], {}, 1, lines)
+  expect(guessed?.orders.map(({ ownerclan }) => [ownerclan?.state, ownerclan?.candidates?.length])).toEqual([
+    ['not-ordered', 1],
+    ['review', 1],
+  ])
+})
+
 test('the supplier is not asked again about what was sent on, until a claim comes', async () => {
   const { collect, client } = shop([bought('a-0')])
   await collect([store('a')])

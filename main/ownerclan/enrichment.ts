@@ -1,4 +1,4 @@
-import { isActiveOrder } from '../../shared/orders/order-category'
+import { isActiveOrder, isCancelledOrder } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { linesByOrder, orderKey } from '../../shared/orders/order-view'
 import type { OwnerclanSyncState, StoreCollectResult } from '../../shared/orders/snapshot'
@@ -9,6 +9,7 @@ import {
   ownerclanQueryFrom,
   ownerclanSettled,
 } from '../../shared/ownerclan/link-cache'
+import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import { applyOrderMargins, expectedItemCost } from '../../shared/ownerclan/margin'
 import { matchOrderToOwnerclan, resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import { classifyOrderError } from '../../shared/ownerclan/order-error'
@@ -42,6 +43,8 @@ interface AccountGroup {
   results: StoreCollectResult[]
   /** Lines whose purchases must be looked for. */
   open: OrderLine[]
+  /** Lines that need none any more. */
+  cancelled: OrderLine[]
 }
 
 /** The items that were looked up in this run. Undefined for one that could not be read. */
@@ -78,19 +81,23 @@ export class OwnerclanEnrichment {
   #groups(stores: readonly CollectorStore[], collected: readonly StoreCollectResult[]): AccountGroup[] {
     const groups = new Map<string, AccountGroup>()
     for (const result of collected) {
-      const active = result.store.state === 'ok' ? result.orders.filter(isActiveOrder) : []
-      if (active.length === 0) continue
+      const orders = result.store.state === 'ok' ? result.orders : []
+      const active = orders.filter(isActiveOrder)
+      const cancelled = orders.filter(isCancelledOrder)
+      if (active.length + cancelled.length === 0) continue
       const store = stores.find(({ storeId }) => storeId === result.store.storeId)
       const { ownerclanUserName: userName, ownerclanPassword: password } = store ?? {}
       if (!userName || !password) {
+        if (active.length === 0) continue
         result.store.ownerclan = { state: 'no-credential', message: NO_ACCOUNT }
         fail(active, NO_ACCOUNT)
         continue
       }
       const key = ownerclanAccountKey(userName, password)
-      const group = groups.get(key) ?? { userName, password, results: [], open: [] }
+      const group = groups.get(key) ?? { userName, password, results: [], open: [], cancelled: [] }
       groups.set(key, group)
       group.results.push(result)
+      group.cancelled.push(...cancelled)
       for (const line of active) {
         const entry = this.deps.cache.get(line)
         if (ownerclanSettled(line, entry)) line.ownerclan = cachedOwnerclanInfo(entry)
@@ -102,11 +109,11 @@ export class OwnerclanEnrichment {
 
   async #enrichGroup(group: AccountGroup, items: Items, signal: AbortSignal) {
     const { clock, client, verification } = this.deps
-    const { userName, password, results, open } = group
+    const { userName, password, results, open, cancelled } = group
     const tell = (state: OwnerclanSyncState) => {
       for (const { store } of results) store.ownerclan = { ...state }
     }
-    if (open.length === 0) {
+    if (open.length + cancelled.length === 0) {
       tell({ state: 'ok', truncated: false, fetchedAt: clock.now() })
       log('SKIPPED', '오너클랜 조회 생략 — 확인할 주문 없음')
       return
@@ -114,15 +121,19 @@ export class OwnerclanEnrichment {
     try {
       const now = clock.now()
       const token = await client.getToken(userName, password)
-      const { orders, truncated } = await client.findOrders(token, ownerclanQueryFrom(open, now), now)
+      const from = ownerclanQueryFrom([...open, ...cancelled], now)
+      const { orders, truncated } = await client.findOrders(token, from, now)
       if (signal.aborted) return
-      const purchases = new PurchaseIndex(orders)
-      const all = linesByOrder(results.flatMap((result) => result.orders))
+      const lines = results.flatMap((result) => result.orders)
+      const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
+      const all = linesByOrder(lines)
       const orderOf = (line: OrderLine) => all.get(orderKey(line)) ?? []
-      for (const line of open) {
+      const match = (line: OrderLine) => {
         const others = orderOf(line).filter((other) => other !== line)
-        line.ownerclan = matchOrderToOwnerclan(line, purchases, truncated, others)
+        return matchOrderToOwnerclan(line, purchases, truncated, others)
       }
+      for (const line of open) line.ownerclan = match(line)
+      for (const line of cancelled) line.ownerclan = boughtInVain(match(line))
       resolveCrossOrderHeuristics(open)
       this.#remember(open)
       for (const line of open) {
@@ -169,6 +180,15 @@ export class OwnerclanEnrichment {
     }
     return known.get(key)
   }
+}
+
+/**
+ * What the supplier may send for a cancelled order. Somebody may have bought it elsewhere, just before the buyer cancelled.
+ */
+function boughtInVain(found: OwnerclanInfo): OwnerclanInfo | undefined {
+  const { links = [], candidates = [] } = found
+  if (links.some(({ matchMethod }) => matchMethod !== 'heuristic')) return found
+  return candidates.length > 0 ? { state: 'not-ordered', linkCount: 0, candidates } : undefined
 }
 
 function fail(lines: readonly OrderLine[], message: string) {

@@ -1,5 +1,6 @@
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { MINUTE } from '../../shared/base/time'
+import { CallContext } from '../base/call-context'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
 import type { HttpAnswer, HttpClient } from '../base/http-client'
@@ -37,20 +38,53 @@ export interface OwnerclanCall {
   check?(answer: unknown, status: number): void
 }
 
+/** Work that waits for its turn. */
+class Queue {
+  #last: Promise<unknown> = Promise.resolve()
+
+  add<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = this.#last.then(work)
+    this.#last = turn.catch(() => {})
+    return turn
+  }
+}
+
 /**
  * Sends requests to the supplier, one after another for the whole application. A retry and the wait before it keep the
  * turn.
  */
 export class OwnerclanExchange {
-  #last: Promise<unknown> = Promise.resolve()
+  readonly #queue = new Queue()
+  /** The turn that the calling work has. */
+  readonly #turn = new CallContext<Queue>()
+  /** The turn that several requests share now. */
+  #shared: Queue | undefined
 
   constructor(private readonly deps: ExchangeDeps) {}
 
   /** Resolves with the JSON value or the text of the answer. An answer with GraphQL errors is one, too. */
   send(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {
-    const turn = this.#last.then(() => this.#attempts(to, call))
-    this.#last = turn.catch(() => {})
-    return turn
+    const queue = this.hasTurn() ? this.#shared : undefined
+    return (queue ?? this.#queue).add(() => this.#attempts(to, call))
+  }
+
+  /** All that the work asks goes out in one turn: nothing else is asked meanwhile. */
+  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    if (this.hasTurn()) return work()
+    return this.#queue.add(async () => {
+      const turn = new Queue()
+      this.#shared = turn
+      try {
+        return await this.#turn.run(turn, work)
+      } finally {
+        this.#shared = undefined
+      }
+    })
+  }
+
+  /** Whoever has it must not wait for requests of others: they begin when it ends. */
+  hasTurn(): boolean {
+    return this.#shared !== undefined && this.#turn.get() === this.#shared
   }
 
   async #attempts(to: keyof typeof ADDRESSES, call: OwnerclanCall): Promise<unknown> {

@@ -1,5 +1,6 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
+import { liveLinks } from '../../shared/ownerclan/purchases'
 import { boughtForOthers } from './duplicates'
 import { OC_UNCERTAIN_MESSAGE } from './ordering'
 import type { PurchaseRow } from './services'
@@ -37,10 +38,6 @@ export class PurchaseOverlay {
 
 const isNamed = ({ matchMethod }: OwnerclanLink) => matchMethod === 'sellerNote' || matchMethod === 'note'
 
-/** Cancelled purchases neither prove that a line was bought nor that it was bought twice. */
-const liveLinks = (info: OwnerclanInfo | undefined) =>
-  (info?.links ?? []).filter(({ ocStatus }) => ocStatus !== 'cancelled')
-
 const suspected = (info: OwnerclanInfo): OwnerclanInfo => ({
   ...info,
   state: 'suspect',
@@ -59,10 +56,10 @@ function withoutOthers(
   if (info === undefined || links === undefined || links.length === info.links?.length) return info
   if (links.length === 0) return { state: 'not-ordered', linkCount: 0 }
   const rest = { ...info, links, linkCount: links.length }
-  const [only, ...more] = liveLinks(rest)
+  const [only, ...more] = liveLinks(links)
   if (more.length > 0) return rest
   if (only === undefined) return { ...rest, state: 'cancelled' }
-  const { matchMethod, ...purchase } = only
+  const { matchMethod, holds: _, ...purchase } = only
   return isNamed(only) ? { ...rest, ...purchase, state: 'ordered', method: matchMethod } : rest
 }
 
@@ -78,10 +75,11 @@ function withPlaced(
 ): OwnerclanInfo | undefined {
   const ids = idsOf(placed)
   const links = info?.links ?? []
-  const live = liveLinks(info)
-  const isCancelled = (id: string) =>
-    links.some(({ purchaseId, ocStatus }) => purchaseId === id && ocStatus === 'cancelled')
-  if (ids.size > 0 && [...ids].every(isCancelled)) return info
+  const live = liveLinks(info?.links)
+  /** It was cancelled, or made for another line of the order. */
+  const isOver = (id: string) =>
+    links.some(({ purchaseId }) => purchaseId === id) && !live.some(({ purchaseId }) => purchaseId === id)
+  if (ids.size > 0 && [...ids].every(isOver)) return info
   if (info && live.some((link) => isNamed(link) && !ids.has(link.purchaseId))) return suspected(info)
   if (info?.state === 'ordered') return info
   if (info?.state === 'suspect') {
@@ -102,7 +100,7 @@ function withPlaced(
 
 /** Nobody knows whether the line was bought, unless exactly one purchase names it. A second one would be one too many. */
 function withUncertain(info: OwnerclanInfo | undefined): OwnerclanInfo {
-  const [link, ...others] = info?.links ?? []
+  const [link, ...others] = (info?.links ?? []).filter(({ holds }) => holds !== 'others')
   const isFound = link !== undefined && others.length === 0 && isNamed(link) && link.ocStatus !== 'cancelled'
   if (info?.state === 'ordered' && isFound) return info
   return { ...info, state: 'unknown', linkCount: info?.linkCount ?? 0, message: OC_UNCERTAIN_MESSAGE }
@@ -113,7 +111,7 @@ function withLinks(
   rows: readonly PurchaseRow[],
   linked: readonly string[] | undefined,
 ): OwnerclanInfo | undefined {
-  const live = liveLinks(info)
+  const live = liveLinks(info?.links)
   if (linked === undefined || info === undefined || live.length === 0 || !live.every(isNamed)) return info
   if (['cancelled', 'error', 'unknown'].includes(info.state)) return info
   const known = new Set([...linked, ...idsOf(rows.filter(({ confirmed }) => confirmed))])

@@ -72,6 +72,13 @@ export class OwnerclanOrderJournal {
     return this.#rows.get(orderKey(order)) ?? []
   }
 
+  /** The purchases of all other orders. */
+  purchasesOfOthers(order: Pick<OrderPart, 'storeId' | 'orderNo'>): ReadonlySet<string> {
+    const key = orderKey(order)
+    const others = [...this.#rows].flatMap(([other, rows]) => (other === key ? [] : rows))
+    return new Set(others.flatMap(({ purchaseIds }) => purchaseIds))
+  }
+
   #save() {
     try {
       writeState(this.file, [...this.#rows.values()].flat(), { flush: true, flushFolder: true })

@@ -15,6 +15,7 @@ import { Sockets } from '../base/sockets'
 import { OwnerclanClient } from './client'
 import { PurchaseOverlay } from './line-overlay'
 import { OwnerclanOrdering } from './ordering'
+import type { AutoPlaceHooks } from './services'
 import type { StockObservation } from './stock-reporter'
 
 const CREATE = 'POST /v1/graphql CreateOrder'
@@ -135,6 +136,13 @@ function shop(change: Partial<OrderLine> = {}) {
 }
 
 const sent = () => api.calls(CREATE).length
+/** What an automatic purchase asks. */
+const asked = (change: Partial<AutoPlaceHooks> = {}): AutoPlaceHooks => ({
+  isOurs: async () => true,
+  eligible: () => true,
+  beforePlace: () => {},
+  ...change,
+})
 const code = (expected: string) => expect.objectContaining({ code: expected })
 
 test('an order is previewed, bought once, and known after a restart', async () => {
@@ -178,10 +186,9 @@ test.each([
   expect(ordering.purchases(order)).toMatchObject([{ state: 'uncertain' }])
   expect(lines.map(({ ownerclan }) => ownerclan?.state)).toEqual(['unknown', 'unknown'])
   const later = start()
-  const automatic = { eligible: () => true, beforePlace: () => {} }
   const expected = wasBought ? 'OC_ALREADY_PLACED' : 'OC_UNCERTAIN'
   await expect(later.place(order)).rejects.toEqual(code(expected))
-  await expect(later.place(order, { confirmUncertain: true }, automatic)).rejects.toEqual(code(expected))
+  await expect(later.place(order, { confirmUncertain: true }, asked())).rejects.toEqual(code(expected))
   expect(await later.verifyUncertain(order)).toMatchObject({ state: wasBought ? 'placed' : 'absent' })
   expect(sent()).toBe(1)
   if (!wasBought) {
@@ -278,56 +285,26 @@ test('what another computer buys while the supplier is slow is not bought again'
   expect(sent()).toBe(0)
 })
 
-test('a purchase that has waited for its turn is checked again before it is sent', async () => {
-  const { ordering, order, sheet, client } = shop()
+test('a purchase is made although the supplier is slow and others ask it all the time', async () => {
+  const { ordering, order, client } = shop()
   const token = await client.getToken(hana.userName, hana.password)
-  const before = api.calls(LIST).length
-  api.fail(LIST, {
-    skip: 1,
-    times: 1,
-    change() {
-      boughtElsewhere(sheet, sheet.orderNo)
-      late = MINUTE
-    },
-  })
-  const placing = ordering.place(
-    order,
-    {},
-    {
-      eligible: () => true,
-      // The collection of orders asks the supplier, too, and is served first.
-      beforePlace: () => void client.findOrders(token, 0, Date.now()),
-    },
-  )
-  await expect(placing).rejects.toEqual(code('OC_ALREADY_PLACED'))
-  expect([sent(), api.calls(LIST).length - before]).toEqual([0, 3])
+  api.fail(LIST, { change: () => void (late += MINUTE) })
+  const collection = { isOver: false }
+  const collecting = async () => {
+    // oxlint-disable-next-line no-await-in-loop -- one request after another
+    while (!collection.isOver) await client.findOrders(token, 0, Date.now())
+  }
+  const others = [collecting(), collecting()]
+  await ordering.place(order, {}, asked()).finally(() => (collection.isOver = true))
+  await Promise.all(others)
+  expect(sent()).toBe(1)
 })
 
-test('an automatic purchase whose turn came too late is made after another check', async () => {
-  const { ordering, order, client, lines } = shop()
-  const token = await client.getToken(hana.userName, hana.password)
-  api.fail(LIST, {
-    skip: 1,
-    times: 1,
-    change() {
-      // Another order is worked on meanwhile, so that the board shows this one as being bought.
-      ordering.clearUncertain({ ...order, orderNo: 'order-2' })
-      late = MINUTE
-    },
-  })
-  let isFirst = true
-  await ordering.place(
-    order,
-    {},
-    {
-      eligible: () => lines.every(({ ownerclan }) => ownerclan?.state === 'not-ordered'),
-      beforePlace() {
-        if (isFirst) void client.findOrders(token, 0, Date.now())
-        isFirst = false
-      },
-    },
-  )
-  expect(sent()).toBe(1)
+test('nothing is bought by itself once another computer does the automatic work', async () => {
+  const { ordering, order } = shop()
+  const placing = ordering.place(order, {}, asked({ isOurs: async () => false }))
+  await expect(placing).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
+  expect(sent()).toBe(0)
 })
 
 test('an automatic purchase stops without a failure when the buyer cancels while it is prepared', async () => {
@@ -339,7 +316,7 @@ test('an automatic purchase stops without a failure when the buyer cancels while
     times: 1,
   })
   const isOpen = () => lines.every(({ section }) => section === 'action')
-  const placing = ordering.place(order, {}, { eligible: isOpen, beforePlace: () => {} })
+  const placing = ordering.place(order, {}, asked({ eligible: isOpen }))
   await expect(placing).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
   expect(sent()).toBe(0)
 })
@@ -360,6 +337,21 @@ test('what the buyer changes while the purchase is prepared counts', async () =>
   await ordering.place(order)
   const [purchase] = warehouse.boughtFor('order-1')
   expect(purchase?.shippingInfo.recipient.destinationAddress.addr1).toBe('부산시 해운대구 2')
+})
+
+test('a buyer who orders the same again gets it, and so does a namesake', async () => {
+  const { ordering, order, lines, sheet } = shop()
+  const repeat = lines.map((line) => ({ ...line, orderNo: 'order-2' }))
+  await ordering.place(order)
+  // At the supplier's own site, for an order of another store that the board shows.
+  boughtElsewhere(sheet, 'order-3')
+  lines.push({ ...someLine(), storeId: 'other', orderNo: 'order-3' })
+  lines.push(...repeat)
+  sheet.orderNo = 'order-2'
+  const second = { ...order, orderNo: 'order-2' }
+  expect((await ordering.preview(second)).warnings).toEqual([])
+  await ordering.place(second, {}, asked())
+  expect(warehouse.boughtFor('order-2')).toHaveLength(1)
 })
 
 test('an old order is not bought again either', async () => {
@@ -447,7 +439,7 @@ test('what was ordered elsewhere, is not decided or not allowed is left alone', 
   line.ownerclan = { state: 'review', linkCount: 0 }
   await expect(ordering.place(order)).rejects.toEqual(code('OC_DUPLICATE_SUSPECT'))
   line.ownerclan = { state: 'not-ordered', linkCount: 0 }
-  const stopped = ordering.place(order, {}, { eligible: () => false, beforePlace: () => {} })
+  const stopped = ordering.place(order, {}, asked({ eligible: () => false }))
   await expect(stopped).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
   line.section = 'claim'
   await expect(ordering.place(order)).rejects.toEqual(code('OC_INPUT'))

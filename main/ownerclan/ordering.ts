@@ -1,9 +1,7 @@
-import { DAY, SECOND } from '../../shared/base/time'
+import { SECOND } from '../../shared/base/time'
 import type { OrderLine, OrderPart } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
-import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
-import { areForOthers, recipientCandidates } from '../../shared/ownerclan/match'
 import {
   OwnerclanOrderError,
   type OwnerclanErrorCategory,
@@ -16,10 +14,9 @@ import type {
   OwnerclanPlaceOptions,
   OwnerclanPlaceResult,
 } from '../../shared/ownerclan/order-results'
-import type { OwnerclanItem, OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
-import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
+import type { OwnerclanItem } from '../../shared/ownerclan/purchase-record'
 import type { OwnerclanClient } from './client'
-import { boughtForOthers, createPurchaseIds, freshOrderDuplicates } from './duplicates'
+import { createPurchaseIds } from './duplicates'
 import {
   type OrderContext,
   type OrderContextDeps,
@@ -31,6 +28,7 @@ import {
 } from './order-context'
 import { OwnerclanOrderJournal } from './order-journal'
 import { previewOf } from './order-preview'
+import { alreadyPlaced, type Guard, PurchaseCheck } from './purchase-check'
 import { OcRequestError } from './request-error'
 import type { AutoPlaceHooks, PurchaseRow, SupplierOrdering, VerifyResult } from './services'
 import { type ReportStock, reportSoldOut } from './sold-out'
@@ -40,9 +38,9 @@ export const OC_UNCERTAIN_MESSAGE =
 const DUPLICATE_MESSAGE =
   '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다. 오너클랜에서 중복 발주 여부를 직접 확인하세요.'
 
-/** While the supplier is slow, another computer may buy the same order. */
+/** Meanwhile another computer may buy the same order. */
 const CHECK_LIFE_MS = 5 * SECOND
-/** How often a purchase is checked anew because its turn came too late. */
+/** How often a purchase is checked anew because its order has changed. */
 const ATTEMPTS = 3
 
 /** Refusals after which the supplier has certainly bought nothing. */
@@ -53,15 +51,16 @@ const REFUSALS: Partial<Record<OwnerclanErrorCategory, OwnerclanErrorCode>> = {
   credential: 'OC_CREDENTIAL',
 }
 
-const alreadyPlaced = () =>
-  new OwnerclanOrderError('OC_ALREADY_PLACED', '이미 오너클랜에 발주된 상품주문입니다.')
 const uncertain = (cause?: unknown) =>
   new OwnerclanOrderError('OC_UNCERTAIN', OC_UNCERTAIN_MESSAGE, { cause })
 
 export interface OrderingDeps extends OrderContextDeps {
   /** `ownerclan-order-journal.json` in the data folder. */
   journalFile: string
-  client: Pick<OwnerclanClient, 'getToken' | 'findOrders' | 'getItem' | 'simulateCreateOrder' | 'createOrder'>
+  client: Pick<
+    OwnerclanClient,
+    'getToken' | 'findOrders' | 'getItem' | 'simulateCreateOrder' | 'createOrder' | 'inTurn'
+  >
   /** Collects the store again soon. */
   refresh: (storeId: string) => void
   /** Shows on the board what is bought now. */
@@ -79,25 +78,19 @@ interface Offer {
   preview: OwnerclanOrderPreview
 }
 
-/** What the supplier knows of an order at this moment. */
-interface Guard {
-  /** The same goods may have been bought already. */
-  suspect: boolean
-  rows: PurchaseRow[]
-  truncated: boolean
-}
-
 /**
  * Buys the lines of an order, and never twice. Each purchase is on the disk before it is sent. When its outcome is
  * unknown, it stays there as uncertain, and only the seller may buy again.
  */
 export class OwnerclanOrdering implements SupplierOrdering {
   readonly #journal: OwnerclanOrderJournal
+  readonly #check: PurchaseCheck
   readonly #running = new Set<string>()
 
   /** Throws when the record of purchases cannot be read. */
   constructor(private readonly deps: OrderingDeps) {
     this.#journal = new OwnerclanOrderJournal(deps.journalFile)
+    this.#check = new PurchaseCheck({ ...deps, journal: this.#journal })
   }
 
   readonly isBusy = (): boolean => this.#running.size > 0
@@ -109,7 +102,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
 
   async preview(order: OrderPart): Promise<OwnerclanOrderPreview> {
     const context = await orderContext(this.deps, order)
-    const guard = await this.#guard(context)
+    const guard = await this.#check.guard(context)
     if (guard.rows.some(({ state }) => state === 'placed')) throw alreadyPlaced()
     const { preview } = await this.#simulate(context)
     const { warnings } = preview
@@ -133,29 +126,39 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
     this.#running.add(key)
     try {
-      const check = () => this.#checked(order, options, automatic)
-      let offer = await this.#offer(check)
-      /* oxlint-disable no-await-in-loop -- each attempt begins when the one before was too late */
-      for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
-        // Asked first: an order that the buyer cancels now would fail the check, and never be bought by itself again.
-        mustBeEligible(automatic)
-        if (!this.#isCurrent(offer)) {
-          offer = await this.#offer(check, offer)
-          mustBeEligible(automatic)
-        }
-        await automatic?.beforePlace(offer.preview)
-        const purchaseIds = await this.#buy(offer)
-        if (purchaseIds === undefined) continue
-        this.deps.publish()
-        this.deps.refresh(order.storeId)
-        return { purchaseIds, cost: offer.preview.cost }
-      }
-      /* oxlint-enable no-await-in-loop */
-      const message = '오너클랜 응답이 늦어 발주하지 않았습니다. 잠시 후 다시 시도하세요.'
-      throw new OwnerclanOrderError('OC_BUSY', message)
+      const offer = await this.#offer(order, options, automatic)
+      const result = await this.deps.client.inTurn(() => this.#buyOffer(offer, order, options, automatic))
+      this.deps.publish()
+      this.deps.refresh(order.storeId)
+      return result
     } finally {
       this.#running.delete(key)
     }
+  }
+
+  /** What was checked before the supplier's turn came is checked again, and the purchase leaves right after that. */
+  async #buyOffer(
+    first: Offer,
+    order: OrderPart,
+    options: OwnerclanPlaceOptions,
+    automatic: AutoPlaceHooks | undefined,
+  ): Promise<OwnerclanPlaceResult> {
+    let offer = first
+    if ((await automatic?.isOurs()) === false) throw stopped()
+    for (let attempt = 1; attempt <= ATTEMPTS; attempt++) {
+      /* oxlint-disable no-await-in-loop -- each attempt begins when the order has changed during the one before */
+      if (automatic?.eligible() === false) throw stopped()
+      if (!this.#isCurrent(offer)) {
+        offer = await this.#offer(order, options, automatic, offer)
+        if (automatic?.eligible() === false) throw stopped()
+      }
+      automatic?.beforePlace(offer.preview)
+      const purchaseIds = await this.#buy(offer)
+      /* oxlint-enable no-await-in-loop */
+      if (purchaseIds !== undefined) return { purchaseIds, cost: offer.preview.cost }
+    }
+    const message = '오너클랜 응답이 늦어 발주하지 않았습니다. 잠시 후 다시 시도하세요.'
+    throw new OwnerclanOrderError('OC_BUSY', message)
   }
 
   async verifyUncertain(order: OrderPart): Promise<VerifyResult> {
@@ -167,16 +170,16 @@ export class OwnerclanOrdering implements SupplierOrdering {
       let list: Awaited<ReturnType<OwnerclanClient['findOrders']>>
       try {
         context = await orderContext(this.deps, order)
-        list = await this.#list(context)
+        list = await this.#check.read(context)
       } catch {
         return { state: 'unknown' }
       }
       if (list.truncated) return { state: 'unknown' }
-      const { exact, suspect } = this.#duplicates(context, list.orders)
+      const { exact, suspect } = this.#check.duplicates(context, list.orders)
       if (exact.length === 0) {
         return { state: suspect || this.#isOfOtherAccount(context) ? 'suspect' : 'absent' }
       }
-      const { purchaseIds, covered } = this.#recordFound(context, exact)
+      const { purchaseIds, covered } = this.#check.record(context, exact)
       return covered.length === order.productOrderNos.length && purchaseIds.length > 0
         ? { state: 'placed', purchaseIds }
         : { state: 'suspect' }
@@ -204,6 +207,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     order: OrderPart,
     { confirmUncertain = false, confirmDuplicate = false }: OwnerclanPlaceOptions,
     automatic: AutoPlaceHooks | undefined,
+    earlier: Offer | undefined,
   ): Promise<OrderContext> {
     refuseManual(this.deps, order)
     const before = this.#journal.overlapping(order)
@@ -216,7 +220,9 @@ export class OwnerclanOrdering implements SupplierOrdering {
     let guard: Guard
     try {
       context = await orderContext(this.deps, order)
-      guard = await this.#guard(context)
+      // What stood in the list before has been looked at.
+      const isSame = earlier !== undefined && isSameSheet(earlier.context.sheet, context.sheet)
+      guard = await this.#check.guard(context, isSame ? earlier.checkedAt : undefined)
     } catch (error) {
       if (error instanceof OwnerclanOrderError && error.code === 'OC_ALREADY_PLACED') throw error
       // What we know of the order matters more to the seller than why it could not be checked.
@@ -229,7 +235,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
     if (rows.length > 0 && (automatic !== undefined || !confirmUncertain)) throw uncertain()
     if (truncated) {
       const message = '오너클랜 주문 조회가 불완전합니다. 전체 주문 조회 후 다시 시도하세요.'
-      throw new OwnerclanOrderError('OC_REVIEW', message)
+      throw new OwnerclanOrderError('OC_REVIEW', message, { cls: 'upstream' })
     }
     if ((suspect || this.#isUnsettled(context)) && !confirmDuplicate) {
       throw new OwnerclanOrderError(
@@ -243,8 +249,17 @@ export class OwnerclanOrdering implements SupplierOrdering {
   }
 
   /** Checks and simulates a purchase. What was simulated before still counts if the order is the same. */
-  async #offer(check: () => Promise<OrderContext>, before?: Offer): Promise<Offer> {
-    const context = await check()
+  async #offer(
+    order: OrderPart,
+    options: OwnerclanPlaceOptions,
+    automatic: AutoPlaceHooks | undefined,
+    before?: Offer,
+  ): Promise<Offer> {
+    const context = await this.#checked(order, options, automatic, before).catch((error: unknown) => {
+      const isRefused = error instanceof OwnerclanOrderError && error.code === 'OC_INPUT'
+      // The buyer cancels just now, and may want the goods after all: that is no failure of the order.
+      throw isRefused && automatic?.eligible() === false ? stopped() : error
+    })
     const checkedAt = this.deps.clock.now()
     return before !== undefined && isSameSheet(before.context.sheet, context.sheet)
       ? { ...before, context, checkedAt }
@@ -338,93 +353,6 @@ export class OwnerclanOrdering implements SupplierOrdering {
     }
   }
 
-  /** What was bought since the order was made, without what we have bought for other lines of it. */
-  async #list({ token, lines, sheet, productOrderNos }: OrderContext) {
-    const now = this.deps.clock.now()
-    const oldest = now - LOOKBACK_DAYS * DAY
-    const ordered = lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
-    // A day more on both sides: this computer's clock may be wrong.
-    const from = Math.min(now - 13 * DAY, ...ordered) - DAY
-    const { orders, truncated } = await this.deps.client.findOrders(token, from, now + DAY)
-    const others = boughtForOthers(this.purchasesOf(sheet), productOrderNos)
-    return { orders: orders.filter((purchase) => !others.has(purchaseIdOf(purchase))), truncated }
-  }
-
-  /**
-   * Purchases that may hold these lines. `exact` ones name the order. When they hold only what its other lines need, a
-   * person has to decide.
-   */
-  #duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
-    const { receiverName, receiverTelNo1, orderNo } = sheet
-    const found = freshOrderDuplicates(orderNo, productOrderNos, receiverName, products, orders)
-    const others = linesOfOrder(this.deps, sheet).filter(
-      (line) => !productOrderNos.includes(line.productOrderNo),
-    )
-    if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
-      return { exact: [], suspect: true }
-    }
-    const purchases = new PurchaseIndex(orders)
-    const candidates = lines.some(
-      (line) => recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).length > 0,
-    )
-    return { exact: found.exact, suspect: found.suspect || candidates }
-  }
-
-  /** Reads what was bought, and throws when the order was. */
-  async #guard(context: OrderContext): Promise<Guard> {
-    const { orders, truncated } = await this.#list(context)
-    const { exact, suspect } = this.#duplicates(context, orders)
-    if (exact.length > 0) {
-      this.#recordFound(context, exact)
-      throw alreadyPlaced()
-    }
-    const rows = this.#journal.overlapping(context)
-    if (truncated) return { suspect, rows, truncated }
-    const cancelled = new Set(orders.filter(({ status }) => status === 'cancelled').map(purchaseIdOf))
-    const released = rows.filter(
-      ({ purchaseIds }) => purchaseIds.length > 0 && purchaseIds.every((id) => cancelled.has(id)),
-    )
-    if (released.length > 0) this.#journal.remove(released)
-    return { suspect, rows: rows.filter((row) => !released.includes(row)), truncated }
-  }
-
-  /** Remembers purchases that name the order, for the lines whose items they hold. */
-  #recordFound(
-    { storeId, orderNo, products, productOrderNos }: OrderContext,
-    exact: readonly OwnerclanOrder[],
-  ) {
-    const items = new Set(
-      exact.flatMap((purchase) => (purchase.products ?? []).map(({ itemKey }) => itemKey)),
-    )
-    const found = products.flatMap(({ itemKey }, index) => {
-      const productOrderNo = productOrderNos[index]
-      return productOrderNo !== undefined && items.has(itemKey) ? [{ itemKey, productOrderNo }] : []
-    })
-    const covered = found.map(({ productOrderNo }) => productOrderNo)
-    const purchaseIds = [...new Set(exact.flatMap((purchase) => createPurchaseIds(purchase) ?? []))]
-    const isKnown = this.#journal
-      .overlapping({ storeId, orderNo, productOrderNos: covered })
-      .some(
-        (row) =>
-          row.state === 'placed' &&
-          covered.every((number) => row.productOrderNos.includes(number)) &&
-          purchaseIds.every((id) => row.purchaseIds.includes(id)),
-      )
-    if (covered.length > 0 && !isKnown) {
-      this.#journal.write({
-        storeId,
-        orderNo,
-        productOrderNos: covered,
-        itemKeys: found.map(({ itemKey }) => itemKey),
-        state: 'placed',
-        purchaseIds,
-        at: this.deps.clock.now(),
-      })
-      this.deps.publish()
-    }
-    return { purchaseIds, covered }
-  }
-
   async #simulate(context: OrderContext) {
     const { client, reportStock } = this.deps
     const { store, sheet, products, productOrderNos, lines, token } = context
@@ -448,10 +376,6 @@ export class OwnerclanOrdering implements SupplierOrdering {
   }
 }
 
-function mustBeEligible(automatic: AutoPlaceHooks | undefined) {
-  if (automatic?.eligible() === false) {
-    throw new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
-  }
-}
+const stopped = () => new OwnerclanOrderError('AUTO_ORDER_STOPPED', '자동 발주 조건이 변경되었습니다.')
 
 const accountOf = ({ store }: OrderContext) => store.ownerclanUserName?.trim()

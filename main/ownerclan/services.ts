@@ -24,12 +24,14 @@ export interface PurchaseRow extends OrderPart {
   reason?: string
 }
 
-/** What an automatic purchase checks just before anything is bought, and again when its turn came too late. */
+/** What an automatic purchase asks just before anything is bought. */
 export interface AutoPlaceHooks {
+  /** Whether this computer still does the automatic work. Another one may have taken it over and buy the same. */
+  isOurs(): Promise<boolean>
   /** Whether the order may still be bought by itself. */
   eligible(): boolean
   /** Refuses the purchase by throwing. */
-  beforePlace(preview: OwnerclanOrderPreview): void | Promise<void>
+  beforePlace(preview: OwnerclanOrderPreview): void
 }
 
 export type VerifyResult =

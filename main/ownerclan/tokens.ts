@@ -51,11 +51,16 @@ export class OwnerclanTokens {
       this.#accountOf.set(saved.token, account)
       return saved.token
     }
-    const running = this.#logins.get(account)
+    // Work that has the turn must not wait for another's login, which begins after it.
+    const running = this.#exchange.hasTurn() ? undefined : this.#logins.get(account)
     if (running !== undefined) return running
     const login = this.#login(account, userName, password).finally(() => this.#logins.delete(account))
     this.#logins.set(account, login)
     return login
+  }
+
+  inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#exchange.inTurn(work)
   }
 
   /** Logs in even if there is a token, so that a changed password shows at once. */

@@ -3,6 +3,7 @@ import { getShippingCompanyCode } from '../orders/delivery-company'
 import type { OrderLine } from '../orders/order-line'
 import { isWithCourier } from '../orders/shipped'
 import { classifyProductCode } from '../ownerclan/product-code'
+import { liveLinks } from '../ownerclan/purchases'
 
 /** One tracking number of one line is tried once. */
 export const autoInvoiceKey = (storeId: string, productOrderNo: string, trackingNumber: string): string =>
@@ -13,6 +14,8 @@ export type AutoInvoiceEligibility =
   | { eligible: false; reason: string }
   /** We don't know the courier, so the seller has to choose it. */
   | { eligible: false; reason: string; unmapped: true; trackingNumber: string }
+  /** The line was sent in several parcels, and the marketplace takes one number. */
+  | { eligible: false; reason: string; parcels: number }
 
 const refused = (reason: string) => ({ eligible: false, reason }) as const
 
@@ -37,13 +40,17 @@ export function autoInvoiceEligibility(
   if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
   if (!deliveryOrderStatus?.trim()) return refused('센터 배송 상태 없음')
 
-  const links = ownerclan.links?.length ? ownerclan.links : [ownerclan]
-  const live = links.filter(({ ocStatus }) => ocStatus !== 'cancelled')
+  const links = liveLinks(ownerclan.links)
+  // Another parcel of the order may hold other goods only.
+  const withItem = links.filter(({ holds }) => holds === 'item')
+  const live = withItem.length > 0 ? withItem : links.length > 0 ? links : [ownerclan]
   const numbers = live.map(({ trackingNumber }) => trackingNumber?.trim() ?? '')
   const [trackingNumber, ...others] = new Set(numbers.filter(Boolean))
   if (trackingNumber === undefined) return refused('OC 송장 대기')
   if (numbers.includes('')) return refused('OC 송장 일부 대기')
-  if (others.length > 0) return refused('OC 송장 여러 개 · 직접 확인 필요')
+  if (others.length > 0) {
+    return { ...refused('OC 송장 여러 개 · 직접 확인 필요'), parcels: others.length + 1 }
+  }
   if (attempted.has(autoInvoiceKey(storeId, productOrderNo, trackingNumber))) {
     return refused('자동 등록 시도 기록 있음')
   }

@@ -60,3 +60,7 @@ const FINISHED = new Set([
 /** Whether a line is paid and not finished, so that it may have a supplier purchase. */
 export const isActiveOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
   !FINISHED.has(line.productOrderStatus) && !line.claimStatus?.endsWith('_DONE')
+
+/** Whether a line was paid, and its cancellation is finished. What was bought for it nevertheless must be cancelled. */
+export const isCancelledOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
+  line.productOrderStatus === 'CANCELED' || line.claimStatus?.endsWith('CANCEL_DONE') === true

@@ -3,6 +3,7 @@ import { DAY } from '../base/time'
 import { isWithCourier } from '../orders/shipped'
 import type { OrderLine } from '../orders/order-line'
 import type { OwnerclanInfo, OwnerclanLink } from './match-record'
+import { liveLinks } from './purchases'
 
 /** The purchases of a line that has nothing more to learn from the supplier. */
 export interface OwnerclanLinkCacheEntry {
@@ -13,7 +14,6 @@ export interface OwnerclanLinkCacheEntry {
   at: number
 }
 
-const isLive = ({ ocStatus }: OwnerclanLink) => ocStatus !== 'cancelled'
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value)
 
@@ -23,7 +23,7 @@ export function cacheableOwnerclan(
   at: number,
 ): OwnerclanLinkCacheEntry | undefined {
   if (state !== 'ordered' || (method !== 'sellerNote' && method !== 'note')) return undefined
-  const live = links.filter(isLive)
+  const live = liveLinks(links)
   const complete = live.every(
     ({ amount, trackingNumber }) => isNumber(amount) && amount >= 0 && trackingNumber?.trim(),
   )
@@ -32,7 +32,7 @@ export function cacheableOwnerclan(
 
 /** What matching said of the line when it was stored. */
 export function cachedOwnerclanInfo({ method, links }: OwnerclanLinkCacheEntry): OwnerclanInfo {
-  const live = links.filter(isLive)
+  const live = liveLinks(links)
   const sent = live.find(({ trackingNumber }) => trackingNumber)
   return {
     state: 'ordered',
@@ -72,12 +72,14 @@ export function parseCachedOwnerclanLinks(row: unknown): OwnerclanLinkCacheEntry
   const links = row.links.map(linkIn)
   const valid = links.filter((link) => link !== undefined)
   // Without a live purchase there is nothing to show.
-  return valid.length === links.length && valid.some(isLive) ? { method, links: valid, at } : undefined
+  return valid.length === links.length && liveLinks(valid).length > 0
+    ? { method, links: valid, at }
+    : undefined
 }
 
 function linkIn(value: unknown): OwnerclanLink | undefined {
   if (!isRecord(value) || !isText(value.purchaseId)) return undefined
-  const { purchaseId, matchMethod, ocStatus, trackingNumber, shippingCompany, amount } = value
+  const { purchaseId, matchMethod, ocStatus, trackingNumber, shippingCompany, amount, holds } = value
   return {
     purchaseId,
     ...((matchMethod === 'sellerNote' || matchMethod === 'note' || matchMethod === 'heuristic') && {
@@ -87,6 +89,7 @@ function linkIn(value: unknown): OwnerclanLink | undefined {
     ...(isText(trackingNumber) && { trackingNumber }),
     ...(isText(shippingCompany) && { shippingCompany }),
     ...(isNumber(amount) && { amount }),
+    ...((holds === 'item' || holds === 'others') && { holds }),
   }
 }
 

@@ -1,4 +1,4 @@
-import { isActiveOrder } from '../orders/order-category'
+import { isActiveOrder, isCancelledOrder } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { linesByOrder } from '../orders/order-view'
 import type { OwnerclanLink } from './match-record'
@@ -91,6 +91,8 @@ function purchaseAmounts(
 
 function linksOf(line: OrderLine, cachedLinks: CachedLinks | undefined): readonly OwnerclanLink[] {
   const { ownerclan } = line
+  // What was bought for it is to be cancelled, too.
+  if (isCancelledOrder(line)) return []
   if (ownerclan === undefined) return cachedLinks?.(line) ?? []
   if (ownerclan.links !== undefined && ownerclan.links.length > 0) return ownerclan.links
   const { purchaseId, ocStatus, amount } = ownerclan

@@ -11,6 +11,8 @@ export interface OwnerclanLink {
   shippingCompany?: string
   amount?: number
   matchMethod?: 'sellerNote' | 'note' | 'heuristic'
+  /** The line's own item, or only what other lines of its order need. Anything else may stand in for the line's item. */
+  holds?: 'item' | 'others'
 }
 
 /** A supplier purchase for the same recipient that may belong to the order. */

@@ -143,6 +143,39 @@ test.each<[string, Partial<OrderLine>, OwnerclanOrder, string]>([
   expect(found.state).toBe(state)
 })
 
+describe('an order whose lines come from two senders', () => {
+  const own = purchase('A', named)
+  const others = purchase('B', { ...named, item: 'W999999', products: [{ itemKey: 'W999999', quantity: 1 }] })
+  const match = (...bought: OwnerclanOrder[]) =>
+    matchOrderToOwnerclan(line(), new PurchaseIndex(bought), false, [line({ sellerProductCode: 'W999999' })])
+
+  test('shows the parcel of each line', () => {
+    const { state, purchaseId, links } = match(others, own)
+    expect([state, purchaseId, links?.map(({ holds }) => holds)]).toEqual([
+      'ordered',
+      'A',
+      ['others', 'item'],
+    ])
+  })
+  test('shows a line whose purchase was cancelled', () => {
+    expect(match({ ...own, status: 'cancelled' }, others).state).toBe('cancelled')
+  })
+  test('shows what was bought in place of it', () => {
+    const instead = purchase('C', { ...named, products: [{ itemKey: 'W888888', quantity: 1 }] })
+    expect(match({ ...own, status: 'cancelled' }, instead)).toMatchObject({
+      state: 'ordered',
+      purchaseId: 'C',
+    })
+  })
+})
+
+test('a purchase that names another known order is no hint', () => {
+  const bought = [purchase('A', { note: '2025060112349999' })]
+  expect(matchOrderToOwnerclan(line(), new PurchaseIndex(bought)).state).toBe('review')
+  const purchases = new PurchaseIndex(bought, ['2025060112349999'])
+  expect(matchOrderToOwnerclan(line(), purchases).state).toBe('not-ordered')
+})
+
 test('one purchase is not guessed to belong to two orders', () => {
   const purchases = new PurchaseIndex([purchase('A')])
   const lines = ['1', '1', '2'].map((orderNo) => {

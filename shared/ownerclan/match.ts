@@ -1,5 +1,6 @@
 import type { OrderLine } from '../orders/order-line'
 import { MINUTE } from '../base/time'
+import { isCancelledOrder } from '../orders/order-category'
 import type { OwnerclanCandidate, OwnerclanInfo, OwnerclanLink } from './match-record'
 import { deriveLumaroOrOwnerclanProductId } from './product-code'
 import type { OwnerclanOrder } from './purchase-record'
@@ -9,6 +10,7 @@ import {
   isCancelled,
   isReceiverKnown,
   linkOf,
+  liveLinks,
   ownerclanCreatedAt,
 } from './purchases'
 
@@ -36,7 +38,11 @@ export function matchOrderToOwnerclan(
   for (const field of ['sellerNote', 'note'] as const) {
     for (const orderId of new Set([line.orderNo, line.productOrderNo])) {
       const named = purchases.naming(field, orderId)
-      if (named.length > 0 && !areForOthers(named, itemKey, others)) return summarize(line, named, field)
+      if (named.length === 0) continue
+      const rest = named.filter((purchase) => !hasItem(purchase, itemKey))
+      const isForOthers = areForOthers(rest, itemKey, others)
+      if (isForOthers && rest.length === named.length) continue
+      return summarize(line, named, field, isForOthers ? rest : [])
     }
   }
   const candidates = recipientCandidates(line, purchases)
@@ -51,7 +57,11 @@ export function matchOrderToOwnerclan(
   const alike = purchases
     .sentTo(line)
     .filter(
-      (purchase) => !purchase.sellerNote?.trim() && hasItem(purchase, itemKey) && isAfter(purchase, line),
+      (purchase) =>
+        !purchase.sellerNote?.trim() &&
+        !purchases.isTaken(purchase) &&
+        hasItem(purchase, itemKey) &&
+        isAfter(purchase, line),
     )
   if (alike.length > 0) return { ...summarize(line, alike, 'heuristic'), candidates }
   if (candidates.length > 0) {
@@ -148,20 +158,20 @@ function summarize(
   { sellerProductCode }: Matched,
   found: readonly OwnerclanOrder[],
   method: ExactMethod | 'heuristic',
+  forOthers: readonly OwnerclanOrder[] = [],
 ): OwnerclanInfo {
   const itemKey = deriveLumaroOrOwnerclanProductId(sellerProductCode)
-  const links = found.map((purchase) => linkOf(purchase, method))
-  const withItem = preferred(links, (_, index) => hasItem(found[index], itemKey))
-  const fitting = preferred(withItem, isLive)
-  const sent = fitting.find((link) => isLive(link) && link.trackingNumber)
+  const links = found.map((purchase): OwnerclanLink => {
+    const holds = hasItem(purchase, itemKey) ? 'item' : forOthers.includes(purchase) ? 'others' : undefined
+    return { ...linkOf(purchase, method), ...(holds && { holds }) }
+  })
+  const live = liveLinks(links)
+  // Where the right item was cancelled, another one may have been bought in its place.
+  const fitting = preferred(live.length > 0 ? live : links, ({ holds }) => holds === 'item')
+  const sent = live.length > 0 ? fitting.find(({ trackingNumber }) => trackingNumber) : undefined
   const ambiguous = fitting.length > 1
-  const state = !links.some(isLive)
-    ? 'cancelled'
-    : ambiguous
-      ? 'suspect'
-      : method === 'heuristic'
-        ? 'review'
-        : 'ordered'
+  const state =
+    live.length === 0 ? 'cancelled' : ambiguous ? 'suspect' : method === 'heuristic' ? 'review' : 'ordered'
   return {
     state,
     method: ambiguous ? 'duplicate_suspect' : method,
@@ -175,22 +185,23 @@ function summarize(
   }
 }
 
-const isLive = ({ ocStatus }: OwnerclanLink) => ocStatus !== 'cancelled'
-
 /** Those that pass, or all when none does. */
-function preferred<Value>(
-  all: readonly Value[],
-  passes: (value: Value, index: number) => boolean,
-): readonly Value[] {
-  if (all.length === 1) return all
+function preferred<Value>(all: readonly Value[], passes: (value: Value) => boolean): readonly Value[] {
   const passing = all.filter(passes)
   return passing.length > 0 ? passing : all
 }
 
-/** One purchase cannot serve two orders. Where only receiver and item tie them to it, neither may count. */
-export function resolveCrossOrderHeuristics(lines: readonly Pick<OrderLine, 'orderNo' | 'ownerclan'>[]) {
+/**
+ * One purchase cannot serve two orders. Where only receiver and item tie them to it, neither may count. A cancelled order
+ * needs none, so it leaves the purchase to the buyer's new one.
+ */
+export function resolveCrossOrderHeuristics(
+  lines: readonly Pick<OrderLine, 'orderNo' | 'ownerclan' | 'productOrderStatus' | 'claimStatus'>[],
+) {
   const guessed = lines.filter(
-    ({ ownerclan }) => ownerclan?.method === 'heuristic' || ownerclan?.method === 'duplicate_suspect',
+    (line) =>
+      (line.ownerclan?.method === 'heuristic' || line.ownerclan?.method === 'duplicate_suspect') &&
+      !isCancelledOrder(line),
   )
   const purchaseIds = ({ ownerclan }: Pick<OrderLine, 'ownerclan'>) =>
     (ownerclan?.links ?? []).flatMap(({ purchaseId, matchMethod }) =>

@@ -1,4 +1,5 @@
 import { isRecord } from '../base/checks'
+import type { FailureClass } from '../base/failure-class'
 import type { OwnerclanOptionAttribute } from './purchase-record'
 
 /** Why something was not ordered, marked or linked. The page adds texts and offers to some of them. */
@@ -37,13 +38,21 @@ export class OwnerclanOrderError extends Error {
   readonly missingOption?: MissingOption
   /** What became of the report that something is sold out. Changes as the report goes on. */
   stockReportHint?: string
+  /** `upstream`: the supplier could not tell, and may be able to later. */
+  readonly cls?: FailureClass
 
   constructor(
     readonly code: OwnerclanErrorCode,
     message: string,
-    options: { missingOption?: MissingOption; stockReportHint?: string; cause?: unknown } = {},
+    options: {
+      missingOption?: MissingOption
+      stockReportHint?: string
+      cls?: FailureClass
+      cause?: unknown
+    } = {},
   ) {
     super(message, 'cause' in options ? { cause: options.cause } : undefined)
+    if (options.cls !== undefined) this.cls = options.cls
     if (options.missingOption !== undefined) this.missingOption = options.missingOption
     if (options.stockReportHint !== undefined) this.stockReportHint = options.stockReportHint
   }
@@ -97,14 +106,17 @@ const CATEGORIES: readonly [OwnerclanErrorCategory, RegExp, (text: string) => st
   ['network', /배송지 정보를 다시 수집/, own],
 ]
 
-/** Sorts any failure of an order by its text. */
+/** Sorts any failure of an order: by its class if nobody has answered, otherwise by its text. */
 export function classifyOrderError(error: unknown): ClassifiedOrderError {
   const classified = classifyText(textOf(error) || '알 수 없는 오너클랜 오류')
-  if (classified.category !== 'credential' || !isRecord(error)) return classified
-  // A login that got no answer has the text of a refused one.
-  if (error.cls === 'network') return classifyText('network')
-  return error.cls === 'upstream' ? classifyText('bad gateway') : classified
+  const cls = isRecord(error) ? error.cls : undefined
+  // A service that is down says anything: a login that got no answer has the text of a refused one.
+  if ((cls !== 'network' && cls !== 'upstream') || PASSING.has(classified.category)) return classified
+  return classifyText(cls === 'network' ? 'network' : 'bad gateway')
 }
+
+/** What passes by itself. */
+const PASSING = new Set<OwnerclanErrorCategory>(['timeout', 'gateway', 'network'])
 
 function classifyText(text: string): ClassifiedOrderError {
   const [category, , messageOf] = CATEGORIES.find(([, pattern]) => pattern.test(text)) ?? [

@@ -65,7 +65,10 @@ export function buildOwnerclanOrderInput(
     if (!Number.isSafeInteger(quantity) || quantity < 1) throw refused('상품 수량이 올바르지 않습니다.')
     const itemKey = orderItemKey(product.sellerProductCode)
     const item = items.get(itemKey)
-    if (item === undefined) throw refused(`오너클랜 상품 [${itemKey}]을 조회하지 못했습니다.`)
+    if (item === undefined) {
+      const message = `오너클랜 상품 [${itemKey}]을 조회하지 못했습니다.`
+      throw new OwnerclanOrderError('OC_INPUT', message, { cls: 'upstream' })
+    }
     const chosen = optionOf(market, product, itemKey, item)
     attributes.set(productOrderNo, chosen)
     resolvedOptions.push({ productOrderNo, itemKey, text: optionText(chosen) || '옵션 없음' })

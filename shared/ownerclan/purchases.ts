@@ -72,6 +72,10 @@ function receiverKey(name: string | null | undefined, phone: string | null | und
 export const isReceiverKnown = ({ receiverName, receiverTelNo1 }: Receiver): boolean =>
   receiverKey(receiverName, receiverTelNo1) !== undefined
 
+/** The purchases that a line is sent with: neither cancelled, nor made for other lines of its order. */
+export const liveLinks = (links: readonly OwnerclanLink[] = []): OwnerclanLink[] =>
+  links.filter(({ ocStatus, holds }) => ocStatus !== 'cancelled' && holds !== 'others')
+
 type NoteField = 'sellerNote' | 'note'
 
 const WORDS = /[A-Za-z0-9]+/g
@@ -85,8 +89,10 @@ export class PurchaseIndex {
     note: new Map<string, OwnerclanOrder[]>(),
   }
   readonly #sentTo = new Map<string, OwnerclanOrder[]>()
+  readonly #taken: ReadonlySet<OwnerclanOrder>
 
-  constructor(purchases: readonly OwnerclanOrder[]) {
+  /** `orderNos`: known orders. What names one of them is no hint at another. */
+  constructor(purchases: readonly OwnerclanOrder[], orderNos: readonly string[] = []) {
     this.all = purchases.filter((purchase) => purchaseIdOf(purchase) !== undefined)
     for (const purchase of this.all) {
       for (const field of ['sellerNote', 'note'] as const) {
@@ -96,6 +102,13 @@ export class PurchaseIndex {
       const key = receiverKey(name, phoneNumber)
       if (key !== undefined) add(this.#sentTo, key, purchase)
     }
+    const named = orderNos.flatMap((id) => [...this.naming('sellerNote', id), ...this.naming('note', id)])
+    this.#taken = new Set(named)
+  }
+
+  /** Whether the purchase names a known order. */
+  isTaken(purchase: OwnerclanOrder): boolean {
+    return this.#taken.has(purchase)
   }
 
   /** Those whose memo names the order. */

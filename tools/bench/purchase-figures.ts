@@ -82,7 +82,7 @@ function launch(http: HttpClient, journalFile: string, { line, sheet }: ReturnTy
     reportStock: async () => 'reported',
     matched: () => line.ownerclan,
   })
-  const automatic = { eligible: () => true, beforePlace: () => {} }
+  const automatic = { isOurs: async () => true, eligible: () => true, beforePlace: () => {} }
   return {
     /** Returns the code of the failure. */
     buy: () =>

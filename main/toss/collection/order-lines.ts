@@ -28,7 +28,7 @@ interface ReadLines {
 export async function linesOf(
   store: Store,
   { rows, claims }: Pick<TossSweep, 'rows'> & { claims: readonly FoundClaim[] },
-  receiverOf: (row: TossOrderRow) => Promise<TossOrderRow>,
+  receiverOf: (row: TossOrderRow) => Promise<TossOrderRow | undefined>,
 ): Promise<ReadLines> {
   const lines = new Map<string, OrderLine>()
   const sheets = new OrderSheets()
@@ -37,9 +37,12 @@ export async function linesOf(
     const isOpen = isUnsent(listed)
     const lacksReceiver = isOpen && sheetBlockedReason(tossOrderSheet(store.storeId, listed)) !== undefined
     // oxlint-disable-next-line no-await-in-loop -- one request after another
-    const row = lacksReceiver ? { ...listed, ...(await receiverOf(listed)) } : listed
+    const receiver = lacksReceiver ? await receiverOf(listed) : {}
+    const row = { ...listed, ...receiver }
     lines.set(productOrderNo, tossOrderLine(store, row, bearsFee(row, charged)))
-    if (isOpen) sheets.add(tossOrderSheet(store.storeId, row))
+    // Nobody knows whether Toss hides the receiver. The next collection asks again.
+    if (receiver === undefined) sheets.refuse(textOf(row.orderId))
+    else if (isOpen) sheets.add(tossOrderSheet(store.storeId, row))
   }
   for (const { type, claim } of claims) {
     const row = claimedRow(claim)
@@ -65,15 +68,19 @@ function bearsFee(row: TossOrderRow, charged: Set<string>): boolean {
 
 const RECEIVER = ['receiverName', 'receiverPhone', 'zipCode', 'address', 'detailAddress', 'shippingNote']
 
-/** Asks for the receiver of a row in whose list it was hidden or missing. Returns the fields that Toss knows. */
+/**
+ * Asks for the receiver of a row in whose list it was hidden or missing. Returns the fields that Toss knows, and
+ * undefined when it gave no answer.
+ */
 export async function readReceiver(
   page: Pick<TossPage, 'call' | 'merchantId'>,
   row: TossOrderRow,
-): Promise<TossOrderRow> {
+): Promise<TossOrderRow | undefined> {
   const id = encodeURIComponent(productOrderNoOf(row))
   const path = `/v1/shopping-order/merchants/${page.merchantId}/orderProducts/${id}`
-  // Without the receiver nothing is bought for the order, and the seller is told why.
-  const { deliveryInfo } = recordOf(await page.call(path).catch(() => undefined))
+  const answer = await page.call(path).catch(() => undefined)
+  if (answer === undefined) return undefined
+  const { deliveryInfo } = recordOf(answer)
   const known = Object.entries(recordOf(deliveryInfo)).filter(
     ([field, value]) => RECEIVER.includes(field) && optionalText(value) !== undefined,
   )

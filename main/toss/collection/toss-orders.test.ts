@@ -123,9 +123,11 @@ test('the latest claim on a line decides, and one without a line makes its own',
   ])
 })
 
-test('a hidden receiver is asked for; without an answer the order keeps its line', async () => {
+test('a hidden receiver is asked for; without an answer nobody says that Toss hides it', async () => {
   const { read, center } = shop([row(1, { receiverName: '김**', detailAddress: '101호' })])
   center.detail = () => Promise.reject(new Error('no'))
+  expect(await read()).toMatchObject({ orders: [{ productOrderNo: '1' }], sheets: [] })
+  center.detail = async () => ({})
   expect((await read()).sheets[0]?.receiverName).toBe('김**')
   center.detail = async () => ({ deliveryInfo: { receiverName: '김다솜', detailAddress: '', price: 5 } })
   const { orders, sheets } = await read()

@@ -26,7 +26,7 @@ test('only paid, unconfirmed lines of the store are confirmed, each once', () =>
   expect(eligibleLines(lines, 's', wanted, confirmation.refusal)).toEqual({
     eligible: ['new'],
     skipped: [
-      { productOrderNo: 'elsewhere', reason: NOT_COLLECTED },
+      { productOrderNo: 'elsewhere', reason: NOT_COLLECTED, again: true },
       { productOrderNo: 'cancel', reason: CLAIM },
       { productOrderNo: 'shipped', reason: NOT_PAID },
       { productOrderNo: 'confirmed', reason: '이미 발주확인된 주문입니다.' },
@@ -66,7 +66,10 @@ test.each([
     expect(eligibleDispatch(lines, 's', items, now)).toEqual(
       reason === undefined
         ? { eligible: [row], skipped: [] }
-        : { eligible: [], skipped: [{ productOrderNo, reason }] },
+        : {
+            eligible: [],
+            skipped: [{ productOrderNo, reason, ...(reason === NOT_COLLECTED && { again: true }) }],
+          },
     )
   },
 )

@@ -21,7 +21,12 @@ export function eligibleLines(
   const split: EligibleLines = { eligible: [], skipped: [] }
   for (const productOrderNo of new Set(productOrderNos)) {
     const line = known.get(productOrderNo)
-    const reason = line === undefined ? '현재 수집된 스토어 주문이 아닙니다.' : refusal(line)
+    if (line === undefined) {
+      // The store could not be read just now. That says nothing about its orders.
+      split.skipped.push({ productOrderNo, reason: '현재 수집된 스토어 주문이 아닙니다.', again: true })
+      continue
+    }
+    const reason = refusal(line)
     if (reason === undefined) split.eligible.push(productOrderNo)
     else split.skipped.push({ productOrderNo, reason })
   }

@@ -1,0 +1,240 @@
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { DAY, MINUTE } from '../../shared/base/time'
+import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
+import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../shared/ownerclan/order-error'
+import { OcRequestError } from '../ownerclan/request-error'
+import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
+
+/** The supplier may be able to tell later. */
+const PASSING = { cls: 'upstream' } as const
+
+test.each<[OwnerclanErrorCode | '', string, string]>([
+  ['OC_BUSY', '', 'retry'],
+  ['OC_DUPLICATE_SUSPECT', '', 'duplicate_suspect'],
+  ['OC_UNCERTAIN', '', 'uncertain'],
+  ['OC_STOCK', '', 'stock'],
+  ['OC_CREDENTIAL', '', 'credential'],
+  ['', 'network fetch failed', 'retry'],
+  ['', '알 수 없는 일', 'failed'],
+])('after %s %s the order is %s', async (code, message, state) => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    throw code ? new OwnerclanOrderError(code, code) : new Error(message)
+  }
+  await autoOrder.run()
+  expect(stateOf('1')).toBe(state)
+})
+
+test.each<[string, Error, string]>([
+  ['asks us to slow down', new OcRequestError('HTTP 429: 잠시 후', { cls: 'upstream' }), 'failed'],
+  ['has a fault', new OcRequestError('HTTP 500: 옵션 재고 오류', { cls: 'upstream' }), 'failed'],
+  [
+    'shows a page of its own',
+    new ContractChangedError({ operation: 'api', shape: '', expected: '' }),
+    'failed',
+  ],
+  ['lists a part of the purchases', new OwnerclanOrderError('OC_REVIEW', '', PASSING), 'duplicate_suspect'],
+  ['does not find the item', new OwnerclanOrderError('OC_INPUT', '', PASSING), 'option_mismatch'],
+])('while the supplier %s orders wait, and most are not even tried', async (_, error, last) => {
+  const { work, autoOrder, supplier, bought, stateOf } = shop()
+  const numbers = Array.from({ length: 20 }, (_none, index) => String(index + 1))
+  for (const orderNo of numbers) work.order(orderNo)
+  supplier.buy = () => {
+    throw error
+  }
+  await autoOrder.run()
+  expect([work.notices.length, stateOf('1'), stateOf('3')]).toEqual([2, 'retry', undefined])
+  supplier.buy = (orderNo) => {
+    if (orderNo === '1') throw error
+  }
+  work.pass(10 * MINUTE)
+  expect(supplier.recollected).toEqual(['s'])
+  await autoOrder.run()
+  expect(bought).toEqual(numbers.slice(1))
+  for (let attempt = 3; attempt <= 5; attempt++) {
+    work.pass(10 * MINUTE)
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await autoOrder.run()
+  }
+  expect(stateOf('1')).toBe(last)
+})
+
+test('a purchase that the supplier has cancelled no longer shows as bought, and is not bought again', async () => {
+  const { work, autoOrder, bought } = shop()
+  const line = work.order('1')
+  await autoOrder.run()
+  const links = [{ purchaseId: 'OC-1', ocStatus: 'cancelled', matchMethod: 'sellerNote' as const }]
+  Object.assign(line, { placingOrderAt: undefined, ownerclan: { state: 'cancelled', linkCount: 1, links } })
+  work.notices.length = 0
+  await autoOrder.run()
+  await autoOrder.run()
+  autoOrder.mark(line)
+  expect([bought, line.autoOrder]).toEqual([['1'], undefined])
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '자동 발주한 오너클랜 주문이 취소됨 · 직접 확인 필요',
+  ])
+})
+
+test('what the seller could not be told before the application ended is told by the next one', async () => {
+  const { work, start, supplier } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_STOCK')
+  const { notice } = work.deps
+  work.deps.notice = () => {
+    throw new Error('killed')
+  }
+  await expect(start().run()).rejects.toThrow('killed')
+  work.deps.notice = notice
+  await start().run()
+  await start().run()
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 보류: 품절'])
+})
+
+test('a short failure of the supplier does not use up all attempts', async () => {
+  const { work, autoOrder, supplier, bought, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    throw new Error('HTTP 502: 점검')
+  }
+  // What is bought meanwhile has the orders collected, which runs this again.
+  // oxlint-disable-next-line no-await-in-loop -- one run after the other
+  for (let run = 0; run < 6; run++) await autoOrder.run()
+  expect(stateOf('1')).toBe('retry')
+  supplier.buy = () => {}
+  work.pass(10 * MINUTE)
+  await autoOrder.run()
+  expect([stateOf('1'), bought]).toEqual(['placed', ['1']])
+})
+
+test('any failure after the purchase was sent leaves it uncertain', async () => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  work.order('1')
+  supplier.buy = (orderNo) => {
+    supplier.rows.push({ ...someRow, orderNo })
+    throw new Error('network fetch failed')
+  }
+  await autoOrder.run()
+  expect(stateOf('1')).toBe('uncertain')
+})
+
+test('after a crash the order is bought again only when the purchase was looked for long enough', async () => {
+  const { work, autoOrder, start, supplier, bought, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    throw new Error('killed')
+  }
+  await autoOrder.run()
+  // The file as the killed application has left it.
+  const file = join(work.folder, 'auto-order.json')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"failed"', '"placing"'))
+  supplier.rows.push(someRow)
+  supplier.buy = () => {}
+  const next = start()
+  for (const wait of [0, 5, 5]) {
+    work.pass(wait * MINUTE)
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await next.run()
+  }
+  expect([stateOf('1'), bought]).toEqual(['uncertain', []])
+  work.pass(5 * MINUTE)
+  await next.run()
+  expect([stateOf('1'), bought, supplier.cleared]).toEqual(['retry', [], 1])
+  supplier.rows.pop()
+  await next.run()
+  expect([stateOf('1'), bought]).toEqual(['placed', ['1']])
+})
+
+test('after a crash an order whose purchase had not left is bought at once', async () => {
+  const { work, autoOrder, start, supplier, bought, file } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    throw new Error('killed')
+  }
+  await autoOrder.run()
+  writeFileSync(file, readFileSync(file, 'utf8').replace('"failed"', '"placing"'))
+  supplier.buy = () => {}
+  await start().run()
+  expect(bought).toEqual(['1'])
+})
+
+test('the rest of an order is looked for when one of its lines was cancelled', async () => {
+  const { work, autoOrder, supplier, stateOf, confirmed } = shop()
+  const cancelled = work.order('1')
+  work.order('1', { productOrderNo: '1-2' })
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  await autoOrder.run()
+  Object.assign(cancelled, { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', section: 'done' })
+  supplier.found = { state: 'placed', purchaseIds: ['OC-1'] }
+  await autoOrder.run()
+  expect([supplier.lookedFor, stateOf('1'), confirmed]).toEqual([['1-2'], 'placed', ['1-2']])
+})
+
+test('an uncertain purchase is looked for also after the clock was set back', async () => {
+  const { work, autoOrder, supplier, stateOf } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  await autoOrder.run()
+  await autoOrder.run()
+  work.pass(-2 * DAY)
+  for (let check = 0; check < 4; check++) {
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await autoOrder.run()
+    work.pass(5 * MINUTE)
+  }
+  expect(stateOf('1')).toBe('retry')
+})
+
+test('an uncertain order that nobody looks for any more is told to the seller', async () => {
+  const { work, autoOrder, supplier } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  await autoOrder.run()
+  expect(work.notices).toEqual([])
+  work.pass(14 * DAY)
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 결과 확인 필요'])
+})
+
+test('a confirmation that fails leaves the purchase as it is, and is tried again', async () => {
+  const { work, autoOrder, supplier, bought, stateOf, confirmed } = shop()
+  work.order('1')
+  supplier.confirms = false
+  await autoOrder.run()
+  expect(stateOf('1')).toBe('confirm_failed')
+  supplier.confirms = true
+  // The failure itself has the orders collected, which runs this again.
+  await autoOrder.run()
+  expect(confirmed).toEqual([])
+  work.pass(10 * MINUTE)
+  await autoOrder.run()
+  await autoOrder.run()
+  expect([stateOf('1'), bought, confirmed]).toEqual(['placed', ['1'], ['1-1']])
+})
+
+test('a purchase whose outcome could not be written down is looked for in the next run', async () => {
+  const { work, autoOrder, supplier, bought, stateOf, file } = shop()
+  work.order('1')
+  supplier.buy = () => {
+    supplier.rows.push({ ...someRow, state: 'placed' })
+    mkdirSync(`${file}.tmp`)
+  }
+  await expect(autoOrder.run()).rejects.toThrow()
+  rmSync(`${file}.tmp`, { recursive: true })
+  supplier.found = { state: 'placed', purchaseIds: ['OC-1'] }
+  await autoOrder.run()
+  expect([bought, stateOf('1')]).toEqual([['1'], 'placed'])
+})
+
+test('a full disk at the start does not keep automatic ordering from working later', async () => {
+  const { work, start, bought, file } = shop()
+  mkdirSync(`${file}.tmp`)
+  const later = start()
+  rmSync(`${file}.tmp`, { recursive: true })
+  work.order('1')
+  await later.run()
+  expect(bought).toEqual(['1'])
+})

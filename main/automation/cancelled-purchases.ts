@@ -1,0 +1,76 @@
+import { isCancelClaim } from '../../shared/orders/actions/cancellation'
+import { isCancelledOrder } from '../../shared/orders/order-category'
+import type { OrderLine } from '../../shared/orders/order-line'
+import type { PurchaseRow } from '../ownerclan/services'
+
+/* Which purchases belong to cancelled lines, and when a person has to find out. */
+
+export const UNLINKED = '오너클랜 발주 연결 확인 필요'
+
+const isNamed = (method?: string) => method === 'sellerNote' || method === 'note'
+
+/** The purchases that name the line's order or that we have made for it, without those for its other lines. */
+export function purchasesFor({ ownerclan }: OrderLine, rows: readonly PurchaseRow[]): string[] {
+  const links = ownerclan?.links ?? []
+  const linked = links.filter(({ matchMethod }) => isNamed(matchMethod)).map(({ purchaseId }) => purchaseId)
+  const own = isNamed(ownerclan?.method) && ownerclan?.purchaseId ? [ownerclan.purchaseId] : []
+  const placed = rows.filter(({ state }) => state === 'placed').flatMap(({ purchaseIds }) => purchaseIds)
+  const others = links.filter(({ holds }) => holds === 'others').map(({ purchaseId }) => purchaseId)
+  return [...new Set([...linked, ...own, ...placed])].filter((id) => !others.includes(id))
+}
+
+/** Whether the buyer of a cancelled order gets something from the supplier that no other order on the board explains. */
+export function mayBeSent(line: OrderLine, lines: readonly OrderLine[]): boolean {
+  const { candidates = [] } = line.ownerclan ?? {}
+  if (candidates.length === 0 || !isCancelledOrder(line)) return false
+  const needed = new Set(
+    lines
+      .filter((other) => !isCancelClaim(other))
+      .flatMap(({ ownerclan }) => [...(ownerclan?.links ?? []), ...(ownerclan?.candidates ?? [])])
+      .map(({ purchaseId }) => purchaseId),
+  )
+  return candidates.some(({ purchaseId }) => !needed.has(purchaseId))
+}
+
+interface Cancellation {
+  cancelled: readonly OrderLine[]
+  /** Those whose cancellation is not finished. */
+  live: readonly OrderLine[]
+  purchaseIds: readonly string[]
+  /** What we have bought for a line. */
+  purchases: (line: OrderLine) => readonly PurchaseRow[]
+  /** All lines on the board. */
+  lines: readonly OrderLine[]
+}
+
+/** Why a person has to look at a cancelled order, if that is so. */
+export function doubtOf({
+  cancelled,
+  live,
+  purchaseIds,
+  purchases,
+  lines,
+}: Cancellation): string | undefined {
+  if (cancelled.flatMap(purchases).some(({ state }) => state !== 'placed')) {
+    return '오너클랜 발주 결과 확인 필요'
+  }
+  // Asked for each line: the purchase of one says nothing about that of another.
+  const isUnlinked = (line: OrderLine) =>
+    purchasesFor(line, purchases(line)).length === 0 &&
+    ['ordered', 'review', 'suspect'].includes(line.ownerclan?.state ?? '')
+  if (live.some(isUnlinked)) return UNLINKED
+  if (cancelled.some(({ supplierManual }) => supplierManual)) {
+    return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
+  }
+  if (purchaseIds.length === 0) return undefined
+  if (cancelled.some(({ claimQuantity }) => claimQuantity !== undefined)) {
+    return '일부 수량만 취소 · 직접 확인 필요'
+  }
+  const isShared = lines.some((line) => {
+    if (line.storeId !== cancelled[0]?.storeId || cancelled.includes(line)) return false
+    const guessed = (line.ownerclan?.links ?? []).filter(({ matchMethod }) => !isNamed(matchMethod))
+    const ids = [...guessed.map(({ purchaseId }) => purchaseId), ...purchasesFor(line, purchases(line))]
+    return ids.some((id) => purchaseIds.includes(id))
+  })
+  return isShared ? '같은 오너클랜 주문에 취소되지 않은 상품 포함' : undefined
+}

@@ -1,0 +1,130 @@
+import { DAY } from '../../shared/base/time'
+import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
+import { areForOthers, recipientCandidates } from '../../shared/ownerclan/match'
+import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
+import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
+import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
+import type { OwnerclanClient } from './client'
+import { boughtForOthers, createPurchaseIds, freshOrderDuplicates, namesOrder } from './duplicates'
+import { type OrderContext, type OrderContextDeps, linesOfOrder } from './order-context'
+import type { OwnerclanOrderJournal } from './order-journal'
+import type { PurchaseRow } from './services'
+
+export const alreadyPlaced = () =>
+  new OwnerclanOrderError('OC_ALREADY_PLACED', '이미 오너클랜에 발주된 상품주문입니다.')
+
+interface PurchaseCheckDeps extends Pick<OrderContextDeps, 'clock' | 'getLines'> {
+  client: Pick<OwnerclanClient, 'findOrders'>
+  journal: OwnerclanOrderJournal
+  /** Shows on the board what is bought now. */
+  publish: () => void
+}
+
+/** What the supplier knows of an order at this moment. */
+export interface Guard {
+  /** The same goods may have been bought already. */
+  suspect: boolean
+  rows: PurchaseRow[]
+  truncated: boolean
+}
+
+/** Asks the supplier whether an order was bought already, here or elsewhere. */
+export class PurchaseCheck {
+  constructor(private readonly deps: PurchaseCheckDeps) {}
+
+  /**
+   * What was bought since the order was made, without what we have bought for other lines of it. `since`: only what is
+   * new after an earlier reading.
+   */
+  async read({ token, lines, sheet, productOrderNos }: OrderContext, since?: number) {
+    const now = this.deps.clock.now()
+    const oldest = now - LOOKBACK_DAYS * DAY
+    const ordered = lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
+    // A day more on both sides: this computer's clock may be wrong.
+    const from = (since ?? Math.min(now - 13 * DAY, ...ordered)) - DAY
+    const { orders, truncated } = await this.deps.client.findOrders(token, from, now + DAY)
+    const others = boughtForOthers(this.deps.journal.ofOrder(sheet), productOrderNos)
+    return { orders: orders.filter((purchase) => !others.has(purchaseIdOf(purchase))), truncated }
+  }
+
+  /**
+   * Purchases that may hold these lines. `exact` ones name the order. When they hold only what its other lines need, a
+   * person has to decide.
+   */
+  duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const { receiverName, receiverTelNo1, orderNo } = sheet
+    const known = this.deps.journal.purchasesOfOthers(sheet)
+    const isKnown = (id: string | undefined) => id !== undefined && known.has(id)
+    /** A buyer may order the same again, or have a namesake. */
+    const isForOther = (purchase: OwnerclanOrder) =>
+      isKnown(purchaseIdOf(purchase)) ||
+      this.deps.getLines().some((line) => line.orderNo !== orderNo && namesOrder(purchase, line.orderNo))
+    const order = { orderNo, productOrderNos }
+    const found = freshOrderDuplicates(order, receiverName, products, orders, isForOther)
+    const others = linesOfOrder(this.deps, sheet).filter(
+      (line) => !productOrderNos.includes(line.productOrderNo),
+    )
+    if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
+      return { exact: [], suspect: true }
+    }
+    const purchases = new PurchaseIndex(orders)
+    const hasCandidate = lines.some((line) =>
+      recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).some(
+        ({ purchaseId }) => !isKnown(purchaseId),
+      ),
+    )
+    return { exact: found.exact, suspect: found.suspect || hasCandidate }
+  }
+
+  /** Reads what was bought, and throws when the order was. */
+  async guard(context: OrderContext, since?: number): Promise<Guard> {
+    const { orders, truncated } = await this.read(context, since)
+    const { exact, suspect } = this.duplicates(context, orders)
+    if (exact.length > 0) {
+      this.record(context, exact)
+      throw alreadyPlaced()
+    }
+    const rows = this.deps.journal.overlapping(context)
+    if (truncated) return { suspect, rows, truncated }
+    const cancelled = new Set(orders.filter(({ status }) => status === 'cancelled').map(purchaseIdOf))
+    const released = rows.filter(
+      ({ purchaseIds }) => purchaseIds.length > 0 && purchaseIds.every((id) => cancelled.has(id)),
+    )
+    if (released.length > 0) this.deps.journal.remove(released)
+    return { suspect, rows: rows.filter((row) => !released.includes(row)), truncated }
+  }
+
+  /** Remembers purchases that name the order, for the lines whose items they hold. */
+  record({ storeId, orderNo, products, productOrderNos }: OrderContext, exact: readonly OwnerclanOrder[]) {
+    const items = new Set(
+      exact.flatMap((purchase) => (purchase.products ?? []).map(({ itemKey }) => itemKey)),
+    )
+    const found = products.flatMap(({ itemKey }, index) => {
+      const productOrderNo = productOrderNos[index]
+      return productOrderNo !== undefined && items.has(itemKey) ? [{ itemKey, productOrderNo }] : []
+    })
+    const covered = found.map(({ productOrderNo }) => productOrderNo)
+    const purchaseIds = [...new Set(exact.flatMap((purchase) => createPurchaseIds(purchase) ?? []))]
+    const isKnown = this.deps.journal
+      .overlapping({ storeId, orderNo, productOrderNos: covered })
+      .some(
+        (row) =>
+          row.state === 'placed' &&
+          covered.every((number) => row.productOrderNos.includes(number)) &&
+          purchaseIds.every((id) => row.purchaseIds.includes(id)),
+      )
+    if (covered.length > 0 && !isKnown) {
+      this.deps.journal.write({
+        storeId,
+        orderNo,
+        productOrderNos: covered,
+        itemKeys: found.map(({ itemKey }) => itemKey),
+        state: 'placed',
+        purchaseIds,
+        at: this.deps.clock.now(),
+      })
+      this.deps.publish()
+    }
+    return { purchaseIds, covered }
+  }
+}
