@@ -97,11 +97,10 @@ export function openMcp(
     if (mcpEnabled) await server.start(mcpPort, secret)
     else await server.stop()
   }
-  const status = async (): Promise<McpStatus> => ({
-    enabled: getSettings().mcpEnabled === true,
-    ...server.status(),
-    tokenPersistent: (await token.current()).persistent,
-  })
+  const status = async (): Promise<McpStatus> => {
+    const { persistent: tokenPersistent } = await token.current()
+    return { enabled: getSettings().mcpEnabled === true, ...server.status(), tokenPersistent }
+  }
 
   if (getSettings().mcpEnabled) void apply()
   rooms.follow((_settings, patch) =>

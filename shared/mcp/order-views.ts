@@ -1,6 +1,7 @@
 import type { AppSettings } from '../account/settings-record'
 import { autoOrderChip } from '../automation/chips'
 import { actionLabels, type OrderActionId, type OrderWarning } from '../orders/next-actions'
+import { finishedStates } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { orderStatusCounts, type StatusFilterId, statusFilters } from '../orders/order-status'
 import { dueDay, groupOrders, matchesFilter, type OrderGroup } from '../orders/order-view'
@@ -25,16 +26,10 @@ import {
   withExcluded,
 } from './view-forms'
 
-const statusLabels = new Map([
+const statusLabels = new Map<string, string>([
   ['PAYMENT_WAITING', '입금대기'],
   ['PAYED', '결제완료'],
-  ['DELIVERING', '배송중'],
-  ['DELIVERED', '배송완료'],
-  ['PURCHASE_DECIDED', '구매확정'],
-  ['CANCELED', '취소완료'],
-  ['CANCELED_BY_NOPAYMENT', '취소완료'],
-  ['RETURNED', '반품완료'],
-  ['EXCHANGED', '교환완료'],
+  ...finishedStates,
 ])
 
 const warningLabels: Readonly<Record<OrderWarning, string>> = {

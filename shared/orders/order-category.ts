@@ -11,7 +11,8 @@ export interface OrderClass {
   section: OrderSection
 }
 
-const DONE = new Map<string, OrderCategory>([
+/** The words for the states after which nothing is left to do. */
+export const finishedStates: ReadonlyMap<string, OrderCategory> = new Map([
   ['DELIVERING', '배송중'],
   ['DELIVERED', '배송완료'],
   ['PURCHASE_DECIDED', '구매확정'],
@@ -29,7 +30,7 @@ export function classifyOrderLine(line: ClassifiedFrom): OrderClass {
   }
   if (productOrderStatus === 'PAYMENT_WAITING') return { category: '입금대기', section: 'action' }
   if (productOrderStatus === 'PAYED') return { category: paidCategory(line), section: 'action' }
-  return { category: DONE.get(productOrderStatus) ?? '기타', section: 'done' }
+  return { category: finishedStates.get(productOrderStatus) ?? '기타', section: 'done' }
 }
 
 function claimCategory(claimStatus: string): OrderCategory {

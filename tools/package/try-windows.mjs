@@ -65,10 +65,24 @@ export async function tryPackage() {
     )
     said('started')
 
+    // An AI program speaks with the application through our node.exe, which Windows can't replace while it runs.
+    const bridge = spawn(
+      WINE,
+      [join(installed, 'program/node.exe'), join(installed, 'program/mcp-bridge.js')],
+      {
+        env: { ...env, KOVELA_MCP_URL: 'http://127.0.0.1:9/mcp', KOVELA_MCP_TOKEN: 'token' },
+        stdio: ['pipe', 'pipe', 'ignore'],
+      },
+    )
+    let answer = ''
+    bridge.stdout.on('data', (text) => (answer += text))
+    bridge.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\n')
+    await until('the bridge answers', () => answer.includes('코벨라'))
+
     mkdirSync(data, { recursive: true })
     writeFileSync(join(data, 'kept'), '')
     if (wine(installers[1], '/S') !== 0 || !has('0.9.1')) throw new Error('It was not replaced')
-    said('replaced by 0.9.1')
+    said('replaced by 0.9.1, while an AI program used it')
 
     wine(join(installed, 'uninstall.exe'), '/S')
     // The uninstaller goes on in a copy of itself.
