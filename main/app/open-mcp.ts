@@ -106,8 +106,13 @@ export function openMcp(
   rooms.follow((_settings, patch) =>
     patch.mcpEnabled === undefined && patch.mcpPort === undefined ? undefined : apply(),
   )
-  // What somebody has asked for must not reach them after the sign-out.
-  life.add({ stop: () => server.dropRequests() })
+  // What somebody has asked for must not reach them after the sign-out, nor whoever signs in next.
+  life.add({
+    stop() {
+      server.dropRequests()
+      source.sentReports.clear()
+    },
+  })
   ends.add(() => void server.stop())
 
   return {

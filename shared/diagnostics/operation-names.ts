@@ -14,6 +14,7 @@ const appOperationLabels = new Map([
   ['wake', '절전 해제 후 다시 연결'],
   ['login-item', '자동 실행 설정'],
   ['mcp', '로컬 MCP 서버'],
+  ['agent', 'AI 도우미'],
   ['files', '파일 저장'],
   ['product-catalog', '상품 목록 점검'],
 ])
