@@ -139,6 +139,7 @@ test('a page that has crashed works again in the same window', async () => {
     expect(window.isDestroyed()).toBe(false)
   }
   window.show()
+  await until(() => window.page.run("shell.ask('shown')").catch(() => false))
 })
 
 test('gives its picture, and comes back after it was hidden', async () => {

@@ -1,6 +1,17 @@
 import { advice, RECOLLECT, RESTART_APP, type CodeGuides, NOTHING_TO_DO } from './guide'
 import { agent, appFile, appInternal, mcp, requestFailed } from './shared-guides'
 
+const browserCrash = advice(
+  'wait',
+  '브라우저 비정상 종료',
+  '코벨라 화면과 판매자센터 작업에 쓰는 브라우저가 갑자기 종료됐습니다. 코벨라가 브라우저와 화면을 저절로 다시 열고, 끊긴 수집과 자동 처리는 다음 차례에 이어 갑니다.',
+  [
+    RECOLLECT,
+    '자주 일어나면 Chrome, Edge 또는 Chromium을 최신 버전으로 업데이트하고 컴퓨터를 다시 시작합니다.',
+  ],
+  '업데이트한 뒤에도 하루에 여러 번 일어나면 신고해 주세요.',
+)
+
 /** The application itself. */
 export const appCodes: CodeGuides = {
   LOGIN_ITEM_FAILED: advice(
@@ -13,6 +24,9 @@ export const appCodes: CodeGuides = {
     ],
     '다시 켠 뒤에도 같은 오류가 나면 신고해 주세요.',
   ),
+  BROWSER_DIED: browserCrash,
+  PAGE_CRASHED: browserCrash,
+  WINDOW_NOT_OPENED: browserCrash,
   LISTENER_FAILED: appInternal,
   CACHE_WRITE_FAILED: appInternal,
   CACHE_READ_FAILED: appInternal,
