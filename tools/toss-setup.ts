@@ -1,10 +1,13 @@
 import { systemClock } from '../main/base/clock'
+import { HttpClient } from '../main/base/http-client'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
 import { openTossGuard } from '../main/toss/session'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
 import { standInToss } from '../stand-ins/toss'
+import { connectionOver } from './simulated/connection'
+import { Network } from './simulated/network'
 import { loginCookie, standInShell, type StandInShellOptions } from './stand-in-shell'
 
 /** Two stores of one account. */
@@ -73,6 +76,11 @@ export async function tossSetup(options?: StandInShellOptions) {
     login,
     logInAgain: logIn,
     access,
+    /** The application's own requests, without a login. */
+    http: new HttpClient({
+      clock: systemClock,
+      connection: connectionOver(new Network({ clock: systemClock, sites: toss.sites })),
+    }),
     async close() {
       accounts.stop()
       await close()

@@ -1,7 +1,12 @@
+import { MINUTE, SECOND } from '../../shared/base/time'
+import { productsByIds } from '../market/products/pool-choice'
+import { delayIn } from '../market/traffic/jitter'
 import { openTossCenter } from '../toss/center/toss-center'
+import { TossCatchUp } from '../toss/products/catch-up'
 import { openTossSession } from '../toss/session'
 import { openTossShop } from '../toss/shop'
 import type { AppContext } from './app-context'
+import { logRecurring } from './life/recurring-work'
 import type { SharedByMarkets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
@@ -27,5 +32,44 @@ export function openToss(
   const center = openTossCenter({ ...session, clock, governor, shell })
   ends.add(() => accounts.stop())
   for (const { lock } of Object.values(accounts.queues)) life.busyWhile(() => lock.isBusy())
-  return { session, ...openTossShop({ ...shared, center, session }), handlers: {} satisfies RoomHandlers }
+
+  const { api, rooms, file, catalog, productOperations, registrations, isDeletingProducts } = shared
+  const isBusy = (storeId: string) =>
+    productOperations.centerProductOperation(storeId) !== undefined ||
+    registrations.isRegisteringProducts(storeId) ||
+    isDeletingProducts(storeId) ||
+    session.isLoginOpen(storeId)
+  const catchUp = new TossCatchUp({
+    clock,
+    catalog,
+    file: file('toss-catch-up.json'),
+    productsByIds: (itemKeys) => productsByIds(api, itemKeys),
+    async ocItem({ ownerclanUserName, ownerclanPassword }, itemKey) {
+      if (!ownerclanUserName || !ownerclanPassword) return undefined
+      const { client } = rooms.ownerclan()
+      const token = await client.getToken(ownerclanUserName, ownerclanPassword)
+      return client.getItem(token, itemKey, { remaining: 1 }, true)
+    },
+    dispatch: (notices) => rooms.tasks().forInbox.dispatchMany(notices),
+    isPending: (prefix) => rooms.tasks().isPending(prefix),
+    listStores: () => rooms.stores().list.listStoresWithAccounts(),
+    automationOwner: life.automationOwner,
+    isBusy,
+    isLoggedIn: async (storeId) => (await session.checkStatus(storeId)).state === 'logged-in',
+    runTasks: (storeId) => rooms.tasks().retryStore(storeId),
+  })
+  life.recurring({
+    name: 'toss catch-up',
+    every: 3 * MINUTE,
+    first: delayIn([3 * MINUTE, 3 * MINUTE + 90 * SECOND]),
+    where: 'owner',
+    run: catchUp.tick,
+    failed(error) {
+      const message = '토스쇼핑 재개 확인 대상 스토어를 가져오지 못했습니다'
+      const entry = { area: 'toss', operation: 'stock-catch-up', code: 'CATCH_UP_TICK_FAILED' } as const
+      logRecurring(error, { ...entry, message })
+    },
+  })
+  const shop = openTossShop({ ...shared, center, session, obstacle: catchUp.obstacle })
+  return { session, ...shop, handlers: {} satisfies RoomHandlers }
 }

@@ -1,6 +1,6 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import type { CenterProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center-product'
 import type { Store } from '../../shared/stores/store-record'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import type { TaskCenter } from './task-center'
@@ -17,7 +17,7 @@ export interface TaskRun {
   /** Why the store's center must be left alone for now. */
   busy: () => string | undefined
   /** The store's products under this code. */
-  find: (itemKey: string) => Promise<readonly CenterProductRow[]>
+  find: (itemKey: string) => Promise<readonly ProductRow[]>
 }
 
 /** Carries out one kind of notice. */

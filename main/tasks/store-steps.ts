@@ -1,4 +1,4 @@
-import type { CenterProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center-product'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { sellerCode } from '../../shared/products/seller-code'
@@ -31,7 +31,7 @@ const STATUSES = [
 
 export interface PreparedStore {
   item: NoticeItem
-  rows: readonly CenterProductRow[]
+  rows: readonly ProductRow[]
 }
 
 /**
@@ -110,7 +110,7 @@ export async function writeOrSuspend<Value>(
  * end. `endsAll`: failures after which the others must wait; a lost login always is one.
  */
 export async function forEachProduct(
-  rows: readonly CenterProductRow[],
+  rows: readonly ProductRow[],
   work: (id: string) => Promise<void>,
   endsAll: (error: unknown) => boolean = () => false,
 ) {
@@ -143,7 +143,7 @@ interface RemovalOptions {
   storeId: string
   market: MarketplaceType
   itemKey: string
-  rows: readonly CenterProductRow[]
+  rows: readonly ProductRow[]
   /** A person has asked for it. */
   manual?: boolean
 }

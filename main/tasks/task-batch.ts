@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { recordOf } from '../../shared/base/checks'
-import type { CenterProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center-product'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
@@ -71,7 +71,7 @@ export class TaskBatch {
   /** Why a marketplace is left alone for now. */
   readonly #pauses = new Map<MarketplaceType, string>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
-  readonly #found = new Map<string, Map<string, readonly CenterProductRow[]>>()
+  readonly #found = new Map<string, Map<string, readonly ProductRow[]>>()
   /** To-dos whose product no store has, as with most notices. Nothing of them need be kept. */
   readonly concerningNobody: LocalTask[] = []
 
@@ -256,7 +256,7 @@ export class TaskBatch {
     return !isForOtherMarket(task, store) && this.deps.catalog.isAbsent(store.storeId, itemKey)
   }
 
-  async #find(storeId: string, itemKey: string): Promise<readonly CenterProductRow[]> {
+  async #find(storeId: string, itemKey: string): Promise<readonly ProductRow[]> {
     const { center, catalog } = this.deps
     const found = this.#found.get(storeId)
     const rows = found?.get(itemKey) ?? (await center.find(storeId, itemKey))

@@ -1,5 +1,5 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { CenterProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center-product'
 import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import type { DeleteTarget } from '../../shared/products/deletion-record'
 import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
@@ -48,7 +48,7 @@ export class TaskCenter {
     return this.deps.isDeletingProducts(storeId) ? `상품 삭제가 ${LATER}` : undefined
   }
 
-  async find(storeId: string, itemKey: string): Promise<CenterProductRow[]> {
+  async find(storeId: string, itemKey: string): Promise<ProductRow[]> {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }
 
@@ -56,10 +56,7 @@ export class TaskCenter {
    * A search may come empty without a fault in sight, and a product that is not found stays on sale. So those that the
    * catalog lists are also looked for by their numbers.
    */
-  async findMany(
-    storeId: string,
-    itemKeys: readonly string[],
-  ): Promise<ReadonlyMap<string, CenterProductRow[]>> {
+  async findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, ProductRow[]>> {
     const found = await this.#edits(storeId).findMany(storeId, itemKeys)
     const missing = itemKeys.flatMap((itemKey) => {
       const listed = found.has(itemKey) ? [] : this.deps.catalog.lookup(storeId, itemKey)
@@ -72,7 +69,7 @@ export class TaskCenter {
       const itemKey = productIdFromSellerCode(row.sellerManagementCode)
       // Somebody may have given it another code.
       if (itemKey === undefined || !itemKeys.includes(itemKey) || found.has(itemKey)) continue
-      all.set(itemKey, [...(all.get(itemKey) ?? []), { stockQuantity: 0, ...row }])
+      all.set(itemKey, [...(all.get(itemKey) ?? []), row])
     }
     return all
   }
@@ -81,7 +78,7 @@ export class TaskCenter {
    * Deletes the products that have never sold. Look afterwards which ones are left. `manual`: a person has asked for it,
    * on whichever computer.
    */
-  async remove(storeId: string, rows: readonly CenterProductRow[], { manual = false } = {}) {
+  async remove(storeId: string, rows: readonly ProductRow[], { manual = false } = {}) {
     const targets = rows.flatMap(({ id, channelNos: [channelProductNo], name }) =>
       channelProductNo === undefined ? [] : [{ id, channelProductNo, productName: name }],
     )

@@ -5,7 +5,7 @@ import { onTestFinished } from 'vitest'
 import type { AutomationStanding } from '../../shared/market/automation-lease'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import type { CenterProductRow, SoldOutOption } from '../../shared/products/center-product'
+import type { ProductRow, SoldOutOption } from '../../shared/products/center-product'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../shared/products/supplier-state'
 import { sellerCode } from '../../shared/products/seller-code'
 import { naverRejection } from '../../shared/smartstore/center-rejection'
@@ -114,7 +114,7 @@ export function openTasks({
   const edits: ProductEdits = {
     findMany: async (storeId, itemKeys) =>
       play('find', `${storeId} ${itemKeys.join()}`, () => {
-        const found = new Map<string, CenterProductRow[]>()
+        const found = new Map<string, ProductRow[]>()
         for (const itemKey of itemKeys) {
           const own = rows.filter((row) => row.storeId === storeId && row.itemKey === itemKey)
           if (own.length > 0) found.set(itemKey, structuredClone(own))

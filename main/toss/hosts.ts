@@ -22,6 +22,9 @@ export const APIS = {
 
 export type TossApi = keyof typeof APIS
 
+/** Which of its features the center has switched on for whom. While it can't be read, they count as off. */
+export const FEATURE_TOGGLES = `https://static.${TOSS_PARENT}/shopping-seller/featureToggles.json`
+
 /** Tells the APIs which web site is asking. */
 export const FRONTEND_SERVICE = { 'x-toss-frontend-service': 'shopping-seller' }
 

@@ -10,6 +10,7 @@ import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-set
 import { systemClock } from '../base/clock'
 import type { Market } from '../market/market'
 import { OrderActions } from '../market/order-actions'
+import { FakeCatalog } from '../market/products/fake-catalog'
 import { SoldHistories } from '../market/sold-history'
 import { TossInquiries } from './inquiries/toss-inquiries'
 import { openTossShop } from './shop'
@@ -45,7 +46,12 @@ beforeAll(async () => {
   setup = await tossSetup()
   shop = openTossShop({
     clock: systemClock,
+    http: setup.http,
+    governor: setup.governor,
     file: (name) => join(folder, name),
+    catalog: new FakeCatalog(),
+    getOrdersSnapshot: () => ({ orders: board }),
+    obstacle: () => undefined,
     center: setup.access,
     session: { openInCenter: async (_storeId, place) => void shown.push(place?.url) },
     // Like the real one it wants them once.

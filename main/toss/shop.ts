@@ -1,5 +1,6 @@
 import type { Market, MarketContext } from '../market/market'
 import type { MarketSessionApi } from '../market/market-session'
+import type { ProductEdits } from '../market/products/edits'
 import { unbuiltProducts } from '../market/products/market-products'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
@@ -7,12 +8,30 @@ import { TossOrderCenter } from './actions/toss-order-center'
 import type { TossCenter } from './center/toss-center'
 import { TossOrders } from './collection/toss-orders'
 import { TossInquiries } from './inquiries/toss-inquiries'
+import { TossAskedEdits } from './products/asked-edits'
+import { tossScan } from './products/catalog-scan'
+import { tossDeletion } from './products/deletion'
+import { TossProductEdits } from './products/product-edits'
+import { tossWinnerCandidates } from './products/winner-candidates'
+import { TrackedProducts } from './registration/tracked-products'
 import { tossSales } from './sales'
 
 interface TossShopDeps
-  extends Pick<MarketContext, 'clock' | 'file' | 'productNumbers' | 'refreshStoreOrders'> {
+  extends Pick<
+    MarketContext,
+    | 'clock'
+    | 'http'
+    | 'governor'
+    | 'file'
+    | 'catalog'
+    | 'productNumbers'
+    | 'getOrdersSnapshot'
+    | 'refreshStoreOrders'
+  > {
   center: TossCenter
   session: Pick<MarketSessionApi, 'openInCenter'>
+  /** Why to-dos must wait in a store. */
+  obstacle: NonNullable<ProductEdits['obstacle']>
 }
 
 /** What the seller sells on Toss Shopping: the orders, the inquiries and the products. */
@@ -20,6 +39,8 @@ export function openTossShop(deps: TossShopDeps): Market {
   const { clock, file, center, session, productNumbers, refreshStoreOrders } = deps
   const orders = new TossOrders({ clock })
   const sold = new SoldHistories({ clock, folder: file('toss-sold-history') })
+  const tracked = new TrackedProducts({ clock, file })
+  const products = { ...deps, sold, tracked, orders: () => deps.getOrdersSnapshot().orders }
   return {
     orders: new StoreOrders({ clock, center: center.orders, source: orders, sold, productNumbers }),
     orderCenter: new TossOrderCenter({
@@ -30,6 +51,13 @@ export function openTossShop(deps: TossShopDeps): Market {
     }),
     inquiries: new TossInquiries({ clock, center: center.orders }),
     sales: tossSales(center.orders),
-    products: unbuiltProducts,
+    products: {
+      ...unbuiltProducts,
+      deletion: tossDeletion(products),
+      scan: tossScan(products),
+      edits: new TossProductEdits(products),
+      askedEdits: new TossAskedEdits(products),
+      winnerCandidates: tossWinnerCandidates(products),
+    },
   }
 }

@@ -170,24 +170,39 @@ export const toss: CapabilityManifest = {
       ],
       ['main/toss/products/product-requests.ts', 'shared/toss/products/product.ts'],
     ),
-    observed('product-excel', '상품 엑셀 목록', [
-      post(LISTS, execution),
-      get(`${LISTS}/{executionId}`, execution),
-      post(DOWNLOADS, execution),
-      get(`${DOWNLOADS}/{executionId}`, execution),
-    ]),
-    observed('product-write', '상품 등록·수정', [
-      post(PRODUCTS),
-      put(`${PRODUCTS}/{productId}`),
-      put(
-        '/v1/shopping-internal/product-items/update-hide-status',
-        each('', 'array', 'failedProductIds failedItemIds'),
-      ),
-    ]),
+    observed(
+      'product-excel',
+      '상품 엑셀 목록',
+      [
+        post(LISTS, execution),
+        get(`${LISTS}/{executionId}`, execution),
+        post(DOWNLOADS, execution),
+        get(`${DOWNLOADS}/{executionId}`, execution),
+      ],
+      ['main/toss/products/catalog-excel.ts', 'main/toss/products/catalog-workbook.ts'],
+    ),
+    observed(
+      'product-write',
+      '상품 등록·수정',
+      [
+        post(PRODUCTS),
+        put(`${PRODUCTS}/{productId}`),
+        put(
+          '/v1/shopping-internal/product-items/update-hide-status',
+          each('', 'array', 'failedProductIds failedItemIds'),
+        ),
+      ],
+      ['main/toss/products/update-body.ts', 'main/toss/products/product-sync.ts'],
+    ),
     observed('product-images', '상품 이미지 업로드', [
       post(`${PRODUCTS}/files/upload-url`, each('', 'string', 'fileUrl fileUploadUrl')),
     ]),
-    observed('product-delete', '상품 삭제', [post(`${PRODUCTS}/delete/by-product-ids`)]),
+    observed(
+      'product-delete',
+      '상품 삭제',
+      [post(`${PRODUCTS}/delete/by-product-ids`)],
+      ['main/toss/products/deletion.ts'],
+    ),
     observed('categories', '카테고리 조회', [
       get(`${PRODUCTS}/categories/path`, {
         items: 'array',
@@ -295,17 +310,22 @@ export const toss: CapabilityManifest = {
       ],
       ['main/toss/sales.ts', 'shared/sales/figures.ts'],
     ),
-    observed('price-management', '가격관리·위너가', [
-      get('/v3/shopping-internal/price-management/items', {
-        items: 'array',
-        ...each('items[].', 'number', 'id productId salePrice finalPrice'),
-        ...each('items[].', CURSOR, 'recommendedPrice? itemWinnerPrice?'),
-        'items[].isWinnerItem?': 'boolean',
-        paging: 'object',
-        'paging.hasNextPage': 'boolean',
-      }),
-      put('/v1/shopping-promotion/merchant-admin/price-management/price'),
-    ]),
+    observed(
+      'price-management',
+      '가격관리·위너가',
+      [
+        get('/v3/shopping-internal/price-management/items', {
+          items: 'array',
+          ...each('items[].', 'number', 'id productId salePrice finalPrice'),
+          ...each('items[].', CURSOR, 'recommendedPrice? itemWinnerPrice?'),
+          'items[].isWinnerItem?': 'boolean',
+          paging: 'object',
+          'paging.hasNextPage': 'boolean',
+        }),
+        put('/v1/shopping-promotion/merchant-admin/price-management/price'),
+      ],
+      ['main/toss/products/winner-candidates.ts', 'main/toss/products/asked-edits.ts'],
+    ),
   ],
   automations: {
     'order-collect': ['account', 'orders', 'claims'],

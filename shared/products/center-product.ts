@@ -1,11 +1,15 @@
-/** A product as a marketplace lists it. */
-export interface CenterProductRow {
+/** A product as it is found by its code. */
+export interface ProductRow {
   /** The marketplace's own number of the product. */
   id: string
   /** The numbers under which shoppers and orders know it. */
   channelNos: string[]
   name: string
   status: string
+}
+
+/** A product as a marketplace lists it. */
+export interface CenterProductRow extends ProductRow {
   stockQuantity: number
   /** 0 is proof that it never sold; null says that nobody knows. */
   saleCount: number | null

@@ -1,5 +1,4 @@
-import { buffer } from 'node:stream/consumers'
-import { ZipFile } from 'yazl'
+import { pack, workbook } from '../workbook'
 import type { Product } from './products'
 
 const statusNames = new Map([
@@ -15,21 +14,7 @@ const COLUMNS = 19
 /** Large stores get several files. */
 const ROWS_PER_FILE = 1000
 
-const escaped = (value: string) => value.replaceAll(/[&<>]/g, (sign) => `&#${sign.codePointAt(0)};`)
-
-const cell = (value: string | number) =>
-  typeof value === 'number'
-    ? `<c><v>${value}</v></c>`
-    : `<c t="inlineStr"><is><t>${escaped(value)}</t></is></c>`
-
-function pack(files: readonly (readonly [name: string, content: string | Uint8Array])[]): Promise<Buffer> {
-  const archive = new ZipFile()
-  for (const [name, content] of files) archive.addBuffer(Buffer.from(content), name)
-  archive.end()
-  return buffer(archive.outputStream)
-}
-
-function workbook(products: readonly Product[]): Promise<Buffer> {
+function listOf(products: readonly Product[]): Promise<Buffer> {
   const head = Array.from({ length: COLUMNS }, (_, index) => HEAD[index] ?? `항목${index + 1}`)
   const rows = products.map(({ prdNo, sellerPrdCd, prdNm, selStatCd, selPrc, stckQty, createDt }) => [
     prdNo,
@@ -40,18 +25,7 @@ function workbook(products: readonly Product[]): Promise<Buffer> {
     stckQty,
     createDt,
   ])
-  const sheet = [head, ...rows].map((row) => `<row>${row.map(cell).join('')}</row>`).join('')
-  return pack([
-    [
-      'xl/workbook.xml',
-      '<workbook xmlns:r="r"><sheets><sheet name="List" sheetId="1" r:id="rId1"/></sheets></workbook>',
-    ],
-    [
-      'xl/_rels/workbook.xml.rels',
-      '<Relationships><Relationship Id="rId1" Target="worksheets/sheet1.xml"/></Relationships>',
-    ],
-    ['xl/worksheets/sheet1.xml', `<worksheet><sheetData>${sheet}</sheetData></worksheet>`],
-  ])
+  return workbook('List', [head, ...rows])
 }
 
 /** An archive with a workbook for every thousand products. */
@@ -60,7 +34,7 @@ export async function workbooks(requestId: string, products: readonly Product[])
   const files = await Promise.all(
     Array.from({ length: count }, async (_, index) => {
       const part = products.slice(index * ROWS_PER_FILE, (index + 1) * ROWS_PER_FILE)
-      return [`${requestId}-${String(index + 1).padStart(2, '0')}.xlsx`, await workbook(part)] as const
+      return [`${requestId}-${String(index + 1).padStart(2, '0')}.xlsx`, await listOf(part)] as const
     }),
   )
   return pack(files)

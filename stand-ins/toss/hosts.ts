@@ -13,3 +13,6 @@ export const API = `https://${API_HOST}/api-public`
 /** Where pictures and exported files lie. Nobody logs in there: the addresses are their own permission. */
 export const FILES_HOST = 'shopping-files.toss-storage.example'
 export const FILES = `https://${FILES_HOST}`
+
+/** The files of the center's own pages, which are the same for everybody. */
+export const STATIC_HOST = 'static.toss.im'

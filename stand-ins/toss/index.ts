@@ -1,9 +1,17 @@
-import { noContent, Site, type SiteOptions, withCookies } from '../server'
+import { json, noContent, Site, type SiteOptions, withCookies } from '../server'
 import { loginEvents } from '../login-events'
 import { type Account, seededAccounts } from './accounts'
 import { centerPages } from './center-pages'
 import { callerOf, success } from './envelope'
-import { API_HOST, CENTER, CENTER_HOST, MERCHANT_API_HOST, TOSS_PARENT } from './hosts'
+import {
+  API_HOST,
+  CENTER,
+  CENTER_HOST,
+  FILES_HOST,
+  MERCHANT_API_HOST,
+  STATIC_HOST,
+  TOSS_PARENT,
+} from './hosts'
 import { Sessions } from './sessions'
 import { salesRoutes } from './sales'
 import { openShops } from './shops'
@@ -55,8 +63,15 @@ export function standInToss() {
     return withCookies(success({ count: 0 }), sessions.renewed(call))
   })
 
-  const { orders, chats, products } = openShops(center, api)
+  const files = new Site(FILES_HOST)
+  const { orders, chats, products, exports, prices } = openShops(center, api, files)
   salesRoutes(merchantApi, orders)
+  const assets = new Site(STATIC_HOST)
+  assets.on('GET /shopping-seller/featureToggles.json', ({ cookies }) =>
+    Object.keys(cookies).length === 0
+      ? json({ pricePreauth: { merchantIds: prices.admitted } })
+      : json({}, 400),
+  )
 
   const account = loginEvents(center, {
     accounts,
@@ -65,7 +80,7 @@ export function standInToss() {
     logOut: (known) => sessions.logOut(known),
   })
   return {
-    sites: [center, api, merchantApi, identity],
+    sites: [center, api, merchantApi, identity, files, assets],
     center,
     api,
     merchantApi,
@@ -74,6 +89,10 @@ export function standInToss() {
     orders,
     chats,
     products,
+    exports,
+    prices,
+    files,
+    assets,
     account,
     /** The login ends at Toss. */
     logOut: (email: string) => sessions.logOut(account(email)),

@@ -8,6 +8,8 @@ import type { Account } from './accounts'
 import { Chats, chatRoutes } from './chats'
 import { orderActions } from './orders/actions'
 import { orderLists } from './orders/lists'
+import { ProductExports } from './products/exports'
+import { PriceManagement } from './products/prices'
 import { ProductBook } from './products/product-book'
 import { productRoutes } from './products/routes'
 
@@ -46,7 +48,7 @@ const SHOP_RATES: [number, number, number] = [1.6, 1.5, 1.4]
 const FIRST_ORDER = 1_000_000
 
 /** What the shops sell, and what their buyers ask. Shops are named by their merchant ids. */
-export function openShops(center: Pick<Site, 'event'>, api: Site<Account>) {
+export function openShops(center: Pick<Site, 'event'>, api: Site<Account>, files: Site) {
   const orders = new OrderBook(
     new Map(shops.map(({ merchantId, goods }) => [merchantId, goods])),
     FIRST_ORDER,
@@ -64,11 +66,15 @@ export function openShops(center: Pick<Site, 'event'>, api: Site<Account>) {
   orderActions(api, orders)
   chatRoutes(api, chats)
   productRoutes(api, products)
+  const exports = new ProductExports(products)
+  exports.routes(api, files)
   orderEvents(center, orders)
   center.event('buyer-asks', {
     title: 'A buyer asks in a chat',
     fields: ['merchantId'],
     run: ({ merchantId }) => chats.ask(merchantId || tossStore.toss.merchantId).roomId,
   })
-  return { orders, chats, products }
+  const prices = new PriceManagement(products)
+  prices.routes(api)
+  return { orders, chats, products, exports, prices }
 }

@@ -25,6 +25,7 @@ import { st11Steps } from './st11-steps'
 import { stockingSteps } from './stocking-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
+import { tossProductSteps } from './toss-product-steps'
 import { tossShopSteps } from './toss-shop-steps'
 import { tossSteps } from './toss-steps'
 import { updateSteps } from './update-steps'
@@ -52,6 +53,7 @@ const steps: readonly Step[] = [
   ...st11ShopSteps,
   ...tossSteps,
   ...tossShopSteps,
+  ...tossProductSteps,
   ...computerSteps,
   ...assistantSteps,
   ...updateSteps,

@@ -39,6 +39,8 @@ export interface DeletePort {
   orders?: (window: { from: number; to: number }) => Promise<SoldOrder[]>
   /** The most visited products of some days (yyyy-MM-dd). Missing where none are kept for their visits. */
   visits?: (window: { startDate: string; endDate: string }) => Promise<ProductVisits[]>
+  /** How many products one page should have where each of them costs requests. */
+  pageSize?: number
   /**
    * A page of the products in these statuses, the newest registration first. Pages count from 0, and `total` counts all
    * products of the statuses. Only pages that are asked for should cost anything.

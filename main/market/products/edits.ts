@@ -1,8 +1,4 @@
-import type {
-  CenterProductRow,
-  OptionZeroResult,
-  SoldOutOption,
-} from '../../../shared/products/center-product'
+import type { ProductRow, OptionZeroResult, SoldOutOption } from '../../../shared/products/center-product'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import type { CenterRejection } from '../../../shared/smartstore/center-rejection-record'
 import type { Store } from '../../../shared/stores/store-record'
@@ -21,7 +17,7 @@ export interface TaskObstacle {
  */
 export interface ProductEdits {
   /** The store's products under these codes of the supplier. Codes without a product are missing. */
-  findMany: (storeId: string, itemKeys: readonly string[]) => Promise<ReadonlyMap<string, CenterProductRow[]>>
+  findMany: (storeId: string, itemKeys: readonly string[]) => Promise<ReadonlyMap<string, ProductRow[]>>
   zeroStock: (storeId: string, id: string) => Promise<unknown>
   zeroOptions: (storeId: string, id: string, options: readonly SoldOutOption[]) => Promise<OptionZeroResult>
   /** Brings the product in line with the supplier. A `blocked` result has changed nothing. */

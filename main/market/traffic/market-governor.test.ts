@@ -116,6 +116,21 @@ test.each<[LanePriority, boolean, number]>([
   expect(await done).toBe(pause)
 })
 
+test('a job that waits for something else lets urgent ones go first meanwhile', async () => {
+  const { clock, governor, started, job } = setUp()
+  const waiting = governor.run('smartstore', 'product', 'waits', async () => {
+    const picture = await governor.givingWay(clock.sleep(5 * SECOND).then(() => 'picture'))
+    started.push(picture)
+  })
+  const jobs = [waiting, job('another product', 'product'), job('order', 'order')]
+  await clock.advance(1.1 * SECOND)
+  expect(started).toEqual(['order'])
+  await clock.advance(6 * SECOND)
+  await Promise.all(jobs)
+  expect(started).toEqual(['order', 'picture', 'another product'])
+  expect(clock.pending()).toBe(0)
+})
+
 test('nobody gets the lane only to wait for a lock of a job that waits for the lane', async () => {
   const { clock, started, job } = setUp()
   const jobs = [

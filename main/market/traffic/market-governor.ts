@@ -1,6 +1,6 @@
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { MarketArea } from '../../../shared/market/marketplace'
-import { MINUTE } from '../../../shared/base/time'
+import { MINUTE, SECOND } from '../../../shared/base/time'
 import { CallContext } from '../../base/call-context'
 import type { Clock } from '../../base/clock'
 import { between } from './jitter'
@@ -158,9 +158,35 @@ export class MarketGovernor extends MarketAccess {
     if (!user && (priority === 'product' || priority === 'maintenance')) {
       await this.deps.clock.sleep(between(this.#unitPause, this.deps.random))
     }
-    for (const [market, lease] of held) {
+    await this.giveWay()
+  }
+
+  /** Lets more urgent jobs go first, and waits for nothing else. Work that may take long calls it before each request. */
+  giveWay(): Promise<void> {
+    return this.#giveWay(this.#current)
+  }
+
+  async #giveWay({ leases }: LaneContext) {
+    for (const [market, lease] of leases) {
       // oxlint-disable-next-line no-await-in-loop -- one lane after another, as they were taken
       if (lease.active) await this.#lanes[market].yield(lease, LANE_WAIT_LIMIT_MS)
+    }
+  }
+
+  /** Waits for something else than the marketplace, such as a picture of the supplier, while more urgent jobs go first. */
+  async givingWay<Result>(work: Promise<Result>): Promise<Result> {
+    const job = this.#current
+    let turn = Promise.resolve()
+    const stop = this.deps.clock.every(SECOND, () => {
+      turn = turn.then(() => this.#giveWay(job))
+      // It is thrown at the end.
+      turn.catch(() => {})
+    })
+    try {
+      return await work
+    } finally {
+      stop()
+      await turn
     }
   }
 

@@ -9,7 +9,7 @@ const PAGE_SIZE = 500
 const DEEPEST_ROW = 10_000
 
 interface PlanOptions {
-  port: Pick<DeletePort, 'products'>
+  port: Pick<DeletePort, 'products' | 'pageSize'>
   request: DeleteRequest
   accountId: string
   history: Pick<SoldHistory, 'products' | 'coveredFrom'>
@@ -51,21 +51,22 @@ class CandidateScan {
    */
   async run(statuses: readonly ProductStatus[], wanted: number) {
     const { port, accountId } = this.options
+    const { pageSize = PAGE_SIZE } = port
     const most = this.found.length + wanted
     const { total } = await port.products(statuses, 0, 1)
     this.counts.total += total
-    let page = Math.ceil(total / PAGE_SIZE) - 1
+    let page = Math.ceil(total / pageSize) - 1
     while (page >= 0 && this.found.length < most) {
       try {
         // oxlint-disable-next-line no-await-in-loop -- the next page is often not needed
-        const { rows } = await port.products(statuses, page, PAGE_SIZE)
+        const { rows } = await port.products(statuses, page, pageSize)
         assertOwn(rows, accountId)
         this.#examine(rows, most)
         page -= 1
       } catch (error) {
-        if (page * PAGE_SIZE < DEEPEST_ROW || error instanceof ForeignStoreError) throw error
+        if (page * pageSize < DEEPEST_ROW || error instanceof ForeignStoreError) throw error
         this.counts.partial = true
-        page = DEEPEST_ROW / PAGE_SIZE - 1
+        page = DEEPEST_ROW / pageSize - 1
       }
     }
   }

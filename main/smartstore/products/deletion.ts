@@ -39,7 +39,7 @@ export const smartstoreDeletion = (withCenterSession: WithCenterSession): Market
 /** What the deletion asks, on a page that works for the store. */
 export function deletePort(
   page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'store'>,
-): Required<DeletePort> {
+): Required<Omit<DeletePort, 'pageSize'>> {
   const search = (wanted: ProductSearch) => page.centerCall(products.call('searchProducts', wanted))
   /** Read once, when the page has just begun to work for the store: what another store has sold protects nothing here. */
   let merchantNo: string | undefined

@@ -56,7 +56,7 @@ export function openTossCenter(deps: TossCenterDeps): TossCenter {
     return page
   }
   const workIn = (lane: 'orders' | 'products'): TossWork => {
-    const center = sellerCenter(deps, `toss-${lane}`, (page) => openedAt.get(page) ?? 0)
+    const center = sellerCenter(deps, lane, (page) => openedAt.get(page) ?? 0)
     return new CenterWork({ governor, session, openPage, center, ...accounts.queues[lane] })
   }
   return { orders: workIn('orders'), products: workIn('products') }
@@ -64,11 +64,11 @@ export function openTossCenter(deps: TossCenterDeps): TossCenter {
 
 const sellerCenter = (
   { governor, guard, accounts }: TossCenterDeps,
-  lockKind: string,
+  lane: 'orders' | 'products',
   openedAt: (page: WebPage) => number,
 ): SellerCenter<TossStore, TossPage> => ({
   market,
-  lockKind,
+  lockKind: `toss-${lane}`,
   async storeOf(storeId) {
     const store = accounts.storeOf(storeId)
     if (store === undefined) throw new LoggedOutError(market)
@@ -90,7 +90,8 @@ const sellerCenter = (
     await queueRequests(governor, market, page)
     const { merchantUserId } = await accounts.accountForWork(slot)
     const inDoubt = () => accounts.forgetCheck(slot)
-    return new TossPage({ governor, guard, page, store, merchantUserId, label, inDoubt })
+    const isLong = lane === 'products'
+    return new TossPage({ governor, guard, page, store, merchantUserId, label, inDoubt, isLong })
   },
 })
 

@@ -25,6 +25,8 @@ interface TossPageDeps {
   label: string
   /** Called when the account may have been logged out. */
   inDoubt: () => void
+  /** Between two requests, more urgent work has its turn. */
+  isLong: boolean
 }
 
 export interface TossCallOptions {
@@ -96,6 +98,7 @@ export class TossPage {
       this.#inTime(tooLong, timeoutMs, (limitMs) =>
         page.run(script, { timeoutMs: limitMs, sendOnce: !reads }),
       )
+    if (this.deps.isLong) await governor.giveWay()
     const reply = await governedScript(governor, 'toss', page, run, leaving).catch((error) => {
       // The page may have gone to the login.
       inDoubt()
@@ -116,6 +119,11 @@ export class TossPage {
       if (isForbidden || isLoggedOutAnswer(error)) inDoubt()
       throw error
     }
+  }
+
+  /** Waits for something that is not the center. More urgent work has its turn meanwhile. */
+  meanwhile<Result>(work: Promise<Result>): Promise<Result> {
+    return this.deps.governor.givingWay(work)
   }
 
   /** Runs a script that sends no request, such as one that makes a picture smaller. */

@@ -89,6 +89,18 @@ async function readAll(page: Page, search: Record<string, string>): Promise<Toss
 
 /** The rows of these products that are still in the list. */
 export async function findByIds(page: Page, ids: readonly string[]): Promise<TossListedProduct[]> {
+  const rows = await rowsOf(page, ids)
+  const [first] = ids
+  // What is not found counts as deleted, so an answer without any is not just believed.
+  if (rows.length === 0 && first !== undefined && (await findProduct(page, first)) !== undefined) {
+    throw new CodedError('TOSS_PRODUCT_LIST', '토스 상품 목록이 있는 상품을 보여주지 않습니다.', {
+      cls: 'upstream',
+    })
+  }
+  return rows
+}
+
+async function rowsOf(page: Page, ids: readonly string[]): Promise<TossListedProduct[]> {
   const rows: TossListedProduct[] = []
   for (const batch of batches(ids, IDS_AT_ONCE)) {
     const wanted = new Set(batch)
@@ -102,21 +114,27 @@ export async function findByIds(page: Page, ids: readonly string[]): Promise<Tos
 export type FoundProduct = TossListedProduct & { productManagementCode: string }
 
 /**
- * Finds products by the seller's codes; several may have the same. Whole products are read only where the list doesn't
- * name the code: Toss takes long series of them for the work of a robot.
+ * Finds products by the seller's codes; several may have the same. Whole products are read only where nobody else knows
+ * the code: Toss takes long series of them for the work of a robot. `known`: the codes of some products, by their ids.
  */
-export async function findByCodes(page: Page, codes: readonly string[]): Promise<FoundProduct[]> {
+export async function findByCodes(
+  page: Page,
+  codes: readonly string[],
+  known: ReadonlyMap<string, string> = new Map(),
+): Promise<FoundProduct[]> {
   const wanted = new Set(codes)
   const found = new Map<string, FoundProduct>()
   for (const batch of batches(codes, CODES_AT_ONCE)) {
     // oxlint-disable-next-line no-await-in-loop
     for (const row of await readAll(page, { size: '50', productManagementCodes: batch.join(',') })) {
-      if (found.has(row.productId)) continue
+      const { productId, productItems, productManagementCode = known.get(productId) } = row
+      if (found.has(productId)) continue
+      // Those that have just been deleted are still listed, but without their items.
+      const isCertain = productManagementCode !== undefined && productItems.length > 0
       // oxlint-disable-next-line no-await-in-loop
-      const code = row.productManagementCode ?? (await codeOfProduct(page, row.productId))
-      if (code !== undefined && wanted.has(code)) {
-        found.set(row.productId, { ...row, productManagementCode: code })
-      }
+      const code = isCertain ? productManagementCode : await codeOfProduct(page, productId)
+      if (code !== undefined && wanted.has(code))
+        found.set(productId, { ...row, productManagementCode: code })
     }
   }
   return [...found.values()]
@@ -201,7 +219,7 @@ export async function deleteAndConfirm(page: Page, id: string): Promise<DeletedS
   })
   // Only this proves it: a list may be late or empty.
   if ((await findProduct(page, id)) !== undefined) return 'kept'
-  return (await findByIds(page, [id])).length > 0 ? 'leaving' : 'gone'
+  return (await rowsOf(page, [id])).length > 0 ? 'leaving' : 'gone'
 }
 
 /** Takes a product off sale, or puts it back, with all its items. Returns whether Toss has accepted it. */
@@ -215,7 +233,7 @@ export async function setHidden(page: Page, id: string, hide: boolean): Promise<
   return !(Array.isArray(failedProductIds) && failedProductIds.map(String).includes(id))
 }
 
-/** Replaces a whole product. The answer proves nothing: read the product again. */
-export async function updateProduct(page: Page, id: string, body: TossUpdateBody) {
-  await page.call(pathOf(id), { method: 'PUT', body })
+/** Replaces a whole product. The answer proves nothing: read the product again. See `TossCallOptions` for `leaving`. */
+export async function updateProduct(page: Page, id: string, body: TossUpdateBody, leaving?: () => void) {
+  await page.call(pathOf(id), { method: 'PUT', body, leaving })
 }

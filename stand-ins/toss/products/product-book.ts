@@ -144,14 +144,14 @@ export class ProductBook {
     }
   }
 
-  /** Fills a shop up to these numbers of products with ones that never sold. */
+  /** Fills a shop up to these numbers of products with ones that never sold and come from elsewhere. */
   fill(merchantId: string, counts: Readonly<Record<string, number>>, now = Date.now()) {
     for (const [status, count] of Object.entries(counts)) {
       for (let missing = count - this.count(merchantId, now, status); missing > 0; missing--) {
         const serial = (this.#lastId + 1).toString(36).toUpperCase().padStart(6, '0').slice(-6)
         const createdAt = now - this.#dice.whole(DAY, 300 * DAY)
         const quantity = status === 'SOLD_OUT' ? 0 : 100
-        const wanted = { code: `QV_W${serial}`, name: `수납 바구니 ${serial}`, price: 9900, quantity }
+        const wanted = { code: `HM-${serial}`, name: `수납 바구니 ${serial}`, price: 9900, quantity }
         const inspection = { INSPECTING: 'IN_PROGRESS', REJECTED: 'REJECTED' }[status] ?? 'COMPLETE'
         this.add(merchantId, wanted, { createdAt, listedAt: createdAt, inspection })
       }

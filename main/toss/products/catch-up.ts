@@ -1,0 +1,251 @@
+import { isRecord } from '../../../shared/base/checks'
+import { batches } from '../../../shared/base/lists'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { ServerNotification } from '../../../shared/notices/server-notification'
+import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import { isItemKey } from '../../../shared/products/seller-code'
+import type { Store } from '../../../shared/stores/store-record'
+import { isOurs, marketOf } from '../../../shared/stores/stores'
+import {
+  TOSS_CATALOG_PENDING_RESULT,
+  TOSS_CATCH_UP_PENDING_RESULT,
+  TOSS_CATCH_UP_TASK_PREFIX,
+  TOSS_STOCK_PAUSED,
+  TOSS_STOCK_PAUSED_RESULT,
+} from '../../../shared/toss/pause'
+import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
+import { addMissing, type KeptState, keepState } from '../../base/state-file'
+import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { TaskObstacle } from '../../market/products/edits'
+import {
+  catchUpNotification,
+  type CatchUpKind,
+  classifyCatchUp,
+  itemSnapshot,
+  productSnapshot,
+} from './catch-up-rules'
+
+/** Products of one store that are looked at in one step. */
+const CATCH_UP_BATCH = 50
+/** Products that the backend tells of at once. */
+const CATCH_UP_CHUNK = 100
+const MOST_ATTEMPTS = 3
+const MOST_NAMED = 20
+
+interface StoreState {
+  startedAt: number
+  /** The supplier's codes of the products that are still to be looked at. */
+  queue: string[]
+  /** How often the supplier could not tell of a product. */
+  attempts: Record<string, number>
+  /** The store never catches up again. */
+  completedAt?: number
+}
+
+interface CatchUpDeps {
+  clock: Pick<Clock, 'now' | 'after'>
+  file: string
+  catalog: Pick<RegisteredProducts, 'isBuilt' | 'itemKeys'>
+  /** The products of these codes that the backend's pool has. */
+  productsByIds: (itemKeys: readonly string[]) => Promise<PreparedProduct[]>
+  /** Asks the supplier anew. Undefined when it can't tell, or when the store has no account there. */
+  ocItem: (store: Store, itemKey: string) => Promise<OwnerclanItem | undefined>
+  /** Resolves when the to-dos of these notices had their turn. */
+  dispatch: (notices: readonly ServerNotification[]) => Promise<unknown>
+  /** Whether one of the to-dos whose ids begin so still waits. */
+  isPending: (prefix: string) => boolean
+  listStores: () => Promise<readonly Store[]>
+  automationOwner: () => boolean
+  /** Something works on the store's products, or a person logs it in. */
+  isBusy: (storeId: string) => boolean
+  isLoggedIn: (storeId: string) => Promise<boolean>
+  /** Carries out what waits in the store. */
+  runTasks: (storeId: string) => Promise<void>
+}
+
+/** Makes up in each store for what the supplier told while changes at Toss were stopped, a few products at a time. */
+export class TossCatchUp {
+  readonly #stores = new Map<string, StoreState>()
+  readonly #kept: KeptState
+
+  constructor(private readonly deps: CatchUpDeps) {
+    this.#kept = keepState({
+      ...deps,
+      parse: statesIn,
+      take: (saved) => addMissing(this.#stores, saved),
+      content: () => ({ version: 1, stores: Object.fromEntries(this.#stores) }),
+    })
+  }
+
+  /** Why a to-do must wait in a store. What a person asks for never does. */
+  readonly obstacle = (
+    storeId: string,
+    { taskId, manual }: { taskId: string; manual?: boolean },
+    isPaused = TOSS_STOCK_PAUSED,
+  ): TaskObstacle | undefined => {
+    if (manual) return undefined
+    if (isPaused) return { state: 'skipped', result: TOSS_STOCK_PAUSED_RESULT }
+    if (!this.deps.catalog.isBuilt(storeId)) return { state: 'pending', result: TOSS_CATALOG_PENDING_RESULT }
+    const isOwn = taskId.startsWith(TOSS_CATCH_UP_TASK_PREFIX)
+    if (isOwn || this.isCompleted(storeId)) return undefined
+    return { state: 'pending', result: TOSS_CATCH_UP_PENDING_RESULT }
+  }
+
+  isCompleted(storeId: string): boolean {
+    return this.#stores.get(storeId)?.completedAt !== undefined
+  }
+
+  /** One step in each store that is not done yet. Rejects only when the list of stores can't be had. */
+  readonly tick = async () => {
+    const { automationOwner, catalog, listStores, isBusy, isLoggedIn, runTasks } = this.deps
+    // It may hold that a store is done.
+    if (this.#kept.unread) return
+    const isOpen = (store: Store) =>
+      isOurs(store) &&
+      marketOf(store) === 'toss' &&
+      catalog.isBuilt(store.storeId) &&
+      !this.isCompleted(store.storeId)
+    for (const store of (await listStores()).filter(isOpen)) {
+      const { storeId } = store
+      if (!automationOwner()) return
+      /* oxlint-disable no-await-in-loop -- one store after another */
+      if (isBusy(storeId) || !(await isLoggedIn(storeId).catch(() => false)) || isBusy(storeId)) continue
+      try {
+        if (await this.#step(store)) await runTasks(storeId)
+      } catch (error) {
+        const text = '재개 확인을 진행하지 못했습니다(다음에 이어 감)'
+        log(storeId, 'CATCH_UP_FAILED', `${text}: ${messageOf(error)}`, classifyFollowUp(error))
+      }
+      /* oxlint-enable no-await-in-loop */
+    }
+  }
+
+  /** Returns whether the store is done now. */
+  async #step(store: Store): Promise<boolean> {
+    const { clock, isPending } = this.deps
+    const { storeId } = store
+    const state = this.#stores.get(storeId) ?? (await this.#select(storeId))
+    if (state.queue.length > 0) await this.#process(store, state)
+    // An old state of a product must not come after a newer notice.
+    if (state.queue.length > 0 || isPending(`${TOSS_CATCH_UP_TASK_PREFIX}${storeId}:`)) return false
+    state.completedAt = clock.now()
+    this.#kept.trySave()
+    log(storeId, 'CATCH_UP_DONE', '재개 확인 완료 — 이제 토스쇼핑 변경 알림을 처리합니다')
+    return true
+  }
+
+  async #select(storeId: string): Promise<StoreState> {
+    const { catalog, clock, productsByIds } = this.deps
+    const itemKeys = (catalog.itemKeys(storeId) ?? []).filter(isItemKey)
+    const counts: Record<CatchUpKind, number> = { soldout: 0, sync: 0, recheck: 0 }
+    const queue: string[] = []
+    for (const chunk of batches(itemKeys, CATCH_UP_CHUNK)) {
+      // oxlint-disable-next-line no-await-in-loop -- little by little
+      const products = byCode(await productsByIds(chunk))
+      for (const itemKey of chunk) {
+        const kind = classifyCatchUp(products.get(itemKey))
+        if (kind === undefined) continue
+        counts[kind]++
+        queue.push(itemKey)
+      }
+    }
+    const state: StoreState = { startedAt: clock.now(), queue, attempts: {} }
+    this.#stores.set(storeId, state)
+    this.#kept.trySave()
+    const { soldout, sync, recheck } = counts
+    const parts = `품절 ${soldout}개 · 가격·옵션 확인 ${sync}개 · 오너클랜 재확인 ${recheck}개`
+    log(storeId, 'CATCH_UP_SELECTED', `재개 확인 대상: 목록 ${itemKeys.length}개 중 ${parts}`)
+    return state
+  }
+
+  /** The queue gets shorter when the to-dos of its products were taken over: the same ones may come twice. */
+  async #process(store: Store, state: StoreState) {
+    const { storeId } = store
+    const { clock, productsByIds, dispatch } = this.deps
+    const batch = state.queue.slice(0, CATCH_UP_BATCH)
+    const products = byCode(await productsByIds(batch))
+    const attempts = { ...state.attempts }
+    const notices: ServerNotification[] = []
+    const again: string[] = []
+    const unresolved: string[] = []
+    const now = clock.now()
+    for (const itemKey of batch) {
+      const product = products.get(itemKey)
+      const run = { storeId, itemKey, startedAt: state.startedAt, now }
+      const kind = classifyCatchUp(product)
+      if (kind === undefined) continue
+      if (kind === 'soldout' && product) {
+        notices.push(catchUpNotification(run, { soldOut: product }))
+        continue
+      }
+      // oxlint-disable-next-line no-await-in-loop -- one question after another
+      const found = kind === 'sync' && product ? productSnapshot(product) : await this.#ask(store, itemKey)
+      if (found === 'later') again.push(itemKey)
+      else if (found !== undefined) {
+        notices.push(catchUpNotification(run, { snapshot: found, name: product?.title }))
+      } else {
+        attempts[itemKey] = (attempts[itemKey] ?? 0) + 1
+        if (attempts[itemKey] < MOST_ATTEMPTS) again.push(itemKey)
+        else unresolved.push(itemKey)
+      }
+    }
+    if (notices.length > 0) await dispatch(notices)
+    state.queue = [...state.queue.slice(batch.length), ...again]
+    state.attempts = attempts
+    this.#kept.trySave()
+    if (unresolved.length > 0) logUnresolved(storeId, unresolved)
+    if (notices.length > 0) {
+      const left = `남은 상품 ${state.queue.length}개`
+      log(storeId, 'CATCH_UP_DISPATCHED', `재개 확인 작업 ${notices.length}개를 처리했습니다(${left})`)
+    }
+  }
+
+  /** `later`: the supplier could not be reached, which says nothing about the product. */
+  async #ask(store: Store, itemKey: string) {
+    try {
+      const item = await this.deps.ocItem(store, itemKey)
+      return item && itemSnapshot(item)
+    } catch (error) {
+      return ['network', 'upstream'].includes(classifyError(error)) ? 'later' : undefined
+    }
+  }
+}
+
+const byCode = (products: readonly PreparedProduct[]) =>
+  new Map(products.map((product) => [product.productId, product]))
+
+function logUnresolved(storeId: string, itemKeys: readonly string[]) {
+  const text = `서버 상태도 오너클랜 직접 조회도 얻지 못해 확인하지 못한 상품 ${itemKeys.length}개(센터에서 직접 확인 필요)`
+  log(storeId, 'CATCH_UP_UNRESOLVED', `${text}: ${itemKeys.slice(0, MOST_NAMED).join(', ')}`, 'business')
+}
+
+/** With a class it is a failure. */
+const log = (storeId: string, code: string, message: string, cls?: DiagLogInput['cls']) =>
+  diag.log({
+    level: cls ? 'warn' : 'info',
+    area: 'toss',
+    operation: 'stock-catch-up',
+    code,
+    message,
+    storeId,
+    cls,
+  })
+
+function statesIn(json: unknown): Map<string, StoreState> {
+  const { version, stores } = isRecord(json) ? json : {}
+  if (version !== 1 || !isRecord(stores)) throw new Error('not a catch-up')
+  return new Map(
+    Object.entries(stores).flatMap(([storeId, state]) => (isState(state) ? [[storeId, state] as const] : [])),
+  )
+}
+
+const isState = (value: unknown): value is StoreState =>
+  isRecord(value) &&
+  Number.isFinite(value.startedAt) &&
+  Array.isArray(value.queue) &&
+  value.queue.every((itemKey) => typeof itemKey === 'string') &&
+  isRecord(value.attempts)

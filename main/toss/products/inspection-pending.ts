@@ -1,0 +1,10 @@
+import { CodedError } from '../../base/errors'
+
+/** Toss inspects the product and takes no changes of it. The to-do waits until that has ended. */
+export class TossInspectionPendingError extends CodedError {
+  constructor() {
+    super('TOSS_INSPECTION_PENDING', '토스쇼핑 상품 검수 중입니다. 검수 완료 후 다시 동기화합니다', {
+      cls: 'business',
+    })
+  }
+}

@@ -1,0 +1,154 @@
+import type { OptionZeroResult, ProductRow, SoldOutOption } from '../../../shared/products/center-product'
+import { productIdFromSellerCode, sellerCode, withoutPrefix } from '../../../shared/products/seller-code'
+import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
+import type { Store } from '../../../shared/stores/store-record'
+import { timeOf } from '../../../shared/orders/reading/values'
+import type { TossProductDetail } from '../../../shared/toss/products/product'
+import { tossInspecting, tossProductStatus } from '../../../shared/toss/products/status'
+import { zeroTossItems } from '../../../shared/toss/products/stock'
+import type { Clock } from '../../base/clock'
+import { classifyError } from '../../diagnostics/classify'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { ProductEdits, TaskObstacle } from '../../market/products/edits'
+import type { TossCenter } from '../center/toss-center'
+import type { TossPage } from '../center/toss-page'
+import { CENTER } from '../hosts'
+import { type SaleProofDeps, tossSaleProof } from './deletion'
+import { TossInspectionPendingError } from './inspection-pending'
+import {
+  deleteAndConfirm,
+  findByCodes,
+  findProduct,
+  getProduct,
+  setHidden,
+  updateProduct,
+} from './product-requests'
+import { ProductSync } from './product-sync'
+import { stockBody } from './stock-body'
+
+interface ProductEditsDeps extends SaleProofDeps {
+  clock: Pick<Clock, 'now' | 'sleep'>
+  center: Pick<TossCenter, 'products'>
+  catalog: Pick<RegisteredProducts, 'lookup' | 'removeIds'>
+  obstacle: (storeId: string, task: { taskId: string; manual?: boolean }) => TaskObstacle | undefined
+}
+
+/** Changes the stock, the options and the prices of products on Toss. */
+export class TossProductEdits implements ProductEdits {
+  readonly obstacle: ProductEditsDeps['obstacle']
+
+  constructor(private readonly deps: ProductEditsDeps) {
+    this.obstacle = deps.obstacle
+  }
+
+  findMany(storeId: string, itemKeys: readonly string[]): Promise<Map<string, ProductRow[]>> {
+    const listed = itemKeys.flatMap((itemKey) => {
+      const rows = this.deps.catalog.lookup(storeId, itemKey)
+      return Array.isArray(rows) ? rows.map(({ id }) => [id, sellerCode(itemKey)] as const) : []
+    })
+    const known = new Map(listed)
+    return this.#work(storeId, '상품 조회', async (page) => {
+      const rows = await findByCodes(page, itemKeys.map(sellerCode), known)
+      const found = new Map<string, ProductRow[]>()
+      for (const row of rows) {
+        const itemKey = productIdFromSellerCode(row.productManagementCode)
+        if (itemKey === undefined) continue
+        const { productId: id, productName: name } = row
+        const product = { id, channelNos: [id], name, status: tossProductStatus(row) }
+        found.set(itemKey, [...(found.get(itemKey) ?? []), product])
+      }
+      return found
+    })
+  }
+
+  /**
+   * Hides the product, because one whose stock is 0 may get some back when an order is cancelled. What Toss inspects can't
+   * be changed: it is deleted if it has never sold.
+   */
+  zeroStock(storeId: string, id: string): Promise<void> {
+    return this.#work(storeId, '상품 품절', async (page) => {
+      const detail = await findProduct(page, id)
+      if (detail === undefined) return
+      if (tossInspecting(detail.productInfo.inspectionStatus)) {
+        await this.#deleteInspected(page, storeId, { id, detail })
+        return
+      }
+      if (isOffSale(detail) || (await hidden(page, id))) return
+      const { items, changed } = zeroTossItems(detail.items)
+      if (changed) await updateProduct(page, id, stockBody(detail, { items }))
+      if (zeroTossItems((await getProduct(page, id)).items).changed) {
+        throw new Error('토스 상품 재고가 0으로 저장되지 않았습니다')
+      }
+    })
+  }
+
+  async #deleteInspected(
+    page: TossPage,
+    storeId: string,
+    { id, detail }: { id: string; detail: TossProductDetail },
+  ) {
+    const { productManagementCode, regTs } = detail.productInfo
+    const saleCount = tossSaleProof(this.deps, storeId)(productManagementCode, timeOf(regTs) ?? 0)
+    if (saleCount !== 0) throw new TossInspectionPendingError()
+    if ((await deleteAndConfirm(page, id)) === 'kept') {
+      throw new Error('토스 검수 상품의 삭제 반영을 확인하지 못했습니다')
+    }
+    this.deps.catalog.removeIds(storeId, [id])
+  }
+
+  zeroOptions(storeId: string, id: string, soldOut: readonly SoldOutOption[]): Promise<OptionZeroResult> {
+    return this.#work(storeId, '옵션 품절', async (page) => {
+      const detail = await getProduct(page, id)
+      if (tossInspecting(detail.productInfo.inspectionStatus)) throw new TossInspectionPendingError()
+      const { items, changed, zeroed, unmatched } = zeroTossItems(detail.items, soldOut)
+      if (!changed) return { zeroed, unmatched }
+      await updateProduct(page, id, stockBody(detail, { items }))
+      const saved = zeroTossItems((await getProduct(page, id)).items, soldOut)
+      if (saved.changed || !zeroed.every((item) => saved.zeroed.includes(item))) {
+        throw new Error('토스 옵션 재고가 0으로 저장되지 않았습니다')
+      }
+      return { zeroed, unmatched }
+    })
+  }
+
+  sync(storeId: string, id: string, snapshot: OcSyncSnapshot, store: Store): Promise<CenterSyncResult> {
+    const inStock = snapshot.options.filter(({ quantity }) => quantity > 0)
+    // It would be sold for the lowest price that there is.
+    if (![snapshot, ...inStock].every(({ price }) => price > 0)) {
+      return Promise.reject(new Error('오너클랜 상품 정보를 확인할 수 없습니다'))
+    }
+    return this.#work(storeId, '상품 동기화', async (page) => {
+      const detail = await getProduct(page, id)
+      const { inspectionStatus, productManagementCode } = detail.productInfo
+      if (tossInspecting(inspectionStatus)) throw new TossInspectionPendingError()
+      const oc = { itemKey: withoutPrefix(productManagementCode), ...snapshot }
+      const { clock } = this.deps
+      return new ProductSync({ clock, page, storeId, id, detail, oc, store }).run()
+    })
+  }
+
+  editPage(): string {
+    return `${CENTER}products`
+  }
+
+  #work<Result>(storeId: string, label: string, work: (page: TossPage) => Promise<Result>): Promise<Result> {
+    return this.deps.center.products.work(storeId, { label, priority: 'product' }, work)
+  }
+}
+
+/** Hiding a product hides its items, and leaves its own mark as it was. */
+export const isOffSale = ({
+  productInfo,
+  items,
+}: Pick<TossProductDetail, 'productInfo' | 'items'>): boolean =>
+  productInfo.isHide === true || (items.length > 0 && items.every(({ isHide }) => isHide === true))
+
+/** Returns whether the product is hidden now. Otherwise its stock has to go. */
+async function hidden(page: TossPage, id: string): Promise<boolean> {
+  try {
+    return (await setHidden(page, id, true)) && isOffSale(await getProduct(page, id))
+  } catch (error) {
+    if (classifyError(error) === 'auth') throw error
+    return false
+  }
+}
