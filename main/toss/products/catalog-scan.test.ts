@@ -51,7 +51,6 @@ const noExport = () => setup.api.fail(EXPORT, { status: 500 })
 
 test('the export names all products in a few requests', async () => {
   setup.exports.jobMs = 10
-  const [own] = shop()
   tracked = [
     { productId: 'W000009', tossProductId: '9', categoryId: 1, registeredAt: 1, corrections: 0 },
     {
@@ -63,7 +62,7 @@ test('the export names all products in a few requests', async () => {
       deleted: true,
     },
   ]
-  const { rows, ...rest } = await scan({ known: new Map([[String(own?.id), 'QV_OLD']]) })
+  const { rows, ...rest } = await scan()
   expect(rest).toEqual({ unresolved: [], additive: true })
   expect(codesOf(rows)).toEqual(codes(shop()).set('9', 'QV_W000009'))
   expect([waited > 0, setup.api.calls(LIST).length, setup.api.calls(DETAIL).length]).toEqual([true, 2, 0])
