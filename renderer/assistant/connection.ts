@@ -333,7 +333,7 @@ function folded(title: string, when: string, ...content: HTMLElement[]) {
 }
 
 function line(name: string, ...controls: HTMLElement[]) {
-  const made = element('div', undefined, 'connection-line says')
+  const made = element('div', undefined, 'address-line says')
   made.append(element('span', name), ...controls)
   return made
 }
