@@ -44,6 +44,15 @@ const SCRIPT_LIMIT_MS = 1.5 * PATIENCE_MS
 /** Longer than the wait within a command, whose own error says more. */
 const ANSWER_MS = 2 * PATIENCE_MS
 
+let agents: ReturnType<typeof installAgents> | undefined
+
+/** Play the assistants that a seller has installed. Otherwise those of whoever runs this would be found. */
+function agentsBeside(program: string) {
+  const folder = dirname(program)
+  agents ??= installAgents(join(folder, `agents-${process.pid}`), join(folder, 'agents.js'))
+  return agents
+}
+
 export class Application {
   readonly #process: ChildProcess
   readonly #pipe: Duplex
@@ -52,8 +61,6 @@ export class Application {
   readonly #received = new Set<string>()
   readonly ended: Promise<number | null>
   readonly dataFolder: string
-  /** Play the assistants that a seller has installed. */
-  readonly agents: ReturnType<typeof installAgents>
   #lastId = 0
   #isBrowserKilled = false
   #gone: Error | undefined
@@ -67,7 +74,6 @@ export class Application {
     ...options
   }: LaunchOptions) {
     this.dataFolder = dataFolder
-    this.agents = installAgents(`${dataFolder}.agents`, join(dirname(program), 'agents.js'))
     const args = [`--data-folder=${dataFolder}`, '--remote-control-fd=3', '--key-store-fd=4']
     if (standIns !== undefined) {
       const file = `${dataFolder}.stand-ins.json`
@@ -75,8 +81,7 @@ export class Application {
       args.push(`--stand-ins=${file}`)
     }
     this.#process = spawn(process.execPath, [program, ...args, ...(options.arguments ?? [])], {
-      // Otherwise it would find the agents of whoever runs this.
-      env: { ...process.env, SHELL: this.agents.shell, ...options.environment },
+      env: { ...process.env, SHELL: agentsBeside(program).shell, ...options.environment },
       stdio: ['ignore', output ?? 'inherit', output ?? 'inherit', 'pipe', 'pipe'],
     })
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- both were asked for as pipes
