@@ -1,5 +1,11 @@
 import type { IpcResult } from '../../shared/bridge-contract'
-import { answerLength, INQUIRY_UNCERTAIN, isAnswer } from '../../shared/inquiries/answer-text'
+import {
+  ANSWERED_ELSEWHERE,
+  answerLength,
+  INQUIRY_UNCERTAIN,
+  isAnswer,
+} from '../../shared/inquiries/answer-text'
+import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import type { AnswerOutcome, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
@@ -51,7 +57,7 @@ export class InquiryAnswers {
   }
 
   async #send(read: ReadInquiry, text: string, confirmed: boolean): Promise<AnswerResult> {
-    const { inbox, signal, storeOf, marketOf, stored } = this.deps
+    const { inbox, signal, storeOf, marketOf } = this.deps
     const { key, storeId } = read.inquiry
     const life = signal()
     let sent = false
@@ -75,18 +81,24 @@ export class InquiryAnswers {
     } catch {
       // What counts is how far it had come.
     }
-    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key)
     const isCurrent = signal() === life
+    if (outcome?.answeredBefore) {
+      if (isCurrent) this.#answered(read.inquiry)
+      return refusal('INQUIRY_ANSWERED', ANSWERED_ELSEWHERE)
+    }
+    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key)
     if (!outcome?.stored) {
       if (isCurrent) inbox.doubt(read.inquiry)
       return uncertain()
     }
-    if (isCurrent) {
-      inbox.answered(key)
-      stored(storeId)
-    }
+    if (isCurrent) this.#answered(read.inquiry)
     const { message } = outcome
     return { ok: true, data: { verified: true, ...(message !== undefined && { message }) } }
+  }
+
+  #answered({ key, storeId }: Inquiry) {
+    this.deps.inbox.answered(key)
+    this.deps.stored(storeId)
   }
 }
 

@@ -218,6 +218,20 @@ test('a stored answer takes its inquiry away, and its store is read again', asyn
   expect(asked).toEqual(['s1 open'])
 })
 
+test('an inquiry that somebody has answered elsewhere leaves the list, and the seller hears why', async () => {
+  answering = async () => ({ stored: false, answeredBefore: true })
+  collector.start()
+  await collector.refreshInquiries()
+  asked = []
+  expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual({
+    ok: false,
+    error: { code: 'INQUIRY_ANSWERED', message: '이미 답변된 문의입니다' },
+  })
+  expect(keys()).toBe('bc')
+  await settle()
+  expect(asked).toEqual(['s1 open'])
+})
+
 test('an answer that may have been stored is sent again only after a reading and a word of the seller', async () => {
   const work = answering
   answering = async ({ text, sending }) => {

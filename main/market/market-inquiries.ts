@@ -13,7 +13,11 @@ export interface AnswerOutcome {
   stored: boolean
   /** What the marketplace told the seller. */
   message?: string
+  /** Somebody has answered it elsewhere, so this answer was not sent. */
+  answeredBefore?: boolean
 }
+
+export const ANSWERED_BEFORE: AnswerOutcome = { stored: false, answeredBefore: true }
 
 /** An answer that the seller has written. */
 export interface InquiryAnswer<Origin = unknown> {
@@ -43,7 +47,7 @@ export interface MarketInquiries<Origin = unknown> {
     wanted: 'open' | 'answered',
     signal: AbortSignal,
   ): Promise<ReadInquiry<Origin>[]>
-  /** Sends the answer and reads it back. Never sends it twice. */
+  /** Sends the answer, unless the marketplace shows one already, and reads it back. Never sends it twice. */
   answer(answer: InquiryAnswer<Origin>): Promise<AnswerOutcome>
   /** Called when the store was logged out or deleted. */
   forget?(storeId: string): void

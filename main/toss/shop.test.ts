@@ -213,7 +213,7 @@ test('a chat is answered once, and the answer is found there again', async () =>
   const waiting = setup.chats
     .of(merchantId)
     .filter(({ messages }) => messages.at(-1)?.participantType === 'USER')
-  expect(open.map(({ origin }) => origin.roomId)).toEqual(waiting.map(({ roomId }) => roomId))
+  expect(open.map(({ origin }) => origin.room.roomId)).toEqual(waiting.map(({ roomId }) => roomId))
   const [read] = open
   const text = "내일 출발합니다.\n'감사합니다'"
   const answer = { store: store!, read: read!, text, sending: () => read! }
@@ -230,6 +230,19 @@ test('a chat is answered once, and the answer is found there again', async () =>
   const other = open[1]!
   expect(await inquiries.answer({ ...answer, read: other, sending: () => other })).toEqual({ stored: false })
   expect(setup.api.calls(ROUTE)).toHaveLength(1)
+})
+
+test('a chat that a colleague has answered since it was read gets no second answer', async () => {
+  const chat = setup.chats.ask(merchantId)
+  const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
+  const read = (await inquiries.read(store!, 'open', new AbortController().signal)).find(
+    ({ origin }) => origin.room.roomId === chat.roomId,
+  )!
+  setup.chats.say(chat, 'MERCHANT', '오늘 출발했습니다.')
+  setup.chats.say(chat, 'USER', '감사합니다.')
+  const answer = { store: store!, read, text: '내일 출발합니다.', sending: () => read }
+  expect(await inquiries.answer(answer)).toEqual({ stored: false, answeredBefore: true })
+  expect(chat.messages.at(-1)).toMatchObject({ message: '감사합니다.' })
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {

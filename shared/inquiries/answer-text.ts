@@ -1,6 +1,9 @@
 /** The seller must look into the center before the same question may be answered again. */
 export const INQUIRY_UNCERTAIN = '답변 등록 여부를 확인하지 못했습니다 — 센터에서 확인하세요'
 
+/** Somebody was faster: on another computer, or in the center. */
+export const ANSWERED_ELSEWHERE = '이미 답변된 문의입니다'
+
 /** The longest answer, and the longest template for one. */
 export const ANSWER_LENGTH = 1000
 const CHAT_ANSWER_LENGTH = 500

@@ -129,6 +129,10 @@ const textsOf = (messages: readonly TossChatMessage[]) =>
     .filter(Boolean)
     .join('\n\n')
 
+/** Whether the seller has written anything newer than this message. */
+export const hasAnswered = (messages: readonly TossChatMessage[], after: number): boolean =>
+  conversationOf(messages).some((message) => isSeller(message) && message.messageId > after)
+
 /** The seller's messages with exactly this text that are newer than `before`: the same may have been written earlier. */
 export const answersIn = (
   messages: readonly TossChatMessage[],

@@ -27,6 +27,11 @@ export interface SellerCenter<Store, Page> {
   workFor(page: WebPage, store: Store, slot: AccountSlot, label: string): Promise<Page>
   /** Called when work in the account ends, before other work may begin there. Must not reject. */
   leave?: (slot: AccountSlot) => Promise<void>
+  /**
+   * Where the center's own session may end while the login is still good: has the next check of the account begin a new
+   * one.
+   */
+  renewSession?: () => void
 }
 
 interface CenterWorkDeps<Store, Page> {
@@ -64,6 +69,8 @@ export interface PageLimits {
   signal?: AbortSignal
   /** A page that stays open afterwards. */
   kept?: KeptPage
+  /** The work changes nothing, so it may begin anew when the center's session ends in its middle. */
+  readsOnly?: boolean
 }
 
 type PageTask<Store, Page, Result> = (page: Page, store: Store) => Promise<Result>
@@ -158,9 +165,36 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     limits: PageLimits,
     task: PageTask<Store, Page, Result>,
   ): Promise<Result> {
-    const slot = await this.#loggedInSlot(store.storeId, held)
-    const work = (page: KeptPage) => this.#workOn(page, slot, store, limits, task)
-    return limits.kept ? work(limits.kept) : (this.deps.pages ?? freshPages).use(slot, work)
+    let begun = false
+    const visit = async () => {
+      const slot = await this.#loggedInSlot(store.storeId, held)
+      const work = (page: KeptPage) =>
+        this.#workOn(page, slot, store, limits, (own, current) => {
+          begun = !limits.readsOnly
+          return task(own, current)
+        })
+      return limits.kept ? work(limits.kept) : (this.deps.pages ?? freshPages).use(slot, work)
+    }
+    try {
+      return await visit()
+    } catch (error) {
+      if (begun || limits.signal?.aborted || !this.#mayRenew(error)) throw error
+      this.deps.center.renewSession?.()
+      return visit()
+    }
+  }
+
+  /** Whether the center's session may have ended since the last check of the login. */
+  #mayRenew(error: unknown): boolean {
+    const { center, governor } = this.deps
+    if (center.renewSession === undefined || governor.cooldown(center.market)) return false
+    const isAboutLogin = error instanceof CodedError && error.cls === 'auth'
+    // These are what a check has just said.
+    const isChecked =
+      error instanceof LoginOpenError ||
+      error instanceof LoginStatusError ||
+      error instanceof OtherAccountError
+    return isAboutLogin && !isChecked
   }
 
   async #workOn<Result>(

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
-import { stores } from '../../../stand-ins/seed'
+import { hanaNaver, stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
 import { systemClock } from '../../base/clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
@@ -105,7 +105,7 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
     error: { code: 'CONTRACT_CHANGED', operation: 'account' },
   },
   { route: CHANNELS, failure: { body: '<html>' }, error: { code: 'CONTRACT_CHANGED', shape: 'non-json' } },
-  { route: CHANNELS, failure: { status: 401, body: {} }, error: { message: 'HTTP 401', cls: 'auth' } },
+  { route: CHANNELS, failure: { status: 401, body: {} }, error: { code: 'LOGIN_STATUS' } },
   {
     route: PAGE,
     failure: { status: 302, headers: { location: 'https://accounts.commerce.naver.com/login' } },
@@ -194,6 +194,23 @@ test('a script that was given up on sends nothing once another store has the acc
     expect(setup.center.calls(`GET ${search}`)).toEqual([])
     expect(await run((page) => merchant(page))).toBe(merchantOf(living))
   })
+})
+
+test('a session of the center that has just ended costs no work, and is renewed once', async () => {
+  const end = () => setup.center.events.get('center-session-ends')?.run({ naverId: hanaNaver.naverId })
+  await setup.withCenterSession(living.storeId, async ({ run }) => {
+    // Before the page is loaded, and while it is kept.
+    for (let batch = 0; batch < 2; batch++) {
+      end()
+      // oxlint-disable-next-line no-await-in-loop -- one batch after the other
+      expect(await run(merchant)).toBe(merchantOf(living))
+    }
+  })
+  setup.center.fail(PAGE, { status: 302, headers: { location: 'https://accounts.commerce.naver.com/login' } })
+  setup.center.forgetCalls()
+  const work = setup.withCenterSession(living.storeId, ({ run }) => run(merchant))
+  await expect(work).rejects.toMatchObject({ code: 'LOGGED_OUT' })
+  expect(setup.center.calls(PAGE)).toHaveLength(2)
 })
 
 test('a session that a login check has renewed answers for another store, so nothing of it is used', async () => {

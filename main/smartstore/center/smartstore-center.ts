@@ -16,7 +16,14 @@ interface SmartstoreCenterDeps {
   shell: Pick<Shell, 'openHiddenPage'>
   session: Pick<
     SmartstoreSession,
-    'slots' | 'lock' | 'checkStatus' | 'isLoginOpen' | 'ensurePartition' | 'renewals' | 'sharedSession'
+    | 'slots'
+    | 'lock'
+    | 'checkStatus'
+    | 'isLoginOpen'
+    | 'ensurePartition'
+    | 'renewals'
+    | 'sharedSession'
+    | 'invalidateLoginChecks'
   >
   /** The stores as they are now, so that work never uses a store as it was. */
   listStores: () => Promise<readonly CollectorStore[]>
@@ -83,5 +90,6 @@ function sellerCenter({
         .sharedSession(slot)
         ?.giveBack()
         .catch(() => {}),
+    renewSession: () => session.invalidateLoginChecks(),
   }
 }

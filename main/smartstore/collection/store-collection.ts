@@ -21,7 +21,7 @@ import { normalize } from './order-lines'
 export interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
   governor: Pick<MarketGovernor, 'markLoggedOut'>
-  session: Pick<MarketSessionApi, 'slots'> & { invalidateLoginChecks: () => void }
+  session: Pick<MarketSessionApi, 'slots'>
   center: Pick<SmartstoreCenter, 'hold' | 'onPage'>
   /** Looks once a day whether the center still holds what we rely on. */
   selfCheck: (page: WebPage) => Promise<void>
@@ -90,21 +90,14 @@ export class SmartstoreOrders implements MarketOrders {
     return moved
   }
 
-  async #collectStore(store: CollectorStore, visit: Visit, renewed = false): Promise<Outcome> {
-    const { session, governor, center } = this.deps
-    const { slot, limits } = visit
+  async #collectStore(store: CollectorStore, { slot, limits }: Visit): Promise<Outcome> {
+    const { governor, center } = this.deps
     try {
-      return await center.onPage(slot, store, limits, (page) => this.#read(page))
+      return await center.onPage(slot, store, { ...limits, readsOnly: true }, (page) => this.#read(page))
     } catch (error) {
       if (limits.signal?.aborted) return STOPPED
       if (error instanceof OtherAccountError) return MOVED
       if (error instanceof LoggedOutError) {
-        // The center's session may have ended since the last check, while the Naver login is still valid. A new check
-        // renews the session.
-        if (!renewed) {
-          session.invalidateLoginChecks()
-          return this.#collectStore(store, visit, true)
-        }
         if (error instanceof RenewedSessionError) return UNREACHED
         if (slot !== undefined) governor.markLoggedOut('smartstore', slot.slotId)
         return { state: 'logged-out' }

@@ -1,43 +1,79 @@
 import { DAY, HOUR, koreanDay } from '../../../shared/base/time'
+import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { ReadInquiry } from '../../market/market-inquiries'
 import type { CenterPage } from '../center/center-page'
 import { ask, customerList, productList, readDetail, recordIn, replies, rowsIn } from './inquiry-requests'
 import { type CenterInquiry, type Row, answerText, inquiryOf } from './inquiry-rows'
 import { InquiryFormatError } from './script-literal'
 
-const DETAIL_MAX_AGE = DAY
+const MAX_AGE = DAY
 
-/** The details of a store's open questions about orders, by id, with the list's row for which they were read. */
-export type CustomerDetails = Map<string, { row: string; detail: Row; readAt: number }>
+/** What only a request of its own tells of a question. */
+interface More {
+  detail: Row
+  /** Only of answered questions. */
+  answers?: readonly unknown[]
+}
 
-interface Span {
+/** What earlier readings have found of a store's questions, with the list's row for which it was read. */
+export type KnownInquiries = Map<string, { row: string; more: More; readAt: number }>
+
+interface Wanted {
+  store: CollectorStore
   from: number
   now: number
+  answered: boolean
+  /** A reading that was cut short goes on where it stopped. */
+  known: KnownInquiries
+}
+
+interface Listed {
+  source: 'product' | 'customer'
+  row: Row
 }
 
 const koreanTime = (time: number) => new Date(time + 9 * HOUR).toISOString().slice(0, -1)
 
 /** One reading of a store's inquiries: the open ones, or the answered ones with their answers. */
 export class InquiryReading {
-  /** A question that arrives meanwhile moves others to the next page, so the same one may come twice. */
+  /** By key: a question that arrives meanwhile moves others to the next page, so the same one may come twice. */
+  #listed: ReadonlyMap<string, Listed> | undefined
   readonly #found = new Map<string, ReadInquiry<CenterInquiry>>()
 
-  constructor(
-    private readonly page: CenterPage,
-    private readonly span: Span,
-    private readonly answered: boolean,
-  ) {}
+  constructor(private readonly wanted: Wanted) {}
 
-  /** `known`: what earlier readings have found, so that a reading that was cut short goes on where it stopped. */
-  async read(known: CustomerDetails): Promise<ReadInquiry<CenterInquiry>[]> {
-    await this.#readProductQuestions()
-    const listed = await this.#readCustomerQuestions(known)
-    if (!this.answered) for (const id of known.keys()) if (!listed.has(id)) known.delete(id)
+  get found(): ReadInquiry<CenterInquiry>[] {
     return [...this.#found.values()]
   }
 
-  async #readProductQuestions() {
-    const { from, now } = this.span
+  /** Reads for as long as it may, and returns whether that was all. */
+  async goOn(page: CenterPage, mayGoOn: () => boolean): Promise<boolean> {
+    // What is read one by one takes minutes, so it follows the whole list: a question that is answered meanwhile would
+    // move another one to the page before, where nobody looks again.
+    this.#listed ??= await this.#list(page)
+    for (const [key, listed] of this.#listed) {
+      if (this.#found.has(key)) continue
+      if (!mayGoOn()) return false
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      this.#add(key, listed, await this.#more(page, key, listed))
+    }
+    return true
+  }
+
+  async #list(page: CenterPage): Promise<ReadonlyMap<string, Listed>> {
+    const listed = new Map<string, Listed>()
+    const add = (source: Listed['source'], rows: readonly Row[]) => {
+      for (const row of rows) listed.set(`${source}:${String(row.id)}`, { source, row })
+    }
+    for await (const rows of this.#productQuestions(page)) add('product', rows)
+    for await (const rows of this.#customerQuestions(page)) add('customer', rows)
+    const { known } = this.wanted
+    for (const key of known.keys()) if (!listed.has(key)) known.delete(key)
+    return listed
+  }
+
+  async *#productQuestions(page: CenterPage): AsyncGenerator<Row[]> {
+    const { from, now, answered } = this.wanted
     for (let number = 0, isLast = false; !isLast; number += 1) {
       const place = productList({
         commentType: '',
@@ -47,33 +83,22 @@ export class InquiryReading {
         page: String(number),
         range: '5',
         searchKeywordType: 'PRODUCT_NAME',
-        sellerAnswer: String(this.answered),
+        sellerAnswer: String(answered),
         size: '100',
         totalCount: '0',
       })
       // oxlint-disable-next-line no-await-in-loop -- one page after another
-      const { contents, totalPages, last } = recordIn(await ask(this.page, place), '상품문의 응답 형식 오류')
+      const { contents, totalPages, last } = recordIn(await ask(page, place), '상품문의 응답 형식 오류')
       const rows = rowsIn(contents, '상품문의 응답 형식 오류')
       isLast = last === true || number + 1 >= Number(totalPages)
       if (rows.length === 0 && !isLast) throw new InquiryFormatError('상품문의 페이지 응답 오류')
-      for (const row of rows) {
-        // oxlint-disable-next-line no-await-in-loop -- one request after another
-        this.#add('product', { row, detail: {} }, this.answered ? await this.#replies(row) : undefined)
-      }
+      yield rows
     }
   }
 
-  async #replies({ id }: Row): Promise<readonly unknown[]> {
-    const answers = rowsIn(await ask(this.page, replies(id)), '답변 응답 형식 오류')
-    return answers.map(({ commentContent }) => commentContent)
-  }
-
-  /** Returns all that are listed, by their ids. */
-  async #readCustomerQuestions(known: CustomerDetails): Promise<ReadonlyMap<string, Row>> {
-    const [fromDate, toDate] = [koreanDay(this.span.from), koreanDay(this.span.now)]
-    // The details take minutes, so they follow the whole list: a question that is answered meanwhile would move another
-    // one to the page before, where nobody looks again.
-    const listed = new Map<string, Row>()
+  async *#customerQuestions(page: CenterPage): AsyncGenerator<Row[]> {
+    const { from, now, answered } = this.wanted
+    const [fromDate, toDate] = [koreanDay(from), koreanDay(now)]
     for (let number = 1, isLast = false; !isLast; number += 1) {
       const form = {
         fromDate,
@@ -81,7 +106,7 @@ export class InquiryReading {
         searchStartYmdt: `${fromDate} 00:00:00`,
         searchEndYmdt: `${toDate} 23:59:59`,
         satisfaction: '',
-        treatmentStatus: this.answered ? 'Y' : 'N',
+        treatmentStatus: answered ? 'Y' : 'N',
         inquiryType: '',
         searchType: '',
         queryText: '',
@@ -90,7 +115,7 @@ export class InquiryReading {
         'paging.current': String(number),
       }
       // oxlint-disable-next-line no-await-in-loop -- one page after another
-      const list = recordIn(await ask(this.page, customerList, { form }))
+      const list = recordIn(await ask(page, customerList, { form }))
       const rows = rowsIn(list.htReturnValue, '고객문의 응답 형식 오류')
       const [total, perPage] = [Number(list.totalCount), Number(list.rowsPerPage)]
       if (list.bSuccess !== true || !Number.isFinite(total) || !(perPage > 0)) {
@@ -98,30 +123,35 @@ export class InquiryReading {
       }
       isLast = number * perPage >= total
       if (rows.length === 0 && !isLast) throw new InquiryFormatError('고객문의 페이지 응답 오류')
-      for (const row of rows) listed.set(String(row.id), row)
+      yield rows
     }
-    for (const row of listed.values()) {
-      // oxlint-disable-next-line no-await-in-loop -- one request after another
-      const detail = await (this.answered ? readDetail(this.page, row.id) : this.#detail(row, known))
-      this.#add('customer', { row, detail }, this.answered ? [detail.commentContent] : undefined)
-    }
-    return listed
   }
 
-  async #detail(row: Row, known: CustomerDetails): Promise<Row> {
-    const { now } = this.span
-    const id = String(row.id)
+  async #more(page: CenterPage, key: string, { source, row }: Listed): Promise<More> {
+    const { now, answered, known } = this.wanted
+    if (source === 'product' && !answered) return { detail: {} }
     const text = JSON.stringify(row)
-    const last = known.get(id)
-    if (last?.row === text && now - last.readAt < DETAIL_MAX_AGE) return last.detail
-    const detail = await readDetail(this.page, row.id)
-    known.set(id, { row: text, detail, readAt: now })
-    return detail
+    const last = known.get(key)
+    if (last?.row === text && now - last.readAt < MAX_AGE) return last.more
+    const more = source === 'product' ? await answersTo(page, row) : await detailOf(page, row)
+    known.set(key, { row: text, more, readAt: now })
+    return more
   }
 
-  #add(source: 'product' | 'customer', origin: CenterInquiry, answers?: readonly unknown[]) {
-    const inquiry = inquiryOf(this.page.store, source, origin, this.span.now)
-    if (answers !== undefined) inquiry.answer = answerText(answers) || undefined
-    this.#found.set(inquiry.key, { inquiry, origin })
+  #add(key: string, { source, row }: Listed, { detail, answers }: More) {
+    const { store, now, answered } = this.wanted
+    const origin = { row, detail }
+    const inquiry = inquiryOf(store, source, origin, now)
+    if (answered) inquiry.answer = answerText(answers ?? [detail.commentContent]) || undefined
+    this.#found.set(key, { inquiry, origin })
   }
 }
+
+async function answersTo(page: CenterPage, { id }: Row): Promise<More> {
+  const answers = rowsIn(await ask(page, replies(id)), '답변 응답 형식 오류')
+  return { detail: {}, answers: answers.map(({ commentContent }) => commentContent) }
+}
+
+const detailOf = async (page: CenterPage, { id }: Row): Promise<More> => ({
+  detail: await readDetail(page, id),
+})

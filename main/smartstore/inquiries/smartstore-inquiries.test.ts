@@ -126,6 +126,33 @@ test('answered questions come with their answers, of the last seven days only', 
   }
 })
 
+test('more answers than fit into one turn are read, and asked for once', async () => {
+  setup.questions.addMonth(accountId, { open: 0, answered: 60 })
+  const REPLIES = 'GET /api/v3/contents/comments/:id/replies'
+  // Each takes so long that a turn ends after a few of them.
+  for (const route of [REPLIES, DETAIL]) setup.center.fail(route, { before: () => void (later += 4000) })
+  const found = await read('answered')
+  expect(calls(REPLIES) + calls(DETAIL)).toBe(found.length)
+  expect(calls('POST /api/login/change-channel')).toBeGreaterThan(2)
+  setup.center.forgetCalls()
+  expect(await read('answered')).toHaveLength(found.length)
+  expect([calls(REPLIES), calls(DETAIL)]).toEqual([0, 0])
+})
+
+test.each(['product', 'customer'] as const)(
+  'a %s question that a colleague has answered since it was read gets no second answer',
+  async (kind) => {
+    const question = ask(kind)
+    const found = (await read()).find(({ inquiry }) => inquiry.key === `${kind}:${question.id}`)!
+    setup.questions.reply(question, '오늘 출발했습니다.')
+    const sending = () => found
+    await expect(
+      inquiries.answer({ store: living, read: found, text: '내일 출발합니다.', sending }),
+    ).resolves.toEqual({ stored: false, answeredBefore: true })
+    expect(question.answers).toHaveLength(1)
+  },
+)
+
 test.each(['product', 'customer'] as const)('an answer to a %s question is stored once', async (kind) => {
   const question = ask(kind)
   // Quotes, line breaks and markup must come back as they were typed.

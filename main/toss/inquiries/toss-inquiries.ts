@@ -3,6 +3,7 @@ import { DAY } from '../../../shared/base/time'
 import { optionalText } from '../../../shared/orders/reading/values'
 import {
   answersIn,
+  hasAnswered,
   isBuyers,
   latestOf,
   messageIn,
@@ -14,12 +15,14 @@ import {
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
 import { type CenterJob, LoginStatusError, type PageLimits } from '../../market/center/center-work'
+import { inTurns } from '../../market/center/in-turns'
 import { LoggedOutError } from '../../market/traffic/market-governor'
-import type {
-  AnswerOutcome,
-  InquiryAnswer,
-  MarketInquiries,
-  ReadInquiry,
+import {
+  ANSWERED_BEFORE,
+  type AnswerOutcome,
+  type InquiryAnswer,
+  type MarketInquiries,
+  type ReadInquiry,
 } from '../../market/market-inquiries'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
@@ -57,42 +60,56 @@ const messagesIn = ({ roomId }: TossChatRoom): ChatList => ({
 
 const ANSWERED_DAYS = 7
 
+/** A chat as it was read. */
+interface ReadChat {
+  room: TossChatRoom
+  /** The newest message that was there. */
+  lastId: number
+}
+
 /** The buyers' chats in the Toss center. To read them doesn't mark them as read there. */
-export class TossInquiries implements MarketInquiries<TossChatRoom> {
+export class TossInquiries implements MarketInquiries<ReadChat> {
   readonly conversations = true
 
   constructor(private readonly deps: TossInquiriesDeps) {}
 
-  read(
+  async read(
     store: CollectorStore,
     wanted: 'open' | 'answered',
     signal: AbortSignal,
-  ): Promise<ReadInquiry<TossChatRoom>[]> {
-    return this.#inCenter(store, { signal }, async (page) => {
-      const now = this.deps.clock.now()
-      /** A message that arrives meanwhile moves its chat to the top, so the same one may come twice. */
-      const found = new Map<number, ReadInquiry<TossChatRoom>>()
-      for await (const listed of pagesOf(page, rooms)) {
-        for (const room of listed.map(roomIn)) {
+  ): Promise<ReadInquiry<ReadChat>[]> {
+    const { clock } = this.deps
+    const now = clock.now()
+    /** The chats that are still to be read. */
+    let waiting: Set<TossChatRoom> | undefined
+    const found: ReadInquiry<ReadChat>[] = []
+    await inTurns(clock, (mayGoOn) =>
+      this.#inCenter(store, { signal }, async (page) => {
+        waiting ??= await roomsOf(page, wanted)
+        for (const room of waiting) {
           signal.throwIfAborted()
-          if (wanted === 'open' && room.isClosed) continue
+          if (!mayGoOn()) return false
           // oxlint-disable-next-line no-await-in-loop -- one chat after another
           const messages = await readMessages(page, room)
+          waiting.delete(room)
           const { sentAt = 0 } = latestOf(messages) ?? {}
           if (wanted === 'answered' && sentAt < now - ANSWERED_DAYS * DAY) continue
           const inquiry = normalizeTossInquiry({ store, room, messages, now }, wanted)
-          if (inquiry !== undefined) found.set(room.roomId, { inquiry, origin: room })
+          if (inquiry !== undefined) found.push({ inquiry, origin: { room, lastId: lastIdOf(messages) } })
         }
-      }
-      return [...found.values()]
-    })
+        return true
+      }),
+    )
+    return found
   }
 
-  answer({ store, read, text, sending }: InquiryAnswer<TossChatRoom>): Promise<AnswerOutcome> {
-    const list = messagesIn(read.origin)
+  answer({ store, read, text, sending }: InquiryAnswer<ReadChat>): Promise<AnswerOutcome> {
+    const { room, lastId } = read.origin
+    const list = messagesIn(room)
     return this.#inCenter(store, {}, async (page) => {
       const latest = await latestMessages(page, list)
-      const before = Math.max(0, ...latest.map(({ messageId }) => messageId))
+      if (hasAnswered(latest, lastId)) return ANSWERED_BEFORE
+      const before = lastIdOf(latest)
       sending()
       const body = { message: text, attachmentIds: [] }
       const reply = await page.call(list.path, { method: 'POST', body })
@@ -116,6 +133,18 @@ export class TossInquiries implements MarketInquiries<TossChatRoom> {
       throw error instanceof LoggedOutError ? new LoginStatusError('toss', 'logged-out') : error
     }
   }
+}
+
+const lastIdOf = (messages: readonly TossChatMessage[]) =>
+  Math.max(0, ...messages.map(({ messageId }) => messageId))
+
+/** A message that arrives meanwhile moves its chat to the top, so the same one may come twice. */
+async function roomsOf(page: Page, wanted: 'open' | 'answered'): Promise<Set<TossChatRoom>> {
+  const found = new Map<number, TossChatRoom>()
+  for await (const listed of pagesOf(page, rooms)) {
+    for (const room of listed.map(roomIn)) found.set(room.roomId, room)
+  }
+  return new Set([...found.values()].filter(({ isClosed }) => wanted === 'answered' || !isClosed))
 }
 
 async function latestMessages(page: Page, list: ChatList): Promise<TossChatMessage[]> {
