@@ -36,8 +36,11 @@ function sites() {
   center.on('GET /refuses/:status', ({ params }) => html('<p>no</p>', Number(params.status)))
   center.on('GET /silent', () => json({}))
   center.fail('GET /silent', { ending: 'silence' })
-  center.on('GET /broken', () => json({}))
-  center.fail('GET /broken', { ending: 'dropped' })
+  center.on('* /broken', () => json({}))
+  center.fail('* /broken', { ending: 'dropped' })
+  center.on('GET /tries', ({ query }) =>
+    json(center.calls('* /broken').filter(({ query: { by } }) => by === query.by).length),
+  )
   const api = new Site('api.example', { headers: cors })
   api.on('OPTIONS /*', () => ({
     ...noContent(),
@@ -147,6 +150,19 @@ test.each([
   ],
 ])('a script finds %s as in a browser', async (_what, script) => {
   await inPage((page) => page.run(script))
+})
+
+test.each([
+  ['GET', true, true],
+  ['POST', false, true],
+  ['POST', true, false],
+])('a %s on a connection that breaks (sendOnce: %s) is repeated: %s', async (method, sendOnce, repeated) => {
+  const address = `/broken?by=${method}${sendOnce}`
+  const isRepeated = await inPage(async (page) => {
+    await page.run(`fetch('${address}', { method: '${method}' }).catch(() => {})`, { sendOnce })
+    return (await page.run<number>(ask(address.replace('broken', 'tries')))) > 1
+  })
+  expect(isRepeated).toBe(repeated)
 })
 
 test('what a script leaves in the page, the next one finds, but not one of another world', async () => {

@@ -1,5 +1,6 @@
 import { compileFunction } from 'node:vm'
 import type { Clock } from '../../main/base/clock'
+import type { RunOptions } from '../../platform/shell'
 import { pageFetch } from './page-fetch'
 import { pageTime } from './page-time'
 import type { SimulatedSession } from './session'
@@ -11,6 +12,8 @@ interface DocumentDeps {
   html: string
 }
 
+type ScriptOptions = Pick<RunOptions, 'sendOnce'> & { world?: string }
+
 /** Our scripts see nothing of Node, as in a browser. */
 const NOT_IN_PAGES = ['process', 'Buffer', 'global', 'setImmediate', 'clearImmediate', 'setInterval']
 
@@ -21,6 +24,9 @@ export class PageDocument {
   readonly #end = new AbortController()
   /** The script objects of the page, and of each isolated world. */
   readonly #worlds = new Map<string, object>()
+
+  /** How many scripts run whose changes must be sent once. */
+  #sendingOnce = 0
 
   constructor(private readonly deps: DocumentDeps) {}
 
@@ -34,15 +40,22 @@ export class PageDocument {
   }
 
   /** Returns the value of a script. A script that never ends blocks the whole process. */
-  async run(script: string, world = ''): Promise<unknown> {
+  async run(script: string, { world = '', sendOnce = false }: ScriptOptions = {}): Promise<unknown> {
     const scope = this.#worlds.get(world) ?? this.#scope()
     this.#worlds.set(world, scope)
-    return evaluate(scope, script)
+    if (!sendOnce) return evaluate(scope, script)
+    this.#sendingOnce++
+    try {
+      return await evaluate(scope, script)
+    } finally {
+      this.#sendingOnce--
+    }
   }
 
   #scope(): object {
     const { session, clock, url, html } = this.deps
-    const send = pageFetch(session, url, this.ended)
+    const sendsOnce = () => this.#sendingOnce > 0
+    const send = pageFetch({ session, url, ended: this.ended, sendsOnce })
     const scope: object = Object.assign(Object.create(null), {
       ...Object.fromEntries(NOT_IN_PAGES.map((name) => [name, undefined])),
       ...pageTime(clock, this.ended),

@@ -5,8 +5,16 @@ import type { SimulatedSession } from './session'
 
 const WITHOUT_BODY = new Set([204, 205, 304])
 
-/** The `fetch` of a page at this address. */
-export function pageFetch(session: SimulatedSession, page: URL, ended: AbortSignal): typeof fetch {
+interface FetchingPage {
+  session: SimulatedSession
+  url: URL
+  ended: AbortSignal
+  /** Whether changes must not be repeated now. */
+  sendsOnce: () => boolean
+}
+
+/** The `fetch` of a page. */
+export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage): typeof fetch {
   const { origin } = page
   return async (input, init) => {
     const request = new Request(input instanceof Request ? input : new URL(input, page), init)
@@ -15,9 +23,13 @@ export function pageFetch(session: SimulatedSession, page: URL, ended: AbortSign
     async function send(url: URL, sent: Sent): Promise<Received> {
       const isOwn = url.origin === origin
       const withCookies = credentials === 'include' || (credentials === 'same-origin' && isOwn)
-      if (!isOwn) await askPermission(origin, sent, (question) => session.exchange(url, question, false))
+      if (!isOwn)
+        await askPermission(origin, sent, (question) =>
+          session.exchange(url, question, { withCookies: false }),
+        )
       const headers = { accept: '*/*', ...senderOf(page, url, sent.method), ...sent.headers }
-      const answer = await session.exchange(url, { ...sent, headers }, withCookies)
+      const once = sent.method !== 'GET' && sendsOnce()
+      const answer = await session.exchange(url, { ...sent, headers }, { withCookies, once })
       if (!isOwn) assertReadable(origin, answer, withCookies)
       return answer
     }

@@ -86,7 +86,7 @@ export class SimulatedPage implements WebPage {
   }
 
   async runIsolated<T>(world: string, script: string, options?: RunOptions): Promise<T> {
-    return this.#run(script, options, world)
+    return this.#run(script, { ...options, world })
   }
 
   beforeNavigation() {}
@@ -95,13 +95,13 @@ export class SimulatedPage implements WebPage {
   onPopup = never
   onIsolatedMessage = never
 
-  async #run(script: string, { timeoutMs = RUN_LIMIT_MS }: RunOptions = {}, world?: string) {
+  async #run(script: string, { timeoutMs = RUN_LIMIT_MS, ...options }: RunOptions & { world?: string } = {}) {
     const { ended } = this.#document
     const value = await this.#limited(
       timeoutMs,
       'The script did not end in time.',
       () =>
-        this.#document.run(script, world).catch((error: unknown) => {
+        this.#document.run(script, options).catch((error: unknown) => {
           const { message } = recordOf(error)
           const text = typeof message === 'string' ? message : String(error)
           throw new PageError('SCRIPT_FAILED', text, { cause: error })

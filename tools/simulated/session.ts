@@ -1,4 +1,5 @@
 import { type Clock, DeadlineError, withDeadline } from '../../main/base/clock'
+import { codeOf } from '../../main/base/errors'
 import { Emitter } from '../../main/base/events'
 import type { BrowserSession, Cookie, SessionRequest, SessionResponse } from '../../platform/shell'
 import { SimulatedCookies } from './cookies'
@@ -13,10 +14,18 @@ export interface SessionDeps {
   userAgent: () => string
 }
 
+interface ExchangeOptions {
+  withCookies?: boolean
+  /** Never repeats the request. */
+  once?: boolean
+}
+
 /** A browser session that reaches the stand-ins by function calls. */
 export class SimulatedSession implements BrowserSession {
   readonly storagePath = ''
   readonly cookies: SimulatedCookies
+  /** Hosts to which a connection is open. */
+  readonly #connected = new Set<string>()
   readonly #pagesClosed = new Emitter()
   readonly onPagesClosed = this.#pagesClosed.on
 
@@ -40,12 +49,17 @@ export class SimulatedSession implements BrowserSession {
   }
 
   /** Sends one request, without following a redirect. */
-  async exchange(url: URL, { headers, ...sent }: Sent, withCookies = true): Promise<Received> {
-    const { network, userAgent } = this.deps
-    const { status, body, ...answer } = await network.send(url, {
-      ...sent,
-      headers: { 'user-agent': userAgent(), ...(withCookies && this.cookies.headerFor(url)), ...headers },
-    })
+  async exchange(
+    url: URL,
+    { headers, ...sent }: Sent,
+    { withCookies = true, once = false }: ExchangeOptions = {},
+  ): Promise<Received> {
+    const own = { 'user-agent': this.deps.userAgent(), ...(withCookies && this.cookies.headerFor(url)) }
+    const { status, body, ...answer } = await this.#send(
+      url,
+      { ...sent, headers: { ...own, ...headers } },
+      once,
+    )
     const readable = new Headers()
     for (const [name, value] of Object.entries(answer.headers)) {
       for (const text of [value].flat()) {
@@ -54,6 +68,18 @@ export class SimulatedSession implements BrowserSession {
       }
     }
     return { status, body, url, headers: readable }
+  }
+
+  /** Browsers repeat a request by themselves when a connection breaks that they have used before. */
+  async #send(url: URL, sent: Sent, once: boolean) {
+    const { network } = this.deps
+    const repeats = this.#connected.delete(url.host) && !once
+    const answer = await network.send(url, sent).catch((error: unknown) => {
+      if (repeats && codeOf(error) === 'ERR_EMPTY_RESPONSE') return network.send(url, sent)
+      throw error
+    })
+    this.#connected.add(url.host)
+    return answer
   }
 
   async fetch(url: string, request: SessionRequest = {}): Promise<SessionResponse> {

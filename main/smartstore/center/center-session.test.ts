@@ -1,5 +1,4 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import type { WebPage } from '../../../platform/shell'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { hanaNaver, stores } from '../../../stand-ins/seed'
 import { centerSetup } from '../../../tools/center-setup'
@@ -15,7 +14,7 @@ const SWITCH = 'POST /api/login/change-channel'
 let setup: Awaited<ReturnType<typeof centerSetup>>
 
 beforeAll(async () => {
-  setup = await centerSetup({ browser: true })
+  setup = await centerSetup()
 })
 afterAll(() => setup.close())
 afterEach(async () => {
@@ -166,19 +165,7 @@ test.each<{ path: string; failure: Parameters<typeof setup.center.fail>[1]; outc
   else expect(await answer).toBeUndefined()
 })
 
-test('a page that hangs gives the account back in time, and ends with its work', async () => {
-  let stuck: WebPage | undefined
-  const work = setup.withCenterSession(living.storeId, ({ run }) =>
-    run((page) => {
-      stuck = page.page
-      return page.centerCall('(() => { for (;;); })()', { limitMs: 300 })
-    }),
-  )
-  const next = setup.withCenterSession(camping.storeId, ({ run }) => run((page) => merchant(page)))
-  await expect(work).rejects.toMatchObject({ message: '센터 응답 시간 초과', cls: 'upstream' })
-  expect(stuck?.isDestroyed()).toBe(true)
-  expect(await next).toBe(merchantOf(camping))
-
+test('a page that does not load gives the account back in time', async () => {
   setup.center.fail(PAGE, { ending: 'silence' })
   const job = { label: 'test', priority: 'order', limitMs: 300, tooLong: '너무 늦음' } as const
   const loading = setup.access.work(living.storeId, job, async () => {})

@@ -86,7 +86,8 @@ test("keeps the center's pace, and goes before what the center's page asks for i
   governor.configure({ pace: { smartstore: { gapMs: [gap, gap], perMinute: 60_000 / gap } } })
   protection.limit = { calls: 2, withinMs: gap / 2 }
   setup.accounts.invalidateLoginChecks()
-  selfCheck = (page) => page.run('askForItself(25)')
+  selfCheck = (page) =>
+    page.run(`void Array.from({ length: 25 }, (_, at) => fetch('/o/v3/page-data/' + at).catch(() => {}))`)
   const results = await collect([living, camping])
   governor.configure({ pace: { smartstore: { gapMs: [0, 0], perMinute: 60_000_000 } } })
   protection.limit = usual
@@ -96,7 +97,9 @@ test("keeps the center's pace, and goes before what the center's page asks for i
   ])
   const paths = setup.center.calls().map(({ path }) => path)
   const read = paths.slice(0, paths.lastIndexOf('/o/v3/graphql'))
-  expect(read.filter((path) => path.startsWith('/o/v3/page-data/')).length).toBeLessThan(25)
+  const own = read.filter((path) => path.startsWith('/o/v3/page-data/')).length
+  expect(own).toBeGreaterThan(0)
+  expect(own).toBeLessThan(25)
 })
 
 test.each<{

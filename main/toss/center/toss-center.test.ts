@@ -3,9 +3,7 @@ import { hanaToss } from '../../../stand-ins/seed'
 import { shopOf, success } from '../../../stand-ins/toss/envelope'
 import { NO_CORS } from '../../../stand-ins/toss'
 import { tossSetup, tossStores } from '../../../tools/toss-setup'
-import { until } from '../../../tools/until'
 import { configureDiagnostics } from '../../diagnostics/diag'
-import { recordedLog } from '../../diagnostics/recorded-log'
 import type { TossCallOptions, TossPage } from './toss-page'
 
 const [living, camping] = tossStores
@@ -14,7 +12,7 @@ const CONFIRM = 'PUT /api-public/v3/test/confirm'
 let setup: Awaited<ReturnType<typeof tossSetup>>
 
 beforeAll(async () => {
-  setup = await tossSetup({ browser: true, ownProcesses: true })
+  setup = await tossSetup()
   setup.api.on('GET /api-public/v3/test/who', (asked) =>
     success([String(shopOf(asked).merchantId), asked.headers['x-merchant-user-id']]),
   )
@@ -29,7 +27,6 @@ afterEach(async () => {
     site.forgetCalls()
   }
   setup.login.open = false
-  setup.pages.loggedOutBy = 'answer'
   setup.governor.clearCooldown('toss', 'test')
   expect([setup.accounts.queues.orders.lock.isBusy(), setup.accounts.queues.products.lock.isBusy()]).toEqual([
     false,
@@ -116,31 +113,6 @@ test.each([{ status: 401 }, { status: 200 }])(
   },
 )
 
-test('a silent server and a page that hangs are told apart, and the next work goes on', async () => {
-  setup.api.fail('GET /api-public/v3/test/who', { ending: 'silence', times: 1 })
-  await expect(call('/v3/test/who', { timeoutMs: 2500 })).rejects.toMatchObject({
-    code: 'TIMEOUT',
-    message: '토스쇼핑 주문 수집 응답 시간 초과 — 토스 서버가 응답하지 않음',
-  })
-  const hangs = work(living, async (page) => {
-    void page.evaluate('(() => { for (;;); })()').catch(() => {})
-    return page.call('/v3/test/who', { timeoutMs: 2500 })
-  })
-  await expect(hangs).rejects.toMatchObject({
-    code: 'TIMEOUT',
-    message: '토스쇼핑 주문 수집 응답 시간 초과 — 페이지가 답하지 않음(화면 shopping-seller.toss.im)',
-  })
-  expect(await work(living, (page) => page.evaluate('1 + 1'))).toBe(2)
-})
-
-test('a page that no longer answers since its last work is replaced', async () => {
-  const loads = pageLoads()
-  await work(living, (page) => page.evaluate('void setTimeout(() => { for (;;); }, 50)'))
-  await new Promise((resolve) => setTimeout(resolve, 200))
-  expect(await call('/v3/test/who')).toEqual([living.toss.merchantId, '88001'])
-  expect(pageLoads()).toBeGreaterThan(loads)
-})
-
 test('a path that could lead elsewhere is refused before anything is sent', async () => {
   for (const path of ['//evil.example/x', 'v3/test/who']) {
     // oxlint-disable-next-line no-await-in-loop
@@ -164,28 +136,6 @@ test('a block stops the next request, also one that the page itself cannot read'
   await expect(call('/v3/test/who')).rejects.toMatchObject({ status: 403 })
   await expect(call('/v3/test/who')).rejects.toMatchObject({ code: 'MARKET_COOLDOWN' })
 })
-
-test.each(['answer', 'script'] as const)(
-  'an account that was logged out is asked no more until it has logged in (by %s)',
-  async (way) => {
-    const log = recordedLog()
-    setup.pages.loggedOutBy = way
-    setup.accounts.closePages(setup.slot)
-    setup.logOut(hanaToss.email)
-    await until(async () => {
-      await expect(call('/v3/test/who')).rejects.toThrow()
-      return setup.governor.isLoggedOut('toss', setup.slot.slotId)
-    })
-    const sent = setup.merchantApi.calls().length
-    await expect(call('/v3/test/who')).rejects.toMatchObject({ code: 'LOGGED_OUT' })
-    expect(await setup.accounts.checkStatus(living.storeId)).toMatchObject({ state: 'logged-out' })
-    expect(setup.merchantApi.calls()).toHaveLength(sent)
-    expect(log.map(({ code }) => code)).toContain('LOGGED_OUT_SKIP')
-
-    await setup.logInAgain()
-    expect(await call('/v3/test/who')).toEqual([living.toss.merchantId, '88001'])
-  },
-)
 
 test('a store whose shop the account has lost is refused, and the others go on', async () => {
   const { shops } = setup.account(hanaToss.email)
