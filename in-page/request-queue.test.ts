@@ -1,26 +1,22 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
-import { testBrowser } from '../platform/chromium/test-browser'
+import { simulatedPages } from '../tools/simulated/pages'
 import text from './request-queue?text'
 
 const requestQueue = pageScript<typeof import('./request-queue')>(text)
 const GAP = 150
 const BLOCK = `error code: 1015${'.'.repeat(30_000)}`
 
-let setup: Awaited<ReturnType<typeof testBrowser>>
-beforeAll(async () => {
-  const numbered = ['/1', '/2', '/3', '/4'].map((path) => [path, { body: 'ok' }])
-  setup = await testBrowser({
-    '/': { body: 'here' },
-    ...Object.fromEntries(numbered),
-    '/forbidden': { status: 403, body: BLOCK },
-    '/too-many': { status: 429, body: 'slow down' },
-  })
+const numbered = ['/1', '/2', '/3', '/4'].map((path) => [path, { body: 'ok' }])
+const setup = simulatedPages({
+  '/': { body: 'here' },
+  ...Object.fromEntries(numbered),
+  '/forbidden': { status: 403, body: BLOCK },
+  '/too-many': { status: 429, body: 'slow down' },
 })
-afterAll(() => setup.close())
 
 async function openPage() {
-  const page = await setup.windows.openHidden('test')
+  const page = await setup.openPage()
   await page.load(setup.site)
   await page.run(`(() => {
     const send = fetch

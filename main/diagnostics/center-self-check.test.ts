@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type TestPage, testBrowser } from '../../platform/chromium/test-browser'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { TestPage } from '../../platform/chromium/test-browser'
 import type { WebPage } from '../../platform/shell'
+import { simulatedPages } from '../../tools/simulated/pages'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { CenterSelfCheck } from './center-self-check'
 import { Diagnostics } from './logger'
@@ -33,17 +34,13 @@ const center: Record<string, TestPage> = {
   '/login': { body: 'log in' },
 }
 const pages: Record<string, TestPage> = {}
-let setup: Awaited<ReturnType<typeof testBrowser>>
+const setup = simulatedPages(pages)
 let page: WebPage
 let directory: string
 let clock: FakeClock
 let diagnostics: Diagnostics
 let selfCheck: CenterSelfCheck
 
-beforeAll(async () => {
-  setup = await testBrowser(pages)
-})
-afterAll(() => setup.close())
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
@@ -52,7 +49,7 @@ beforeEach(async () => {
   clock = fakeClock()
   diagnostics = new Diagnostics({ directory, version: '1.0.0', clock })
   selfCheck = new CenterSelfCheck({ diagnostics, governed: (_page, run) => run() })
-  page = await setup.windows.openHidden('test')
+  page = await setup.openPage()
   await page.load(`${setup.site}/o/v3/n/sale/delivery`)
   setup.requests.length = 0
 })
@@ -134,7 +131,7 @@ test('a start page that never answers holds nothing up', async () => {
 })
 
 test('one check serves all who ask, and one that failed is still due', async () => {
-  const gone = await setup.windows.openHidden('test')
+  const gone = await setup.openPage()
   await gone.load(`${setup.site}/o/v3/n/sale/delivery`)
   gone.destroy()
   await expect(selfCheck.selfCheck(gone)).rejects.toThrow()

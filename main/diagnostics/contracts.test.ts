@@ -1,9 +1,10 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import queueText from '../../in-page/request-queue?text'
-import { type TestPage, testBrowser } from '../../platform/chromium/test-browser'
+import type { TestPage } from '../../platform/chromium/test-browser'
 import type { WebPage } from '../../platform/shell'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { simulatedPages } from '../../tools/simulated/pages'
 import { pageScript } from '../base/page-script'
 import { checkContract, failContract, finishCenter, prepareCenter } from './contracts'
 import { configureDiagnostics } from './diag'
@@ -12,15 +13,13 @@ const requestQueue = pageScript<typeof import('../../in-page/request-queue')>(qu
 const pages: Record<string, TestPage> = { '/': { body: 'center' } }
 /** Browsers cache this status for ever unless told otherwise. */
 const gone = { status: 410, headers: { 'cache-control': 'no-store' } }
-let setup: Awaited<ReturnType<typeof testBrowser>>
+const setup = simulatedPages(pages)
 let page: WebPage
 
 beforeAll(async () => {
-  setup = await testBrowser(pages)
-  page = await setup.windows.openHidden('test')
+  page = await setup.openPage()
   await page.load(setup.site)
 })
-afterAll(() => setup.close())
 
 let entries: DiagLogInput[]
 let healthy: string[]
@@ -127,7 +126,7 @@ test('other sites and raw requests are left alone', async () => {
 })
 
 test.each(['before', 'after'])('a request waits once when the queue comes %s the checks', async (order) => {
-  const own = await setup.windows.openHidden('test')
+  const own = await setup.openPage()
   await own.load(setup.site)
   if (order === 'after') await prepareCenter(own)
   await own.run(requestQueue.call('queueRequests', 100))

@@ -18,7 +18,7 @@ import { SimulatedAppWindow, SimulatedWindow } from './window'
 
 interface DesktopDeps {
   clock: Clock
-  network: Network
+  network: Pick<Network, 'send' | 'online'>
   /** The logins of an earlier run, from its `savedCookies`. */
   saved?: ReadonlyMap<string, readonly Cookie[]>
   /** What a person does with a window of a marketplace when it opens, such as logging in. */

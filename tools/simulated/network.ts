@@ -20,7 +20,7 @@ export class ConnectionError extends CodedError {
 interface NetworkDeps {
   clock: Clock
   sites: readonly Pick<Site<any>, 'host' | 'handle'>[]
-  /** How long the next request is on its way, and then its answer. */
+  /** How long the next request is on its way, and then its answer. Without it they are as fast as a center bears. */
   travelMs?: () => number
 }
 
@@ -36,9 +36,8 @@ export class Network {
 
   /** Sends one request, as it is. Rejects with a `ConnectionError`, or with the signal's reason. */
   async send(url: URL, { method = 'GET', headers = {}, body = '', signal }: Sent = {}): Promise<Answer> {
-    // No time at all would be faster than any program may ask a center.
-    const { clock, sites, travelMs = () => 1 } = this.deps
-    await clock.sleep(travelMs(), signal)
+    const { clock, sites, travelMs } = this.deps
+    await clock.sleep(travelMs?.() ?? 1, signal)
     if (!this.online) throw new ConnectionError('ERR_INTERNET_DISCONNECTED')
     const site = siteOf(sites, url.hostname)
     if (site === undefined) throw new ConnectionError('ERR_NAME_NOT_RESOLVED')
@@ -49,7 +48,8 @@ export class Network {
     })
     this.#arrived.emit(call)
     try {
-      await clock.sleep(delayMs + travelMs(), signal)
+      const backMs = delayMs + (travelMs?.() ?? 0)
+      if (backMs > 0) await clock.sleep(backMs, signal)
       if (ending === 'dropped' || !this.online) throw new ConnectionError('ERR_EMPTY_RESPONSE')
       if (ending !== undefined) await abortOf(signal)
       call.status = answer.status
@@ -61,5 +61,5 @@ export class Network {
 }
 
 /** Whoever asks a silent server without a time limit waits for ever. */
-const abortOf = (signal?: AbortSignal) =>
+export const abortOf = (signal?: AbortSignal) =>
   new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))

@@ -10,7 +10,7 @@ const LIMIT_MS = 30_000
 
 export interface SessionDeps {
   clock: Clock
-  network: Network
+  network: Pick<Network, 'send'>
   userAgent: () => string
 }
 

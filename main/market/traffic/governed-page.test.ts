@@ -1,24 +1,20 @@
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { testBrowser } from '../../../platform/chromium/test-browser'
+import { afterEach, expect, test } from 'vitest'
+import { simulatedPages } from '../../../tools/simulated/pages'
 import { governedLoad, governedScript } from './governed-page'
 import { unpacedGovernor } from './unpaced-governor'
 
 const governor = unpacedGovernor()
-let setup: Awaited<ReturnType<typeof testBrowser>>
-beforeAll(async () => {
-  setup = await testBrowser({
-    '/': { body: 'here' },
-    '/forbidden': { status: 403, body: 'only for sellers' },
-    '/blocked': { status: 403, body: '<h1>error code: 1020</h1>' },
-    '/too-many': { status: 429, body: 'slow down' },
-    '/too-many-empty': { status: 429 },
-  })
+const setup = simulatedPages({
+  '/': { body: 'here' },
+  '/forbidden': { status: 403, body: 'only for sellers' },
+  '/blocked': { status: 403, body: '<h1>error code: 1020</h1>' },
+  '/too-many': { status: 429, body: 'slow down' },
+  '/too-many-empty': { status: 429 },
 })
 afterEach(() => governor.clearCooldown('toss', 'test'))
-afterAll(() => setup.close())
 
 async function load(path: string) {
-  const page = await setup.windows.openHidden('test')
+  const page = await setup.openPage()
   const loaded = governedLoad(governor, 'toss', page, () => page.load(setup.site + path))
   return { page, loaded }
 }
