@@ -1,3 +1,4 @@
+import type { St11File } from '../in-page/st11-request'
 import { St11RequestError } from '../main/st11/session-response'
 import type { St11CallInit, St11Page } from '../main/st11/center/st11-page'
 import { hanaSt11 } from '../stand-ins/seed'
@@ -17,21 +18,22 @@ export function directPage(
   const { name, value } = st11.logIn(loginId)
 
   async function call(address: string, init: St11CallInit = {}): Promise<any> {
-    const { body, form, as } = init
+    const { body, form, file, as } = init
     init.leaving?.()
     const url = new URL(address)
     const site = st11.sites.find(({ host }) => host === url.host)
     if (site === undefined) throw new Error(`no stand-in plays ${url.host}`)
-    const sent = body !== undefined || form !== undefined
+    const sent = body !== undefined || form !== undefined || file !== undefined
+    const upload = file && (await formWith(file))
     const { answer, ending } = await site.handle({
       time: Date.now(),
       host: url.host,
       method: init.method ?? (sent ? 'POST' : 'GET'),
       path: url.pathname,
       query: Object.fromEntries(url.searchParams),
-      headers: { ...init.headers },
+      headers: { ...init.headers, ...upload?.headers },
       cookies: { [name]: value },
-      body: form === undefined ? (body ?? {}) : fieldsOf(form),
+      body: upload?.bytes ?? (form === undefined ? (body ?? {}) : fieldsOf(form)),
       bytes: Buffer.alloc(0),
     })
     const request = `${init.method ?? 'GET'} ${url.pathname}`
@@ -44,6 +46,14 @@ export function directPage(
     return as === 'text' ? text : parsed(text)
   }
   return { call }
+}
+
+/** A form with this file, as a browser sends it. */
+async function formWith({ field, name, type, base64 }: St11File) {
+  const form = new FormData()
+  form.set(field, new File([Buffer.from(base64, 'base64')], name, { type }))
+  const sent = new Response(form)
+  return { headers: Object.fromEntries(sent.headers), bytes: Buffer.from(await sent.arrayBuffer()) }
 }
 
 const fieldsOf = (form: NonNullable<St11CallInit['form']>) =>

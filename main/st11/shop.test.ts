@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import { hanaSt11, st11Store } from '../../stand-ins/seed'
@@ -17,6 +18,7 @@ const { storeId, title } = st11Store
 const store = { storeId, title, marketplaceType: 'st11' } as const
 const DISPATCH = 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'
 const folder = mkdtempSync(join(tmpdir(), 'st11-shop-'))
+const noProducts = async () => ({ items: [] })
 let setup: Awaited<ReturnType<typeof st11Setup>>
 let shop: Market
 let board: OrderLine[] = []
@@ -29,6 +31,10 @@ beforeAll(async () => {
     center: setup.center,
     governor: setup.governor,
     catalog: new FakeCatalog(),
+    api: { randomProducts: noProducts, productsByIds: noProducts },
+    getSettings: () => DEFAULT_APP_SETTINGS,
+    prepareProducts: async () => [],
+    pendingProductPreparation: () => [],
     session: { openInCenter: async () => {} },
     file: (name) => join(folder, name),
     productNumbers: { ...noProductNumbers, due: () => true, carry: (_storeId, read) => ({ ...read }) },

@@ -1,7 +1,6 @@
 import type { HttpClient } from '../base/http-client'
 import type { Market, MarketContext } from '../market/market'
 import type { MarketSessionApi } from '../market/market-session'
-import { unbuiltProducts } from '../market/products/market-products'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import { St11OrderCenter } from './actions/st11-order-center'
@@ -12,13 +11,11 @@ import { St11AskedEdits } from './products/asked-edits'
 import { st11Scan } from './products/catalog-scan'
 import { st11Deletion } from './products/deletion'
 import { St11ProductEdits } from './products/edits'
-import { st11Registration } from './products/registration'
+import { openSt11Registration, type RegistrationOptions } from './registration/open-registration'
 
 interface St11ShopDeps
-  extends Pick<
-    MarketContext,
-    'clock' | 'file' | 'governor' | 'catalog' | 'productNumbers' | 'getOrdersSnapshot'
-  > {
+  extends Omit<RegistrationOptions, 'center'>,
+    Pick<MarketContext, 'productNumbers' | 'getOrdersSnapshot'> {
   http: Pick<HttpClient, 'download'>
   center: ReturnType<typeof openSt11Center>
   session: Pick<MarketSessionApi, 'openInCenter'>
@@ -29,7 +26,15 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
   const { clock, http, file, center, session, productNumbers, getOrdersSnapshot } = deps
   const refs = new OrderRefs()
   const sold = new SoldHistories({ clock, folder: file('st11-sold-history') })
-  const ofProducts = { ...deps, center: center.products, sold, orders: () => getOrdersSnapshot().orders }
+  const { products, completions } = openSt11Registration({ ...deps, center: center.products })
+  const ofProducts = {
+    ...deps,
+    center: center.products,
+    sold,
+    orders: () => getOrdersSnapshot().orders,
+    obstacle: completions.obstacle,
+    isWaiting: completions.isWaiting,
+  }
   return {
     orders: new StoreOrders({
       clock,
@@ -40,8 +45,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
     }),
     orderCenter: new St11OrderCenter({ center: center.orders, session, refs }),
     products: {
-      ...unbuiltProducts,
-      registration: st11Registration,
+      ...products,
       deletion: st11Deletion(ofProducts),
       scan: st11Scan({ clock, http, center: center.products }),
       edits: new St11ProductEdits(ofProducts),

@@ -34,6 +34,7 @@ const CODES: Readonly<Record<FailureClass, readonly string[]>> = {
     'PREPARE_QUEUE_CORRUPT',
     'ENRICH_QUEUE_CORRUPT',
     'TOSS_LIST_DAMAGED',
+    'ST11_BULK_FIX_QUEUE_CORRUPT',
     'REPORT_WARNING',
     'MCP_HANDLER_ERROR',
     'MCP_REQUEST_FAILED',

@@ -2,7 +2,7 @@ import { marketplaces } from '../market/marketplace'
 import type { Capability, CapabilityEndpoint, CapabilityManifest } from './capability'
 import type { Expectation } from './contract-shape'
 
-type Details = Pick<CapabilityEndpoint, 'query' | 'expect' | 'mainChecked'>
+type Details = Pick<CapabilityEndpoint, 'query' | 'expect' | 'mainChecked' | 'notFoundOk'>
 
 const endpoint =
   (method: string, host: 'login' | 'apis' | 'soffice') =>
@@ -31,6 +31,11 @@ const observed = (
 const PAGE = 'main/st11/center/st11-page.ts'
 const CATALOG = 'main/st11/products/catalog.ts'
 const EDITS = ['main/st11/products/product-details.ts', 'main/st11/products/edits.ts']
+const REQUESTS = 'main/st11/registration/requests.ts'
+const REGISTRATION = [
+  REQUESTS,
+  ...['upload', 'completions'].map((name) => `main/st11/registration/${name}.ts`),
+]
 const ORDERS = [PAGE, 'main/st11/collection/order-lists.ts', 'shared/st11/orders.ts']
 const ACTIONS = [PAGE, 'main/st11/actions/order-requests.ts', 'main/st11/collection/order-refs.ts']
 
@@ -77,7 +82,7 @@ export const st11: CapabilityManifest = {
           ...action('getSellProductList'),
           mainChecked: true,
         }),
-        apis.get('/product/hulk/v2/product/{id}/detail'),
+        apis.get('/product/hulk/v2/product/{id}/detail', { notFoundOk: true }),
         apis.get('/product/bruce/selleroffice/v1/product-list/', {
           expect: { '[]': 'object', '[].requestId': 'string', '[].status': 'string' },
         }),
@@ -88,7 +93,7 @@ export const st11: CapabilityManifest = {
     observed(
       'product-write',
       '상품 등록·수정',
-      [PAGE, CATALOG, ...EDITS, 'main/st11/products/asked-edits.ts'],
+      [PAGE, CATALOG, ...EDITS, 'main/st11/products/asked-edits.ts', ...REGISTRATION],
       [
         office.post('/product/UnitProductRegAjaxAction.tmall', action('uploadBulkProduct')),
         apis.put('/product/hulk/v2/product/{id}/update'),
@@ -100,7 +105,7 @@ export const st11: CapabilityManifest = {
     observed(
       'categories',
       '카테고리 조회',
-      [PAGE],
+      [PAGE, REQUESTS],
       [
         apis.get('/product/bruce/selleroffice/v1/category/search/recommend-by-product-name'),
         apis.get('/product/bruce/selleroffice/v1/category/{id}/detail'),

@@ -1,6 +1,6 @@
 import { isRecord, textFrom } from '../base/checks'
 import type { StoreSettingsView } from '../stores/store-record'
-import type { CertificateInfo } from './prepared-product'
+import type { CertificateInfo, PreparedProduct } from './prepared-product'
 
 /* The detail page of a product, the same on all marketplaces. */
 
@@ -58,6 +58,20 @@ export function appendCertificationHtml(
 ): string {
   const card = buildCertificationHtml(certificates, text.trim())
   return [description, card].filter(Boolean).join('\n')
+}
+
+/** The whole detail page of a product in this store. */
+export function productDetailHtml(
+  {
+    description,
+    certificateInformation,
+    certificationInfo,
+  }: Pick<PreparedProduct, 'description' | 'certificateInformation' | 'certificationInfo'>,
+  store: Parameters<typeof wrapStoreDetailHtml>[1],
+): string {
+  // Some products were stored with an object where the text of a certificate belongs.
+  const text = certificationInfo?.includes('[object Object]') ? undefined : certificationInfo
+  return wrapStoreDetailHtml(appendCertificationHtml(description, certificateInformation, text), store)
 }
 
 /** Puts the store's own header and footer around the detail page. */

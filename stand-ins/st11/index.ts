@@ -13,6 +13,7 @@ import { executions, orderActions, orderLists } from './orders'
 import { ProductDetails } from './product-details'
 import { productPages } from './product-pages'
 import { productRoutes, seededProducts } from './products'
+import { Registrations } from './registrations'
 import { Sessions, type Visitor } from './sessions'
 
 /**
@@ -51,13 +52,15 @@ export function standInSt11() {
 
   const loginForm = loginRoutes({ login, apis, office }, accounts, sessions)
   const products = seededProducts()
-  productRoutes(office, products)
   const sendCloseTemplates = addressBookRoutes({ apis, office })
   const details = new ProductDetails({
     goods: [...livingGoods, ...homeGoods],
     templates: sendCloseTemplates,
   })
+  productRoutes(office, products, details.isShown)
   productPages({ office, apis }, products, details)
+  const registrations = new Registrations({ products, details, templates: sendCloseTemplates })
+  registrations.routes({ office, apis })
   const files = new Site<Visitor>(FILE_HOST)
   exportRoutes({ apis, files }, products)
 
@@ -102,6 +105,8 @@ export function standInSt11() {
     products,
     /** The whole products behind them. */
     details,
+    /** Files of new products, and what the office says about them. */
+    registrations,
     /** By seller number, too. */
     orders,
     executions: (orderNo: string) => executions(office, orderNo),

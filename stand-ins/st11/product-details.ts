@@ -58,6 +58,8 @@ interface DetailsOptions {
 /** The whole products behind the rows of the office's list. */
 export class ProductDetails {
   readonly #details = new Map<number, Detail>()
+  /** The office takes its time with some new products. */
+  readonly #hiddenUntil = new WeakMap<Product, number>()
 
   constructor(private readonly options: DetailsOptions) {}
 
@@ -67,6 +69,13 @@ export class ProductDetails {
     const detail = this.#details.get(prdNo) ?? seededDetail(product, goods)
     return { ...detail, selling: { ...detail.selling, statusCode: selStatCd } }
   }
+
+  hideUntil(product: Product, time: number) {
+    this.#hiddenUntil.set(product, time)
+  }
+
+  readonly isShown = (product: Product, time: number): boolean =>
+    time >= (this.#hiddenUntil.get(product) ?? 0)
 
   /** What the edit screen saves. The office adds to it, and answers nothing of it. */
   save(product: Product, body: Detail) {

@@ -27,7 +27,9 @@ export function productPages(
 
   const productIn = (call: Call<Visitor, unknown>) => {
     const product = ownOf(call).find(({ prdNo }) => String(prdNo) === call.params.id)
-    if (!product) throw new Refusal(json({ message: '상품이 존재하지 않습니다.' }, 400))
+    if (!product || !details.isShown(product, call.time)) {
+      throw new Refusal(json({ message: '상품이 존재하지 않습니다.' }, 404))
+    }
     return product
   }
   apis.on('GET /product/hulk/v2/product/:id/detail', (call) => {

@@ -40,7 +40,11 @@ const SEARCH_KEYS = 37
 const inParentheses = (value: unknown): Answer =>
   text(`(${JSON.stringify(value)})`, 200, 'text/html; charset=utf-8')
 
-export function productRoutes(office: Site<Visitor>, products: ReadonlyMap<string, Product[]>) {
+export function productRoutes(
+  office: Site<Visitor>,
+  products: ReadonlyMap<string, Product[]>,
+  isShown: (product: Product, time: number) => boolean,
+) {
   office.on('GET /product/SellProductAjaxAction.tmall', (call) => {
     const { sellerNo } = sellerOf(call)
     const { query } = call
@@ -50,6 +54,7 @@ export function productRoutes(office: Site<Visitor>, products: ReadonlyMap<strin
     const wanted = prdNo.split('\n').filter(Boolean)
     const found = (products.get(sellerNo) ?? []).filter(
       (product) =>
+        isShown(product, call.time) &&
         (chkSelStatCds === '' || product.selStatCd === chkSelStatCds) &&
         (wanted.length === 0 ||
           wanted.includes(searchType === 'SELLERPRDCD' ? product.sellerPrdCd : String(product.prdNo))),

@@ -18,6 +18,7 @@ import { productFigures } from './product-figures'
 import { purchaseFigures } from './purchase-figures'
 import { registrationFigures } from './registration-figures'
 import { settingsFigures } from './settings-figures'
+import { st11Figures } from './st11-figures'
 import { supplierFigures } from './supplier-figures'
 
 /*
@@ -46,6 +47,7 @@ const groups: FigureGroup = {
   ...registrationFigures,
   ...productFigures,
   ...assistantFigures,
+  ...st11Figures,
 }
 
 const wanted = process.argv[2] ?? ''

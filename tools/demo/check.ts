@@ -20,6 +20,7 @@ import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { registrationSteps } from './registration-steps'
 import { smartstoreSteps } from './smartstore-steps'
+import { st11ProductSteps } from './st11-product-steps'
 import { st11ShopSteps } from './st11-shop-steps'
 import { st11Steps } from './st11-steps'
 import { stockingSteps } from './stocking-steps'
@@ -51,6 +52,7 @@ const steps: readonly Step[] = [
   ...productPageSteps,
   ...st11Steps,
   ...st11ShopSteps,
+  ...st11ProductSteps,
   ...tossSteps,
   ...tossShopSteps,
   ...tossProductSteps,

@@ -23,7 +23,7 @@ function productAt({ standIns }: Demo, place: number) {
 }
 
 /** The supplier tells of a change, and the application looks for news. */
-async function report({ application, standIns }: Demo, type: string, itemKey: string) {
+export async function report({ application, standIns }: Demo, type: string, itemKey: string) {
   standIns.backend.trigger('supplier-notice', { type, itemKey })
   await ask(application, 'notifications.refresh()')
 }

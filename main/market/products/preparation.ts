@@ -42,7 +42,7 @@ export type WithPreparationCenter = <Result>(
 
 export interface PreparationRequest
   extends Pick<PreparationContext, 'storeId' | 'store' | 'result'>,
-    Partial<Pick<PreparationContext, 'progress'>> {}
+    Partial<Pick<PreparationContext, 'progress' | 'resume'>> {}
 
 /** Returns those products that are ready. The result tells of the others. */
 export type PrepareProducts = (

@@ -11,8 +11,8 @@ import {
   type St11SendCloseTemplate,
 } from '../../../shared/st11/address-book'
 import { entryOf } from '../../../shared/stores/per-store'
-import { CodedError } from '../../base/errors'
 import type { MarketSessionApi } from '../../market/market-session'
+import { StoreSetupError } from '../../market/products/registration'
 import { APIS, OFFICE } from '../hosts'
 import { parseSt11AddressHtml } from './address-parser'
 import type { St11Center } from './st11-center'
@@ -115,8 +115,8 @@ export async function ensureSt11ExcelSendCloseTemplate(page: Page, templateNo: n
   const templates = templatesIn(await page.call(TEMPLATES))
   const chosen = templates.find(({ prdInfoTmpltNo }) => prdInfoTmpltNo === templateNo)
   if (chosen === undefined) {
-    const message = '선택한 11번가 발송예정일 템플릿이 센터에 없습니다. 스토어 설정에서 다시 고르세요.'
-    throw new CodedError('STORE_SETUP', message, { cls: 'business' })
+    const reason = '선택한 11번가 발송예정일 템플릿이 센터에 없습니다.'
+    throw new StoreSetupError('ST11_SETUP_MISSING', reason, '스토어 설정에서 다시 고르세요.')
   }
   if (!st11ExcelTemplateRejected(chosen)) return templateNo
   const { sendCompletionTerm: days = 0 } = chosen

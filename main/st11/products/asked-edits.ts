@@ -20,17 +20,20 @@ import type {
 } from '../../market/products/asked-edits'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { St11Center } from '../center/st11-center'
-import { findSt11ByCodes } from './catalog'
+import { findSt11ByCodes, findSt11ByPrdNos } from './catalog'
 import { zeroOptions } from './edits'
 import { ProductDetails } from './product-details'
 
 const NO_CODE = '유효한 상품코드가 아닙니다'
+const COMPLETING = '등록한 상품의 옵션과 배송 정보를 채우는 중입니다. 잠시 뒤 다시 시도하세요'
 const NOT_FOUND = '11번가 센터에서 상품을 찾을 수 없습니다'
 
 interface AskedEditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<St11Center, 'work'>
   catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
+  /** The product was registered a moment ago, and what is changed now would be lost. */
+  isWaiting: (storeId: string, productNo: string) => boolean
 }
 
 interface Refusal {
@@ -114,13 +117,21 @@ export class St11AskedEdits implements AskedProductEdits {
     if (catalog.isAbsent(storeId, itemKey)) return refused({ state: 'not_found', reason: NOT_FOUND })
     return center.work(storeId, { label, priority: 'product' }, async (page) => {
       const code = sellerCode(itemKey)
-      const rows = (await findSt11ByCodes(page, [code])).get(code) ?? []
+      const found = (await findSt11ByCodes(page, [code])).get(code)
+      const listed = catalog.lookup(storeId, itemKey)
+      const known = Array.isArray(listed) ? listed.map(({ id }) => id) : []
+      // A search may come empty without a fault in sight.
+      const rows = found ?? (await findSt11ByPrdNos(page, known))
       const [first] = rows
       if (first === undefined) {
-        if (Array.isArray(catalog.lookup(storeId, itemKey))) catalog.removeKey(storeId, itemKey)
+        if (known.length > 0) catalog.removeKey(storeId, itemKey)
         return refused({ state: 'not_found', reason: NOT_FOUND })
       }
       const ids = rows.filter(({ selStatCd }) => isListed(selStatCd)).map(({ prdNo }) => String(prdNo))
+      const waiting = ids.find((id) => this.deps.isWaiting(storeId, id))
+      if (waiting !== undefined) {
+        return refused({ state: 'rejected', reason: COMPLETING, centerProductId: waiting })
+      }
       if (ids.length > 0) return work(new ProductDetails(page, clock), ids)
       const { prdNo, selStatCd } = first
       const reason = notEditable(selStatCd)

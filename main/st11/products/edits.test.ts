@@ -11,6 +11,7 @@ import { St11AskedEdits } from './asked-edits'
 import { St11ProductEdits } from './edits'
 
 const ITEM = 'W1A2B3C'
+const LIST = 'GET /product/SellProductAjaxAction.tmall'
 const DETAIL = 'GET /product/hulk/v2/product/:id/detail'
 const UPDATE = 'PUT /product/hulk/v2/product/:id/update'
 const { storeId, title } = st11Store
@@ -21,8 +22,9 @@ let edits: St11ProductEdits
 let asked: St11AskedEdits
 let catalog: FakeCatalog
 let log: DiagLogInput[]
-const yieldUnit = vi.fn(async () => {})
 let own: Product[]
+/** A product that is still to be completed. */
+let waiting: string
 
 beforeAll(async () => {
   setup = await st11Setup()
@@ -32,16 +34,15 @@ afterAll(() => setup.close())
 beforeEach(() => {
   log = recordedLog()
   catalog = new FakeCatalog()
-  yieldUnit.mockClear()
   own = []
+  waiting = ''
   setup.products.set(hanaSt11.sellerNo, own)
   const deps = {
-    clock: { now: Date.now, sleep: async () => {} },
-    governor: { yieldUnit },
+    clock: { sleep: async () => {} },
     center: setup.center.products,
-    sold: { read: () => undefined },
-    orders: () => [],
     catalog,
+    obstacle: () => undefined,
+    isWaiting: (_: string, id: string) => id === waiting,
   }
   edits = new St11ProductEdits(deps)
   asked = new St11AskedEdits(deps)
@@ -88,29 +89,21 @@ const oc = (more: Partial<OcSyncSnapshot> = {}): OcSyncSnapshot => ({
   ...more,
 })
 
-test('finds what can be changed, with the stock of its options', async () => {
-  const [one, two] = [sell(colours, { stckQty: 99 }), sell()]
-  sell(someDetail(), { selStatCd: '105' })
-  const gone = sell(someDetail(), { sellerPrdCd: 'QV_W000009', prdNm: '지운 상품' })
-  setup.apis.fail(DETAIL, { skip: 2, status: 400, body: { message: '상품이 존재하지 않습니다.' } })
-  const found = await edits.findMany(storeId, [ITEM, 'W000009', 'W000008'])
-  expect([...found]).toMatchObject([
+test('finds what can be changed, for hundreds of codes with a few requests', async () => {
+  const [one, two] = [sell(), sell(colours, { selStatCd: '104' })]
+  sell(someDetail(), { selStatCd: '105', sellerPrdCd: 'QV_W000009' })
+  const codes = Array.from({ length: 120 }, (_, index) => `W000${index + 100}`)
+  setup.office.forgetCalls()
+  expect([...(await edits.findMany(storeId, [ITEM, 'W000009', ...codes]))]).toEqual([
     [
       ITEM,
       [
-        { id: one, channelNos: [one], name: '캠핑 컵', status: 'SALE', stockQuantity: 7, saleCount: null },
-        { id: two, stockQuantity: 5 },
+        { id: one, channelNos: [one], name: '캠핑 컵', status: 'SALE' },
+        { id: two, channelNos: [two], name: '캠핑 컵', status: 'OUTOFSTOCK' },
       ],
     ],
-    ['W000009', [{ id: gone, name: '캠핑 컵' }]],
   ])
-})
-
-test('orders get their turn while hundreds of products are read', async () => {
-  const codes = Array.from({ length: 45 }, (_, index) => `W0000${String(index).padStart(2, '0')}`)
-  for (const code of codes) sell(someDetail(), { sellerPrdCd: `QV_${code}` })
-  expect((await edits.findMany(storeId, codes)).size).toBe(45)
-  expect(yieldUnit).toHaveBeenCalledTimes(2)
+  expect([setup.office.calls(LIST).length, setup.apis.calls(DETAIL).length]).toEqual([3, 0])
 })
 
 test('a stock counts as saved when the office shows it, which may take a while', async () => {
@@ -278,6 +271,9 @@ test('says why there is nothing to change, and asks only where something may be'
   expect(catalog.lookup(storeId, ITEM)).toBe('absent')
 
   catalog.rows.clear()
+  waiting = sell()
+  expect(await answer(ITEM)).toMatchObject({ state: 'rejected', centerProductId: waiting })
+  own.pop()
   const stopped = sell(someDetail(), { selStatCd: '105' })
   expect(await answer(ITEM)).toMatchObject({
     state: 'rejected',

@@ -2,10 +2,8 @@ import { SECOND } from '../../../shared/base/time'
 import type { St11ProductDetail } from '../../../shared/st11/products/detail'
 import { sameSt11Discount } from '../../../shared/st11/products/discount'
 import type { Clock } from '../../base/clock'
-import { codeOf } from '../../base/errors'
-import { classifyError } from '../../diagnostics/classify'
+import { isUnclear } from '../center/failures'
 import type { St11Page } from '../center/st11-page'
-import { St11BlockError, St11RequestError } from '../session-response'
 import { getSt11Detail, updateSt11Product } from './catalog'
 
 /** The office shows a change at the latest with the third look. */
@@ -76,17 +74,3 @@ export class ProductDetails {
     return isShown
   }
 }
-
-/** Whether a request that has failed may have been carried out all the same. */
-export function isUnclear(error: unknown): boolean {
-  if (error instanceof St11BlockError || codeOf(error) === 'MARKET_COOLDOWN') return false
-  if (error instanceof St11RequestError) return error.status < 400 || error.status >= 500
-  return ['upstream', 'network'].includes(classifyError(error))
-}
-
-/** Whether 11번가 has refused the content of a request. Sending it again does not help. */
-export const isRefused = (error: unknown): boolean =>
-  error instanceof St11RequestError &&
-  error.status >= 400 &&
-  error.status < 500 &&
-  ![401, 403, 429].includes(error.status)

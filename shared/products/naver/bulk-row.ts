@@ -1,7 +1,7 @@
 import type { StoreSettingsView } from '../../stores/store-record'
 import type { CategoryRestriction } from '../category-restriction'
 import { clean } from '../center-option'
-import { appendCertificationHtml, wrapStoreDetailHtml } from '../detail-html'
+import { productDetailHtml } from '../detail-html'
 import type { PreparedProduct, UnitCapacity } from '../prepared-product'
 import { missingRegisterSettings } from '../register-settings'
 import type { RegisterCandidate } from '../registration-record'
@@ -169,7 +169,7 @@ function rowOf(
   salePrice: number,
   layout: OptionLayout,
 ): BulkRow {
-  const { productId, images, manufacturer, boxQuantity, certificationInfo } = product
+  const { productId, images, manufacturer, boxQuantity } = product
   const { discount, deliveryFee } = discountAndDelivery(product, store, salePrice, layout)
   const { returnShippingFee, exchangeShippingFee } = computeClaimFees(deliveryFee)
   const productName = clean(product.title).slice(0, LONGEST_NAME)
@@ -177,13 +177,6 @@ function rowOf(
   const unit = validUnitCapacity(product)
   const isCharged = deliveryFee !== 0
   const isPerBox = isCharged && boxQuantity !== undefined && boxQuantity !== null && !(boxQuantity <= 1)
-  // Some products were stored with an object where the text of a certificate belongs.
-  const certification = certificationInfo?.includes('[object Object]') ? undefined : certificationInfo
-  const description = appendCertificationHtml(
-    product.description,
-    product.certificateInformation,
-    certification,
-  )
   return {
     productId,
     productName,
@@ -213,7 +206,7 @@ function rowOf(
       }),
       대표이미지: images[0],
       추가이미지: images.slice(1, 1 + MOST_MORE_IMAGES).join('\n'),
-      상세설명: wrapStoreDetailHtml(description, store),
+      상세설명: productDetailHtml(product, store),
       브랜드: product.brand ?? '',
       제조사: manufacturer ?? '',
       ...originOf(product),

@@ -1,0 +1,26 @@
+import { codeOf } from '../../base/errors'
+import { classifyError } from '../../diagnostics/classify'
+import { St11BlockError, St11RequestError } from '../session-response'
+
+/* What a failed request means for what comes next. */
+
+/** Whether the request may have been carried out all the same. */
+export function isUnclear(error: unknown): boolean {
+  const isSentBack = error instanceof St11RequestError && error.status >= 400 && error.status < 500
+  const isHeldBack = error instanceof St11BlockError || codeOf(error) === 'MARKET_COOLDOWN'
+  return !isSentBack && !isHeldBack && classifyError(error) !== 'auth'
+}
+
+/** Whether 11번가 has refused the content of the request. Sending it again does not help. */
+export const isRefused = (error: unknown): boolean =>
+  error instanceof St11RequestError &&
+  error.status >= 400 &&
+  error.status < 500 &&
+  ![401, 403, 429].includes(error.status)
+
+/** Whether everything else would fail in the same way. Otherwise the fault is that of one product. */
+export function stopsSt11Run(error: unknown): boolean {
+  const isStatus =
+    error instanceof St11RequestError && ([401, 403, 429].includes(error.status) || error.status >= 500)
+  return isStatus || ['auth', 'upstream', 'network', 'drift'].includes(classifyError(error))
+}

@@ -1,0 +1,183 @@
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { preparedProduct, productOptions } from '../../../shared/products/testing'
+import { buildSt11BulkRow } from '../../../shared/st11/products/bulk-row'
+import { hanaSt11, st11Store } from '../../../stand-ins/seed'
+import { standInSt11 } from '../../../stand-ins/st11'
+import type { Product } from '../../../stand-ins/st11/products'
+import { directPage } from '../../../tools/st11-direct'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { FakeCatalog } from '../../market/products/fake-catalog'
+import { fakeRun } from '../../market/products/fake-run'
+import type { St11Center } from '../center/st11-center'
+import { bulkFixQueue, sentProducts } from './completion-lists'
+import { Completions } from './completions'
+import { buildSt11Workbook } from './workbook'
+
+const DETAIL = 'GET /product/hulk/v2/product/:id/detail'
+const UPDATE = 'PUT /product/hulk/v2/product/:id/update'
+const STOP = 'POST /product/SellProductAction.tmall'
+const { storeId, title } = st11Store
+const store = {
+  storeId,
+  title,
+  marketplaceType: 'st11',
+  hasOwnerclanPassword: true,
+  serviceCenterPhone: '02',
+  credentials: {},
+} as const
+
+let folder: string
+let log: DiagLogInput[]
+let st11: ReturnType<typeof standInSt11>
+let own: Product[]
+let page: ReturnType<typeof directPage>
+let catalog: FakeCatalog
+let completions: Completions
+const record = vi.fn(() => 0)
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'completions-'))
+  log = recordedLog()
+  st11 = standInSt11()
+  own = []
+  st11.products.set(hanaSt11.sellerNo, own)
+  page = directPage(st11)
+  catalog = new FakeCatalog()
+  completions = open()
+  return () => rmSync(folder, { recursive: true })
+})
+
+const open = () => {
+  const clock = { now: Date.now, sleep: async () => {} }
+  return new Completions({
+    clock,
+    governor: { yieldUnit: async () => {} },
+    center: {
+      // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it only asks the page
+      work: (async (_storeId: string, _job: object, task: (own: typeof page) => unknown) =>
+        task(page)) as unknown as St11Center['work'],
+    },
+    queue: bulkFixQueue({ folder: join(folder, 'queue'), clock }),
+    sent: sentProducts({ folder: join(folder, 'sent'), clock }),
+    counts: { record },
+    catalog,
+  })
+}
+
+/** Registers products as a file does, and notes what they lack. */
+async function register(count: number) {
+  const rows = Array.from({ length: count }, (_, index) => {
+    const options = productOptions(['색상'], { 빨강: [13_000, 5], 파랑: [14_000, 3] })
+    const product = preparedProduct({ productId: `W00000${index}`, options })
+    const delivery = { sendAddressSeq: 12, returnAddressSeq: 21, sendCloseTemplateNo: 7001 }
+    const row = buildSt11BulkRow({
+      product,
+      store,
+      name: `컵 ${index}`,
+      categoryId: 1,
+      nickname: hanaSt11.nickname,
+      excelTemplateNo: 7001,
+      delivery: { ...delivery, returnFee: 3000, exchangeFee: 6000 },
+      notificationItems: ['11800', '11905', '23756033', '23759100', '23760386'].map((attributeValueCode) => ({
+        attributeValueCode,
+      })),
+    })
+    if (!row.ok) throw new Error(row.reason)
+    return { ...row, productId: product.productId }
+  })
+  const file = await buildSt11Workbook(rows.map(({ cells }) => cells))
+  st11.registrations.upload(hanaSt11, file)
+  const run = fakeRun({ storeId, store, request: { count } })
+  const registered = rows.map((row, index) => ({ ...row, prdNo: String(own[index]?.prdNo) }))
+  completions.addRegistered(storeId, registered, run.result)
+  return run.result
+}
+const periodOf = (product: Product | undefined) => product && st11.details.of(product).selling.periodCode
+const pass = (result?: Awaited<ReturnType<typeof register>>) =>
+  completions.processSt11BulkFixes(page, storeId, result)
+
+test('a product counts as complete when the office shows all of it', async () => {
+  await register(1)
+  const before = own[0] && st11.details.of(own[0])
+  // First it shows the old product, then the new one without its discount.
+  st11.apis.fail(DETAIL, { skip: 1, times: 2, change: () => before })
+  st11.apis.fail(DETAIL, {
+    times: 1,
+    change: (answer) => void ((answer.data ?? answer).sellerDiscount = null),
+  })
+  expect(completions.obstacle(storeId)).toMatchObject({ state: 'pending' })
+  await pass()
+  expect([periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['3y', 2])
+  expect([completions.obstacle(storeId), completions.isUnfinished(storeId)]).toEqual([undefined, false])
+})
+
+test('what was completed already, was stopped or is gone needs no more', async () => {
+  await register(3)
+  st11.apis.fail(UPDATE, { times: 1, carriedOut: true, status: 500 })
+  await expect(pass()).rejects.toThrow()
+  if (own[1]) own[1].selStatCd = '105'
+  own.pop()
+  await pass()
+  expect([periodOf(own[0]), periodOf(own[1]), st11.apis.calls(UPDATE).length]).toEqual(['3y', '108', 1])
+  expect(completions.obstacle(storeId)).toBeUndefined()
+  // The last one may only not be everywhere yet.
+  expect([...completions.underWay(storeId)]).toEqual(['W000002'])
+})
+
+test('a product that can never be completed goes off sale at the third try', async () => {
+  const result = await register(2)
+  const [number = ''] = own.map(({ prdNo }) => String(prdNo))
+  st11.apis.fail(`PUT /product/hulk/v2/product/${number}/update`, { status: 400 })
+  await pass(result)
+  await pass(result)
+  expect([own[0]?.selStatCd, periodOf(own[1])]).toEqual(['103', '3y'])
+  st11.office.fail(STOP, { times: 1, status: 500 })
+  await pass(result)
+  expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_STOP_FAILED' }])
+  // The others of the store don't wait for it.
+  expect([completions.obstacle(storeId), completions.isWaiting(storeId, number)]).toEqual([undefined, true])
+  await pass(result)
+  expect([own[0]?.selStatCd, completions.isUnfinished(storeId)]).toEqual(['105', false])
+  expect(catalog.itemKeys(storeId)).toEqual(['W000001'])
+  expect(result).toMatchObject({
+    registered: [{ productId: 'W000001' }],
+    failed: [{ productId: 'W000000', reason: '등록 후 옵션·배송 보정에 실패해 판매중지했습니다' }],
+  })
+})
+
+test.each([429, 401, 503])('an answer %i says nothing about the products', async (status) => {
+  await register(3)
+  st11.apis.fail(UPDATE, { status })
+  for (let time = 0; time < 4; time++) {
+    // oxlint-disable-next-line no-await-in-loop
+    await expect(pass()).rejects.toThrow()
+  }
+  expect(st11.apis.calls(UPDATE)).toHaveLength(4)
+  expect(own.map(({ selStatCd }) => selStatCd)).toEqual(['103', '103', '103'])
+  st11.apis.clearFailures()
+  await open().resume(storeId)
+  expect(own.map(periodOf)).toEqual(['3y', '3y', '3y'])
+})
+
+test('where all products are refused, something else is wrong', async () => {
+  await register(12)
+  st11.apis.fail(UPDATE, { status: 400 })
+  for (let time = 0; time < 3; time++) {
+    // oxlint-disable-next-line no-await-in-loop
+    await expect(pass()).rejects.toThrow('보정이 잇달아 실패했습니다: HTTP 400')
+  }
+  expect(own.every(({ selStatCd }) => selStatCd === '103')).toBe(true)
+})
+
+test('a damaged list is kept aside', async () => {
+  await register(1)
+  const file = join(folder, 'queue', `${storeId}.json`)
+  writeFileSync(file, '[{"prdNo":"1","productId":"W000000","fix":{},"tries":"0"}]')
+  expect(completions.obstacle(storeId)).toBeUndefined()
+  expect(readdirSync(join(folder, 'queue'))).toEqual([expect.stringContaining('.corrupt-')])
+  expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_QUEUE_CORRUPT', storeId }])
+})

@@ -1,0 +1,279 @@
+import { recordOf } from '../../../shared/base/checks'
+import { DAY, HOUR } from '../../../shared/base/time'
+import type { RegistrationResult } from '../../../shared/products/registration-record'
+import { sellerCode } from '../../../shared/products/seller-code'
+import { applySt11BulkFix, st11BulkFixApplied } from '../../../shared/st11/products/completion'
+import { isListed, STOPPED } from '../../../shared/st11/products/detail'
+import type { Clock } from '../../base/clock'
+import { CodedError, messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { TaskObstacle } from '../../market/products/edits'
+import type { DailyCounts } from '../../market/products/limits'
+import type { StoreLists } from '../../market/products/store-lists'
+import type { MarketGovernor } from '../../market/traffic/market-governor'
+import { stopsSt11Run } from '../center/failures'
+import type { St11Center } from '../center/st11-center'
+import type { St11Page } from '../center/st11-page'
+import {
+  findSt11ByCodes,
+  findSt11ByPrdNos,
+  type St11ListedProduct,
+  stopSt11Products,
+} from '../products/catalog'
+import { ProductDetails } from '../products/product-details'
+import { St11RequestError } from '../session-response'
+import type { SentProduct, St11BulkFixItem } from './completion-lists'
+
+const MOST_TRIES = 3
+const MOST_UPDATES = 2
+/** After so many failures in a row it is hardly the products' fault. */
+const MOST_FAILURES = 5
+/** How long the office may take to register what it was sent. Until then nothing of it is sent again. */
+const UNDER_WAY_MS = HOUR
+/** How long it is looked for. */
+const SENT_LIFE_MS = DAY
+
+interface CompletionsDeps {
+  clock: Pick<Clock, 'now' | 'sleep'>
+  governor: Pick<MarketGovernor, 'yieldUnit'>
+  center: Pick<St11Center, 'work'>
+  queue: StoreLists<St11BulkFixItem>
+  sent: StoreLists<SentProduct>
+  counts: Pick<DailyCounts, 'record'>
+  catalog: Pick<RegisteredProducts, 'add' | 'removeIds'>
+}
+
+type Page = Pick<St11Page, 'call'>
+
+/**
+ * Completes products that were registered with a file: their options, detail pages and addresses are written into each of
+ * them afterwards. What is not done yet goes on after a restart, also with products whose registration nobody has seen.
+ *
+ * Both lists of a store change within one statement, so that a pass and a registration lose nothing of each other.
+ */
+export class Completions {
+  readonly #passes = new Map<string, Promise<void>>()
+
+  constructor(private readonly deps: CompletionsDeps) {}
+
+  readonly isUnfinished = (storeId: string): boolean =>
+    this.deps.queue.read(storeId).length > 0 || this.deps.sent.read(storeId).length > 0
+
+  /** Whether this product will still be completed: what is changed in it until then would be lost. */
+  readonly isWaiting = (storeId: string, productNo: string): boolean =>
+    this.deps.queue.read(storeId).some(({ prdNo }) => prdNo === productNo)
+
+  /** Keeps back all changes that follow the supplier. */
+  readonly obstacle = (storeId: string): TaskObstacle | undefined =>
+    this.#isCompleting(storeId)
+      ? { state: 'pending', result: '11번가 등록 보정이 진행 중입니다. 끝난 뒤 다시 시도합니다' }
+      : undefined
+
+  #isCompleting(storeId: string): boolean {
+    try {
+      // One that is given up but can't be stopped must not keep all others waiting for ever.
+      return this.deps.queue.read(storeId).some(({ tries }) => tries < MOST_TRIES)
+    } catch {
+      return true
+    }
+  }
+
+  /** The supplier's codes of the products that may stand on the store although its list does not show them yet. */
+  underWay(storeId: string): ReadonlySet<string> {
+    const since = this.deps.clock.now() - UNDER_WAY_MS
+    const sent = this.deps.sent.read(storeId).filter(({ sentAt }) => sentAt > since)
+    return new Set([...this.deps.queue.read(storeId), ...sent].map(({ productId }) => productId))
+  }
+
+  /** Call it right before these products are sent: if the application ends now, they are looked for later. */
+  noteSent(storeId: string, products: readonly Pick<SentProduct, 'productId' | 'fix'>[]) {
+    const sentAt = this.deps.clock.now()
+    const noted = products.map(({ productId, fix }) => ({ productId, fix, sentAt }))
+    this.#forget(storeId, new Set(noted.map(({ productId }) => productId)), noted)
+  }
+
+  /** It is known what has become of these. */
+  forgetSent(storeId: string, productIds: readonly string[]) {
+    this.#forget(storeId, new Set(productIds))
+  }
+
+  #forget(storeId: string, productIds: ReadonlySet<string>, instead: readonly SentProduct[] = []) {
+    const { sent } = this.deps
+    const others = sent.read(storeId).filter(({ productId }) => !productIds.has(productId))
+    sent.save(storeId, [...others, ...instead])
+  }
+
+  /** Records what stands on the store. First of all what it still lacks: that must not be lost. */
+  addRegistered(
+    storeId: string,
+    products: readonly Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'>[],
+    result?: RegistrationResult,
+  ) {
+    const { queue, counts, catalog } = this.deps
+    const items = queue.read(storeId)
+    const queued = new Set(items.map(({ prdNo }) => prdNo))
+    const added = products.filter(({ prdNo }) => !queued.has(prdNo))
+    if (added.length === 0) return
+    queue.save(storeId, [...items, ...added.map((product) => ({ ...product, tries: 0 }))])
+    counts.record(storeId, added.length)
+    if (result) {
+      const done = new Set(added.map(({ productId }) => productId))
+      result.failed = result.failed.filter(({ productId }) => !done.has(productId))
+    }
+    for (const { prdNo, productId, fix } of added) {
+      const { productName } = fix
+      result?.registered.push({ productId, productName, originProductNo: prdNo, channelProductNo: prdNo })
+      catalog.add(storeId, productId, { id: prdNo, channelNos: [prdNo], name: productName })
+    }
+  }
+
+  /** Looks for products that were sent, but whose registration was not seen. */
+  async findSent(page: Page, storeId: string, result?: RegistrationResult) {
+    const { clock, sent } = this.deps
+    const noted = sent.read(storeId)
+    if (noted.length === 0) return
+    const found = await findSt11ByCodes(
+      page,
+      noted.map(({ productId }) => sellerCode(productId)),
+    )
+    const rowsOf = ({ productId }: SentProduct): readonly St11ListedProduct[] =>
+      found.get(sellerCode(productId)) ?? []
+    const registered = noted.flatMap((product) =>
+      rowsOf(product)
+        .filter(({ selStatCd }) => selStatCd !== STOPPED)
+        .map(({ prdNo }) => ({ ...product, prdNo: String(prdNo) })),
+    )
+    this.addRegistered(storeId, registered, result)
+    const isOver = (product: SentProduct) =>
+      rowsOf(product).length > 0 || clock.now() - product.sentAt >= SENT_LIFE_MS
+    this.forgetSent(
+      storeId,
+      noted.filter(isOver).map(({ productId }) => productId),
+    )
+  }
+
+  /** Goes on with whatever the store has. Resolves when the pass has ended. */
+  readonly resume = (storeId: string): Promise<void> => {
+    const running = this.#passes.get(storeId)
+    if (running !== undefined) return running
+    if (!this.isUnfinished(storeId)) return Promise.resolve()
+    const job = { label: '등록 보정', priority: 'product' } as const
+    const pass = this.deps.center
+      .work(storeId, job, (page) => this.processSt11BulkFixes(page, storeId))
+      .finally(() => this.#passes.delete(storeId))
+    this.#passes.set(storeId, pass)
+    return pass
+  }
+
+  /**
+   * Works through the queue of the store whose account the caller holds. Rejects when the others would fail as well. What
+   * is given up moves from the registered to the failed products of the result.
+   */
+  async processSt11BulkFixes(page: Page, storeId: string, result?: RegistrationResult) {
+    const { governor, queue } = this.deps
+    await this.findSent(page, storeId, result)
+    let failures = 0
+    for (const [index, item] of queue.read(storeId).entries()) {
+      /* oxlint-disable no-await-in-loop -- one product after another */
+      if (index > 0) await governor.yieldUnit()
+      const left = await this.#try(page, storeId, item, result)
+      /* oxlint-enable no-await-in-loop */
+      const others = queue.read(storeId).filter(({ prdNo }) => prdNo !== item.prdNo)
+      // The next pass begins with those that have not failed.
+      queue.save(storeId, left === undefined ? others : [...others, left])
+      failures = left === undefined ? 0 : failures + 1
+      if (failures === MOST_FAILURES) {
+        const message = `등록한 상품의 보정이 잇달아 실패했습니다: ${left?.lastError ?? ''}`
+        throw new CodedError('ST11_FIXES_FAILING', message, { cls: 'business' })
+      }
+    }
+  }
+
+  /** Returns the product when it stays in the queue. */
+  async #try(
+    page: Page,
+    storeId: string,
+    item: St11BulkFixItem,
+    result?: RegistrationResult,
+  ): Promise<St11BulkFixItem | undefined> {
+    try {
+      await this.#complete(page, item)
+      return undefined
+    } catch (error) {
+      // It may have been deleted, or not be everywhere yet. It is looked for once more by its code.
+      if (error instanceof St11RequestError && error.status === 404) {
+        this.noteSent(storeId, [item])
+        return undefined
+      }
+      if (stopsSt11Run(error)) throw error
+      const failed = { ...item, tries: item.tries + 1, lastError: messageOf(error) }
+      const isOver = failed.tries >= MOST_TRIES && (await this.#abandon(page, storeId, failed, result))
+      return isOver ? undefined : failed
+    }
+  }
+
+  async #complete(page: Page, { prdNo, fix }: St11BulkFixItem) {
+    const products = new ProductDetails(page, this.deps.clock)
+    let detail = await products.read(prdNo)
+    if (recordOf(detail.selling).statusCode === STOPPED || st11BulkFixApplied(detail, fix)) return
+    for (let update = 1; update <= MOST_UPDATES; update++) {
+      // oxlint-disable-next-line no-await-in-loop -- what the office has returned last is completed
+      await products.write(prdNo, applySt11BulkFix(detail, fix))
+      // oxlint-disable-next-line no-await-in-loop
+      const isDone = await products.readBackUntil(prdNo, (saved) => {
+        detail = saved
+        return !st11BulkFixApplied(saved, fix)
+      })
+      if (isDone) return
+    }
+    throw new Error('보정 내용이 다시 읽은 상세에 반영되지 않았습니다')
+  }
+
+  /** Takes a product off sale that can't be completed. Returns whether that has worked. */
+  async #abandon(
+    page: Page,
+    storeId: string,
+    { prdNo, productId, fix, lastError }: St11BulkFixItem,
+    result?: RegistrationResult,
+  ): Promise<boolean> {
+    const log = (level: 'warn' | 'error', code: string, message: string, error?: unknown) =>
+      diag.log({
+        level,
+        area: 'st11',
+        operation: 'product-register',
+        storeId,
+        code,
+        message,
+        cls: error === undefined ? 'business' : classifyFollowUp(error),
+      })
+    try {
+      await stopSt11Products(page, [prdNo])
+    } catch (error) {
+      if (await isOnSale(page, prdNo)) {
+        const message = `보정 실패 후 판매중지 실패: prdNo=${prdNo}, error=${messageOf(error)}`
+        log('error', 'ST11_BULK_FIX_STOP_FAILED', message, error)
+        return false
+      }
+    }
+    this.deps.catalog.removeIds(storeId, [prdNo])
+    const message = `등록 후 보정 3회 실패로 판매중지했습니다: prdNo=${prdNo}, reason=${lastError}`
+    log('warn', 'ST11_BULK_FIX_ABANDONED', message)
+    const place = result?.registered.findIndex(({ originProductNo }) => originProductNo === prdNo) ?? -1
+    if (place !== -1) result?.registered.splice(place, 1)
+    result?.failed.push({
+      productId,
+      productName: fix.productName,
+      reason: '등록 후 옵션·배송 보정에 실패해 판매중지했습니다',
+    })
+    return true
+  }
+}
+
+/** Also true when nobody knows. */
+const isOnSale = (page: Page, prdNo: string): Promise<boolean> =>
+  findSt11ByPrdNos(page, [prdNo]).then(
+    (rows) => rows.some(({ selStatCd }) => isListed(selStatCd)),
+    () => true,
+  )

@@ -1,0 +1,245 @@
+import type { AppSettings, St11DeliverySetting } from '../../../shared/account/settings-record'
+import { batches } from '../../../shared/base/lists'
+import { nextKoreanDay } from '../../../shared/base/time'
+import { ST11_DAILY_LIMIT } from '../../../shared/products/daily-limits'
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import { StoreSettingMissingError } from '../../../shared/products/register-settings'
+import type { RegisterPreview } from '../../../shared/products/registration-record'
+import { quotePrice } from '../../../shared/products/sale-price'
+import { ST11_BULK_CHUNK } from '../../../shared/st11/products/bulk-row'
+import { prepareSt11Product } from '../../../shared/st11/products/offer'
+import { ST11_REGISTER_PAUSED, ST11_REGISTER_PAUSED_MESSAGE } from '../../../shared/st11/register-pause'
+import { entryOf } from '../../../shared/stores/per-store'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { centerSetupSaved } from '../../../shared/stores/stores'
+import type { KovelaApi } from '../../account/kovela-api'
+import type { Clock } from '../../base/clock'
+import { codeOf, messageOf } from '../../base/errors'
+import { classifyFollowUp } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { DailyCounts, StoreRests } from '../../market/products/limits'
+import { chooseFromPool } from '../../market/products/pool-choice'
+import type { PreparationRequest, PrepareProducts } from '../../market/products/preparation'
+import {
+  type MarketRegistration,
+  refusal,
+  type RegistrationRun,
+  StoreSetupError,
+} from '../../market/products/registration'
+import type { MarketGovernor } from '../../market/traffic/market-governor'
+import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
+import type { St11Center } from '../center/st11-center'
+import { St11RequestError } from '../session-response'
+import type { Completions } from './completions'
+import { registeredCodes } from './registered'
+import { sellerNickname } from './requests'
+import { RowPreparation } from './row-preparation'
+import { REGISTERED, Upload } from './upload'
+
+const DAILY_LIMIT_REASON = `최근 24시간 11번가 등록 상한(${ST11_DAILY_LIMIT}개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.`
+const CENTER_LIMIT_REASON =
+  '11번가 센터의 하루 상품 등록 한도에 도달했습니다. 한국 시각 자정이 지나면 이어서 등록합니다.'
+const RESTING = '11번가 요청 과다 또는 서버 오류로 30분 쉬었다가 이어서 등록합니다.'
+const UNDER_WAY = '앞서 보낸 등록의 결과를 확인하고 있습니다. 한 시간 뒤에 다시 시도하세요.'
+
+interface St11RegistrationDeps {
+  clock: Pick<Clock, 'now'>
+  governor: Pick<MarketGovernor, 'yieldUnit'>
+  api: Pick<KovelaApi, 'randomProducts' | 'productsByIds'>
+  getSettings: () => AppSettings
+  prepareProducts: PrepareProducts
+  center: Pick<St11Center, 'work'>
+  catalog: Pick<RegisteredProducts, 'lookup'>
+  completions: Completions
+  counts: DailyCounts
+  /** Stores of which the office takes no more products today. */
+  full: StoreRests
+  rests: StoreRests
+  isPaused?: boolean
+}
+
+/** Registers products on 11번가 with the seller office's form for many products. */
+export class St11Registration implements MarketRegistration {
+  readonly rests: StoreRests
+
+  constructor(private readonly deps: St11RegistrationDeps) {
+    this.rests = deps.rests
+  }
+
+  /** A release may pause all registrations in the office. */
+  readonly closed = () =>
+    (this.deps.isPaused ?? ST11_REGISTER_PAUSED) ? refusal(ST11_REGISTER_PAUSED_MESSAGE) : undefined
+
+  readonly allowance = (storeId: string): number => {
+    const { full, counts } = this.deps
+    return full.isOn(storeId) ? 0 : counts.left(storeId)
+  }
+
+  readonly requireSetup = ({ storeId }: StoreSettingsView) => void this.#deliveryOf(storeId)
+
+  readonly afterwards = (storeId: string) => {
+    const { completions, rests } = this.deps
+    if (rests.isOn(storeId)) return
+    completions.resume(storeId).catch((error: unknown) => {
+      const message = `11번가 등록 보정을 마치지 못했습니다: ${messageOf(error)}`
+      warn(storeId, 'ST11_FIXES_PENDING', message, error)
+    })
+  }
+
+  readonly preview = async (
+    store: StoreSettingsView,
+    request: { count: number },
+  ): Promise<RegisterPreview> => {
+    const result = { registered: [], failed: [], excluded: [] }
+    const products = await this.#choose(request, { storeId: store.storeId, store, result })
+    const candidates = products.map(({ productId, title: productName, price, options, st11 }) => ({
+      productId,
+      productName,
+      salePrice: quotePrice(price, store.priceRates).salePrice,
+      category: st11?.category.name || st11?.category.fullName || '카테고리 추천 예정',
+      optionKind: options.length > 0 ? ('single' as const) : ('none' as const),
+    }))
+    return { candidates, excluded: result.excluded }
+  }
+
+  readonly register = async (run: RegistrationRun) => {
+    const { storeId, store, request, options, result } = run
+    const delivery = this.#deliveryOf(storeId)
+    const most = this.allowance(storeId)
+    if (most === 0) {
+      result.stopped = DAILY_LIMIT_REASON
+      return
+    }
+    const upload = await this.#open(run, delivery)
+    const wanted = 'count' in request ? { count: Math.min(request.count, most) } : request
+    const products = await this.#choose(wanted, {
+      storeId,
+      store,
+      result,
+      resume: options.resumePreparation,
+      progress: (prepared, prepareTotal) => run.report({ prepared, prepareTotal }),
+    })
+    run.report({ stage: 'uploading' })
+    for (const [index, chunk] of batches(products.slice(0, most), ST11_BULK_CHUNK).entries()) {
+      if (result.stopped !== undefined) break
+      /* oxlint-disable no-await-in-loop -- one file after another */
+      if (index > 0) {
+        await run.idle()
+        await this.deps.governor.yieldUnit()
+      }
+      await run.ready()
+      await this.#registerChunk(run, upload, chunk)
+      /* oxlint-enable no-await-in-loop */
+      run.report()
+    }
+    const isCut = products.length > most || ('count' in request && request.count > most)
+    if (isCut && this.allowance(storeId) === 0) result.stopped ??= DAILY_LIMIT_REASON
+  }
+
+  /** Finishes what earlier runs have left, and learns what every row needs. */
+  async #open(run: RegistrationRun, delivery: St11DeliverySetting): Promise<Upload> {
+    const { center, completions, catalog, governor, full, counts, clock } = this.deps
+    const { storeId, store, result } = run
+    const job = { label: '상품 등록 준비', priority: 'product' } as const
+    const rows = await center.work(storeId, job, async (page) => {
+      const nickname = await sellerNickname(page)
+      const excelTemplateNo = await ensureSt11ExcelSendCloseTemplate(page, delivery.sendCloseTemplateNo)
+      await completions.processSt11BulkFixes(page, storeId)
+      return new RowPreparation({ store, nickname, excelTemplateNo, delivery })
+    })
+    const dailyLimitReached = () => {
+      const until = full.begin(storeId, nextKoreanDay(clock.now()))
+      result.stopped = CENTER_LIMIT_REASON
+      const count = `앱 24시간 집계 ${counts.count(storeId)}/${ST11_DAILY_LIMIT}개`
+      return `${count}, ${new Date(until).toISOString()}까지 쉼`
+    }
+    return new Upload({ run, rows, completions, catalog, governor, dailyLimitReached })
+  }
+
+  #choose(
+    request: Parameters<typeof chooseFromPool>[1]['request'],
+    preparation: PreparationRequest,
+  ): Promise<PreparedProduct[]> {
+    const { center, catalog, completions } = this.deps
+    const { storeId, store } = preparation
+    const refusals = async (products: readonly PreparedProduct[]) => {
+      const itemKeys = products.map(({ productId }) => productId)
+      const job = { label: '등록 상품 확인', priority: 'product' } as const
+      const registered =
+        itemKeys.length > 0
+          ? await center.work(storeId, job, (page) => registeredCodes(page, catalog, storeId, itemKeys))
+          : new Set()
+      const underWay = completions.underWay(storeId)
+      return (product: PreparedProduct) => {
+        const { productId } = product
+        if (registered.has(productId)) return REGISTERED
+        if (underWay.has(productId)) return UNDER_WAY
+        const eligibility = prepareSt11Product(product, store)
+        if (eligibility.ok) return undefined
+        if (eligibility.scope === 'store') throw new StoreSettingMissingError(eligibility.reason)
+        return eligibility.reason
+      }
+    }
+    return chooseFromPool(this.deps, { ...preparation, request, refusals })
+  }
+
+  /** Rejects when the whole run has failed. Sets `stopped` when it only may not go on. */
+  async #registerChunk(run: RegistrationRun, upload: Upload, products: readonly PreparedProduct[]) {
+    const { storeId, result } = run
+    const job = { label: '상품 등록', priority: 'product' } as const
+    try {
+      await this.deps.center.work(storeId, job, (page) => upload.register(page, products))
+    } catch (error) {
+      // The run may not go on, and has not tried these.
+      if (codeOf(error) === 'REGISTRATION_REFUSED') throw error
+      const message = messageOf(error, '11번가 상품 등록 실패')
+      const settled = new Set(
+        [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
+      )
+      for (const { productId, title: productName } of products) {
+        if (!settled.has(productId)) result.failed.push({ productId, productName, reason: message })
+      }
+      const status = error instanceof St11RequestError ? error.status : 0
+      const cls = classifyFollowUp(error)
+      if ([401, 403].includes(status) || cls === 'auth') throw error
+      if (status === 429 || status >= 500 || cls === 'upstream') {
+        this.rests.begin(storeId)
+        result.stopped = RESTING
+        warn(storeId, 'ST11_SERVER_ERROR', `11번가 서버 오류: ${message}`, error)
+        return
+      }
+      result.stopped = message
+      if (cls === 'drift') warn(storeId, 'CONTRACT_CHANGED', message, error, 'error')
+      else warn(storeId, 'ST11_BULK_CHUNK_FAILED', message, error)
+    }
+  }
+
+  #deliveryOf(storeId: string): St11DeliverySetting {
+    const settings = this.deps.getSettings()
+    const delivery = entryOf(settings.st11Delivery, storeId)
+    if (delivery !== undefined && centerSetupSaved(settings, storeId, 'st11')) return delivery
+    throw new StoreSetupError(
+      'ST11_SETUP_MISSING',
+      '저장된 11번가 출고지·반품지·발송예정일이 없습니다.',
+      '스토어 설정에서 출고지·반품지·발송예정일을 저장하세요.',
+    )
+  }
+}
+
+const warn = (
+  storeId: string,
+  code: string,
+  message: string,
+  error: unknown,
+  level: 'warn' | 'error' = 'warn',
+) =>
+  diag.log({
+    level,
+    area: 'st11',
+    operation: 'product-register',
+    storeId,
+    code,
+    message,
+    cls: classifyFollowUp(error),
+  })
