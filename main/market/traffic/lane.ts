@@ -80,14 +80,19 @@ export class MarketLane {
     else await this.#wait(lease, limitMs, needs)
   }
 
-  /** Lets more urgent jobs go first. Afterwards this job continues before later ones of its own priority. */
+  /**
+   * Lets more urgent jobs go first. Afterwards this job continues before later ones of its own priority. While it has
+   * stepped back, its parallel branches wait here, too.
+   */
   async yield(lease: LaneLease, limitMs: number) {
-    const preempts = (waiter: Waiter) =>
-      isMoreUrgent(waiter.lease, lease) && !this.#isBlocked(waiter, lease.locks)
-    if (!this.#waiters.some(preempts)) return
-    lease.active = false
-    this.#holder = undefined
-    this.#paused.add(lease)
+    if (!this.#paused.has(lease)) {
+      const preempts = (waiter: Waiter) =>
+        isMoreUrgent(waiter.lease, lease) && !this.#isBlocked(waiter, lease.locks)
+      if (!lease.active || !this.#waiters.some(preempts)) return
+      lease.active = false
+      this.#holder = undefined
+      this.#paused.add(lease)
+    }
     await this.#wait(lease, limitMs)
   }
 
@@ -147,10 +152,13 @@ export class MarketLane {
     lease.active = true
   }
 
-  #end(waiter: Waiter) {
-    this.#waiters.splice(this.#waiters.indexOf(waiter), 1)
-    this.#paused.delete(waiter.lease)
-    waiter.end()
+  /** Ends the waiting of the whole job. */
+  #end({ lease }: Waiter) {
+    this.#paused.delete(lease)
+    for (const waiter of this.#waiters.filter((other) => other.lease === lease)) {
+      this.#waiters.splice(this.#waiters.indexOf(waiter), 1)
+      waiter.end()
+    }
   }
 
   /** Whether the job would only take the lane to wait for one of these locks. A paused job already holds its locks. */

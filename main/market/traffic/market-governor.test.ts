@@ -131,6 +131,24 @@ test('a job that waits for something else lets urgent ones go first meanwhile', 
   expect(clock.pending()).toBe(0)
 })
 
+test('while a job has stepped back, none of its parallel branches goes on', async () => {
+  const { clock, governor, started, job } = setUp()
+  const branches = governor.run('smartstore', 'product', 'two at a time', () =>
+    Promise.all(
+      [1, 2].map(async (seconds) => {
+        await clock.sleep(seconds * SECOND)
+        await governor.giveWay()
+        started.push(`branch ${seconds}`)
+      }),
+    ),
+  )
+  const jobs = [branches, job('order', 'order', { units: 4 })]
+  await clock.advance(10 * SECOND)
+  await Promise.all(jobs)
+  expect(started.slice(-2)).toEqual(['branch 1', 'branch 2'])
+  expect(clock.pending()).toBe(0)
+})
+
 test('nobody gets the lane only to wait for a lock of a job that waits for the lane', async () => {
   const { clock, started, job } = setUp()
   const jobs = [

@@ -169,7 +169,7 @@ export class MarketGovernor extends MarketAccess {
   async #giveWay({ leases }: LaneContext) {
     for (const [market, lease] of leases) {
       // oxlint-disable-next-line no-await-in-loop -- one lane after another, as they were taken
-      if (lease.active) await this.#lanes[market].yield(lease, LANE_WAIT_LIMIT_MS)
+      await this.#lanes[market].yield(lease, LANE_WAIT_LIMIT_MS)
     }
   }
 
