@@ -4,6 +4,7 @@ import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
 import { openTossGuard } from '../main/toss/session'
 import type { CollectorStore, Store } from '../shared/stores/store-record'
+import { pictureSite } from '../stand-ins/ownerclan/pictures'
 import { hanaToss, otherTossShop, tossStore } from '../stand-ins/seed'
 import { standInToss } from '../stand-ins/toss'
 import { connectionOver } from './simulated/connection'
@@ -57,6 +58,7 @@ export async function tossSetup(options?: StandInShellOptions) {
   }
   await logIn()
 
+  const pictures = pictureSite()
   const login = { open: false }
   const access = openTossCenter({
     clock: systemClock,
@@ -76,10 +78,12 @@ export async function tossSetup(options?: StandInShellOptions) {
     login,
     logInAgain: logIn,
     access,
+    /** Those of the supplier. */
+    pictures,
     /** The application's own requests, without a login. */
     http: new HttpClient({
       clock: systemClock,
-      connection: connectionOver(new Network({ clock: systemClock, sites: toss.sites })),
+      connection: connectionOver(new Network({ clock: systemClock, sites: [...toss.sites, pictures.site] })),
     }),
     async close() {
       accounts.stop()

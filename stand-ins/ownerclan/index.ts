@@ -3,6 +3,7 @@ import { graphql, parse, validate } from 'graphql'
 import { type LoggedCall, Site, json, text } from '../server'
 import { type OwnerclanLogin, doriOwnerclan, hanaOwnerclan } from '../seed'
 import { operations } from './operations'
+import { pictureSite } from './pictures'
 import { schema } from './schema'
 import { type OwnerclanAccount, Warehouse, itemStatuses, purchaseStatuses } from './warehouse'
 
@@ -118,7 +119,8 @@ export function standInOwnerclan(
       warehouse.boughtFor(orderNo).map(({ key, status, products }) => ({ key, status, products })),
   })
 
-  return { sites: [auth, api], auth, api, warehouse }
+  const pictures = pictureSite()
+  return { sites: [auth, api, pictures.site], auth, api, warehouse, pictures }
 }
 
 /** The largest number of calls that were under way at the same time. */

@@ -64,7 +64,8 @@ export function standInToss() {
   })
 
   const files = new Site(FILES_HOST)
-  const { orders, chats, products, exports, prices } = openShops(center, api, files)
+  const shops = openShops(center, { api, merchantApi, files })
+  const { orders, prices } = shops
   salesRoutes(merchantApi, orders)
   const assets = new Site(STATIC_HOST)
   assets.on('GET /shopping-seller/featureToggles.json', ({ cookies }) =>
@@ -86,11 +87,7 @@ export function standInToss() {
     merchantApi,
     pages,
     /** By merchant id. */
-    orders,
-    chats,
-    products,
-    exports,
-    prices,
+    ...shops,
     files,
     assets,
     account,

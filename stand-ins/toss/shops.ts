@@ -12,6 +12,9 @@ import { ProductExports } from './products/exports'
 import { PriceManagement } from './products/prices'
 import { ProductBook } from './products/product-book'
 import { productRoutes } from './products/routes'
+import { Registration } from './registration/routes'
+import { PictureStorage } from './registration/storage'
+import { Templates } from './registration/templates'
 
 interface Shop {
   merchantId: string
@@ -48,7 +51,10 @@ const SHOP_RATES: [number, number, number] = [1.6, 1.5, 1.4]
 const FIRST_ORDER = 1_000_000
 
 /** What the shops sell, and what their buyers ask. Shops are named by their merchant ids. */
-export function openShops(center: Pick<Site, 'event'>, api: Site<Account>, files: Site) {
+export function openShops(
+  center: Pick<Site, 'event'>,
+  { api, merchantApi, files }: { api: Site<Account>; merchantApi: Site<Account>; files: Site },
+) {
   const orders = new OrderBook(
     new Map(shops.map(({ merchantId, goods }) => [merchantId, goods])),
     FIRST_ORDER,
@@ -76,5 +82,11 @@ export function openShops(center: Pick<Site, 'event'>, api: Site<Account>, files
   })
   const prices = new PriceManagement(products)
   prices.routes(api)
-  return { orders, chats, products, exports, prices }
+  const storage = new PictureStorage()
+  storage.routes(api, files)
+  const templates = new Templates()
+  templates.routes(api, merchantApi)
+  const registration = new Registration({ book: products, storage, templates })
+  registration.routes(api)
+  return { orders, chats, products, exports, prices, storage, templates, registration }
 }

@@ -2,6 +2,7 @@ import { compileFunction } from 'node:vm'
 import type { Clock } from '../../main/base/clock'
 import type { RunOptions } from '../../platform/shell'
 import { pageFetch } from './page-fetch'
+import { createElement, createImageBitmap } from './page-pictures'
 import { pageTime } from './page-time'
 import type { SimulatedSession } from './session'
 
@@ -59,6 +60,7 @@ export class PageDocument {
     const scope: object = Object.assign(Object.create(null), {
       ...Object.fromEntries(NOT_IN_PAGES.map((name) => [name, undefined])),
       ...pageTime(clock, this.ended),
+      createImageBitmap,
       location: url,
       document: documentOf(html, url),
       DOMParser: class {
@@ -93,4 +95,5 @@ const documentOf = (html: string, base: URL) => ({
     getAttribute: () => source,
   })),
   querySelector: () => null,
+  createElement,
 })

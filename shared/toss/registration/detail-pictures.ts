@@ -1,0 +1,48 @@
+/*
+ * Toss takes only detail pages whose pictures all lie in its own storage, and in which nothing runs.
+ */
+
+const VALUE = `\\s*=\\s*(?:"[^"]*"|'[^']*'|[^\\s>]+)`
+const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^'">])*>/gi
+const SOURCE = /\s(?:[\w-]+-)?src\s*=\s*["']?([^"'\s>]+)/i
+/** All that may name a picture, also for scripts that load pictures later. */
+const SOURCES = new RegExp(`\\s(?:data-[\\w-]*|(?:[\\w-]+-)?src(?:set)?|sizes)${VALUE}`, 'gi')
+const ACTIVE = [
+  /<(script|iframe|video|embed)\b[^>]*>[\s\S]*?<\/\1\s*>/gi,
+  /<\/?(?:script|iframe|video|embed)\b[^>]*>/gi,
+  new RegExp(`\\son[a-z]+${VALUE}`, 'gi'),
+]
+
+/** Removes what would run, or show something of another web site. */
+export function sanitizeDetailHtml(html: string): string {
+  const clean = ACTIVE.reduce((text, active) => text.replaceAll(active, ''), html)
+  // What was removed may have stood in the middle of something else.
+  return clean === html ? html : sanitizeDetailHtml(clean)
+}
+
+const sourceOf = (tag: string) => SOURCE.exec(tag)?.[1]
+
+/** The addresses of the pictures as they stand in the page, each once. */
+export const picturesIn = (html: string): string[] => [
+  ...new Set((html.match(PICTURE) ?? []).flatMap((tag) => sourceOf(tag) ?? [])),
+]
+
+/**
+ * Shows the stored pictures in place of the supplier's; `stored` has their addresses by those of the page. All others go.
+ * A page that has none left gets the `fallback`, because Toss refuses it without.
+ */
+export function showStoredPictures(
+  html: string,
+  stored: ReadonlyMap<string, string>,
+  fallback: string,
+): string {
+  const page = sanitizeDetailHtml(html).replaceAll(PICTURE, (tag) => {
+    const address = stored.get(sourceOf(tag) ?? '')
+    return address === undefined
+      ? ''
+      : `<img src="${address}"${tag.slice('<img'.length).replaceAll(SOURCES, '')}`
+  })
+  if (fallback === '' || picturesIn(page).length > 0) return page
+  const text = page.replaceAll(/<[^>]*>|&nbsp;|&#160;/gi, '').trim()
+  return `<img src="${fallback}" style="width:100%;min-width:600px">${text === '' ? '' : page}`
+}
