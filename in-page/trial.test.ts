@@ -1,30 +1,19 @@
 import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
-import { testBrowser } from '../platform/chromium/test-browser'
-import { type FakeServer, startFakeServer } from '../stand-ins/server'
 import { trialShop } from '../stand-ins/trial'
+import { standInShell } from '../tools/stand-in-shell'
+import { until } from '../tools/until'
 import text from './trial?text'
 
 const trial = pageScript<typeof import('./trial')>(text)
 const { sites, login, loginUrl, homeUrl, accountUrl } = trialShop()
-let server: FakeServer
-let setup: Awaited<ReturnType<typeof testBrowser>>
+let setup: Awaited<ReturnType<typeof standInShell>>
 
 beforeAll(async () => {
-  server = await startFakeServer(sites)
-  setup = await testBrowser({}, server.address)
+  setup = await standInShell(sites, { browser: true })
 })
-afterAll(async () => {
-  await setup.close()
-  await server.stop()
-})
-
-async function newSession() {
-  const { browser } = setup
-  const { browserContextId } = await (await browser.root()).send('Target.createBrowserContext')
-  return browser.hiddenPage(browserContextId)
-}
+afterAll(() => setup.close())
 
 test('the built text needs nothing around it', () => {
   const exported: object = runInNewContext(text, Object.create(null))
@@ -32,19 +21,20 @@ test('the built text needs nothing around it', () => {
 })
 
 test('a filled login form logs this session in on the whole shop, and no other one', async () => {
-  const [page, other] = await Promise.all([newSession(), newSession()])
-  await page.goto(homeUrl)
+  const { openHiddenPage } = setup.shell
+  const [page, other] = await Promise.all([openHiddenPage('persist:1'), openHiddenPage('persist:2')])
+  await page.load(homeUrl)
   expect(page.url()).toBe(loginUrl)
-  expect(await page.evaluate(trial.call('fillField', '[name=nobody]', 'x'))).toBe(false)
-  await page.evaluate(trial.call('fillField', '[name=name]', 'mina'))
-  await page.evaluate(trial.call('fillField', '[name=password]', 'apple'))
-  await Promise.all([page.waitForNavigation(), page.evaluate('document.querySelector("button").click()')])
+  expect(await page.run(trial.call('fillField', '[name=nobody]', 'x'))).toBe(false)
+  await page.run(trial.call('fillField', '[name=name]', 'mina'))
+  await page.run(trial.call('fillField', '[name=password]', 'apple'))
+  await page.run('document.querySelector("button").click()')
+  await until(() => page.url() === homeUrl)
 
   expect(login.calls('POST /login').map(({ body }) => body)).toEqual([{ name: 'mina', password: 'apple' }])
-  expect(page.url()).toBe(homeUrl)
-  expect(await page.evaluate(`fetch('${accountUrl}').then((answer) => answer.json())`)).toEqual({
+  expect(await page.run(`fetch('${accountUrl}').then((answer) => answer.json())`)).toEqual({
     name: 'mina',
   })
-  await other.goto(homeUrl)
+  await other.load(homeUrl)
   expect(other.url()).toBe(loginUrl)
 })

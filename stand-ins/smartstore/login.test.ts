@@ -1,29 +1,28 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInSmartstore } from '.'
-import { testBrowser } from '../../platform/chromium/test-browser'
+import { standInShell } from '../../tools/stand-in-shell'
 import { until } from '../../tools/until'
 import type { WebPage, WebWindow } from '../../platform/shell'
-import { type FakeServer, startFakeServer } from '../server'
 import { doriNaver, hanaNaver, stores } from '../seed'
 import { CENTER, LOGIN_PAGE } from './hosts'
 import { INIT } from './test-caller'
 
 const { sites, center, account } = standInSmartstore()
 const hana = account(hanaNaver.naverId)
-let server: FakeServer
-let setup: Awaited<ReturnType<typeof testBrowser>>
-
+let setup: Awaited<ReturnType<typeof standInShell>>
 beforeAll(async () => {
-  server = await startFakeServer(sites)
-  setup = await testBrowser({}, server.address)
+  setup = await standInShell(sites, { browser: true })
 })
-afterAll(async () => {
-  await setup.close()
-  await server.stop()
-})
+afterAll(() => setup.close())
 
 const open = (partition: string) =>
-  setup.windows.open({ partition, title: 'login', width: 900, height: 700, show: false })
+  setup.shell.openWindow({
+    partition: `persist:${partition}`,
+    title: 'login',
+    width: 900,
+    height: 700,
+    show: false,
+  })
 
 /** Puts a text into a field as typing would. */
 const type = (page: WebPage, field: string, text: string) =>

@@ -46,7 +46,7 @@ export class SimulatedCookies implements SessionCookies {
     return { cookie: sent.map(({ name, value }) => `${name}=${value}`).join('; ') }
   }
 
-  /** Takes a cookie as an answer of this host sets it. */
+  /** Takes a cookie as the stand-in of this host sets it. */
   take(text: string, host: string) {
     const [pair = '', ...attributes] = text.split(/; */)
     const end = pair.indexOf('=')

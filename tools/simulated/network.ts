@@ -61,5 +61,7 @@ export class Network {
 }
 
 /** Whoever asks a silent server without a time limit waits for ever. */
-export const abortOf = (signal?: AbortSignal) =>
-  new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+export function abortOf(signal?: AbortSignal): Promise<never> {
+  signal?.throwIfAborted()
+  return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)))
+}

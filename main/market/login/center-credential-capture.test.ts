@@ -1,27 +1,21 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { testBrowser } from '../../../platform/chromium/test-browser'
-import { until } from '../../../tools/until'
 import type { WebPage } from '../../../platform/shell'
-import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
+import { standInShell } from '../../../tools/stand-in-shell'
+import { until } from '../../../tools/until'
 import { CenterCredentialCapture } from './center-credential-capture'
 
 const host = 'nid.naver.com'
 const forms = [{ host, path: '/nidlogin.login', username: '#id, input[name="id"]', password: '#pw' }]
 
-let server: FakeServer
-let setup: Awaited<ReturnType<typeof testBrowser>>
+let setup: Awaited<ReturnType<typeof standInShell>>
 beforeAll(async () => {
-  server = await startFakeServer(standInSmartstore().sites)
-  setup = await testBrowser({}, server.address)
+  setup = await standInShell(standInSmartstore().sites, { browser: true })
 })
-afterAll(async () => {
-  await setup.close()
-  await server.stop()
-})
+afterAll(() => setup.close())
 
 async function openWatched(path: string) {
-  const page = await setup.windows.openHidden('test')
+  const page = await setup.shell.openHiddenPage('persist:test')
   const capture = new CenterCredentialCapture(forms)
   capture.attach(page)
   await page.load(`https://${host}${path}`)
