@@ -102,7 +102,6 @@ test('agents get the entries that explain something, newest first and without cu
     ],
   })
   expect(counts.importantEntries).toBe(102)
-  expect(entries).toHaveLength(60)
   expect(entries[0]).toMatchObject({ code: 'SUSPEND', meaning: '컴퓨터 잠자기', who: 'wait' })
   expect(summary.map(({ code, count }) => [code, count]).slice(0, 3)).toEqual([
     ['SUSPEND', 1],
@@ -110,9 +109,19 @@ test('agents get the entries that explain something, newest first and without cu
     ['CODE_1', 4],
   ])
   expect(summary).toHaveLength(20)
+  expect(entries).toHaveLength(60)
   expect(
     JSON.stringify(await view({ entries: [entry({ message: '01012345678 님의 주문' })] })),
   ).not.toContain('01012345678')
+})
+
+test('a long list of troubles is cut to what agents read at once', async () => {
+  const message = '토스쇼핑 주문을 가져오지 못했습니다. 다음 주기에 다시 시도합니다. '.repeat(8)
+  const entries = Array.from({ length: 100 }, (_, age) => entry({ ts: NOW - age, message }))
+  const whole = await view({ entries })
+  expect(JSON.stringify(whole).length).toBeLessThan(25_000)
+  expect(whole.entries.length).toBeGreaterThan(30)
+  expect(whole.summary.importantEntries).toBe(100)
 })
 
 const setup: StoreSetupView = {

@@ -15,6 +15,8 @@ import { capabilityImpact, CODE_GUIDES, guideFor, WHO_LABELS } from './troublesh
 
 const ENTRY_LIMIT = 60
 const CODE_LIMIT = 20
+/** Agents refuse longer answers, and then the seller would hear of none of it. */
+const LONGEST = 25_000
 /** Every marketplace is asked whether it is logged in. */
 const SETUP_TIMEOUT_MS = 20 * SECOND
 const GIBIBYTE = 1024 ** 3
@@ -42,7 +44,7 @@ export async function buildDiagnosticsView(source: McpDataSource) {
   const health = healthOf(report, important, now)
   const paused = report.health.filter((row) => row.paused)
   const failed = report.contractChecks.filter(({ ok }) => !ok)
-  return {
+  const view = {
     basis: { generatedAt: formatKst(now, true), note: NOTE, whoLegend: WHO_LABELS },
     app: appView(report, await reading),
     summary: {
@@ -58,8 +60,13 @@ export async function buildDiagnosticsView(source: McpDataSource) {
     }),
     storeSetup,
     codes: codesOf(important),
-    entries: important.slice(0, ENTRY_LIMIT).map(entryView),
   }
+  let room = LONGEST - JSON.stringify({ ...view, entries: [] }).length
+  const entries = important
+    .slice(0, ENTRY_LIMIT)
+    .map(entryView)
+    .filter((entry) => (room -= JSON.stringify(entry).length + 1) > 0)
+  return { ...view, entries }
 }
 
 const keyOf = ({ area, operation }: { area: string; operation: string }) => `${area}.${operation}`
