@@ -23,7 +23,7 @@ export const startArticles: readonly Article[] = [
     source: 'renderer/frame/entry · renderer/frame/first-run · main/app/start',
     body: [
       '## 설치하기',
-      '1. 코벨라 웹사이트에서 설치 파일을 받아 실행하세요. Windows 10·11(64비트)과 macOS(애플 실리콘·인텔)에서 쓸 수 있습니다.',
+      '1. 코벨라 웹사이트에서 설치 파일을 받아 실행하세요. Windows 10·11(64비트), macOS(애플 실리콘·인텔), Debian·Ubuntu 에서 쓸 수 있습니다.',
       '2. Windows 가 ‘PC 보호’ 경고를 띄우면 ‘추가 정보’를 누르고 ‘실행’을 누르세요.',
       '3. 맥에서는 받은 앱을 ‘응용 프로그램’ 폴더로 옮긴 뒤 거기서 여세요. 그래야 새 버전으로 저절로 바뀝니다.',
       '- 컴퓨터에 Chrome, Edge, Chromium 가운데 하나가 있어야 합니다.',
