@@ -7,7 +7,9 @@ import {
 } from '../../shared/inquiries/answer-text'
 import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import type { CollectorStore } from '../../shared/stores/store-record'
-import type { MarketGovernor } from '../market/traffic/market-governor'
+import { messageOf } from '../base/errors'
+import { LoginOpenError, LoginStatusError } from '../market/center/center-work'
+import { LoggedOutError, MarketCooldownError, type MarketGovernor } from '../market/traffic/market-governor'
 import type { AnswerOutcome, MarketInquiries, ReadInquiry } from '../market/market-inquiries'
 import type { InquiryInbox } from './inbox'
 
@@ -62,6 +64,7 @@ export class InquiryAnswers {
     const life = signal()
     let sent = false
     let outcome: AnswerOutcome | undefined
+    let obstacle: string | undefined
     try {
       const store = await storeOf(storeId)
       if (store === undefined) return notSent(key)
@@ -78,15 +81,16 @@ export class InquiryAnswers {
         return present
       }
       outcome = await market.answer({ store, read, text, sending })
-    } catch {
+    } catch (error) {
       // What counts is how far it had come.
+      obstacle = obstacleIn(error)
     }
     const isCurrent = signal() === life
     if (outcome?.answeredBefore) {
       if (isCurrent) this.#answered(read.inquiry)
       return refusal('INQUIRY_ANSWERED', ANSWERED_ELSEWHERE)
     }
-    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key)
+    if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
     if (!outcome?.stored) {
       if (isCurrent) inbox.doubt(read.inquiry)
       return uncertain()
@@ -106,8 +110,15 @@ export class InquiryAnswers {
 const asksTheSame = ({ inquiry: a }: ReadInquiry, { inquiry: b }: ReadInquiry) =>
   a.question === b.question && a.askedAt === b.askedAt
 
-const notSent = (key: string): AnswerResult =>
-  refusal(
-    'INQUIRY_ANSWER',
-    `답변을 등록하지 못했습니다. 1~${answerLength(key)}자 답변과 로그인 상태를 확인하세요.`,
+const notSent = (
+  key: string,
+  obstacle = `1~${answerLength(key)}자 답변과 로그인 상태를 확인하세요.`,
+): AnswerResult => refusal('INQUIRY_ANSWER', `답변을 등록하지 못했습니다. ${obstacle}`)
+
+/** Why the center could not be asked. What it says itself may quote a customer. */
+const obstacleIn = (error: unknown): string | undefined =>
+  [LoggedOutError, LoginOpenError, LoginStatusError, MarketCooldownError].some(
+    (kind) => error instanceof kind,
   )
+    ? messageOf(error)
+    : undefined

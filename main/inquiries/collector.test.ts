@@ -349,3 +349,11 @@ test('the answered ones of all stores are read on request, and a store that fail
   expect(answered.inquiries.map(({ key }: ReadInquiry['inquiry']) => key)).toEqual(['c'])
   expect(snapshot().inquiries).toEqual([])
 })
+
+test('an answer that could not be sent says what the seller can do about it', async () => {
+  answering = () => Promise.reject(new LoginStatusError('smartstore', 'logged-out'))
+  collector.start()
+  await collector.refreshInquiries()
+  const message = '답변을 등록하지 못했습니다. 스마트스토어 로그인이 필요합니다.'
+  expect(await collector.answerInquiry('a', '네')).toMatchObject({ error: { message } })
+})

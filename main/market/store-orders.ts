@@ -87,7 +87,7 @@ export class StoreOrders<Page> implements MarketOrders {
   async #collect(store: CollectorStore, run: CollectionRun): Promise<StoreCollectResult> {
     const { center, source } = this.deps
     const { signal } = run
-    const job = { label: '주문 수집', priority: 'order', signal } as const
+    const job = { label: '주문 수집', priority: 'order', signal, readsOnly: true } as const
     try {
       const { orders, sheets, counts, numbers } = await center.work(store.storeId, job, (page) => {
         run.started(store)

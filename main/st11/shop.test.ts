@@ -102,6 +102,15 @@ test('a fault of the login check is no lost login: nobody is logged in anew for 
   setup.login.clearFailures()
 })
 
+test('a login that ends while the orders are read is told as that', async () => {
+  await setup.logInAgain()
+  const logOut = () => setup.sessions.logOut(setup.account(hanaSt11.loginId))
+  setup.office.fail('GET /escrow/OrderingLogisticsAction.tmall', { times: 1, skip: 2, before: logOut })
+  expect((await collect())?.store).toMatchObject({ state: 'logged-out' })
+  await setup.logInAgain()
+  expect((await collect())?.store).toMatchObject({ state: 'ok' })
+})
+
 test('nothing is asked while somebody logs in', async () => {
   setup.loginWindow.open = true
   setup.office.forgetCalls()

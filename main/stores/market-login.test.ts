@@ -200,12 +200,12 @@ test('a lost login that needs a person is told', async () => {
   )
 })
 
-test('a refused logout leaves the orders, and the stores held', async () => {
+test('a refused logout leaves the orders, and the automatic login as it was', async () => {
   const { done, markets, login } = await begin()
   markets.toss.state.refuses = true
   await expect(login.logout('t1')).rejects.toThrow('로그인 창이 열려 있습니다.')
   expect(done).toEqual([])
-  expect(login.loginContinue.isAutoHeld('t2')).toBe(true)
+  expect(login.loginContinue.isAutoHeld('t2')).toBe(false)
 })
 
 test.each<[string, LoginStatus['state'], string[], boolean]>([

@@ -158,8 +158,11 @@ export class MarketLogin {
     const session = marketplaces[stores.storeMarkets(storeId)]
     const storeIds = storesOfAccount(session, storeId)
     // Before the logout: a check in between would log the account in again.
-    this.loginContinue.holdAuto(storeIds)
-    const status = await session.logout(storeId)
+    const letGo = this.loginContinue.holdAuto(storeIds)
+    const status = await session.logout(storeId).catch((error: unknown) => {
+      letGo()
+      throw error
+    })
     for (const id of storeIds) {
       orders.clear(id)
       inquiries.clear(id)

@@ -139,6 +139,21 @@ test('lines are confirmed and get their tracking numbers, each with its own outc
   expect(lineOf(lost)).toMatchObject({ category: '배송중', invoiceNo: '601234567890' })
 })
 
+test('an order that was confirmed elsewhere since it was read gets its number, a cancelled one a reason', async () => {
+  const [placed, cancelled] = [newOrder(), newOrder()]
+  await collect()
+  placed.placedAt = 1
+  event('buyer-cancels', cancelled)
+  const items = [invoice(placed), invoice(cancelled)]
+  expect(await actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
+    data: {
+      registered: [placed.productOrderNo],
+      failed: [{ productOrderNo: cancelled.productOrderNo, reason: '클레임 진행 중인 주문입니다.' }],
+      uncertain: [],
+    },
+  })
+})
+
 test('a confirmation without an answer costs its line the tracking number, and shows when the store is read', async () => {
   const order = newOrder()
   // Older than what every collection reads.
@@ -196,6 +211,10 @@ test('a return is approved once, then collected; a rejection is left to the cent
   const decide = (decision: 'approve' | 'reject' | 'collect-done') =>
     actions.handleClaim?.(storeId, [order.productOrderNo], 'RETURN', decision)
   expect(await decide('collect-done')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })
+  // What was decided during a pause was not sent, and can be decided again.
+  setup.governor.observe('toss', 429)
+  expect(await decide('approve')).toMatchObject({ error: { message: expect.stringContaining('429') } })
+  setup.governor.clearCooldown('toss', 'test')
   expect(await decide('approve')).toMatchObject({ ok: true })
   // The store was not read since.
   expect(await decide('approve')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })

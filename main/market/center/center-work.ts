@@ -28,10 +28,10 @@ export interface SellerCenter<Store, Page> {
   /** Called when work in the account ends, before other work may begin there. Must not reject. */
   leave?: (slot: AccountSlot) => Promise<void>
   /**
-   * Where the center's own session may end while the login is still good: has the next check of the account begin a new
-   * one.
+   * Has the next check of the account ask the center anew. Where the center's own session may end before the login does,
+   * that begins a new one.
    */
-  renewSession?: () => void
+  forgetLogin: (slot: AccountSlot) => void
 }
 
 interface CenterWorkDeps<Store, Page> {
@@ -166,8 +166,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     task: PageTask<Store, Page, Result>,
   ): Promise<Result> {
     let begun = false
-    const visit = async () => {
-      const slot = await this.#loggedInSlot(store.storeId, held)
+    const visit = (slot: AccountSlot) => {
       const work = (page: KeptPage) =>
         this.#workOn(page, slot, store, limits, (own, current) => {
           begun = !limits.readsOnly
@@ -175,26 +174,17 @@ export class CenterWork<Store extends { storeId: string }, Page> {
         })
       return limits.kept ? work(limits.kept) : (this.deps.pages ?? freshPages).use(slot, work)
     }
+    const slot = await this.#loggedInSlot(store.storeId, held)
     try {
-      return await visit()
+      return await visit(slot)
     } catch (error) {
-      if (begun || limits.signal?.aborted || !this.#mayRenew(error)) throw error
-      this.deps.center.renewSession?.()
-      return visit()
+      // The login, or the center's own session, may have ended since the last check.
+      const { center, governor } = this.deps
+      const isAboutLogin = error instanceof CodedError && error.cls === 'auth'
+      if (begun || !isAboutLogin || limits.signal?.aborted || governor.cooldown(center.market)) throw error
+      center.forgetLogin(slot)
+      return visit(await this.#loggedInSlot(store.storeId, held))
     }
-  }
-
-  /** Whether the center's session may have ended since the last check of the login. */
-  #mayRenew(error: unknown): boolean {
-    const { center, governor } = this.deps
-    if (center.renewSession === undefined || governor.cooldown(center.market)) return false
-    const isAboutLogin = error instanceof CodedError && error.cls === 'auth'
-    // These are what a check has just said.
-    const isChecked =
-      error instanceof LoginOpenError ||
-      error instanceof LoginStatusError ||
-      error instanceof OtherAccountError
-    return isAboutLogin && !isChecked
   }
 
   async #workOn<Result>(

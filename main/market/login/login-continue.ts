@@ -192,8 +192,13 @@ export class LoginContinue {
     this.#publish()
   }
 
-  holdAuto(storeIds: readonly string[]) {
-    for (const storeId of storeIds) this.#held.add(storeId)
+  /** Returns what takes that back when the stores stay logged in after all. */
+  holdAuto(storeIds: readonly string[]): () => void {
+    const added = storeIds.filter((storeId) => !this.#held.has(storeId))
+    for (const storeId of added) this.#held.add(storeId)
+    return () => {
+      for (const storeId of added) this.#held.delete(storeId)
+    }
   }
 
   /** Call it after a confirmed login. */

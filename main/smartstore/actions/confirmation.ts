@@ -9,8 +9,10 @@ const DIRECT_CONFIRM_MESSAGE = '직계약 상품은 물류사만 발주확인 �
 const ARRIVAL_CONFIRM_MESSAGE = 'N배송(도착보장) 상품은 센터에서 직접 발주확인하세요.'
 
 const DIRECT = 'PLACE_ORDER_LOGISTICS_DIRECT_PRODUCT_NOT_CERTIFIED'
+/** It is confirmed already, or being cancelled. */
+const CHANGED = 'PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS'
 const reasons = new Map([
-  ['PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS', '취소 진행 중이거나 이미 발주확인된 주문'],
+  [CHANGED, '취소 진행 중이거나 이미 발주확인된 주문'],
   [DIRECT, '직계약 상품은 물류사만 발주확인 가능'],
 ])
 
@@ -25,38 +27,48 @@ interface ConfirmationRow {
 }
 
 /**
- * 발주확인: the center checks all lines first, and then confirms those that may be confirmed. Returns the confirmed ones.
+ * 발주확인: the center checks all lines first, and then confirms those that may be confirmed from here. `changed` are no
+ * longer as they were when the store was read.
  */
 export async function confirmOrders(
   { request }: Pick<CenterPage, 'request'>,
   productOrderNos: readonly string[],
   { refuse, sending }: TaskProgress,
-): Promise<string[]> {
+): Promise<{ confirmed: string[]; changed: string[] }> {
   const ask = async (operationName: Operation, numbers: readonly string[], leaving?: () => void) =>
     rowsIn(await request('/o/v3/graphql', 'POST', question(operationName, numbers), leaving), numbers)
   const checked = await ask('validatePlaceOrderSeller', productOrderNos)
-  const good = confirmable(checked)
-  const placed = await ask('placeOrderSeller', good, () => sending(good))
-  return productOrderNos.filter((productOrderNo) => {
-    const row = good.includes(productOrderNo) ? placed.get(productOrderNo) : checked.get(productOrderNo)
-    if (row?.success) return true
-    const reason = confirmationFailureReason(row?.failureCode)
+  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
+  const reasonForAll = refusalOfAll([...checked.values()])
+  const good = [...checked].flatMap(([productOrderNo, { success, arrivalGuaranteed }]) =>
+    success && !arrivalGuaranteed ? [productOrderNo] : [],
+  )
+  const placed: ReadonlyMap<string, ConfirmationRow> =
+    good.length > 0 ? await ask('placeOrderSeller', good, () => sending(good)) : new Map()
+  const confirmed: string[] = []
+  const changed: string[] = []
+  for (const productOrderNo of productOrderNos) {
+    const isSent = good.includes(productOrderNo)
+    const { success, failureCode } = (isSent ? placed : checked).get(productOrderNo) ?? {}
+    if (isSent && success) {
+      confirmed.push(productOrderNo)
+      continue
+    }
+    const reason = success
+      ? ARRIVAL_CONFIRM_MESSAGE
+      : (reasonForAll ?? confirmationFailureReason(failureCode))
     refuse({ productOrderNo, reason, again: reason === EMPTY_CONFIRM_MESSAGE || undefined })
-    return false
-  })
+    if (failureCode === CHANGED) changed.push(productOrderNo)
+  }
+  return { confirmed, changed }
 }
 
-/** Returns the lines that may be confirmed. Throws when none may, or one of them only in the center itself. */
-function confirmable(checked: ReadonlyMap<string, ConfirmationRow>): string[] {
-  if (checked.size === 0) throw new RefusedError(EMPTY_CONFIRM_MESSAGE, true)
-  const good = [...checked].filter(([, { success }]) => success)
-  if (good.length === 0) {
-    const direct = [...checked.values()].every(({ failureCode }) => failureCode === DIRECT)
-    throw new RefusedError(direct ? DIRECT_CONFIRM_MESSAGE : INVALID_CONFIRM_MESSAGE)
-  }
-  if (good.some(([, { arrivalGuaranteed }]) => arrivalGuaranteed))
-    throw new RefusedError(ARRIVAL_CONFIRM_MESSAGE)
-  return good.map(([productOrderNo]) => productOrderNo)
+/** What the center's own page says when it takes none of the lines. */
+function refusalOfAll(rows: readonly ConfirmationRow[]): string | undefined {
+  if (rows.some(({ success }) => success)) return undefined
+  return rows.every(({ failureCode }) => failureCode === DIRECT)
+    ? DIRECT_CONFIRM_MESSAGE
+    : INVALID_CONFIRM_MESSAGE
 }
 
 function rowsIn(answer: unknown, wanted: readonly string[]): Map<string, ConfirmationRow> {

@@ -80,6 +80,7 @@ const good = (productOrderNo: string | number, more = {}) => ({ productOrderNo, 
 const bad = (productOrderNo: string, failureCode: string) => ({ productOrderNo, success: false, failureCode })
 const DIRECT = 'PLACE_ORDER_LOGISTICS_DIRECT_PRODUCT_NOT_CERTIFIED'
 const INVALID = 'PLACE_ORDER_INVALID_PRODUCT_ORDER_STATUS'
+const ARRIVAL = 'N배송(도착보장) 상품은 센터에서 직접 발주확인하세요.'
 const checked = placing(good('a'), bad('b', INVALID), good(3), good('not wanted'))
 
 test.each([
@@ -97,8 +98,17 @@ test.each([
   },
   {
     name: 'one that only the center may confirm',
-    answers: [placing(good('a', { arrivalGuaranteed: true }), good('b'), good('3'))],
-    result: { ...none, failed: all('N배송(도착보장) 상품은 센터에서 직접 발주확인하세요.') },
+    answers: [
+      placing(good('a', { arrivalGuaranteed: true }), good('b'), good('3')),
+      placing(good('b'), good('3')),
+    ],
+    sent: 'b 3',
+    result: { confirmed: ['b', '3'], failed: all(ARRIVAL).slice(0, 1), changed: [] },
+  },
+  {
+    name: 'only one that the center alone may confirm',
+    answers: [placing(good('a', { arrivalGuaranteed: true }), bad('b', INVALID), bad('3', DIRECT))],
+    result: { ...none, failed: [{ reason: ARRIVAL }, {}, {}], changed: ['b'] },
   },
   {
     name: 'only direct contracts',

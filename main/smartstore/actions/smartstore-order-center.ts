@@ -91,17 +91,17 @@ export class SmartstoreOrderCenter implements OrderCenter {
   #desk(visit: Visit): OrderDesk {
     return {
       confirm: async (productOrderNos, sending) => {
-        let confirmed: string[] = []
+        let outcome = { confirmed: [] as string[], changed: [] as string[] }
         const job: Job = {
           action: 'confirm',
           productOrderNos,
           task: async (page, progress) => {
-            confirmed = await confirmOrders(page, productOrderNos, progress)
-            return true
+            outcome = await confirmOrders(page, productOrderNos, progress)
+            return outcome.confirmed.length > 0
           },
         }
         const result = await this.#run(visit, job, sending)
-        return { ...result, confirmed }
+        return { ...result, ...outcome }
       },
       dispatch: (rows, sending) => {
         const productOrderNos = rows.map(({ productOrderNo }) => productOrderNo)

@@ -90,6 +90,6 @@ function sellerCenter({
         .sharedSession(slot)
         ?.giveBack()
         .catch(() => {}),
-    renewSession: () => session.invalidateLoginChecks(),
+    forgetLogin: () => session.invalidateLoginChecks(),
   }
 }

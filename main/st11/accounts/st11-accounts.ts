@@ -264,6 +264,11 @@ export class St11Accounts {
     await this.keepLogin(slot)
   }
 
+  /** Call it when the account may have been logged out. */
+  forgetCheck({ slotId }: AccountSlot) {
+    this.#checks.forget(slotId)
+  }
+
   /** Saves the account's login for the next start of the application. */
   keepLogin({ partition }: AccountSlot): Promise<void> {
     return persistSessionCookies(this.deps.shell.session(partition), this.deps.clock.now())

@@ -170,6 +170,15 @@ test('what 11번가 cannot take is not sent, nor what it has perhaps not confirm
   expect(st11.office.calls(DISPATCH)).toEqual([])
 })
 
+test('orders that were confirmed elsewhere since they were read get their tracking numbers', async () => {
+  const fresh = linesThat(isNew)
+  orderOf(fresh[0]).placedAt = 1
+  const items = fresh.map((productOrderNo): [string, string] => [productOrderNo, '12345678'])
+  expect(await actions.registerInvoices('s', invoices(...items), { confirmFirst: true })).toMatchObject({
+    data: { registered: fresh, failed: [], uncertain: [] },
+  })
+})
+
 test('what a pause has kept from being sent is told as failed, and not as uncertain', async () => {
   const block = { code: '1015', startedAt: 0, until: 1, level: 0 }
   pause = new MarketCooldownError('st11', block)
@@ -213,7 +222,7 @@ test('an account that is not logged in sends nothing and says so', async () => {
     ok: false,
     error: {
       code: 'ST11_CONFIRM',
-      message: '11번가 발주확인 결과를 확인하지 못했습니다. 센터에서 확인하세요.',
+      message: '11번가 로그인이 필요합니다.',
     },
   })
   expect([refreshed, st11.office.calls(CONFIRM)]).toEqual([['s'], []])

@@ -88,13 +88,18 @@ export class St11OrderCenter implements OrderCenter {
     return {
       async confirm(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), refOf)
-        let accepted = false
+        /** Undefined without an answer. */
+        let accepted: boolean | undefined
         const unsent = await send(found, sending, async (sender) => {
           accepted = await confirmOrders(sender, found)
         })
         const failed = [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent]
         if (accepted) return { confirmed: numbersOf(found), failed }
-        return { open: unsent.length > 0 ? [] : reasons(found, UNTOLD), failed }
+        return {
+          open: unsent.length > 0 ? [] : reasons(found, UNTOLD),
+          failed,
+          changed: accepted === false ? numbersOf(found) : [],
+        }
       },
       async dispatchable(rows) {
         const isKnown = ({ deliveryCompanyCode }: DispatchRow) =>

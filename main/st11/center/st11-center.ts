@@ -91,6 +91,7 @@ const sellerCenter = (
       twoFactorMet: () => accounts.twoFactorMet(slot),
     })
   },
+  forgetLogin: (slot) => accounts.forgetCheck(slot),
   // The office may have renewed its cookies meanwhile, and new ones end with the browser.
   leave: (slot) => accounts.keepLogin(slot),
 })

@@ -2,6 +2,8 @@ import { recordOf } from '../../../shared/base/checks'
 import type { IpcResult } from '../../../shared/bridge-contract/define'
 import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/orders/actions/action-results'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
+import { messageOf } from '../../base/errors'
+import { centerFailure } from '../../market/center/center-deadline'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
 import { forLater, type OrderCenter, type OrderDesk, unseen } from '../../market/order-actions'
@@ -80,21 +82,21 @@ export class TossOrderCenter implements OrderCenter {
       return refusal('TOSS_CENTER_REQUIRED', '거절 사유와 비용을 확인한 뒤 토스쇼핑 파트너스에서 처리하세요.')
     }
     const job = { label: '반품·교환 처리', priority: 'order' } as const
+    let sent = false
+    const sending = () => void (sent = true)
     try {
       return await this.deps.center.turn(storeId, job, (onPage) =>
-        this.#decide({ storeId, onPage }, new Set(productOrderNos), type, decision),
+        this.#decide({ storeId, onPage, sending }, new Set(productOrderNos), type, decision),
       )
-    } catch {
+    } catch (error) {
       this.#changed(storeId)
-      return refusal(
-        'TOSS_CLAIM',
-        '토스쇼핑 클레임 처리 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.',
-      )
+      const unseen = '토스쇼핑 클레임 처리 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.'
+      return refusal('TOSS_CLAIM', sent ? unseen : messageOf(centerFailure(error), unseen))
     }
   }
 
   async #decide(
-    { storeId, onPage }: { storeId: string; onPage: Visit },
+    { storeId, onPage, sending }: { storeId: string; onPage: Visit; sending: () => void },
     productOrderNos: ReadonlySet<string>,
     type: ClaimType,
     decision: Exclude<ClaimDecision, 'reject'>,
@@ -110,13 +112,16 @@ export class TossOrderCenter implements OrderCenter {
         '현재 클레임 단계가 변경되었습니다. 주문을 다시 수집한 뒤 처리하세요.',
       )
     }
-    const answer = await onPage({}, (page) => {
-      orders.claimsSent(storeId, claimIds)
-      return page.call(`/v3/shopping-order/orders/claims/${type.toLowerCase()}/${path}`, {
+    const answer = await onPage({}, (page) =>
+      page.call(`/v3/shopping-order/orders/claims/${type.toLowerCase()}/${path}`, {
         method: 'POST',
         body: { claimIds },
-      })
-    })
+        leaving() {
+          sending()
+          orders.claimsSent(storeId, claimIds)
+        },
+      }),
+    )
     this.#changed(storeId)
     const { succeededClaimIds } = recordOf(answer)
     const done = Array.isArray(succeededClaimIds) ? succeededClaimIds : []
@@ -137,7 +142,9 @@ export class TossOrderCenter implements OrderCenter {
         try {
           const result = await onPage({}, (page) => confirmOrders(page, productOrderNos, sending))
           isWhole = result.failed.length === 0
-          return { ...result, outdated: !isWhole }
+          // Toss gives no reasons that could be told apart.
+          const refused = result.failed.filter(({ again }) => !again)
+          return { ...result, changed: refused.map(({ productOrderNo }) => productOrderNo) }
         } finally {
           // They may not be what they were when they were read. Without an answer, too.
           if (!isWhole) orders.outdate(storeId)

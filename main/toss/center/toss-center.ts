@@ -82,6 +82,7 @@ const sellerCenter = (
         '토스쇼핑 페이지 로드 시간 초과 (30초)',
       ),
     ),
+  forgetLogin: (slot) => accounts.forgetCheck(slot),
   canReuse: async (page) => showsCenter(page) && (await isAlive(page)),
   async workFor(page, store, slot, label) {
     if (isLoginPage(page.url())) accounts.loggedOut(slot, openedAt(page))

@@ -84,7 +84,7 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
     let waiting: Set<TossChatRoom> | undefined
     const found: ReadInquiry<ReadChat>[] = []
     await inTurns(clock, (mayGoOn) =>
-      this.#inCenter(store, { signal }, async (page) => {
+      this.#inCenter(store, { signal, readsOnly: true }, async (page) => {
         waiting ??= await roomsOf(page, wanted)
         for (const room of waiting) {
           signal.throwIfAborted()
