@@ -28,6 +28,7 @@ export const productCodes: CodeGuides = {
   ),
   PREPARE_QUEUE_CORRUPT: appFile,
   ENRICH_QUEUE_CORRUPT: appFile,
+  ST11_BULK_FIX_QUEUE_CORRUPT: appFile,
   TOSS_LIST_DAMAGED: appFile,
   AUTO_FILL_FAILED: advice(
     'wait',
