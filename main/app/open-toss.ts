@@ -5,6 +5,7 @@ import { openTossCenter } from '../toss/center/toss-center'
 import { TossCatchUp } from '../toss/products/catch-up'
 import { openTossSession } from '../toss/session'
 import { openTossShop } from '../toss/shop'
+import { TossTemplates } from '../toss/templates/toss-templates'
 import type { AppContext } from './app-context'
 import { logRecurring } from './life/recurring-work'
 import type { SharedByMarkets } from './markets'
@@ -15,7 +16,7 @@ import type { RoomHandlers } from './room-handlers'
 /** The logins of Toss Shopping, and all work in its seller center. */
 export function openToss(
   { shell, clock, dataFolder, governor, ends, loginSignals }: AppContext,
-  { credentialSlots, centerCredentials }: Account,
+  { credentialSlots, centerCredentials, settings }: Account,
   life: Life,
   shared: SharedByMarkets,
 ) {
@@ -71,5 +72,20 @@ export function openToss(
     },
   })
   const shop = openTossShop({ ...shared, center, session, obstacle: catchUp.obstacle })
-  return { session, ...shop, handlers: {} satisfies RoomHandlers }
+  const { getSettings, setSettings } = settings
+  const templates = new TossTemplates({ clock, center, getSettings, setSettings })
+  return {
+    session,
+    ...shop,
+    handlers: {
+      stores: {
+        tossTemplates: templates.tossTemplates,
+        saveTossTemplates: templates.saveTossTemplates,
+        searchTossAddress: templates.searchTossAddress,
+        tossTemplateFormOptions: templates.tossTemplateFormOptions,
+        createTossDeliveryTemplate: templates.createTossDeliveryTemplate,
+        createTossReturnTemplate: templates.createTossReturnTemplate,
+      },
+    } satisfies RoomHandlers,
+  }
 }

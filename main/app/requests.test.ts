@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { type AllHandlers, requestChannels } from '../../shared/bridge-contract'
+import { type Handlers, requestChannels } from '../../shared/bridge-contract'
 import { CodedError } from '../base/errors'
 import { answerRequests } from './requests'
 
@@ -9,15 +9,15 @@ class LoginError extends CodedError {
 
 const asUser = <Result>(work: () => Promise<Result>) => work()
 
-/** A handler for every call that is not planned, and these. */
-function handlersWith(changes: { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }): AllHandlers {
+/** A handler for every call, and these. */
+function handlersWith(changes: { [Space in keyof Handlers]?: Partial<Handlers[Space]> }): Handlers {
   const handlers: Record<string, object> = {}
-  for (const { space, name, call } of requestChannels) {
-    if (!call.planned) handlers[space] = { ...handlers[space], [name]: () => {} }
+  for (const { space, name } of requestChannels) {
+    handlers[space] = { ...handlers[space], [name]: () => {} }
   }
   for (const [space, methods] of Object.entries(changes)) handlers[space] = { ...handlers[space], ...methods }
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- it was made from the contract
-  return handlers as AllHandlers
+  return handlers as Handlers
 }
 
 const answerWith = (changes: Parameters<typeof handlersWith>[0], run = asUser) =>
@@ -93,16 +93,10 @@ test('an order action returns its whole result, and is not run as a user action'
   expect(userActions).toBe(1)
 })
 
-test('a planned call tells the page that it is not built', async () => {
-  const answer = answerWith({})
-  const error = { code: 'NOT_IMPLEMENTED', message: '아직 준비 중인 기능입니다.' }
-  expect(await answer('stores:tossTemplates', ['s'])).toEqual({ ok: false, error })
-})
-
 test('a call without a handler stops the start of a development run only', async () => {
   const { orders: _left, ...rest } = handlersWith({ stores: { list: () => [] } })
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the type check would refuse
-  const handlers = rest as unknown as AllHandlers
+  const handlers = rest as unknown as Handlers
   expect(() => answerRequests(handlers, { asUser, complete: true })).toThrow('orders:get')
 
   const stray = vi.spyOn(console, 'error').mockImplementation(() => {})

@@ -1,5 +1,5 @@
 import { type Call, type IpcResult, requestChannels, type Handlers } from '../../shared/bridge-contract'
-import { NotImplementedError, publicCodeOf, reportStray } from '../base/errors'
+import { publicCodeOf, reportStray } from '../base/errors'
 
 interface RequestDeps {
   /** Runs work that a person asked for, so that it goes before automatic work. */
@@ -21,7 +21,7 @@ export function answerRequests(handlers: Handlers, { asUser, complete }: Request
   const channels = new Map<string, { call: Call; handler: Handler }>()
   const missing: string[] = []
   for (const { channel, space, name, call } of requestChannels) {
-    const handler = named.get(`${space}.${name}`) ?? (call.planned ? notImplemented : undefined)
+    const handler = named.get(`${space}.${name}`)
     if (handler === undefined) missing.push(channel)
     else channels.set(channel, { call, handler })
   }
@@ -45,10 +45,6 @@ export function answerRequests(handlers: Handlers, { asUser, complete }: Request
       return failed(error)
     }
   }
-}
-
-const notImplemented = () => {
-  throw new NotImplementedError()
 }
 
 const UNKNOWN_FAILURE = '요청을 처리하지 못했습니다.'

@@ -1,7 +1,7 @@
-import type { AllHandlers, IpcResult } from '../../shared/bridge-contract'
+import type { Handlers, IpcResult } from '../../shared/bridge-contract'
 import type { OrderPart } from '../../shared/orders/order-line'
 
-type PlaceOrder = AllHandlers['actions']['placeOwnerclanOrder']
+type PlaceOrder = Handlers['actions']['placeOwnerclanOrder']
 
 interface PlacedByHandDeps {
   /** Undefined when it could not start; `place` then says why. */

@@ -1,5 +1,5 @@
 import type { AgentInstall } from '../../shared/agent/agent-record'
-import type { AllHandlers } from '../../shared/bridge-contract'
+import type { Handlers } from '../../shared/bridge-contract'
 import { DEFAULT_MCP_PORT } from '../../shared/mcp/connection'
 import type { FakeBackend } from './fake-backend'
 
@@ -54,5 +54,5 @@ export function assistantHandlers(backend: FakeBackend) {
       reset: () => {},
       confirmReply: () => {},
     },
-  } satisfies { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }
+  } satisfies { [Space in keyof Handlers]?: Partial<Handlers[Space]> }
 }

@@ -3,7 +3,7 @@ import type { AppSettings } from '../../shared/account/settings-record'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import type { StoreSetupView } from '../../shared/stores/store-setup-record'
 import type { KovelaUser } from '../../shared/account/user'
-import type { AllHandlers } from '../../shared/bridge-contract'
+import type { Handlers } from '../../shared/bridge-contract'
 import type { StoreSettings } from '../../shared/bridge-contract/stores'
 import type { AutomationLeaseSnapshot } from '../../shared/market/automation-lease'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
@@ -109,7 +109,7 @@ export function someBackend({ stores = 8 } = {}): FakeBackend {
 }
 
 /** The handlers of a single test. All other requests are answered from the fake backend, or refused as not built. */
-export type SomeHandlers = { [Space in keyof AllHandlers]?: Partial<AllHandlers[Space]> }
+export type SomeHandlers = { [Space in keyof Handlers]?: Partial<Handlers[Space]> }
 
 export function handlersOf(backend: FakeBackend): SomeHandlers {
   const drafts: Record<string, string> = {}

@@ -1,4 +1,4 @@
-import type { AllHandlers } from '../../shared/bridge-contract'
+import type { Handlers } from '../../shared/bridge-contract'
 import type { DiagnosticsSnapshot } from '../../shared/diagnostics/log-record'
 import type { ErrorReportItem, ErrorReportRecord } from '../../shared/notices/error-report'
 import { HOUR, MINUTE } from '../../shared/base/time'
@@ -65,7 +65,7 @@ export function supportHandlers(support: Support) {
         return report
       },
     },
-  } satisfies Partial<{ [Space in keyof AllHandlers]: Partial<AllHandlers[Space]> }>
+  } satisfies Partial<{ [Space in keyof Handlers]: Partial<Handlers[Space]> }>
 }
 
 /** A grey field of 4 by 3 pixels. */

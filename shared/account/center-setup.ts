@@ -51,7 +51,9 @@ export const normalizeNaverAddresses = (value: unknown): PerStore<NaverAddresses
 export const normalizeSt11Delivery = (value: unknown): PerStore<St11DeliverySetting> =>
   readPerStore(value, normalizeSt11DeliverySetting)
 
-const isCenterId = (value: unknown): value is number => isIntegerBetween(value, 1, Number.MAX_SAFE_INTEGER)
+/** Numbers that centers give to what is set up there. */
+export const isCenterId = (value: unknown): value is number =>
+  isIntegerBetween(value, 1, Number.MAX_SAFE_INTEGER)
 
 const isFee = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0
 

@@ -26,7 +26,6 @@ export interface Call<Work extends Signature = Signature> extends CallOptions {
   kind: 'call'
   /** One for each argument. */
   checks: readonly ArgumentCheck<unknown>[]
-  planned?: true
   /** Never set; it only carries the type. */
   work?: Work
 }
@@ -58,14 +57,6 @@ export function call(checks: readonly ArgumentCheck<unknown>[], options?: CallOp
  * part of.
  */
 export const own = { asUser: false, ownResult: true } as const
-
-/**
- * A call that has no handler yet: the page gets the error `NOT_IMPLEMENTED`. To build it, remove `planned`; the type
- * check then asks for the handler.
- */
-export function planned<Planned extends Call>(call: Planned): Planned & { planned: true } {
-  return { ...call, planned: true }
-}
 
 export function event<Payload = void>(
   channel: string,

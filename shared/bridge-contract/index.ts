@@ -103,24 +103,15 @@ type HandlerOf<Entry> =
       : never
     : never
 
-type HandlersOf<Space, Left = never> = {
-  [Name in keyof Space as Space[Name] extends Left
-    ? never
-    : Space[Name] extends Call
-      ? Name
-      : never]: HandlerOf<Space[Name]>
+type HandlersOf<Space> = {
+  [Name in keyof Space as Space[Name] extends Call ? Name : never]: HandlerOf<Space[Name]>
 }
 
-/** A handler for every call, the planned ones included: tests try screens before the main process can serve them. */
-export type AllHandlers = { [Space in keyof Contract]: HandlersOf<Contract[Space]> }
-
-type Planned = { planned: true }
-
-/** What the main process must have: a handler for every call that is not planned. */
+/** What the main process must have: a handler for every call. */
 export type Handlers = {
-  [Space in keyof Contract as keyof HandlersOf<Contract[Space], Planned> extends never
-    ? never
-    : Space]: HandlersOf<Contract[Space], Planned>
+  [Space in keyof Contract as keyof HandlersOf<Contract[Space]> extends never ? never : Space]: HandlersOf<
+    Contract[Space]
+  >
 }
 
 type EventsOf<Space> = { [Name in keyof Space as Space[Name] extends PageEvent ? Name : never]: Space[Name] }

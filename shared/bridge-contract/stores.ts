@@ -1,4 +1,4 @@
-import { anything, type ArgumentCheck, call, number, optional, planned, record, text } from './define'
+import { anything, type ArgumentCheck, call, number, optional, record, text } from './define'
 import type { StoreSetupView } from '../stores/store-setup-record'
 import type {
   ConvertedStoreSettings,
@@ -56,20 +56,17 @@ export const stores = {
     ) => { store: StoreSettingsView; previous: ConvertedStoreSettings }
   >([text, conversion, optional(text)]),
   delete: call<(storeId: string) => void>([text]),
-  tossTemplates: planned(call<(storeId: string) => TossTemplatesView>([text])),
-  saveTossTemplates: planned(
-    call<(storeId: string, selection: unknown) => TossTemplatesSetting>([text, anything]),
-  ),
-  searchTossAddress: planned(call<(storeId: string, keyword: string) => TossAddressRow[]>([text, text])),
-  tossTemplateFormOptions: planned(call<(storeId: string) => TossTemplateFormOptions>([text])),
-  createTossDeliveryTemplate: planned(
-    call<(storeId: string, input: unknown) => { deliveryTemplateId: number }>([text, anything]),
-  ),
-  createTossReturnTemplate: planned(
-    call<
-      (storeId: string, input: unknown) => { exchangeRefundTemplateId: number; returnLocationId?: number }
-    >([text, anything]),
-  ),
+  tossTemplates: call<(storeId: string) => TossTemplatesView>([text]),
+  saveTossTemplates: call<(storeId: string, selection: unknown) => TossTemplatesSetting>([text, anything]),
+  searchTossAddress: call<(storeId: string, keyword: string) => TossAddressRow[]>([text, text]),
+  tossTemplateFormOptions: call<(storeId: string) => TossTemplateFormOptions>([text]),
+  createTossDeliveryTemplate: call<(storeId: string, input: unknown) => { deliveryTemplateId: number }>([
+    text,
+    anything,
+  ]),
+  createTossReturnTemplate: call<
+    (storeId: string, input: unknown) => { exchangeRefundTemplateId: number; returnLocationId?: number }
+  >([text, anything]),
   naverAddresses: call<(storeId: string) => NaverAddressBookView>([text]),
   saveNaverAddresses: call<(storeId: string, selection: unknown) => NaverAddressesSetting>([text, anything]),
   searchNaverAddress: call<(storeId: string, keyword: string) => NaverAddressSearchResult>([text, text]),

@@ -194,9 +194,12 @@ export const toss: CapabilityManifest = {
       ],
       ['main/toss/products/update-body.ts', 'main/toss/products/product-sync.ts'],
     ),
-    observed('product-images', '상품 이미지 업로드', [
-      post(`${PRODUCTS}/files/upload-url`, each('', 'string', 'fileUrl fileUploadUrl')),
-    ]),
+    observed(
+      'product-images',
+      '상품 이미지 업로드',
+      [post(`${PRODUCTS}/files/upload-url`, each('', 'string', 'fileUrl fileUploadUrl'))],
+      ['main/toss/registration/product-pictures.ts'],
+    ),
     observed(
       'product-delete',
       '상품 삭제',
@@ -242,34 +245,44 @@ export const toss: CapabilityManifest = {
       }),
       post('/v3/shopping-internal/banish-words/check', { matchedBanishWords: 'array' }),
     ]),
-    observed('templates', '배송·반품 양식', [
-      get('/v1/shopping-internal/delivery-templates', {
-        items: 'array',
-        'items[].id': 'number',
-        'items[].templateName': 'string',
-      }),
-      post('/v1/shopping-internal/delivery-templates'),
-      get('/v1/shopping-internal/exchange-refund-templates', {
-        items: 'array',
-        'items[].id': 'number',
-        'items[].templateName': 'string',
-        'items[].groupDeliveryLocationId?': 'number',
-      }),
-      post('/v1/shopping-internal/exchange-refund-templates'),
-      get('/v1/shopping-internal/delivery-companies', undefined, { query: { filter: 'ENABLED' } }),
-      get(`${RETURN_PLACES}/v2`, {
-        items: 'array',
-        'items[].id': 'number',
-        'items[].address?': 'string',
-        'paging?': 'object',
-      }),
-      post(RETURN_PLACES),
-      get('/v1/shopping-logistics/blocked-region-policies', {
-        'policies?': 'array',
-        'policies?[].policyId': 'number',
-      }),
-      get('/v3/shopping-merchant/address', { '[]': 'object', '[].address?': 'string' }, MERCHANT),
-    ]),
+    observed(
+      'templates',
+      '배송·반품 양식',
+      [
+        get('/v1/shopping-internal/delivery-templates', {
+          items: 'array',
+          'items[].id': 'number',
+          'items[].templateName': 'string',
+        }),
+        post('/v1/shopping-internal/delivery-templates'),
+        get('/v1/shopping-internal/exchange-refund-templates', {
+          items: 'array',
+          'items[].id': 'number',
+          'items[].templateName': 'string',
+          'items[].groupDeliveryLocationId?': 'number',
+        }),
+        post('/v1/shopping-internal/exchange-refund-templates'),
+        get('/v1/shopping-internal/delivery-companies', undefined, { query: { filter: 'ENABLED' } }),
+        get(`${RETURN_PLACES}/v2`, {
+          items: 'array',
+          'items[].id': 'number',
+          'items[].address?': 'string',
+          'paging?': 'object',
+        }),
+        post(RETURN_PLACES),
+        get('/v1/shopping-logistics/blocked-region-policies', {
+          'policies?': 'array',
+          'policies?[].policyId': 'number',
+        }),
+        get('/v3/shopping-merchant/address', { '[]': 'object', '[].address?': 'string' }, MERCHANT),
+      ],
+      [
+        'main/toss/templates/template-requests.ts',
+        'main/toss/templates/toss-templates.ts',
+        'shared/toss/template-inputs.ts',
+        'shared/toss/template-rules.ts',
+      ],
+    ),
     observed(
       'inquiries',
       '고객 채팅 문의',

@@ -27,6 +27,7 @@ import { stockingSteps } from './stocking-steps'
 import { storeSteps } from './store-steps'
 import { supplierSteps } from './supplier-steps'
 import { tossProductSteps } from './toss-product-steps'
+import { tossRegistrationSteps } from './toss-registration-steps'
 import { tossShopSteps } from './toss-shop-steps'
 import { tossSteps } from './toss-steps'
 import { updateSteps } from './update-steps'
@@ -56,6 +57,7 @@ const steps: readonly Step[] = [
   ...tossSteps,
   ...tossShopSteps,
   ...tossProductSteps,
+  ...tossRegistrationSteps,
   ...computerSteps,
   ...assistantSteps,
   ...updateSteps,
