@@ -143,10 +143,11 @@ function orderInfo(
   return group('주문 정보', 'related', about, open)
 }
 
-function stepsOf({ placingOrderAt, ownerclan, invoiceNo }: OrderLine) {
+function stepsOf(line: OrderLine) {
+  const { placingOrderAt, ownerclan, invoiceNo } = line
   const supplier =
     ownerclan?.state === 'ordered' ? '발주 완료' : ownerclan?.state === 'not-ordered' ? '미발주' : '확인 필요'
-  const invoice = invoiceNo ? '등록 완료' : ownerclan?.trackingNumber ? '등록 대기' : '없음'
+  const invoice = invoiceNo ? '등록 완료' : parcelOf(line).number ? '등록 대기' : '없음'
   return `마켓 발주확인 ${placingOrderAt ? '완료' : '미확인'} · OC ${supplier} · 송장 ${invoice}`
 }
 

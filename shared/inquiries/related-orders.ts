@@ -1,4 +1,5 @@
 import type { OrderLine } from '../orders/order-line'
+import { supplierParcel } from '../orders/supplier-parcel'
 import type { Inquiry } from './inquiry-record'
 
 /** The collected order lines that a question is about. Toss chats carry only the number of the line. */
@@ -12,11 +13,14 @@ export const relatedLines = (
       (productOrderNo ? line.productOrderNo === productOrderNo : !!orderNo && line.orderNo === orderNo),
   )
 
-/** What the marketplace knows of the parcel, or else the supplier. */
-export const parcelOf = ({ deliveryCompanyName, invoiceNo, ownerclan }: Partial<OrderLine> = {}) => ({
-  courier: deliveryCompanyName || ownerclan?.shippingCompany || '',
-  number: invoiceNo || ownerclan?.trackingNumber || '',
-})
+/** What the marketplace knows of the parcel, or else the supplier. A customer must not be told the one of another order. */
+export function parcelOf(line: Partial<OrderLine> = {}) {
+  const supplied = supplierParcel(line)
+  const { courier, number } = supplied === undefined || supplied.isGuess ? NO_PARCEL : supplied
+  return { courier: line.deliveryCompanyName || courier, number: line.invoiceNo || number }
+}
+
+const NO_PARCEL = { courier: '', number: '' }
 
 /** Puts the values of an inquiry into a reply template. */
 export function filledReply(template: string, productName: string, line: OrderLine | undefined): string {

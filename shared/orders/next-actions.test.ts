@@ -92,6 +92,18 @@ it.each<[string, Partial<LineFlags>, string, string[]]>([
     ['*취소요청 처리 > approve-cancel'],
   ],
   [
+    'a cancellation that the seller has approved',
+    { claim: 'cancel', claimStep: 'cancelling', actionable: false, ...bought },
+    ' | open-center | oc-cancel-needed',
+    ['취소 진행 중', 'OC 발주 ✓'],
+  ],
+  [
+    'a return whose goods are on their way back',
+    { claim: 'return', claimStep: 'collecting' },
+    'handle-return | open-center | ',
+    ['*반품 수거 중 > handle-return'],
+  ],
+  [
     'a return of what was bought by hand',
     { claim: 'return', supplier: 'other', supplierOrdered: true, supplierOrderState: 'manual', ...confirmed },
     'handle-return | open-center | ',

@@ -1,5 +1,8 @@
 import type { OwnerclanMatchState } from '../ownerclan/match-record'
 
+/** `cancelling`: the marketplace refunds the buyer. The others are about goods on their way back. */
+export type ClaimStep = 'cancelling' | 'collecting' | 'collected'
+
 /** How far the work on a line, or on a whole order, has got. */
 export interface LineFlags {
   /** The order is confirmed on the marketplace or already shipped. */
@@ -11,6 +14,8 @@ export interface LineFlags {
   /** The supplier has given a tracking number. */
   tracking: boolean
   claim?: 'cancel' | 'return' | 'exchange'
+  /** How far the claim has got since the seller has agreed to it. */
+  claimStep?: ClaimStep
   /** The seller still has to do something. */
   actionable: boolean
   /** The marketplace has a tracking number. */
@@ -72,7 +77,7 @@ export function nextActions(flags: LineFlags): NextActionPlan {
   })
   if (claim !== undefined) {
     return {
-      primary: claimActions[claim],
+      ...(actionable && { primary: claimActions[claim] }),
       others: ['open-center'],
       warnings: mayBeBought(flags) ? ['oc-cancel-needed'] : [],
       afterReview: [],

@@ -1,4 +1,5 @@
 import {
+  type ClaimStep,
   type LineFlags,
   type NextActionPlan,
   type OrderActionId,
@@ -24,11 +25,12 @@ export interface StepButton {
   blockedReason?: string
 }
 
-const claimLabels = {
-  cancel: '취소요청 처리',
-  return: '반품요청 처리',
-  exchange: '교환요청 처리',
-} as const
+const claimNames = { cancel: '취소', return: '반품', exchange: '교환' } as const
+const claimSteps = { cancelling: '진행 중', collecting: '수거 중', collected: '수거 완료' } as const
+
+/** What the claim waits for. */
+const claimLabel = (claim: keyof typeof claimNames, step: ClaimStep | undefined) =>
+  step === undefined ? `${claimNames[claim]}요청 처리` : `${claimNames[claim]} ${claimSteps[step]}`
 
 /** Returns the three steps of an order. If it has a claim, returns that and the steps that are already done. */
 export function stepButtons(flags: LineFlags): StepButton[] {
@@ -41,14 +43,16 @@ export function stepButtons(flags: LineFlags): StepButton[] {
     state: 'done',
   })
   return [
-    {
-      ...plain,
-      step: 'claim',
-      label: claimLabels[flags.claim],
-      state: 'needed',
-      action: plan.primary,
-      primary: true,
-    },
+    plan.primary === undefined
+      ? badge('claim', claimLabel(flags.claim, flags.claimStep))
+      : {
+          ...plain,
+          step: 'claim',
+          label: claimLabel(flags.claim, flags.claimStep),
+          state: 'needed',
+          action: plan.primary,
+          primary: true,
+        },
     ...(flags.supplierOrdered ? [badge('order', orderedLabel(flags))] : []),
     ...(flags.marketConfirmed ? [badge('confirm', '발주확인 ✓')] : []),
     ...(flags.invoiceRegistered ? [badge('invoice', '송장 ✓')] : []),

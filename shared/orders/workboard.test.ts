@@ -54,6 +54,7 @@ it.each<[string, Partial<OrderLine>[]]>([
   ],
   ['all claim', [{ claimStatus: 'CANCEL_REQUEST' }, {}]],
   ['', [{ productOrderStatus: 'PURCHASE_DECIDED' }]],
+  ['', [{ claimStatus: 'CANCELING' }]],
 ])('an order stands under "%s": %j', (expected, lines) => {
   const [group] = orderGroups(lines.map(someLine))
   if (group === undefined) throw new Error('No order')

@@ -1,5 +1,13 @@
 import { classifyProductCode } from '../ownerclan/product-code'
-import { type LineFlags, type NextActionPlan, isUnclear, mayBeBought, nextActions } from './next-actions'
+import { marketCancelSettled } from './actions/cancellation'
+import {
+  type ClaimStep,
+  type LineFlags,
+  type NextActionPlan,
+  isUnclear,
+  mayBeBought,
+  nextActions,
+} from './next-actions'
 import type { OrderLine } from './order-line'
 import { type OrderGroup, groupOrders, matchesFilter, purchaseHidden } from './order-view'
 
@@ -36,6 +44,7 @@ export function lineFlags(line: OrderLine): LineFlags {
   const shipped = SHIPPED.has(line.productOrderStatus)
   const supplier = classifyProductCode(line.sellerProductCode) === 'unknown' ? 'other' : 'ownerclan'
   const claim = claimOf(line)
+  const claimStep = claim && claimStepOf(line)
   const supplierOrderState = supplierManual ? 'manual' : ownerclan?.state
   return {
     marketConfirmed: Boolean(line.placingOrderAt) || shipped,
@@ -45,7 +54,8 @@ export function lineFlags(line: OrderLine): LineFlags {
     ...(supplierOrderState === undefined ? {} : { supplierOrderState }),
     tracking: supplierManual === undefined && Boolean(ownerclan?.trackingNumber),
     ...(claim === undefined ? {} : { claim }),
-    actionable: claim !== undefined || line.productOrderStatus === 'PAYED',
+    ...(claimStep === undefined ? {} : { claimStep }),
+    actionable: claim === undefined ? line.productOrderStatus === 'PAYED' : claimStep !== 'cancelling',
     invoiceRegistered: Boolean(line.invoiceNo) || shipped,
     balanceShort: line.autoOrder?.balanceShort === true,
   }
@@ -55,6 +65,12 @@ function claimOf({ section, category }: OrderLine): LineFlags['claim'] {
   if (section !== 'claim') return undefined
   if (category === '취소요청') return 'cancel'
   return category === '교환요청' ? 'exchange' : 'return'
+}
+
+function claimStepOf(line: OrderLine): ClaimStep | undefined {
+  if (marketCancelSettled(line)) return 'cancelling'
+  if (line.claimStatus?.endsWith('COLLECTING')) return 'collecting'
+  return line.claimStatus?.endsWith('COLLECTED') ? 'collected' : undefined
 }
 
 export const orderGroups = (lines: readonly OrderLine[]): WorkGroup[] => groupOrders(lines).map(withWork)

@@ -24,6 +24,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
   view.body.append(previews, left.element)
   if (targets.length === 0) {
     progress.say(empty)
+    view.finish()
     return
   }
   progress.say(`대상 ${targets.length}주문 · 제외 상품주문 ${excluded.length}건`)
@@ -46,6 +47,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
       removeEventListener('beforeunload', stay)
     }
     submit.textContent = '처리 완료'
+    view.finish()
   })
   if (kind === 'oc') void preview()
 
@@ -67,6 +69,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
       if (!view.dialog.open) return
       progress.say('미리보기를 불러오지 못했습니다. 일괄 발주를 중단합니다.')
       submit.remove()
+      view.finish()
       return
     }
     left.show(excluded)
@@ -77,7 +80,9 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
     )
     submit.textContent = `${count}건 ${verb} 진행`
     submit.disabled = false
-    if (count === 0) submit.remove()
+    if (count > 0) return
+    submit.remove()
+    view.finish()
   }
 
   async function run(): Promise<IpcResult> {

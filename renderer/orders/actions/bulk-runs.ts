@@ -2,6 +2,7 @@ import type { IpcResult } from '../../../shared/bridge-contract'
 import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
 import { type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import type { OrderLine } from '../../../shared/orders/order-line'
+import { supplierParcel } from '../../../shared/orders/supplier-parcel'
 import { ask } from '../../ui/bridge'
 import { excelSheet } from '../../ui/order-sheet'
 import { inSlices } from '../../ui/slices'
@@ -90,7 +91,7 @@ export const sendAll =
       },
     })
 
-const courierOf = ({ ownerclan }: OrderLine) => getShippingCompanyCode(ownerclan?.shippingCompany ?? '')
+const courierOf = (line: OrderLine) => getShippingCompanyCode(supplierParcel(line)?.courier ?? '')
 
 export const registerAll: BulkRun = (targets, view) =>
   byStore(targets, view, {
@@ -100,7 +101,7 @@ export const registerAll: BulkRun = (targets, view) =>
       const items = lines.map((line) => ({
         productOrderNo: line.productOrderNo,
         deliveryCompanyCode: courierOf(line),
-        trackingNumber: line.ownerclan?.trackingNumber ?? '',
+        trackingNumber: supplierParcel(line)?.number ?? '',
       }))
       const confirmFirst = lines.some(({ placingOrderAt }) => !placingOrderAt)
       const answer = await registerLines(storeId, items, { confirmFirst })

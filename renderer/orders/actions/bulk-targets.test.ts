@@ -31,14 +31,14 @@ test.each<[string, Partial<OrderLine>, Partial<Record<BulkKind, string>>]>([
     { ...bought('6884'), supplierManual: { memo: '', at: 1 } },
     { invoice: '송장 없음' },
   ],
-  [
-    'one whose parcel may be that of another order',
+  ...(['suspect', 'review', 'unknown'] as const).map((state): [string, Partial<OrderLine>, object] => [
+    `one whose parcel may be that of another order (${state})`,
     {
       sellerProductCode: 'W1A2B3C',
-      ownerclan: { state: 'suspect', method: 'duplicate_suspect', linkCount: 1, trackingNumber: '6884' },
+      ownerclan: { state, linkCount: 1, trackingNumber: '6884' },
     },
     { invoice: 'OC 발주 확인필요' },
-  ],
+  ]),
   ['a registered one', { ...bought('6884'), invoiceNo: '6884' }, { invoice: '이미 송장 등록됨' }],
   [
     'one that may have been confirmed',

@@ -70,7 +70,7 @@ const stepReasons: Record<'oc' | 'invoice', (flags: LineFlags) => string | undef
     if (nextActions(flags).steps.invoice !== 'needed') return '이미 송장 등록됨'
     if (!flags.tracking) return '송장 없음'
     // The parcel may be that of another order.
-    return flags.supplierOrderState === 'suspect' ? 'OC 발주 확인필요' : undefined
+    return isUnclear(flags) ? 'OC 발주 확인필요' : undefined
   },
 }
 

@@ -53,6 +53,8 @@ export function decisionDialog(group: WorkGroup, action: 'handle-return' | 'hand
   const { view, numbers } = claimFrame(group, action)
   const choice = element('select')
   choice.append(...decisions.map(([value, label]) => new Option(label, value)))
+  // What was approved is waited for next.
+  if (group.flags.claimStep === 'collecting') choice.value = 'collect-done'
   view.body.append(field('처리 방법', choice))
   const { storeId } = group.representative
   const decide = () =>

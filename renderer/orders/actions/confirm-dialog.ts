@@ -41,8 +41,10 @@ export function confirmDialog(group: WorkGroup): void {
     await view.execute(confirm, undefined, `${lines.length}건 발주확인 완료`, true)
     // Another attempt needs a new dialog, which the seller opens from what the board then shows.
     submit.textContent = label
+    view.finish()
   })
   submit.disabled = lines.length === 0
+  if (submit.disabled) view.finish()
 
   async function confirm(): Promise<IpcResult> {
     let answer

@@ -28,13 +28,13 @@ test('a confirmation sends the lines that need it, and is over only when all are
   const [first] = screen.calls('actions.confirmMarketOrders')
   expect(first).toEqual(['store-2', [expect.stringMatching(/1$/), expect.stringMatching(/3$/)]])
   expect(await isDisabled(screen, '2건 발주확인')).toBe(true)
-  await screen.press('취소')
+  await screen.press('닫기')
 
   screen.answer(confirms('none'))
   await pressStep(screen, '성춘향', '발주확인')
   await screen.press('2건 발주확인')
   await screen.sees('응답에 처리 결과가 없습니다. 센터에서 확인하세요.')
-  await screen.press('취소')
+  await screen.press('닫기')
 
   screen.answer(confirms('confirmed'))
   await pressStep(screen, '성춘향', '발주확인')
@@ -69,7 +69,7 @@ test('what the center may have confirmed without an answer is no failure', async
   await pressStep(screen, '허생', '발주확인')
   await screen.press('1건 발주확인')
   await screen.sees('확인 필요 · 시간이 초과되었습니다.')
-  await screen.press('취소')
+  await screen.press('닫기')
   // Only a single order can be sent again, and with a word of caution.
   await tickOrders(screen, ['허생'])
   await screen.sees('일괄 발주확인 0')
@@ -88,7 +88,7 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
     ['store-1', [expect.objectContaining(item)], { confirmFirst: false }],
   ])
   expect(await isOpen(screen)).toBe(true)
-  await screen.press('취소')
+  await screen.press('닫기')
 
   await pressStep(screen, '이춘풍', '송장 입력')
   const typed = async (number: string) => {
@@ -128,6 +128,30 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
   await screen.press('송장 등록')
   await screen.sees('송장 등록 결과를 가져오지 못했습니다.')
   expect(await isDisabled(screen, '처리 완료')).toBe(true)
+})
+
+test('the first parcel of an order can be registered alone, and a guessed number says so', async () => {
+  const screen = await stage.open()
+  const { backend } = screen
+  const sent = { linkCount: 1, trackingNumber: '688412337015', shippingCompany: 'CJ대한통운' }
+  const orders = backend.orders.orders.map((line) => {
+    if (line.receiverName !== '성춘향') return line
+    const isFirst = line.productOrderNo.endsWith('1')
+    const ownerclan = isFirst
+      ? { state: 'review' as const, ...sent }
+      : { state: 'ordered' as const, linkCount: 1 }
+    return { ...line, placingOrderAt: 1, invoiceNo: undefined, supplierManual: undefined, ownerclan }
+  })
+  backend.orders = { ...backend.orders, orders }
+  await screen.tell('orders', 'onUpdated', backend.orders)
+  await pressStep(screen, '성춘향', '송장 입력')
+  await screen.sees('추정한 송장번호입니다.')
+  await screen.press('송장 등록')
+  await screen.sees('송장 ✓')
+  const items = screen.calls('actions.registerInvoices')[0]?.[1]
+  expect(items).toEqual([expect.objectContaining({ trackingNumber: '688412337015' })])
+  // Nothing is left but to close it.
+  expect(await screen.focused()).toBe('button 닫기')
 })
 
 test.each([

@@ -25,6 +25,8 @@ export function popup(
     summaryTitle: names.join(' / '),
     ...(names.length > 1 ? { summaryExtra: `외 ${names.length - 1}건` } : {}),
   })
+  // Only to be read and copied.
+  if (action === 'copy-sheet') view.leave.textContent = '닫기'
   view.auxiliary.append(
     button('센터에서 열기', () =>
       view.execute(() => kovela.smartstore.openInCenter(storeId, productOrderNo)),

@@ -140,6 +140,7 @@ export function supplierDialog(group: WorkGroup): void {
     await view.execute(() => answered(works[current]), undefined, done[current], true)
     running = false
     update()
+    if (finished) view.finish()
   })
 
   const labels: Record<SupplierMethod, () => string> = {

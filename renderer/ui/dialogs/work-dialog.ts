@@ -35,12 +35,14 @@ export interface WorkDialog {
   body: HTMLFieldSetElement
   /** The left of the footer: links and secondary buttons. */
   auxiliary: HTMLElement
-  /** "취소": leaves the dialog. */
+  /** "취소" leaves the dialog; "닫기" once something was done, or where there is nothing to do. */
   leave: HTMLButtonElement
   /** Adds a main button. Enter presses the first one. */
   submit: (label: string, action: () => unknown, danger?: boolean) => HTMLButtonElement
   /** Does nothing while an action runs. */
   close: () => void
+  /** Nothing is left to do here but to close the dialog, which Enter then does. */
+  finish: () => void
   /**
    * Runs one action with the dialog locked and shows the outcome in a toast. The dialog then closes, unless it shall
    * stay open after a failure (`keepOnError`) or always (`keepOpen`).
@@ -53,6 +55,9 @@ export interface WorkDialog {
     keepOpen?: boolean,
   ) => Promise<void>
 }
+
+const CANCEL = '취소'
+const CLOSE = '닫기'
 
 let dialogs = 0
 
@@ -73,7 +78,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
   const footer = element('fieldset', undefined, 'dialog-footer')
   const auxiliary = element('div', undefined, 'auxiliary')
   const buttons = element('div', undefined, 'main-buttons')
-  const leaveButton = button('취소', close)
+  const leaveButton = button(CANCEL, close)
   buttons.append(leaveButton)
   footer.append(auxiliary, buttons)
   dialog.append(heading, scroll, footer)
@@ -141,10 +146,16 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
         if (performance.now() >= settledAt) void action()
       })
       made.className = danger ? 'main danger' : 'main filled'
+      // Beside 취소 승인 the other word would seem to mean the same.
+      if (label.includes(CANCEL)) leaveButton.textContent = CLOSE
       buttons.append(made)
       return made
     },
     close,
+    finish() {
+      leaveButton.textContent = CLOSE
+      if (dialog.open) leaveButton.focus()
+    },
     async execute(action, onSuccess, success, keepOnError = false, keepOpen = false) {
       if (busy) return
       const focused = document.activeElement
@@ -156,6 +167,7 @@ export function modal(title: string, options: DialogOptions = {}): WorkDialog {
         if (!dialog.open) return
         leaves = result.ok || !keepOnError
         toast(result, success)
+        if (result.ok) leaveButton.textContent = CLOSE
         if (result.ok) onSuccess?.()
       } finally {
         lock(false)
