@@ -25,12 +25,16 @@ export interface StepButton {
   blockedReason?: string
 }
 
-const claimNames = { cancel: '취소', return: '반품', exchange: '교환' } as const
+const claimLabels = {
+  cancel: '취소요청 처리',
+  return: '반품요청 처리',
+  exchange: '교환요청 처리',
+} as const
 const claimSteps = { cancelling: '진행 중', collecting: '수거 중', collected: '수거 완료' } as const
 
 /** What the claim waits for. */
-const claimLabel = (claim: keyof typeof claimNames, step: ClaimStep | undefined) =>
-  step === undefined ? `${claimNames[claim]}요청 처리` : `${claimNames[claim]} ${claimSteps[step]}`
+const claimLabel = (claim: keyof typeof claimLabels, step: ClaimStep | undefined) =>
+  step === undefined ? claimLabels[claim] : claimLabels[claim].replace('요청 처리', ` ${claimSteps[step]}`)
 
 /** Returns the three steps of an order. If it has a claim, returns that and the steps that are already done. */
 export function stepButtons(flags: LineFlags): StepButton[] {
