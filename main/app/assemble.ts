@@ -26,7 +26,7 @@ import { openInquiries } from './open-inquiries'
 import { type Life, openLife } from './open-life'
 import { type Logins, openLogins } from './open-logins'
 import { openMcp } from './open-mcp'
-import { openNotices } from './open-notices'
+import { type Notices, openNotices } from './open-notices'
 import { openOrders, type Orders } from './open-orders'
 import { type Ownerclan, openOwnerclan } from './open-ownerclan'
 import { openPreparation } from './open-preparation'
@@ -102,7 +102,12 @@ export function assemble(start: Start) {
     markets,
     catalog,
   })
-  const tasks: Tasks = openTasks(context, life, { stores, products, markets })
+  const tasks: Tasks = openTasks(context, life, {
+    stores,
+    products,
+    markets,
+    pollNotices: () => notices.poll(),
+  })
   const preparation: Preparation = openPreparation(context, account, ownerclan)
   const registration = openRegistration(context, account, life, {
     stores: stores.list,
@@ -111,7 +116,7 @@ export function assemble(start: Start) {
     deletion: products.deletion,
     runTasks: tasks.retryStore,
   })
-  const notices = openNotices(context, account, life, {
+  const notices: Notices = openNotices(context, account, life, {
     ...collected,
     inquiries,
     stores: stores.list,

@@ -103,7 +103,10 @@ export function openNotices(
     { start: () => kakao.start(), stop: () => kakao.stop() },
   )
   ends.add(
-    tasks.onChanged(inbox.publish),
+    tasks.onChanged(() => {
+      inbox.publish()
+      inbox.offerTasks()
+    }),
     notices.on((batch) => inbox.addLocalBatch(batch)),
     kakaoEvents.on((events) => kakao.enqueue(events)),
   )
@@ -140,6 +143,7 @@ export function openNotices(
   }
   return {
     inbox: inbox.snapshot,
+    poll: inbox.poll,
     /** Tells how many tasks a person has to do. */
     onManualTasks: manualTasks.on,
     handlers: {
@@ -166,9 +170,7 @@ export function openNotices(
           if (life.signedIn()) tasks.actions.done(id)
         },
         async retry(ids) {
-          if (!life.signedIn()) return
-          await tasks.retry(ids)
-          inbox.offerTasks()
+          if (life.signedIn()) await tasks.retry(ids)
         },
         dismiss(ids) {
           if (life.signedIn()) tasks.actions.dismiss(ids)

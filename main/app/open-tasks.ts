@@ -1,3 +1,4 @@
+import { CodedError } from '../base/errors'
 import { TaskActions } from '../tasks/task-actions'
 import { TaskBook } from '../tasks/task-book'
 import { TaskCenter } from '../tasks/task-center'
@@ -14,13 +15,20 @@ interface TasksOptions {
   stores: Stores
   products: Products
   markets: Markets
+  /** Reads the backend's notices. */
+  pollNotices: () => Promise<void>
 }
 
 /** Carries out the supplier's notices in the stores. The notification centre brings them, and says when to try again. */
 export function openTasks(
   { clock, file, governor, productOperations }: AppContext,
   life: Life,
-  { stores: { list, marketplaces, isStillLoggedIn }, products: { catalog, deletion }, markets }: TasksOptions,
+  {
+    stores: { list, marketplaces, isStillLoggedIn },
+    products: { catalog, deletion },
+    markets,
+    pollNotices,
+  }: TasksOptions,
 ) {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const book = new TaskBook({ file: file('tasks.json'), clock })
@@ -42,7 +50,15 @@ export function openTasks(
       (await marketplaceOf(storeId).checkStatus(storeId)).state === 'logged-in',
     isStillLoggedIn,
   }
-  const registry = new TaskRegistry({ ...deps, standing: () => life.lease.standing() })
+  const registry = new TaskRegistry({
+    ...deps,
+    standing: () => life.lease.standing(),
+    lookForNotices: () =>
+      pollNotices().catch((cause: unknown) => {
+        const message = '새 알림을 확인하지 못해 상품 삭제를 미뤘습니다'
+        throw new CodedError('NOTICES_UNREAD', message, { cls: 'upstream', cause })
+      }),
+  })
   const actions = new TaskActions({
     ...deps,
     openInCenter: (storeId, url) => marketplaceOf(storeId).openInCenter(storeId, { url }),
@@ -51,18 +67,17 @@ export function openTasks(
   life.busyWhile(() => book.isWorking)
   return {
     actions,
-    retry: registry.retry,
-    /** Carries out what waits in a store. Nobody waits for it, even if a person's registration makes room for it. */
+    /** The work on to-dos goes on after those that a person has asked for, so none of it counts as the person's. */
+    retry: (ids?: readonly string[]) => governor.detached(() => registry.retry(ids)),
     retryStore: (storeId: string) => governor.detached(() => registry.retryStore(storeId)),
     /** Whether one of the to-dos whose ids begin so is still to be carried out. */
     isPending: (prefix: string) =>
       book.tasks.some(({ taskId, state }) => state === 'pending' && taskId.startsWith(prefix)),
     onChanged: book.onChanged,
-    /** For the notification centre. A person may have asked it to look, but nobody waits for what follows. */
     forInbox: {
       attention: book.attention,
-      dispatchMany: (...notices: Parameters<TaskRegistry['dispatchMany']>) =>
-        governor.detached(() => registry.dispatchMany(...notices)),
+      take: (...notices: Parameters<TaskRegistry['take']>) =>
+        governor.detached(() => registry.take(...notices)),
     },
   }
 }

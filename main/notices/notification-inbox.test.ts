@@ -63,7 +63,7 @@ function openInbox({
     },
     tasks: tasks ?? {
       attention: () => [],
-      dispatchMany(batch) {
+      take(batch) {
         dispatched.push(...batch.map(({ notificationId }) => notificationId))
         return batch.map(({ type }) => type === 'product.soldout')
       },
@@ -170,20 +170,24 @@ test('notices still come after the clock was set back', async () => {
 test('a to-do that has waited is not carried out before newer notices about its product are read', async () => {
   const { registry, book, state, changes } = openTasks({ products: [{ storeId: 'a' }] })
   state.loggedOut.add('a')
-  const { poll } = openInbox({ tasks: { dispatchMany: registry.dispatchMany, attention: book.attention } })
+  const { poll } = openInbox({ tasks: { take: registry.take, attention: book.attention } })
   await poll({ items: [supplierNotice('soldout', { createdAt: START - 9 })] })
+  await registry.worked()
   state.loggedOut.clear()
   const restocked = supplierNotice('restocked', { type: 'product.price' }, oc(300))
   await poll({ items: [{ ...restocked, createdAt: START }] })
+  await registry.worked()
   expect(changes()).toEqual(['sync a 1 300'])
 })
 
 test('what waits is tried at each poll, also without news', async () => {
   const { registry, book, state, changes } = openTasks({ products: [{ storeId: 'a' }] })
   state.loggedOut.add('a')
-  const { poll } = openInbox({ tasks: { dispatchMany: registry.dispatchMany, attention: book.attention } })
+  const { poll } = openInbox({ tasks: { take: registry.take, attention: book.attention } })
   await poll({ items: [supplierNotice('soldout')] })
+  await registry.worked()
   state.loggedOut.clear()
   await expect(poll(new Error('502'))).rejects.toThrow('502')
+  await registry.worked()
   expect(changes()).toEqual(['delete a 1'])
 })

@@ -42,8 +42,11 @@ interface InboxDeps {
   /** Turns the supplier's notices into tasks. */
   tasks: {
     attention: () => LocalTask[]
-    /** Also tries again what is due. Returns for each notice whether it has become a task. */
-    dispatchMany: (notices: ServerNotification[]) => Promise<boolean[]> | boolean[]
+    /**
+     * Returns for each notice whether it has become a task, which is on the disk then. The work on them and on what is due
+     * goes on by itself.
+     */
+    take: (notices: ServerNotification[]) => boolean[]
   }
   /** Offers popups. */
   notice: (notices: PopupNotice[]) => void
@@ -162,7 +165,7 @@ export class NotificationInbox {
     )
     let listed: InboxNotice[] = []
     try {
-      listed = await this.#take(fresh)
+      listed = this.#take(fresh)
       this.#remember(feed, fresh, until)
       // First, because a full disk must not keep it from the seller.
       this.publish()
@@ -205,11 +208,10 @@ export class NotificationInbox {
   }
 
   /** Makes tasks of the supplier's notices, and lists the others. */
-  async #take(fresh: readonly ServerNotification[]): Promise<InboxNotice[]> {
+  #take(fresh: readonly ServerNotification[]): InboxNotice[] {
     const { tasks, allows } = this.deps
     const ofSystem = fresh.filter(({ handler }) => handler === 'system')
-    // Only now, because a new notice may have taken the place of a to-do that waits.
-    const accepted = await tasks.dispatchMany(ofSystem)
+    const accepted = tasks.take(ofSystem)
     const isTask = new Set(ofSystem.filter((_, index) => accepted[index]))
     const rows = fresh
       .filter((notice) => !isTask.has(notice) && allows(notice))

@@ -20,6 +20,14 @@ export interface TaskRun {
   find: (itemKey: string) => Promise<readonly ProductRow[]>
 }
 
+/** The product is to leave the store. Whoever runs the handler removes it, together with others. */
+export interface Ending {
+  /** The store's products under the code. */
+  rows: readonly ProductRow[]
+  /** For the result: the product, and why it ends. */
+  name: string
+}
+
 /** Carries out one kind of notice. */
 export interface TaskHandler {
   /** The supplier's code of the product. Throws when the notice is malformed. */
@@ -28,5 +36,5 @@ export interface TaskHandler {
    * Returns `pending` with the reason when it must wait. What it throws counts as a failed attempt, unless the login was
    * lost. Running it again does no harm.
    */
-  run: (run: TaskRun) => Promise<TaskStoreResult>
+  run: (run: TaskRun) => Promise<TaskStoreResult | Ending>
 }

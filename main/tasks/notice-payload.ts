@@ -78,6 +78,11 @@ export function noticeItem({ type, payload }: Notice): NoticeItem | undefined {
   return { status, options: [...counted(availableOptions, 1), ...counted(soldOutOptions, 0)] }
 }
 
+/** Whether the supplier has nothing of the product left to sell. */
+export const isOver = ({ status, options }: NoticeItem): boolean =>
+  ['soldout', 'outOfStock', 'discontinued', 'prohibited'].includes(status) ||
+  (options.length > 0 && !options.some(isInStock))
+
 export const hasSnapshot = ({ payload }: Notice): boolean => isRecord(recordOf(payload).oc)
 
 export const attributesOf = ({ optionAttributes }: Record<string, unknown>): Attributes =>

@@ -2,14 +2,12 @@ import { DAY } from '../../shared/base/time'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import { codeOf, messageOf } from '../base/errors'
-import type { TaskHandler, TaskRun } from './handler'
-import { isAttributes, type NoticeItem, productIn, productNameIn } from './notice-payload'
+import type { Ending, TaskHandler, TaskRun } from './handler'
+import { isAttributes, isOver, type NoticeItem, productIn, productNameIn } from './notice-payload'
 import {
   describeOptions,
   forEachProduct,
   prepareStore,
-  removalResult,
-  removeFromCenter,
   SUSPENDED_FOLLOW_UP,
   writeOrSuspend,
 } from './store-steps'
@@ -29,8 +27,8 @@ export const productSyncHandler: TaskHandler = {
   run: productSyncTask,
 }
 
-async function productSyncTask(run: TaskRun): Promise<TaskStoreResult> {
-  const { notification, store, market, center } = run
+async function productSyncTask(run: TaskRun): Promise<TaskStoreResult | Ending> {
+  const { notification, store, center } = run
   const { storeId } = store
   const payload = productIn(notification, INVALID)
   const prepared = await prepareStore(run, payload)
@@ -42,10 +40,9 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult> {
   const name = productNameIn(notification) ?? (rows[0]?.name || itemKey)
   const editUrl = (id?: string) => center.centerEditUrl(storeId, id)
 
-  const ending = endingOf(snapshot)
-  if (ending !== undefined) {
-    const removal = await removeFromCenter(center, { storeId, market, itemKey, rows })
-    return removalResult(`${name} ${ending}`, removal, editUrl)
+  if (isOver(item)) {
+    const isGivenUp = item.status === 'discontinued' || item.status === 'prohibited'
+    return { rows, name: `${name} ${isGivenUp ? '판매종료' : '품절'}` }
   }
   if (snapshot.status === 'unavailable') {
     // Nobody says for how long, and what is deleted does not come back.
@@ -115,13 +112,6 @@ function snapshotOf(
 function numberIn(value: unknown): number {
   if (typeof value !== 'number' || !Number.isFinite(value)) throw new Error(INVALID_ITEM)
   return value
-}
-
-/** Returns how the product's sale has ended at the supplier, if it has. */
-function endingOf({ status, options }: OcSyncSnapshot): string | undefined {
-  if (status === 'discontinued' || status === 'prohibited') return '판매종료'
-  const isEmpty = options.length > 0 && options.every(({ quantity }) => quantity <= 0)
-  return isEmpty || status === 'soldout' || status === 'outOfStock' ? '품절' : undefined
 }
 
 interface SyncedProduct {

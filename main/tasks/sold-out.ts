@@ -1,7 +1,7 @@
 import type { SoldOutOption } from '../../shared/products/center-product'
 import { optionValueKey } from '../../shared/products/option-pairs'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
-import type { TaskHandler, TaskRun } from './handler'
+import type { Ending, TaskHandler, TaskRun } from './handler'
 import {
   attributesOf,
   isInStock,
@@ -10,15 +10,13 @@ import {
   productNameIn,
   soldOutOptionsIn,
 } from './notice-payload'
+import { suspendedText } from './removal'
 import {
   describeOptions,
   forEachProduct,
   type PreparedStore,
   prepareStore,
-  removalResult,
-  removeFromCenter,
   SUSPENDED_FOLLOW_UP,
-  suspendedText,
   writeOrSuspend,
 } from './store-steps'
 
@@ -36,9 +34,8 @@ export const stockSoldOutHandler: TaskHandler = {
   run: stockSoldOutTask,
 }
 
-async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult> {
-  const { notification, store, market, center } = run
-  const { storeId } = store
+async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult | Ending> {
+  const { notification } = run
   const payload = productIn(notification, INVALID)
   const named = soldOutOptionsIn(notification, INVALID)
   const isOptionTask = notification.type === 'option.soldout'
@@ -52,8 +49,7 @@ async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult> {
   const { itemKey } = payload
   const name = productNameIn(notification) ?? (rows[0]?.name || itemKey)
   if (isOptionTask) return zeroOptions(run, prepared, { itemKey, name, soldOut: stillSoldOut(named, item) })
-  const removal = await removeFromCenter(center, { storeId, market, itemKey, rows })
-  return removalResult(`${name} 품절`, removal, (id) => center.centerEditUrl(storeId, id))
+  return { rows, name: `${name} 품절` }
 }
 
 const isAvailable = ({ status, options }: NoticeItem) =>

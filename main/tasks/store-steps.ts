@@ -1,6 +1,5 @@
 import type { ProductRow } from '../../shared/products/center-product'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
-import type { MarketplaceType } from '../../shared/market/marketplace'
 import { sellerCode } from '../../shared/products/seller-code'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import { CodedError, messageOf } from '../base/errors'
@@ -125,89 +124,6 @@ export async function forEachProduct(
     }
   }
   if (failures.length > 0) throw failures[0]
-}
-
-interface SuspendedRow {
-  id: string
-  reason: string
-}
-
-export interface Removal {
-  deleted: number
-  /** What has sold is not deleted, only taken off sale. */
-  zeroed: number
-  suspended: SuspendedRow[]
-}
-
-interface RemovalOptions {
-  storeId: string
-  market: MarketplaceType
-  itemKey: string
-  rows: readonly ProductRow[]
-  /** A person has asked for it. */
-  manual?: boolean
-}
-
-/**
- * Deletes a product that the supplier no longer has, and takes off sale what must stay. If nothing can be deleted now,
- * everything goes off sale all the same, and the failure is thrown afterwards: the next try deletes.
- */
-export async function removeFromCenter(center: TaskCenter, options: RemovalOptions): Promise<Removal> {
-  const { storeId, rows, manual } = options
-  const failed = await center.remove(storeId, rows, { manual }).then(
-    () => undefined,
-    (error: unknown) => ({ error }),
-  )
-  if (failed !== undefined && classifyError(failed.error) === 'auth') throw failed.error
-  try {
-    const removal = await takeOffSale(center, options)
-    if (failed === undefined) return removal
-  } catch (error) {
-    if (failed === undefined) throw error
-  }
-  throw failed.error
-}
-
-async function takeOffSale(
-  center: TaskCenter,
-  { storeId, market, itemKey, rows }: RemovalOptions,
-): Promise<Removal> {
-  const remaining = await center.find(storeId, itemKey)
-  const onSale = remaining.filter(({ status }) => market === 'toss' || status === 'SALE')
-  const suspended: SuspendedRow[] = []
-  await forEachProduct(onSale, async (id) => {
-    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
-      center.zeroStock(storeId, id),
-    )
-    if (!written.ok) suspended.push({ id, reason: written.rejected })
-  })
-  const left = new Set(remaining.map(({ id }) => id))
-  return {
-    deleted: rows.filter(({ id }) => !left.has(id)).length,
-    zeroed: onSale.length - suspended.length,
-    suspended,
-  }
-}
-
-export function suspendedText(rows: readonly SuspendedRow[]): string {
-  const reasons = [...new Set(rows.map(({ reason }) => reason))].join(' / ')
-  return `재고 0 저장을 센터가 거절해 판매중지 ${rows.length}개(센터 사유: ${reasons})`
-}
-
-/** The result for a product that the supplier no longer has. `name` includes why. */
-export function removalResult(
-  name: string,
-  { deleted, zeroed, suspended }: Removal,
-  editUrl: (id?: string) => string,
-): TaskStoreResult {
-  const counts = `${name} — 삭제 ${deleted}개, 판매 이력으로 품절(재고 0) ${zeroed}개`
-  const [first] = suspended
-  if (first === undefined) return { state: 'done', result: counts }
-  return {
-    state: 'manual',
-    url: editUrl(first.id),
-    result: `${counts}, ${suspendedText(suspended)} — ${SUSPENDED_FOLLOW_UP}`,
-  }
 }
 
 /** Names options by their values. */

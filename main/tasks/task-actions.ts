@@ -9,7 +9,8 @@ import { diag } from '../diagnostics/diag'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { titleOf } from './failures'
 import { productNameIn } from './notice-payload'
-import { type Removal, removeFromCenter, SUSPENDED_FOLLOW_UP, suspendedText } from './store-steps'
+import { type Removal, removeFromCenter, suspendedText } from './removal'
+import { SUSPENDED_FOLLOW_UP } from './store-steps'
 import type { TaskBook } from './task-book'
 import type { TaskCenter } from './task-center'
 import { dropSnapshot } from './task-file'
@@ -140,13 +141,13 @@ export class TaskActions {
         catalog.removeKey(storeId, itemKey)
         return { state: 'done', result: `${name} ${NOT_IN_CENTER}` }
       }
-      const removal = await removeFromCenter(center, {
+      const removed = await removeFromCenter(center, {
         storeId,
         market: marketOf(store),
-        itemKey,
-        rows,
+        products: [{ itemKey, rows }],
         manual: true,
       })
+      const removal = removed(itemKey) ?? { deleted: 0, zeroed: 0, suspended: [] }
       const counts = `${itemKey} 삭제 ${removal.deleted}개, 재고 0 ${removal.zeroed}개`
       log('info', 'TASK_PRODUCT_REMOVED', `할 일에서 상품 삭제: ${counts}`)
       return { state: 'done', result: describeRemoval(name, removal) }

@@ -13,9 +13,10 @@ import { diag } from '../diagnostics/diag'
 import { isLoginLost } from '../market/center/lost-login'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { countFailure, isResting, titleOf } from './failures'
-import type { TaskHandler, TaskRun } from './handler'
+import type { Ending, TaskHandler, TaskRun } from './handler'
 import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED } from './older-tasks'
 import { productSyncHandler } from './product-sync'
+import { removalResult, removeFromCenter } from './removal'
 import { LOGIN_WAIT_RESULT } from './store-steps'
 import type { TaskBook } from './task-book'
 import type { TaskCenter } from './task-center'
@@ -31,6 +32,9 @@ import {
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
 
+/** Failures that say only that it is not the time: another work on the products, or another computer. */
+const WAITING = ['MARKET_COOLDOWN', 'PRODUCTS_BUSY', 'AUTOMATION_STOPPED', 'NOTICES_UNREAD']
+
 /** The state of a to-do is the first of these that one of its stores has. */
 const WEIGHTIEST = ['pending', 'manual', 'done'] as const
 
@@ -43,6 +47,8 @@ export interface TaskBatchDeps {
   /** The same, but asks the marketplace anew. */
   isStillLoggedIn: (storeId: string) => Promise<boolean>
   catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
+  /** Asks the backend for notices that have come since. Rejects when they could not be read. */
+  lookForNotices: () => Promise<void>
 }
 
 /** A to-do with the stores that it is for. */
@@ -56,15 +62,16 @@ export interface PlannedTask {
 export const breather = async (index: number): Promise<unknown> => index % 50 === 49 && nextTurn()
 
 /** One to-do whose turn it is. */
-interface Turn {
-  task: LocalTask
-  itemKey: string
+interface Turn extends PlannedTask {
+  /** The stores whose marketplaces are not held. */
+  working: readonly Store[]
   handler: TaskHandler
+  failures: { error: unknown; store: Store }[]
 }
 
 /**
- * Carries out to-dos one after another. What it learns of the stores serves all of them: each is asked once whether it is
- * logged in, and once for all products.
+ * Carries out to-dos. What it learns of the stores serves all of them: each is asked once whether it is logged in, and once
+ * for all products.
  */
 export class TaskBatch {
   readonly #logins = new Map<string, Promise<boolean>>()
@@ -72,18 +79,18 @@ export class TaskBatch {
   readonly #pauses = new Map<MarketplaceType, string>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
   readonly #found = new Map<string, Map<string, readonly ProductRow[]>>()
-  /** To-dos whose product no store has, as with most notices. Nothing of them need be kept. */
-  readonly concerningNobody: LocalTask[] = []
 
-  constructor(private readonly deps: TaskBatchDeps) {}
+  /** `only`: the to-dos are carried out in this store, and wait in the others. */
+  constructor(
+    private readonly deps: TaskBatchDeps,
+    private readonly only?: string,
+  ) {}
 
-  /** Asks each center once for all products that the batch is about. */
+  /** Asks each center once for all products that these are about. */
   async prefetch(planned: readonly PlannedTask[]) {
     const { center } = this.deps
     const wanted = new Map<Store, Set<string>>()
-    for (const [index, { task, itemKey, targets }] of planned.entries()) {
-      // oxlint-disable-next-line no-await-in-loop
-      await breather(index)
+    for (const { task, itemKey, targets } of planned) {
       for (const store of targets) {
         const isNeeded =
           this.#isDueIn(task, store) &&
@@ -123,54 +130,41 @@ export class TaskBatch {
     }
   }
 
-  async execute({ task, itemKey, targets }: PlannedTask) {
-    const { book, clock } = this.deps
-    if (this.#concernsNobody(task, itemKey, targets)) {
-      this.concerningNobody.push(task)
-      return
+  /**
+   * Carries these out together: what is to leave a store leaves it in one go. Returns those whose product no store has.
+   * Nothing of them need be kept.
+   */
+  async execute(planned: readonly PlannedTask[]): Promise<LocalTask[]> {
+    const turns = planned.flatMap((plan) => this.#turnOf(plan) ?? [])
+    for (const store of new Set(turns.flatMap(({ working }) => working))) {
+      const own = turns.filter(({ task, working }) => working.includes(store) && this.#isDueIn(task, store))
+      // oxlint-disable-next-line no-await-in-loop -- one store after another
+      if (own.length > 0) await this.#workIn(store, own)
     }
-    const isBroadcast = !task.notification.storeId
+    return turns.filter((turn) => this.#finish(turn)).map(({ task }) => task)
+  }
+
+  /** Most notices are about products that none of the stores has. That is seen at once. */
+  concernsNobody({ task, itemKey, targets }: PlannedTask): boolean {
+    const isCertain = (store: Store) => !isHeld(store) && this.#lacks(store, task, itemKey)
+    return task.stores === undefined && targets.length > 0 && targets.every(isCertain)
+  }
+
+  /** Returns nothing when no store is to be asked. */
+  #turnOf(plan: PlannedTask): Turn | undefined {
+    const { task, itemKey, targets } = plan
     const working = targets.filter((store) => !isHeld(store))
-    const isPartlyHeld = working.length < targets.length
-    if (isPartlyHeld && working.length === 0) {
+    if (targets.length > 0 && working.length === 0) {
       task.result = HELD
-      return
+      return undefined
     }
     if (targets.length === 0) {
+      const isBroadcast = !task.notification.storeId
       task.state = isBroadcast ? 'skipped' : 'pending'
       task.result = isBroadcast ? '운영 중인 스토어가 없습니다' : LOGIN_WAIT_RESULT
-      return
+      return undefined
     }
-
-    const turn = { task, itemKey, handler: this.#handlerFor(task, itemKey) }
-    const isNamed = isBroadcast && working.length > 1
-    const failure = await this.#workThrough(turn, working)
-    if (failure !== undefined) {
-      countFailure(task, { ...failure, now: clock.now(), itemKey, isNamed })
-      return
-    }
-    // In the stores where it has failed it still waits for its time.
-    if (isResting(task, clock.now()) && working.some(({ storeId }) => isPendingIn(task, storeId))) return
-    delete task.retryAt
-    const results = working.map((store) => ({ store, entry: storeResult(task, store.storeId) }))
-    const concerned = results.filter(({ entry }) => !isNotInCenter(entry))
-    if (concerned.length === 0 && !isPartlyHeld) {
-      this.concerningNobody.push(task)
-      return
-    }
-    const lines = (isBroadcast ? concerned : results).map(
-      ({ store, entry }) => `${isNamed ? `${titleOf(store)}: ` : ''}${entry?.result ?? ''}`,
-    )
-    const states = new Set(results.map(({ entry }) => entry?.state))
-    task.state = isPartlyHeld ? 'pending' : (WEIGHTIEST.find((state) => states.has(state)) ?? 'skipped')
-    task.result = lines.join('\n') || '운영 스토어 센터에 이 상품이 없습니다'
-    if (isPartlyHeld) task.result += `\n${HELD}`
-    // Sold-out options alone say nothing about the rest of the product.
-    if (task.notification.type !== 'option.soldout' || turn.handler === productSyncHandler) {
-      const storeIds = working.map(({ storeId }) => storeId)
-      resolveOlder(task, storeIds, book.about(itemKey))
-    }
-    if (task.state !== 'pending') dropSnapshot(task)
+    return { ...plan, working, handler: this.#handlerFor(task, itemKey), failures: [] }
   }
 
   #handlerFor(task: LocalTask, itemKey: string): TaskHandler {
@@ -180,46 +174,118 @@ export class TaskBatch {
     return handler
   }
 
-  /** Goes on with the other stores after a failure, and returns the first. */
-  async #workThrough(turn: Turn, stores: readonly Store[]) {
-    const { task } = turn
-    const failures: { error: unknown; store: Store }[] = []
-    for (const store of stores) {
-      const { storeId } = store
-      if (!this.#isDueIn(task, store)) continue
-      try {
-        // oxlint-disable-next-line no-await-in-loop -- one store after another
-        setStoreResult(task, storeId, await this.#handle(turn, store))
-      } catch (error) {
-        // oxlint-disable-next-line no-await-in-loop
-        const wait = await this.#waitAfter(error, store)
-        if (wait !== undefined) setStoreResult(task, storeId, { state: 'pending', result: wait })
-        else {
-          dropStoreResult(task, storeId)
-          failures.push({ error, store })
-        }
+  async #workIn(store: Store, turns: readonly Turn[]) {
+    const endings: (Ending & { turn: Turn })[] = []
+    for (const turn of turns) {
+      // oxlint-disable-next-line no-await-in-loop -- one after another
+      await this.#attempt(turn, store, async () => {
+        const answer = await this.#handle(turn, store)
+        if (!('rows' in answer)) return answer
+        endings.push({ turn, ...answer })
+        return undefined
+      })
+    }
+    if (endings.length === 0) return
+    const removed = this.#remove(store, endings)
+    for (const { turn, name } of endings) {
+      // oxlint-disable-next-line no-await-in-loop
+      await this.#attempt(turn, store, async () => {
+        const removal = (await removed)(turn.itemKey)
+        const editUrl = (id?: string) => this.deps.center.centerEditUrl(store.storeId, id)
+        return removal === undefined ? SUPERSEDED : removalResult(name, removal, editUrl)
+      })
+    }
+  }
+
+  /** Looks for newer notices first: what the supplier has again must not be deleted. */
+  #remove(store: Store, endings: readonly (Ending & { turn: Turn })[]) {
+    const { storeId } = store
+    const { center, book, lookForNotices } = this.deps
+    const products = new Map(endings.map(({ turn: { itemKey }, rows }) => [itemKey, rows]))
+    const isWanted = (itemKey: string) =>
+      endings.some(
+        ({ turn }) => turn.itemKey === itemKey && !isOvertaken(turn.task, storeId, book.about(itemKey)),
+      )
+    return removeFromCenter(center, {
+      storeId,
+      market: marketOf(store),
+      products: [...products].map(([itemKey, rows]) => ({ itemKey, rows })),
+      isWanted,
+      lookAgain: lookForNotices,
+    })
+  }
+
+  /** Notes what comes of the work in the store. The other stores go on after a failure. */
+  async #attempt(
+    { task, failures }: Turn,
+    store: Store,
+    work: () => Promise<TaskStoreResult | undefined>,
+  ): Promise<void> {
+    const { storeId } = store
+    try {
+      const result = await work()
+      if (result !== undefined) setStoreResult(task, storeId, result)
+    } catch (error) {
+      const wait = await this.#waitAfter(error, store)
+      if (wait !== undefined) setStoreResult(task, storeId, { state: 'pending', result: wait })
+      else {
+        dropStoreResult(task, storeId)
+        failures.push({ error, store })
       }
     }
-    return failures[0]
+  }
+
+  /** Returns whether nothing of the to-do need be kept. */
+  #finish({ task, itemKey, targets, working, handler, failures: [failure] }: Turn): boolean {
+    const { book, clock } = this.deps
+    const now = clock.now()
+    const isBroadcast = !task.notification.storeId
+    const isPartlyHeld = working.length < targets.length
+    const isNamed = isBroadcast && working.length > 1
+    if (failure !== undefined) {
+      countFailure(task, { ...failure, now, itemKey, isNamed })
+      return false
+    }
+    // In the stores where it has failed it still waits for its time.
+    if (isResting(task, now) && working.some(({ storeId }) => isPendingIn(task, storeId))) return false
+    delete task.retryAt
+    const results = working.map((store) => ({ store, entry: storeResult(task, store.storeId) }))
+    const concerned = results.filter(({ entry }) => !isNotInCenter(entry))
+    if (concerned.length === 0 && !isPartlyHeld) return true
+    const lines = (isBroadcast ? concerned : results).flatMap(({ store, entry }) =>
+      entry === undefined ? [] : [`${isNamed ? `${titleOf(store)}: ` : ''}${entry.result ?? ''}`],
+    )
+    // Where it had no turn yet it is still to be carried out.
+    const states = new Set(results.map(({ entry }) => entry?.state ?? 'pending'))
+    task.state = isPartlyHeld ? 'pending' : (WEIGHTIEST.find((state) => states.has(state)) ?? 'skipped')
+    task.result = lines.join('\n') || '운영 스토어 센터에 이 상품이 없습니다'
+    if (isPartlyHeld) task.result += `\n${HELD}`
+    // Sold-out options alone say nothing about the rest of the product.
+    if (task.notification.type !== 'option.soldout' || handler === productSyncHandler) {
+      const storeIds = working.map(({ storeId }) => storeId)
+      resolveOlder(task, storeIds, book.about(itemKey))
+    }
+    if (task.state !== 'pending') dropSnapshot(task)
+    return false
   }
 
   #isDueIn(task: LocalTask, { storeId }: Store): boolean {
+    if (this.only !== undefined && this.only !== storeId) return false
     return isResting(task, this.deps.clock.now()) ? isWaitingIn(task, storeId) : isPendingIn(task, storeId)
   }
 
   /** Returns why the store's to-dos must wait after this failure. Undefined when only this one is concerned. */
   async #waitAfter(failure: unknown, store: Store): Promise<string | undefined> {
     const { storeId } = store
-    if (codeOf(failure) === 'MARKET_COOLDOWN') {
-      this.#pauses.set(marketOf(store), messageOf(failure))
-      return messageOf(failure)
-    }
+    const code = codeOf(failure)
+    if (code === 'MARKET_COOLDOWN') this.#pauses.set(marketOf(store), messageOf(failure))
+    if (code !== undefined && WAITING.includes(code)) return messageOf(failure)
     if (!(await isLoginLost(failure, () => this.deps.isStillLoggedIn(storeId)))) return undefined
     this.#logins.set(storeId, Promise.resolve(false))
     return LOGIN_WAIT_RESULT
   }
 
-  async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult> {
+  async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult | Ending> {
     const { storeId } = store
     const { book, center, clock } = this.deps
     if (this.#lacks(store, task, itemKey)) return { state: 'skipped', result: NOT_IN_CENTER }
@@ -244,12 +310,6 @@ export class TaskBatch {
       find: (key) => this.#find(storeId, key),
     }
     return handler.run(run)
-  }
-
-  /** Most notices are about products that none of the stores has. That is seen at once. */
-  #concernsNobody(task: LocalTask, itemKey: string, targets: readonly Store[]): boolean {
-    const isCertain = (store: Store) => !isHeld(store) && this.#lacks(store, task, itemKey)
-    return task.stores === undefined && targets.length > 0 && targets.every(isCertain)
   }
 
   #lacks(store: Store, task: LocalTask, itemKey: string): boolean {

@@ -1,4 +1,4 @@
-import { DAY } from '../../shared/base/time'
+import { DAY, SECOND } from '../../shared/base/time'
 import { hasManual, needsAttention } from '../../shared/notices/attention'
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import type { LocalTask } from '../../shared/tasks/task-record'
@@ -8,11 +8,13 @@ import { keepState, type KeptState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import { overtakeOlder } from './older-tasks'
 import { NEW_RESULT, slim, tasksIn } from './task-file'
-import { itemKeyOf } from './task-types'
+import { itemKeyOf, urgencyOf } from './task-types'
 
 const RETENTION_MS = 7 * DAY
-/** A notice to all sellers tells a state that will not stay. */
+/** A notice to all sellers tells a state that will not stay, unless the product is sold out. */
 const BROADCAST_PENDING_RETENTION_MS = DAY
+/** During long work the file is written this often. What is lost is only done again. */
+const SAVE_EVERY = 5 * SECOND
 
 /** The to-dos in the order in which they came, with their file, and who works on which of them. */
 export class TaskBook {
@@ -23,8 +25,8 @@ export class TaskBook {
   /** All of them as a list, until one comes or goes. */
   #list: readonly LocalTask[] | undefined
   readonly #running = new Map<LocalTask, Promise<unknown>>()
-  /** When this process got each notice: after a weekend it may be old already. */
-  readonly #takenAt = new WeakMap<LocalTask, number>()
+  #savedAt = 0
+  #isUnsaved = false
   readonly #changed = new Emitter()
   readonly #kept: KeptState
 
@@ -74,8 +76,8 @@ export class TaskBook {
       state: 'pending',
       attempts: 0,
       result: NEW_RESULT,
+      takenAt: this.deps.clock.now(),
     }
-    this.#takenAt.set(task, this.deps.clock.now())
     this.#add(task)
     return task
   }
@@ -110,6 +112,7 @@ export class TaskBook {
   /** Throws when it could not be written; the next call writes it then. The seller sees the changes all the same. */
   save() {
     this.prune()
+    this.#noteSaving()
     try {
       this.#kept.save()
     } finally {
@@ -120,8 +123,25 @@ export class TaskBook {
   /** The same for changes that are made again if they are lost. */
   trySave() {
     this.prune()
+    this.#noteSaving()
     this.#kept.trySave()
     this.#changed.emit()
+  }
+
+  /** The same during long work, which may change hundreds one after another. `finishSaving` ends it. */
+  saveSoon() {
+    this.#isUnsaved = true
+    const age = this.deps.clock.now() - this.#savedAt
+    if (age < 0 || age >= SAVE_EVERY) this.trySave()
+  }
+
+  finishSaving() {
+    if (this.#isUnsaved) this.trySave()
+  }
+
+  #noteSaving() {
+    this.#savedAt = this.deps.clock.now()
+    this.#isUnsaved = false
   }
 
   /** Forgets what is done, and what has waited too long. Returns whether there was any. */
@@ -130,9 +150,10 @@ export class TaskBook {
     const expired = this.tasks.filter((task) => {
       const { state, notification } = task
       if (state === 'failed' || state === 'manual' || hasManual(task)) return false
-      const isBroadcast = state === 'pending' && !notification.storeId
-      const since = isBroadcast ? (this.#takenAt.get(task) ?? 0) : 0
-      const retention = isBroadcast ? BROADCAST_PENDING_RETENTION_MS : RETENTION_MS
+      const isBrief = state === 'pending' && !notification.storeId && urgencyOf(task) === 'later'
+      // After a weekend a notice may be old when it comes.
+      const since = state === 'pending' ? (task.takenAt ?? 0) : 0
+      const retention = isBrief ? BROADCAST_PENDING_RETENTION_MS : RETENTION_MS
       return now - Math.max(since, notification.createdAt) > retention
     })
     if (expired.length === 0) return false

@@ -8,7 +8,7 @@ import { marketOf } from '../../shared/stores/stores'
 import { type ProductOperations, productOperationSubject } from '../market/product-operations'
 import type { ProductEdits, TaskObstacle } from '../market/products/edits'
 import type { RegisteredProducts } from '../market/products/catalog'
-import { productsByNumber } from '../market/products/deletion'
+import { type LastChecks, productsByNumber } from '../market/products/deletion'
 import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
@@ -25,7 +25,7 @@ interface TaskCenterDeps {
   deleteProductTargets: (
     storeId: string,
     targets: readonly DeleteTarget[],
-    options: { automatic: boolean },
+    options: { automatic: boolean } & LastChecks,
   ) => Promise<unknown>
 }
 
@@ -56,7 +56,10 @@ export class TaskCenter {
    * A search may come empty without a fault in sight, and a product that is not found stays on sale. So those that the
    * catalog lists are also looked for by their numbers.
    */
-  async findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, ProductRow[]>> {
+  async findMany(
+    storeId: string,
+    itemKeys: readonly string[],
+  ): Promise<ReadonlyMap<string, ProductRow[]>> {
     const found = await this.#edits(storeId).findMany(storeId, itemKeys)
     const missing = itemKeys.flatMap((itemKey) => {
       const listed = found.has(itemKey) ? [] : this.deps.catalog.lookup(storeId, itemKey)
@@ -78,11 +81,16 @@ export class TaskCenter {
    * Deletes the products that have never sold. Look afterwards which ones are left. `manual`: a person has asked for it,
    * on whichever computer.
    */
-  async remove(storeId: string, rows: readonly ProductRow[], { manual = false } = {}) {
+  async remove(
+    storeId: string,
+    rows: readonly ProductRow[],
+    { manual = false, ...checks }: { manual?: boolean } & LastChecks = {},
+  ) {
     const targets = rows.flatMap(({ id, channelNos: [channelProductNo], name }) =>
       channelProductNo === undefined ? [] : [{ id, channelProductNo, productName: name }],
     )
-    if (targets.length > 0) await this.deps.deleteProductTargets(storeId, targets, { automatic: !manual })
+    if (targets.length > 0)
+      await this.deps.deleteProductTargets(storeId, targets, { automatic: !manual, ...checks })
   }
 
   async zeroStock(storeId: string, id: string): Promise<void> {

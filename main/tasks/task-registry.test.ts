@@ -5,16 +5,13 @@ import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { CodedError } from '../base/errors'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
-import { ITEM, lostLogin, notice, oc, openTasks, refusal, START, unchanged } from './testing'
+import { ITEM, lostLogin, notice, oc, openTasks, price, refusal, START, unchanged } from './testing'
 
 let log: DiagLogInput[]
 beforeEach(() => {
   log = recordedLog()
 })
 afterEach(() => configureDiagnostics())
-
-const price = (id: string, createdAt: number, cost: number, more = {}, payload = {}) =>
-  notice(id, { type: 'product.price', createdAt, ...more }, { ...oc(cost), ...payload })
 
 test('a sold-out product leaves all stores: deleted, or off sale where it has sold', async () => {
   const products = [{ storeId: 'a' }, { storeId: 'a', sold: true }, { storeId: 'b' }]
@@ -34,11 +31,11 @@ test('a sold-out product leaves all stores: deleted, or off sale where it has so
   const [stored] = JSON.parse(readFileSync(tasks.file, 'utf8'))
   expect(stored.notification).toMatchObject({ body: '' })
   expect(Object.keys(stored.notification.payload)).toEqual(['itemKey', 'productName', 'soldOutOptions'])
-  expect(saves()).toBe(1)
+  // Before the work, and after it.
+  expect(saves()).toBe(2)
 
-  await registry.dispatchMany(others)
   await registry.retry()
-  expect([changes(), saves()]).toEqual([[], 1])
+  expect([changes(), saves()]).toEqual([[], 2])
 })
 
 test('a full disk neither stops what waits nor keeps its result from the seller, and new notices come again', async () => {
@@ -61,6 +58,47 @@ test('a product that no store has leaves no trace, and no center is asked', asyn
   expect([book.tasks, calls()]).toEqual([[], ['stores ']])
 })
 
+const codes = Array.from({ length: 5 }, (_, index) => `WAAAA0${index}`)
+const ofCodes = (...wanted: number[]) => wanted.map((index) => ({ storeId: 'a', itemKey: codes[index] }))
+
+test('a sold-out product does not wait for price changes that came before, and all leave the store in one go', async () => {
+  const { registry, next, changes } = openTasks({ products: ofCodes(0, 1, 2, 3, 4) })
+  const soldOut = (index: number) => notice(`sold ${index}`, {}, { itemKey: codes[index] })
+  let end = () => {}
+  next.sync = [new Promise((resolve) => (end = () => resolve({ ...unchanged, changed: true })))]
+  const prices = [0, 1, 2].map((index) => price(`price ${index}`, START, 100, {}, { itemKey: codes[index] }))
+  expect(registry.take(prices)).toEqual([true, true, true])
+  while (next.sync.length > 0) await Promise.resolve()
+  registry.take([soldOut(3), soldOut(4)])
+  end()
+  await registry.worked()
+  expect(changes()).toEqual(['sync a 1 100', 'delete a 4,5', 'sync a 2 100', 'sync a 3 100'])
+})
+
+test('what the supplier has again right before the deletion stays and follows the newer notice', async () => {
+  const { registry, state, changes, rows } = openTasks({ products: ofCodes(0, 1) })
+  const at = { createdAt: START - 9 }
+  state.lookForNotices = async () => {
+    registry.take([price('restocked', START, 300, {}, { itemKey: codes[0] })])
+  }
+  await registry.dispatchMany(codes.slice(0, 2).map((itemKey) => notice(itemKey, at, { itemKey })))
+  await registry.worked()
+  expect(changes()).toEqual(['delete a 1,2', 'sync a 1 300'])
+  expect(rows.map(({ id }) => id)).toEqual(['1'])
+})
+
+test('while newer notices cannot be read, what is sold out only goes off sale', async () => {
+  const { registry, book, state, changes } = openTasks({ products: [{ storeId: 'a' }] })
+  const look = state.lookForNotices
+  state.lookForNotices = () => Promise.reject(new CodedError('NOTICES_UNREAD', '미뤘습니다'))
+  await registry.dispatchMany([notice('n')])
+  expect(changes()).toEqual(['zeroStock a 1'])
+  expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 0, result: '미뤘습니다' }])
+  state.lookForNotices = look
+  await registry.retry()
+  expect([changes(), book.tasks[0]?.state]).toEqual([['delete a 1'], 'done'])
+})
+
 test('a search that comes empty closes nothing while the catalog knows the products', async () => {
   const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
   const { registry, state, next, changes, rows } = openTasks({ products })
@@ -68,7 +106,7 @@ test('a search that comes empty closes nothing while the catalog knows the produ
   next.find = [new Map(), new Map()]
   await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
   expect(rows).toEqual([])
-  expect(changes()).toEqual(['number a', 'delete a 1', 'delete a 2'])
+  expect(changes()).toEqual(['number a', 'delete a 1,2'])
 })
 
 test.each([
@@ -88,7 +126,7 @@ test.each([
   }
   expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 0, result }])
   expect(changes()).toEqual([])
-  if (why === 'other') expect(saves()).toBe(1)
+  if (why === 'other') expect(saves()).toBe(2)
 
   state.loggedOut.clear()
   state.busy.clear()
@@ -190,7 +228,7 @@ test('while the marketplace wants to be left alone its stores wait, and nothing 
   const { registry, book, next, calls } = openTasks({ products: [{ storeId: 'a' }] })
   const paused = () => new CodedError('MARKET_COOLDOWN', '14:30까지 멈춥니다.', { cls: 'upstream' })
   next.find = [paused(), paused(), paused()]
-  await registry.dispatchMany([price('one', START, 100), notice('two', {}, { itemKey: 'WAAAAAA' })])
+  await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
   calls()
   await registry.retry()
   expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(1)
@@ -216,205 +254,35 @@ test('a failure from before the clock was set back is tried again all the same',
 
 test('when another computer takes over, the rest of the batch waits for it', async () => {
   const products = [{ storeId: 'a' }, { storeId: 'a', itemKey: 'WAAAAAA' }]
-  const { registry, book, state, changes, rows } = openTasks({ products })
-  state.standing = () => (rows.length === 2 ? 'owner' : 'other')
-  await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
-  expect(changes()).toEqual(['delete a 1'])
+  const { registry, book, state, changes, snapshots } = openTasks({ products })
+  state.standing = () => (snapshots.length === 0 ? 'owner' : 'other')
+  const other = notice('two', { type: 'product.price' }, { ...oc(200), itemKey: 'WAAAAAA' })
+  await registry.dispatchMany([price('one', START, 100), other])
+  expect(changes()).toEqual(['sync a 1 100'])
   expect(book.tasks.map(({ state: own }) => own)).toEqual(['done', 'pending'])
 })
 
-test('only the newest of several waiting notices is carried out', async () => {
-  const { registry, book, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  await registry.dispatchMany([
-    price('old', START - 9, 100),
-    price('new', START - 5, 300),
-    price('mid', START - 7, 200),
-  ])
-  expect(changes()).toEqual(['sync a 1 300'])
-  expect(book.tasks).toMatchObject([
-    { state: 'skipped', result: '최신 알림으로 대체되었습니다' },
-    { state: 'done' },
-    { state: 'skipped' },
-  ])
-})
-
-test('a notice about options brings the price that an older one could not', async () => {
-  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  const options = [{ key: 'A', price: 300, quantity: 1, optionAttributes: [{ name: '색상', value: '파랑' }] }]
-  const soldOutOptions = [{ key: 'B', attributes: [{ name: '색상', value: '빨강' }] }]
-  const soldOut = (id: string, createdAt: number, snapshot: object) =>
-    notice(
-      id,
-      { type: 'option.soldout', createdAt },
-      { soldOutOptions, ocStatus: 'optionSoldout', ...snapshot },
-    )
-  await registry.dispatchMany([soldOut('plain', START - 20, oc(300, { options }))])
-  expect(changes()).toEqual(['zeroOptions a 1'])
-
-  next.sync = [new Error('1'), new Error('2'), new Error('3')]
-  await registry.dispatchMany([price('price', START - 10, 200)])
-  await registry.retry()
-  await registry.retry()
-  changes()
-  await registry.dispatchMany([soldOut('whole', START - 5, oc(300, { options }))])
-  expect(changes()).toEqual(['sync a 1 300'])
-  expect(book.tasks.map(({ state }) => state)).toEqual(['done', 'done', 'done'])
-})
-
-test('an old notice that is tried again undoes nothing newer', async () => {
-  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  next.sync = [new Error('1'), new Error('2'), new Error('3')]
-  await registry.dispatchMany([price('old', START - 9, 100)])
-  await registry.retry()
-  await registry.retry()
-  next.sync = [refusal()]
-  await registry.dispatchMany([price('new', START - 5, 300)])
-  changes()
-  await registry.retry(['old'])
-  expect(changes()).toEqual([])
-  expect(book.tasks).toMatchObject([
-    { state: 'skipped', stores: { a: { state: 'skipped', result: '최신 알림으로 대체되었습니다' } } },
-    { state: 'manual' },
-  ])
-})
-
-test('a product that the newest notice has found on sale is not deleted by an older one', async () => {
-  const { registry, state, changes, clock, rows } = openTasks({ products: [{ storeId: 'a' }] })
-  state.deletion = new Error('HTTP 502')
-  await registry.dispatchMany([notice('failed', { createdAt: START - 9 })])
-  const onSale = { ocStatus: 'available', availableOptions: [] }
-  await registry.dispatchMany([notice('on sale', { createdAt: START - 5 }, onSale)])
-  state.deletion = undefined
-  for (const row of rows) row.status = 'SALE'
-  changes()
-  await clock.advance(HOUR)
-  await registry.retry()
-  await registry.dispatchMany([notice('late', { createdAt: START - 8 })])
-  expect(changes()).toEqual([])
-})
-
-test('an old notice does nothing while a newer one waits, which then brings all that the old one told', async () => {
-  const stores = { a: 'naver', b: 'naver' } as const
-  const { registry, book, state, next, clock, changes } = openTasks({
-    stores,
-    products: [{ storeId: 'a' }, { storeId: 'b' }, { storeId: 'a', itemKey: 'WAAAAAA' }],
-  })
-  state.deletion = new Error('HTTP 502')
-  next.sync = Array.from({ length: 6 }, () => new Error('HTTP 502'))
-  const other = { itemKey: 'WAAAAAA' }
-  await registry.dispatchMany([
-    price('price', START - 9, 100),
-    notice('soldout', { createdAt: START - 9 }, other),
-  ])
-  await registry.retry()
-  await registry.retry()
-  state.deletion = undefined
-  for (const storeId of Object.keys(stores)) state.loggedOut.add(storeId)
-  const soldOut = { type: 'option.soldout', createdAt: START - 5 }
-  await registry.dispatchMany([
-    notice('options', soldOut, oc(300)),
-    price('restocked', START - 5, 400, {}, other),
-  ])
-  state.loggedOut.clear()
-  changes()
-  await clock.advance(HOUR)
-  await registry.retry()
-  expect(changes()).toEqual(['sync a 1 300', 'sync b 2 300', 'sync a 3 400'])
-  expect(book.tasks.map(({ state: own }) => own)).toEqual(['skipped', 'skipped', 'done', 'done'])
-})
-
-test('an old notice that is tried again after weeks undoes nothing that is forgotten by then', async () => {
-  const { registry, next, clock, changes, rows } = openTasks({
-    stores: { a: 'naver', b: 'naver' },
-    products: [{ storeId: 'a' }, { storeId: 'b' }],
-  })
-  next.sync = Array.from({ length: 6 }, () => new Error('HTTP 502'))
-  await registry.dispatchMany([price('old', START - 9, 100)])
-  await registry.retry()
-  await registry.retry()
-  // The other store no longer has the product, so the old to-do stays open there.
-  rows.pop()
-  await registry.dispatchMany([price('new', START - 5, 300)])
-  await clock.advance(8 * DAY)
-  changes()
-  await registry.retry(['old'])
-  expect(changes()).toEqual([])
-})
-
-test('an old notice that failed here undoes nothing that another computer has done meanwhile', async () => {
-  const { registry, state, next, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  next.sync = [new Error('1'), new Error('2'), new Error('3')]
-  await registry.dispatchMany([price('old', START - 9, 100)])
-  await registry.retry()
-  await registry.retry()
-  state.standing = () => 'other'
-  await registry.dispatchMany([
-    price('new', START - 5, 300),
-    notice('options', { type: 'option.soldout', createdAt: START }, oc(400)),
-  ])
-  await clock.advance(2 * DAY)
-  await registry.retry()
-  changes()
-  state.standing = () => 'owner'
-  await registry.retry()
-  expect(changes()).toEqual(['sync a 1 400'])
-})
-
-test('an old notice to a store undoes nothing that a newer one found right already', async () => {
-  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  next.sync = [new Error('HTTP 502'), unchanged]
-  await registry.dispatchMany([price('old', START - 9, 100, { storeId: 'a' })])
-  await registry.dispatchMany([price('new', START - 5, 300, { storeId: 'a' })])
-  changes()
-  await registry.retry()
-  expect(changes()).toEqual([])
-  expect(book.tasks.map(({ state }) => state)).toEqual(['skipped', 'skipped'])
-})
-
-test('a notice is not carried out when a newer one arrives before its turn', async () => {
-  const products = [{ storeId: 'a', itemKey: 'WAAAAAA' }, { storeId: 'a' }]
-  const { registry, state, changes } = openTasks({ products })
-  let looks = 0
-  let newer: Promise<unknown> | undefined
-  state.standing = () => {
-    // The first batch has begun with its first notice.
-    if (++looks === 2) newer = registry.dispatchMany([price('restocked', START - 5, 300)])
-    return 'owner'
-  }
-  const other = notice('other', { type: 'product.price' }, { ...oc(100), itemKey: 'WAAAAAA' })
-  await registry.dispatchMany([other, notice('soldout', { createdAt: START - 9 })])
-  await newer
-  expect(changes()).toEqual(['sync a 1 100', 'sync a 2 300'])
-})
-
-test('an older to-do is closed when a newer notice has settled it, but not one whose sale was stopped', async () => {
-  const { registry, book, next } = openTasks({ products: [{ storeId: 'a' }] })
-  next.sync = [{ ...unchanged, blocked: '옵션 구성이 바뀌었습니다' }, refusal()]
-  await registry.dispatchMany([price('blocked', START - 9, 100)])
-  await registry.dispatchMany([price('stopped', START - 8, 200)])
-  next.sync = [unchanged]
-  await registry.dispatchMany([price('new', START - 5, 300)])
-  expect(book.tasks).toMatchObject([
-    {
-      state: 'done',
-      result: expect.stringMatching(/\n→ 이후 알림\(\d\d\. \d\d\. \d\d:\d\d\)으로 자동 처리/),
-    },
-    { state: 'manual' },
-    { state: 'skipped', result: '오너클랜과 같아 바꿀 것이 없습니다' },
-  ])
-})
-
-test('notices that came while the computer was off are carried out, and forgotten a day later', async () => {
-  const { registry, book, state, clock, changes } = openTasks({ products: [{ storeId: 'a' }] })
-  state.loggedOut.add('a')
-  await registry.dispatchMany([notice('n', { createdAt: START - 3 * DAY })])
+test('notices that came while the computer was off are carried out after a restart, too', async () => {
+  const first = openTasks({ products: [{ storeId: 'a' }] })
+  const { file, clock } = first
+  first.state.loggedOut.add('a')
+  const createdAt = START - 3 * DAY
+  const changed = price('price', createdAt, 100, {}, { itemKey: 'WAAAAAA' })
+  await first.registry.dispatchMany([notice('soldout', { createdAt }), changed])
   await clock.advance(DAY - MINUTE)
+  const { book, registry, state, changes } = openTasks({ file, clock, products: [{ storeId: 'a' }] })
+  state.loggedOut.add('a')
   await registry.retry()
-  expect(book.tasks).toHaveLength(1)
+  expect(book.tasks).toHaveLength(2)
+  // A price will have changed again by then. What is sold out must leave the shop.
   await clock.advance(2 * MINUTE)
   await registry.retry()
-  expect([book.tasks, changes()]).toEqual([[], []])
+  expect(book.tasks.map(({ taskId }) => taskId)).toEqual(['soldout'])
   expect(log).toContainEqual(expect.objectContaining({ code: 'TASK_EXPIRED_PENDING', storeId: 'a' }))
+  await clock.advance(5 * DAY)
+  state.loggedOut.clear()
+  await registry.retry()
+  expect(changes()).toEqual(['delete a 1'])
 })
 
 test('two calls at the same time do nothing twice, and each product is looked up once', async () => {
@@ -435,6 +303,7 @@ test('long work in a store waits only for what it has begun there itself', async
   let end = () => {}
   next.stores = [new Promise((resolve) => (end = () => resolve([])))]
   const batch = registry.retry()
+  while (next.stores.length > 0) await Promise.resolve()
   await registry.retryStore('a')
   expect(book.tasks).toMatchObject([{ state: 'pending' }])
   end()

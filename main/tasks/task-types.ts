@@ -2,6 +2,7 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import { entryOf } from '../../shared/stores/per-store'
 import type { TaskHandler } from './handler'
+import { isOver, noticeItem } from './notice-payload'
 import { productSyncHandler } from './product-sync'
 import { stockSoldOutHandler } from './sold-out'
 
@@ -29,6 +30,18 @@ export function itemKeyOf({ notification }: LocalTask): string | undefined {
   } catch {
     return undefined
   }
+}
+
+/** What is carried out first. `asked`: a person waits for it. `ended`: nothing of the product can be delivered. */
+export const urgencies = ['asked', 'ended', 'options', 'later'] as const
+export type Urgency = (typeof urgencies)[number]
+
+export function urgencyOf({ notification }: Pick<LocalTask, 'notification'>): Urgency {
+  const { type } = notification
+  if (type === 'option.soldout') return 'options'
+  const item = noticeItem(notification)
+  const isEnded = item === undefined ? handlerOf(notification) === stockSoldOutHandler : isOver(item)
+  return isEnded ? 'ended' : 'later'
 }
 
 /** It is still to be carried out, now or later. */

@@ -16,6 +16,8 @@ export interface LocalTask {
   attempts?: number
   state: TaskState
   result: string
+  /** When its notice has come. Tasks of earlier versions don't say. */
+  takenAt?: number
   /** When a failed task is tried again by itself. */
   retryAt?: number
   notification: ServerNotification

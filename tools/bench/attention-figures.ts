@@ -67,7 +67,7 @@ export const attentionFigures: FigureGroup = {
         clock: systemClock,
         file: join(folder, 'inbox.json'),
         fetch: async () => ({ items: [] }),
-        tasks: { attention: () => [], dispatchMany: () => [] },
+        tasks: { attention: () => [], take: () => [] },
         notice: () => {},
         allows: () => true,
         changed: (next) => (snapshot = next),

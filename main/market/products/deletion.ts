@@ -75,6 +75,14 @@ export interface MarketDeletion {
   ) => Promise<Result>
 }
 
+/** What whoever deletes products may still learn right before each request. */
+export interface LastChecks {
+  /** Runs first, while no account is held. Nothing is deleted when it fails. */
+  lookAgain?: () => Promise<void>
+  /** Returns why the product stays after all. */
+  keep?: (id: string) => string | undefined
+}
+
 /** How many numbers are looked up in one step. */
 const LOOKUP = 100
 

@@ -3,7 +3,7 @@ import type { DeleteTarget, DeletionResult, UndeletedProduct } from '../../../sh
 import type { SoldHistory } from '../../../shared/products/sold-history'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
-import type { DeletePort, DeleteProductRow, DeletionJob } from '../../market/products/deletion'
+import type { DeletePort, DeleteProductRow, DeletionJob, LastChecks } from '../../market/products/deletion'
 import { assertOwn, ForeignStoreError, protectionReason } from './protection'
 
 /** Products in one request. */
@@ -30,6 +30,7 @@ interface ExecutionOptions {
   session: <Result>(
     work: (port: DeletePort, history: Pick<SoldHistory, 'products'>) => Promise<Result>,
   ) => Promise<Result>
+  keep?: LastChecks['keep']
   /** One step that only looks. */
   probe: <Result>(work: (port: DeletePort) => Promise<Result>) => Promise<Result>
   onBatch: (result: DeletionResult, done: number, total: number) => void
@@ -56,7 +57,7 @@ export async function executeDeletion(options: ExecutionOptions): Promise<Deleti
       try {
         // oxlint-disable-next-line no-await-in-loop -- one batch after another
         const sent = await session((port, history) =>
-          sendBatch({ port, history, chunk, result, accountId: options.accountId }),
+          sendBatch({ port, history, chunk, result, accountId: options.accountId, keep: options.keep }),
         )
         // oxlint-disable-next-line no-await-in-loop
         stop = typeof sent === 'string' ? sent : await settle(sent, options, result)
@@ -83,6 +84,7 @@ interface Batch {
   chunk: readonly DeleteTarget[]
   accountId: string
   result: DeletionResult
+  keep?: LastChecks['keep']
 }
 
 /** Returns what was sent, or why nothing more may be. */
@@ -92,12 +94,13 @@ async function sendBatch({
   chunk,
   accountId,
   result,
+  keep,
 }: Batch): Promise<DeleteTarget[] | string> {
   const rows = await port.findByChannelNos(chunk.map(({ channelProductNo }) => channelProductNo))
   assertOwn(rows, accountId)
   const byChannelNo = new Map(rows.flatMap((row) => row.channelNos.map((number) => [number, row] as const)))
   const part = chunk.filter((target) => {
-    const reason = keepReason(target, byChannelNo.get(target.channelProductNo), history)
+    const reason = keep?.(target.id) ?? keepReason(target, byChannelNo.get(target.channelProductNo), history)
     if (reason !== undefined) result.skipped.push({ id: target.id, reason })
     return reason === undefined
   })

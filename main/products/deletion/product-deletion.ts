@@ -16,7 +16,7 @@ import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { DeletionCenter, MarketDeletion } from '../../market/products/deletion'
+import type { DeletionCenter, LastChecks, MarketDeletion } from '../../market/products/deletion'
 import { batchesOf, executeDeletion } from './execution'
 import { planDeletion } from './plan'
 import type { PopularProducts } from './popular-products'
@@ -24,7 +24,7 @@ import type { SalesHistory } from './sales-history'
 
 const REVIEW_MS = 30 * MINUTE
 
-export interface DeletionOptions {
+export interface DeletionOptions extends LastChecks {
   /** The application does it by itself, which only the computer with the automatic work may. */
   automatic?: boolean
   /** Products that the marketplace still inspects are kept. */
@@ -242,12 +242,14 @@ export class ProductDeletion {
       session: async (work) => {
         // Outside the step: nobody may hold an account while waiting for the backend.
         if (options.automatic) await lease.waitForOwner()
+        await options.lookAgain?.()
         return center.run(async (port) => {
           if (options.automatic) this.#guard(storeId)
           return work(port, await sales.refresh(storeId, port, accountId))
         })
       },
       probe: center.run,
+      keep: options.keep,
       onBatch: (result, batchesDone, batches) =>
         this.#publish(storeId, { batchesDone, batches, ...countsOf(result) }),
     })

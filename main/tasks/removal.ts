@@ -1,0 +1,134 @@
+import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { ProductRow } from '../../shared/products/center-product'
+import type { TaskStoreResult } from '../../shared/tasks/task-record'
+import { classifyError } from '../diagnostics/classify'
+import { forEachProduct, SUSPENDED_FOLLOW_UP, writeOrSuspend } from './store-steps'
+import type { TaskCenter } from './task-center'
+
+interface SuspendedRow {
+  id: string
+  reason: string
+}
+
+export interface Removal {
+  deleted: number
+  /** What has sold is not deleted, only taken off sale. */
+  zeroed: number
+  suspended: SuspendedRow[]
+}
+
+interface EndedProduct {
+  itemKey: string
+  rows: readonly ProductRow[]
+}
+
+interface RemovalOptions {
+  storeId: string
+  market: MarketplaceType
+  products: readonly EndedProduct[]
+  /** A person has asked for it. */
+  manual?: boolean
+  /** Asked before each step: the supplier may have the product again. */
+  isWanted?: (itemKey: string) => boolean
+  /** Learns what `isWanted` tells. Nothing is deleted when it fails. */
+  lookAgain?: () => Promise<void>
+}
+
+/**
+ * Deletes products that the supplier no longer has, all in one go, and takes off sale what must stay. If nothing can be
+ * deleted now, everything goes off sale all the same: the next try deletes. Returns what became of each product, by the
+ * supplier's code. That function throws what has failed. Undefined stands for a product that was not wanted any more.
+ */
+export async function removeFromCenter(
+  center: TaskCenter,
+  options: RemovalOptions,
+): Promise<(itemKey: string) => Removal | undefined> {
+  const { storeId, products, manual, isWanted = () => true, lookAgain } = options
+  const keys = new Map(products.flatMap(({ itemKey, rows }) => rows.map(({ id }) => [id, itemKey] as const)))
+  const keep = (id: string) => (isWanted(keys.get(id) ?? '') ? undefined : '오너클랜에서 다시 판매 중입니다.')
+  const failed = await center
+    .remove(
+      storeId,
+      products.flatMap(({ rows }) => rows),
+      { manual, lookAgain, keep },
+    )
+    .then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    )
+  if (failed !== undefined && classifyError(failed.error) === 'auth') throw failed.error
+
+  const outcomes = new Map<string, { removal: Removal } | { error: unknown }>()
+  const left = products.filter(({ itemKey }) => isWanted(itemKey))
+  const remaining = await center
+    .findMany(
+      storeId,
+      left.map(({ itemKey }) => itemKey),
+    )
+    .catch((error: unknown) => {
+      throw failed?.error ?? error
+    })
+  for (const { itemKey, rows } of left) {
+    if (!isWanted(itemKey)) continue
+    try {
+      // oxlint-disable-next-line no-await-in-loop -- one product after another
+      const removal = await takeOffSale(center, options, {
+        itemKey,
+        rows,
+        left: remaining.get(itemKey) ?? [],
+      })
+      outcomes.set(itemKey, failed ?? { removal })
+    } catch (error) {
+      if (classifyError(error) === 'auth') throw failed?.error ?? error
+      outcomes.set(itemKey, failed ?? { error })
+    }
+  }
+  return (itemKey) => {
+    const outcome = outcomes.get(itemKey)
+    if (outcome === undefined) return undefined
+    if ('error' in outcome) throw outcome.error
+    return outcome.removal
+  }
+}
+
+async function takeOffSale(
+  center: TaskCenter,
+  { storeId, market }: RemovalOptions,
+  { itemKey, rows, left }: EndedProduct & { left: readonly ProductRow[] },
+): Promise<Removal> {
+  const onSale = left.filter(({ status }) => market === 'toss' || status === 'SALE')
+  const suspended: SuspendedRow[] = []
+  await forEachProduct(onSale, async (id) => {
+    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
+      center.zeroStock(storeId, id),
+    )
+    if (!written.ok) suspended.push({ id, reason: written.rejected })
+  })
+  const present = new Set(left.map(({ id }) => id))
+  return {
+    deleted: rows.filter(({ id }) => !present.has(id)).length,
+    zeroed: onSale.length - suspended.length,
+    suspended,
+  }
+}
+
+export function suspendedText(rows: readonly SuspendedRow[]): string {
+  const reasons = [...new Set(rows.map(({ reason }) => reason))].join(' / ')
+  return `재고 0 저장을 센터가 거절해 판매중지 ${rows.length}개(센터 사유: ${reasons})`
+}
+
+/** The result for a product that the supplier no longer has. `name` includes why. */
+export function removalResult(
+  name: string,
+  { deleted, zeroed, suspended }: Removal,
+  editUrl: (id?: string) => string,
+): TaskStoreResult {
+  const counts = `${name} — 삭제 ${deleted}개, 판매 이력으로 품절(재고 0) ${zeroed}개`
+  const [first] = suspended
+  if (first === undefined) return { state: 'done', result: counts }
+  return {
+    state: 'manual',
+    url: editUrl(first.id),
+    result: `${counts}, ${suspendedText(suspended)} — ${SUSPENDED_FOLLOW_UP}`,
+  }
+}
