@@ -11,6 +11,7 @@ import type { Demo, Step } from './steps'
 
 const [{ storeId, naverAccountId }] = stores
 const SAVE = 'PATCH /api/products'
+const READ = 'GET /api/products/:id'
 /** The center is asked again and again, behind whatever else works there. */
 const DONE_MS = 2 * PATIENCE_MS
 
@@ -46,7 +47,9 @@ export const followSteps: readonly Step[] = [
       await report(demo, 'option.changed', itemKey)
       await until(isDone, 'the options are as the supplier has them', DONE_MS)
       const saves = center.calls(SAVE).length
+      const reads = center.calls(READ).length
       await report(demo, 'option.changed', itemKey)
+      await until(() => center.calls(READ).length > reads, 'the product is compared again', DONE_MS)
       if (center.calls(SAVE).length !== saves) throw new Error('It was saved again without a change')
       return rows()
         .map(({ optionName1, stockQuantity }) => `${optionName1} ${stockQuantity}`)
