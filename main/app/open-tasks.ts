@@ -70,6 +70,9 @@ export function openTasks(
     /** The work on to-dos goes on after those that a person has asked for, so none of it counts as the person's. */
     retry: (ids?: readonly string[]) => governor.detached(() => registry.retry(ids)),
     retryStore: (storeId: string) => governor.detached(() => registry.retryStore(storeId)),
+    /** Takes notices that a marketplace makes itself, and resolves when each has had its turn. */
+    dispatch: (...notices: Parameters<TaskRegistry['dispatchMany']>) =>
+      governor.detached(() => registry.dispatchMany(...notices)),
     /** Whether one of the to-dos whose ids begin so is still to be carried out. */
     isPending: (prefix: string) =>
       book.tasks.some(({ taskId, state }) => state === 'pending' && taskId.startsWith(prefix)),

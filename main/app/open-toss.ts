@@ -51,7 +51,7 @@ export function openToss(
       const token = await client.getToken(ownerclanUserName, ownerclanPassword)
       return client.getItem(token, itemKey, { remaining: 1 }, true)
     },
-    dispatch: (notices) => rooms.tasks().forInbox.dispatchMany(notices),
+    dispatch: (notices) => rooms.tasks().dispatch(notices),
     isPending: (prefix) => rooms.tasks().isPending(prefix),
     listStores: () => rooms.stores().list.listStoresWithAccounts(),
     automationOwner: life.automationOwner,

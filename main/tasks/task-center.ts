@@ -56,10 +56,7 @@ export class TaskCenter {
    * A search may come empty without a fault in sight, and a product that is not found stays on sale. So those that the
    * catalog lists are also looked for by their numbers.
    */
-  async findMany(
-    storeId: string,
-    itemKeys: readonly string[],
-  ): Promise<ReadonlyMap<string, ProductRow[]>> {
+  async findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, ProductRow[]>> {
     const found = await this.#edits(storeId).findMany(storeId, itemKeys)
     const missing = itemKeys.flatMap((itemKey) => {
       const listed = found.has(itemKey) ? [] : this.deps.catalog.lookup(storeId, itemKey)
