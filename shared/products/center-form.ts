@@ -1,6 +1,7 @@
-import { isRecord } from '../base/checks'
+import { isRecord, recordOf } from '../base/checks'
 import type { OptionZeroResult, SoldOutOption } from './center-product'
 import { hasCode, OptionPairs } from './option-pairs'
+import { immediateDiscount, withinExtraRange } from './sale-price'
 import { withoutPrefix } from './seller-code'
 
 /*
@@ -71,6 +72,56 @@ export function combinations(rows: unknown): CombinationRow[] {
   return rows
 }
 
+/**
+ * Sets the sale price, and returns whether that has changed the product. Registration gives it a discount in won, and adds
+ * the delivery fee when the store has moved that into the price. What is left beside the usual discount is taken for that
+ * fee, and stays.
+ */
+export function setSalePrice(product: Fields, to: number): boolean {
+  const { salePrice: from } = product
+  if (!isNumber(from)) throw formatError()
+  const policy = recordOf(product.customerBenefit).immediateDiscountPolicy
+  let isChanged = from !== to
+  if (
+    isRecord(policy) &&
+    isRecord(policy.discountMethod) &&
+    policy.discountMethod.discountUnitType === 'WON'
+  ) {
+    const { value: present } = policy.discountMethod
+    if (!isNumber(present)) throw formatError()
+    const value = immediateDiscount(to) + Math.max(0, present - immediateDiscount(from))
+    for (const name of ['discountMethod', 'mobileDiscountMethod']) {
+      const method = recordOf(policy[name])
+      if (method.value === value && method.discountUnitType === 'WON') continue
+      policy[name] = { ...method, value, discountUnitType: 'WON' }
+      isChanged = true
+    }
+  }
+  product.salePrice = to
+  return isChanged
+}
+
+/**
+ * The center sells options only while one in stock has no extra price. When that is sold out, prices are counted from the
+ * cheapest that is left. Returns whether that has changed the product.
+ */
+function countFromStock(product: Fields, rows: readonly CombinationRow[]): boolean {
+  const { salePrice } = product
+  const extras = rows.flatMap(({ price, stockQuantity }) =>
+    stockQuantity > 0 && isNumber(price) ? price : [],
+  )
+  if (!isNumber(salePrice) || extras.length === 0 || extras.includes(0)) return false
+  const shift = Math.min(...extras)
+  const base = salePrice + shift
+  setSalePrice(product, base)
+  for (const row of rows) {
+    if (!isNumber(row.price)) continue
+    const extra = row.price - shift
+    row.price = row.stockQuantity > 0 ? extra : withinExtraRange(extra, base)
+  }
+  return true
+}
+
 /** Takes the options that the supplier no longer has off sale. */
 export function zeroSoldOutOptions(
   form: unknown,
@@ -100,7 +151,8 @@ export function zeroSoldOutOptions(
     }
     return found.length === 0
   })
-  return { ...edited, zeroed: [...zeroed], unmatched, changed }
+  const isMoved = countFromStock(copy.product, rows)
+  return { ...edited, zeroed: [...zeroed], unmatched, changed: changed || isMoved }
 }
 
 /** Takes the whole product off sale. */

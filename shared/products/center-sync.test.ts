@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { Dice } from '../../stand-ins/dice'
-import type { SaveBody } from './center-form'
+import { type SaveBody, zeroSoldOutOptions } from './center-form'
 import { syncFromOc } from './center-sync'
 import type { OcSyncSnapshot } from './supplier-state'
 
@@ -215,14 +215,6 @@ test.each<{ name: string; options: [string, number, number][]; blocked?: string 
     blocked: '허용 범위',
   },
   {
-    name: 'that sets the price is sold out',
-    options: [
-      ['색상:빨강', 7000, 0],
-      ['색상:파랑', 8000, 1],
-    ],
-    blocked: '재고 있는 0원 옵션이 없습니다',
-  },
-  {
     name: 'is left of all',
     options: [
       ['색상:빨강', 7000, 0],
@@ -232,6 +224,41 @@ test.each<{ name: string; options: [string, number, number][]; blocked?: string 
 ])('nothing may be saved when an option $name', ({ options, blocked }) => {
   const form = formOf({ groups: ['색상'], rows: [['빨강', 0, 5]] })
   expect(sync(form, oc(7000, ...options)).blocked).toEqual(blocked && expect.stringContaining(blocked))
+})
+
+test('when the cheapest option sells out, prices are counted from the cheapest in stock, whoever notices it', () => {
+  const options = (red: number) =>
+    oc(7000, ['색상:빨강', 7000, red], ['색상:파랑', 8000, 1], ['색상:금', 9000, 1])
+  const { body } = sync(formOf({ groups: ['색상'], rows: [['빨강', 0, 5]], mobile: WON(3750) }), options(5))
+  const numbered = formOf({
+    groups: ['색상'],
+    rows: rowsOf(body),
+    mobile: WON(3750),
+  })
+  const soldOut = zeroSoldOutOptions(numbered, [{ attributes: [{ name: '색상', value: '빨강' }] }])
+  expect(soldOut.body.product).toMatchObject({
+    salePrice: 17_100,
+    customerBenefit: { immediateDiscountPolicy: { discountMethod: WON(4280) } },
+  })
+  expect(rowsOf(soldOut.body)).toEqual([
+    ['빨강', -2100, 0],
+    ['파랑', 0, 1],
+    ['금', 2100, 1],
+  ])
+  expect(sync(soldOut.body, options(0)).changed).toBe(false)
+  expect(rowsOf(sync(numbered, options(0)).body)).toEqual(rowsOf(soldOut.body))
+  // And back again.
+  expect(rowsOf(sync(soldOut.body, options(5)).body)).toEqual(rowsOf(body))
+})
+
+test('a sold-out option far from the others stops none of them', () => {
+  const form = formOf({ groups: ['색상'], rows: [['빨강', 0, 5]] })
+  const { blocked, body } = sync(form, oc(7000, ['색상:빨강', 7000, 0], ['색상:금', 70_000, 1]))
+  expect(blocked).toBeUndefined()
+  expect(rowsOf(body)).toEqual([
+    ['빨강', -74_700, 0],
+    ['금', 0, 1],
+  ])
 })
 
 const seven = ['가', '나', '다', '라', '마', '바', '사'].map((value): [string, number, number] => [

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../base/checks'
+import { recordOf } from '../base/checks'
 import type { Store } from '../stores/store-record'
 import {
   bodyOf,
@@ -10,11 +10,19 @@ import {
   isNumber,
   optionInfo,
   type SaveBody,
+  setSalePrice,
   stockForm,
 } from './center-form'
 import { centerOptionName } from './center-option'
 import { OptionPairs, rowNames, valuesFor } from './option-pairs'
-import { immediateDiscount, makePrice, optionExtraRange, resolveOptionBaseSalePrice } from './sale-price'
+import {
+  makePrice,
+  optionExtra,
+  optionExtraRange,
+  type PricedOption,
+  stockedBaseSalePrice,
+  withinExtraRange,
+} from './sale-price'
 import { type CenterSyncResult, type OcSyncSnapshot, optionList } from './supplier-state'
 
 /** The center sells a product without options from a stock that never runs out by itself. */
@@ -26,7 +34,7 @@ const NONE_WITHOUT_EXTRA = '재고 있는 0원 옵션이 없습니다'
 
 type Synced = CenterSyncResult<SaveBody>
 type OcOption = OcSyncSnapshot['options'][number]
-type PricedOption = OcOption & { salePrice: number; stock: number }
+type ShopOption = OcOption & PricedOption
 type StoreRates = Pick<Store, 'priceRates'>
 
 /**
@@ -50,50 +58,26 @@ export function syncFromOc(form: unknown, oc: OcSyncSnapshot, store: StoreRates)
   }
   const options = oc.options
     .filter(({ optionAttributes }) => optionAttributes.length > 0)
-    .map((option): PricedOption => {
+    .map((option): ShopOption => {
       const stock = Math.max(0, Math.trunc(option.quantity))
-      return { ...option, salePrice: makePrice(option.price, store.priceRates), stock }
+      const { price: cost } = option
+      return { ...option, cost, salePrice: makePrice(cost, store.priceRates), stock }
     })
   const own = makePrice(oc.price, store.priceRates)
-  const base = resolveOptionBaseSalePrice(
-    own,
-    options.map((option) => option.salePrice),
-  )
   if (hasOptions(product) !== options.length > 0) {
+    const base = options.length > 0 ? stockedBaseSalePrice(own, options) : own
     convertStructure(product, { options, base, allowed: oc.convertStructure === true }, result)
-    return result
+  } else if (options.length > 0) syncOptions(product, options, own, result)
+  else {
+    applySalePrice(product, own, result)
+    restock(product, result)
   }
-  applySalePrice(product, base, result)
-  if (options.length > 0) syncOptions(product, options, base, result)
-  else restock(product, result)
   return result
 }
 
-/**
- * Registration gives a product a discount in won, and adds the delivery fee when the store has moved that into the
- * price. What is left beside the usual discount is taken for that fee, and stays.
- */
 function applySalePrice(product: Fields, to: number, result: Synced) {
-  const { from } = result.salePrice
-  const policy = recordOf(product.customerBenefit).immediateDiscountPolicy
-  if (
-    isRecord(policy) &&
-    isRecord(policy.discountMethod) &&
-    policy.discountMethod.discountUnitType === 'WON'
-  ) {
-    const { value: present } = policy.discountMethod
-    if (!isNumber(present)) throw formatError()
-    const value = immediateDiscount(to) + Math.max(0, present - immediateDiscount(from))
-    for (const name of ['discountMethod', 'mobileDiscountMethod']) {
-      const method = recordOf(policy[name])
-      if (method.value === value && method.discountUnitType === 'WON') continue
-      policy[name] = { ...method, value, discountUnitType: 'WON' }
-      result.changed = true
-    }
-  }
-  product.salePrice = to
+  result.changed = setSalePrice(product, to) || result.changed
   result.salePrice.to = to
-  result.changed ||= from !== to
 }
 
 function restock(product: Fields, result: Synced) {
@@ -104,7 +88,8 @@ function restock(product: Fields, result: Synced) {
   result.changed = true
 }
 
-function syncOptions(product: Fields, options: readonly PricedOption[], base: number, result: Synced) {
+/** `own`: the price of the product itself. */
+function syncOptions(product: Fields, options: readonly ShopOption[], own: number, result: Synced) {
   const info = recordOf(optionInfo(product))
   const { options: groups, optionCombinations } = info
   const groupNames = Array.isArray(groups) ? groups.map((group) => recordOf(group).groupName) : []
@@ -114,12 +99,36 @@ function syncOptions(product: Fields, options: readonly PricedOption[], base: nu
 
   const attributes = options.map(({ optionAttributes }) => optionAttributes)
   const pairs = new OptionPairs(info, rows, attributes)
-  for (const row of rows) {
+  const optionOf = (row: CombinationRow) =>
+    options.find(({ optionAttributes }) => pairs.has(row, optionAttributes))
+  const present = rows.map((row) => ({ row, option: optionOf(row) }))
+  const added: { row: CombinationRow; option: ShopOption }[] = []
+  for (const option of options) {
+    const { optionAttributes, stock } = option
+    // The supplier may have two options that are one to the center, which cleans their values.
+    if (rows.some((row) => pairs.has(row, optionAttributes))) continue
+    const values = valuesFor(groupNames, optionAttributes)
+    if (values === undefined || !values.every(isShort)) {
+      result.unmatched.push({ attributes: optionAttributes })
+      continue
+    }
+    const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
+    const row = { price: 0, stockQuantity: stock, usable: true, ...names }
+    rows.push(row)
+    pairs.addRow(row)
+    added.push({ row, option })
+  }
+
+  const sold = [...present, ...added].flatMap(({ option }) => option ?? [])
+  const left = options.filter((option) => !sold.includes(option)).map((option) => ({ ...option, stock: 0 }))
+  const base = stockedBaseSalePrice(own, [...sold, ...left])
+  applySalePrice(product, base, result)
+  for (const { row, option } of present) {
     if (!isNumber(row.price) || rowNames(row).length === 0) throw formatError()
-    const option = options.find(({ optionAttributes }) => pairs.has(row, optionAttributes))
-    if (option !== undefined && row.price !== option.salePrice - base) {
-      row.price = option.salePrice - base
-      result.priced++
+    const extra = option ? optionExtra(option, base) : withinExtraRange(row.price, base)
+    if (row.price !== extra) {
+      row.price = extra
+      if (option) result.priced++
       result.changed = true
     }
     const stock = option?.stock ?? 0
@@ -129,22 +138,9 @@ function syncOptions(product: Fields, options: readonly PricedOption[], base: nu
     row.stockQuantity = stock
     result.changed = true
   }
-
-  for (const { optionAttributes, salePrice, stock } of options) {
-    // The supplier may have two options that are one to the center, which cleans their values.
-    if (rows.some((row) => pairs.has(row, optionAttributes))) continue
-    const values = valuesFor(groupNames, optionAttributes)
-    if (values === undefined || !values.every(isShort)) {
-      result.unmatched.push({ attributes: optionAttributes })
-      continue
-    }
-    const names = Object.fromEntries(values.map((value, index) => [`optionName${index + 1}`, value]))
-    const row = { price: salePrice - base, stockQuantity: stock, usable: true, ...names }
-    rows.push(row)
-    pairs.addRow(row)
-    result.added++
-    result.changed = true
-  }
+  for (const { row, option } of added) row.price = optionExtra(option, base)
+  result.added = added.length
+  result.changed ||= added.length > 0
   const blocked = refusalOf(rows, base, rows.some(isInStock))
   if (blocked !== undefined) result.blocked = blocked
 }
@@ -162,7 +158,7 @@ function refusalOf(rows: readonly CombinationRow[], base: number, needsOpenOne: 
 }
 
 interface Wanted {
-  options: readonly PricedOption[]
+  options: readonly ShopOption[]
   base: number
   allowed: boolean
 }
@@ -202,8 +198,8 @@ function structureFor(
   if (!values.every(isShort) || new Set(values).size < options.length) {
     return { refusal: '센터에 넣을 수 없는 옵션명이 있습니다' }
   }
-  const rows = options.map(({ salePrice, stock }, index) =>
-    centerCombination(values[index], salePrice - base, stock),
+  const rows = options.map((option, index) =>
+    centerCombination(values[index], optionExtra(option, base), option.stock),
   )
   const refusal = refusalOf(rows, base, true)
   if (refusal !== undefined) return { refusal }
@@ -217,7 +213,7 @@ function structureFor(
   return { info, stockQuantity: rows.reduce((sum, row) => sum + row.stockQuantity, 0) }
 }
 
-function groupNameOf(options: readonly PricedOption[]): string {
+function groupNameOf(options: readonly ShopOption[]): string {
   const isSingle = options.every(({ optionAttributes }) => optionAttributes.length === 1)
   return isSingle ? centerOptionName(options[0]?.optionAttributes[0]?.name) : '옵션'
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import {
   computeClaimFees,
   makePrice,
+  optionExtra,
   optionExtraRange,
   type PriceRates,
   quotePrice,
@@ -46,6 +47,20 @@ test.each([
 ])('an option of a product for %i may cost %i to %i more', (price, low, high) => {
   expect(optionExtraRange(price)).toEqual({ low, high })
 })
+
+test.each<[number, PriceRates, number]>([
+  [8000, undefined, -14_900],
+  [10_000, [1.2, 1.2, 1.2], -8000],
+  // Counted from the product alone it would sell for 6,800.
+  [8000, [1.2, 1.2, 1.2], -10_000],
+])(
+  'beside a product that costs 15,000 an option for %i at the rates %j is never sold below cost',
+  (cost, rates, extra) => {
+    const { salePrice, customerPrice } = quotePrice(15_000, rates)
+    expect(optionExtra({ cost, salePrice: makePrice(cost, rates), stock: 1 }, salePrice)).toBe(extra)
+    expect(customerPrice + extra).toBeGreaterThanOrEqual(cost)
+  },
+)
 
 test.each([
   [0, 3500, 7000],

@@ -43,6 +43,45 @@ export const optionExtraRange = (salePrice: number): { low: number; high: number
   high: salePrice < 10_000 ? salePrice : salePrice * 0.5,
 })
 
+/** An option with what it costs at the supplier, and its price in the shop. */
+export interface PricedOption {
+  cost: number
+  salePrice: number
+  stock: number
+}
+
+/**
+ * The same where a product is sold only while an option in stock has no extra price: when the usual one is sold out, the
+ * cheapest in stock takes its place.
+ */
+export function stockedBaseSalePrice(
+  salePrice: number,
+  options: readonly Pick<PricedOption, 'salePrice' | 'stock'>[],
+): number {
+  const usual = resolveOptionBaseSalePrice(
+    salePrice,
+    options.map((option) => option.salePrice),
+  )
+  const inStock = options.flatMap((option) => (option.stock > 0 ? option.salePrice : []))
+  return inStock.length === 0 || inStock.includes(usual) ? usual : Math.min(...inStock)
+}
+
+/**
+ * What an option costs more than the base. The discount on the base also lowers what a far cheaper option costs the buyer,
+ * who pays at least what it costs at the supplier. Prices of sold-out options stay within what the marketplaces allow.
+ */
+export function optionExtra({ cost, salePrice, stock }: PricedOption, base: number): number {
+  const least = Math.ceil((cost - (base - immediateDiscount(base))) / 10) * 10
+  const extra = salePrice < base ? Math.min(0, Math.max(salePrice - base, least)) : salePrice - base
+  return stock > 0 ? extra : withinExtraRange(extra, base)
+}
+
+export function withinExtraRange(extra: number, base: number): number {
+  const { low, high } = optionExtraRange(base)
+  const whole = (limit: number) => Math.trunc(limit / 10) * 10
+  return extra < low ? whole(low) : extra > high ? whole(high) : extra
+}
+
 /** What the customer pays for sending a product back, and for an exchange. */
 export function computeClaimFees(deliveryFee: number) {
   const returnShippingFee = deliveryFee > 0 ? deliveryFee + 500 : 3500

@@ -175,8 +175,8 @@ test.each<[string, readonly string[], Parameters<typeof productOptions>[1], obje
     ...option,
     optionAttributes: groups.length === 0 ? [] : option.optionAttributes,
   }))
-  const prices = built.map(({ price }) => price)
-  expect(buildOptions({ options: built }, prices, 1)).toMatchObject(layout)
+  const extras = built.map(({ price }) => price - 1)
+  expect(buildOptions({ options: built }, extras)).toMatchObject(layout)
 })
 
 const capacity = { unitPriceYn: true, unitCapacity: 100, totalCapacityValue: 236, indicationUnit: 'ml' }

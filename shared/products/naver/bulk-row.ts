@@ -9,6 +9,7 @@ import {
   computeClaimFees,
   immediateDiscount,
   makePrice,
+  optionExtra,
   optionExtraRange,
   resolveOptionBaseSalePrice,
   round10,
@@ -109,10 +110,15 @@ const amountIn = (value: unknown): number => (typeof value === 'number' ? value 
 
 function pricesOf(product: PreparedProduct, { priceRates }: BulkRowStore) {
   const own = makePrice(amountIn(product.price), priceRates)
-  const ofOptions = product.options.map(({ price }) => makePrice(amountIn(price), priceRates))
+  const options = product.options.map(({ price, quantity }) => {
+    const cost = amountIn(price)
+    return { cost, salePrice: makePrice(cost, priceRates), stock: amountIn(quantity) }
+  })
   const hasOptions = Boolean(product.options[0]?.optionAttributes?.length)
+  const ofOptions = options.map((option) => option.salePrice)
   const salePrice = hasOptions ? resolveOptionBaseSalePrice(own, ofOptions) : own
-  return { salePrice, layout: buildOptions(product, ofOptions, salePrice) }
+  const extras = options.map((option) => optionExtra(option, salePrice))
+  return { salePrice, layout: buildOptions(product, extras) }
 }
 
 const isForChildren = ({

@@ -17,20 +17,19 @@ export interface OptionLayout {
 }
 
 /**
- * Lays out the options. `salePrices` has one for each of them. Up to three groups whose values combine freely stay
+ * Lays out the options. `extras`: what each of them costs more than the product. Up to three groups whose values combine freely stay
  * groups (`multi`); all other combinations become values of a single group (`flat`).
  */
 export function buildOptions(
   { options }: Pick<PreparedProduct, 'options'>,
-  salePrices: readonly number[],
-  baseSalePrice: number,
+  extras: readonly number[],
 ): OptionLayout {
   const groups = options[0]?.optionAttributes ?? []
   if (groups.length === 0) return { kind: 'none', names: [], values: [], extras: [], quantities: [] }
 
   const rows = options.map(({ optionAttributes, quantity }, index) => ({
     values: optionAttributes.map(({ value }) => centerOptionValue(value)),
-    extra: (salePrices[index] ?? Number.NaN) - baseSalePrice,
+    extra: extras[index] ?? Number.NaN,
     // What is no number counts as sold out.
     quantity: Math.trunc(quantity) || 0,
   }))

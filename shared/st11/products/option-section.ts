@@ -1,6 +1,7 @@
 import { centerOptionValue } from '../../products/center-option'
 import {
   immediateDiscount,
+  optionExtra,
   optionExtraRange,
   type PriceRates,
   quotePrice,
@@ -132,11 +133,12 @@ export function priceOptions<Option extends SupplierOption>(
     isAllowed: (extra) => extra >= low && extra <= high,
     entries: options.map((option, index) => {
       const { salePrice = Number.NaN, customerPrice = Number.NaN } = quotes[index] ?? {}
+      const cost = option.price ?? price
       return {
         option,
         code: sellerCode(option.key || `${itemKey}_${index + 1}`),
         customerPrice,
-        extra: round10(salePrice - baseSalePrice),
+        extra: round10(optionExtra({ cost, salePrice, stock: stockIn(option.quantity) }, baseSalePrice)),
       }
     }),
   }
