@@ -156,6 +156,30 @@ test('the computer with the automatic work collects every hour, and failed store
   expect(snapshot()).toMatchObject({ manualOnly: true, nextRunAt: undefined })
 })
 
+test('what a store has shown stays to be seen while it cannot be read, and nobody answers it', async () => {
+  collector.start()
+  await collector.refreshInquiries()
+  const seenAt = clock.now()
+  await clock.advance(MINUTE)
+  const earlier = () => snapshot().earlier?.map((one) => [one.key, one.seenAt])
+  for (const failure of [new Error('offline'), new LoginStatusError('smartstore', 'logged-out')]) {
+    open.set('s1', failure)
+    // oxlint-disable-next-line no-await-in-loop -- one reading after another
+    await collector.refreshInquiries()
+    expect([keys(), earlier()]).toEqual([
+      'c',
+      [
+        ['a', seenAt],
+        ['b', seenAt],
+      ],
+    ])
+  }
+  expect(await collector.answerInquiry('a', '네')).toEqual(refused('INQUIRY_ANSWER'))
+  open.set('s1', ['b'])
+  await collector.refreshInquiries()
+  expect([keys(), earlier()]).toEqual(['bc', undefined])
+})
+
 test('a list of stores that cannot be read costs no inquiry', async () => {
   collector.start()
   await collector.refreshInquiries()

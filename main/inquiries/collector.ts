@@ -219,7 +219,7 @@ export class InquiryCollector {
       // It was logged out or deleted meanwhile.
       if (this.#inbox.revision(storeId) !== revision) continue
       if (read) this.#inbox.accept(storeId, read)
-      else this.#inbox.drop(storeId)
+      else this.#inbox.lose(storeId)
       this.#progress.result(storeId, outcome.state, read?.length ?? 0, clock.now())
       this.#inbox.showStore({ storeId, title, ...outcome, collectedAt: clock.now() })
       this.#publishProgress()

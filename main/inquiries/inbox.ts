@@ -34,7 +34,13 @@ export class InquiryInbox {
 
   /** With the waiting times as they are now. */
   snapshot(): InquiriesSnapshot {
-    return { ...this.#current, inquiries: sortInquiries(this.#current.inquiries, this.deps.clock.now()) }
+    const now = this.deps.clock.now()
+    const { inquiries, earlier = [] } = this.#current
+    return {
+      ...this.#current,
+      inquiries: sortInquiries(inquiries, now),
+      ...(earlier.length > 0 ? { earlier: sortInquiries(earlier, now) } : { earlier: undefined }),
+    }
   }
 
   change(part: Partial<InquiriesSnapshot>) {
@@ -64,7 +70,7 @@ export class InquiryInbox {
   accept(storeId: string, read: readonly ReadInquiry[]) {
     const listed = new Set(read.map(({ inquiry }) => inquiry.key))
     this.#settle(storeId, (key) => !listed.has(key))
-    this.drop(storeId)
+    this.#drop(storeId)
     for (const one of read) {
       const { key } = one.inquiry
       this.#read.set(key, one)
@@ -78,10 +84,21 @@ export class InquiryInbox {
     })
   }
 
-  /** For a store that could not be read. */
-  drop(storeId: string) {
+  /** For a store that could not be read. The seller goes on seeing what was there. */
+  lose(storeId: string) {
+    const seenAt = this.#current.stores.find((row) => row.storeId === storeId)?.collectedAt
+    const { inquiries, earlier = [] } = this.#current
+    const lost = [...inquiries.map((inquiry) => ({ ...inquiry, seenAt })), ...earlier]
+    this.#drop(storeId)
+    const kept = this.#current.earlier ?? []
+    this.change({ earlier: [...kept, ...lost.filter((inquiry) => inquiry.storeId === storeId)] })
+  }
+
+  #drop(storeId: string) {
     for (const { key } of this.#readOf(storeId)) this.#read.delete(key)
-    this.change({ inquiries: this.#current.inquiries.filter((inquiry) => inquiry.storeId !== storeId) })
+    const stays = (inquiry: Inquiry) => inquiry.storeId !== storeId
+    const { inquiries, earlier = [] } = this.#current
+    this.change({ inquiries: inquiries.filter(stays), earlier: earlier.filter(stays) })
   }
 
   showStore(row: InquiryStoreState) {
@@ -93,7 +110,7 @@ export class InquiryInbox {
   clear(storeId: string, removed: boolean) {
     this.#revisions.set(storeId, this.revision(storeId) + 1)
     this.#settle(storeId)
-    this.drop(storeId)
+    this.#drop(storeId)
     const { stores } = this.#current
     this.publish({
       stores: removed

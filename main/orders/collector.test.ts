@@ -388,6 +388,37 @@ test('without the list of stores nobody knows anything, until it can be read aga
   expect(snapshot().orders).toHaveLength(3)
 })
 
+test('what a store has shown stays to be seen while it cannot be read, and counts for nobody', async () => {
+  const seen = () => snapshot().earlier?.map(({ storeId }) => storeId)
+  states.set('a1', { collectedAt: 7 })
+  collector.start()
+  collector.refreshOrders()
+  await settle()
+  expect(seen()).toEqual([])
+  // The same store twice, and then all because nobody knows which there are.
+  for (const state of ['error', 'logged-out'] as const) {
+    states.set('a1', { state })
+    collector.refreshStoreOrders(['a1'])
+    // oxlint-disable-next-line no-await-in-loop -- one collection after another
+    await settle()
+    expect([seen(), categories()]).toEqual([['a1'], ['a2 신규주문', 'b1 신규주문']])
+    expect(snapshot().stores.find(({ storeId }) => storeId === 'a1')).toMatchObject({ state, readAt: 7 })
+  }
+  const listed = listStores
+  listStores = () => Promise.reject(new Error('offline'))
+  collector.refreshOrders()
+  await settle()
+  expect([seen()?.toSorted(), categories()]).toEqual([['a1', 'a2', 'b1'], []])
+
+  listStores = listed
+  states.clear()
+  collector.refreshOrders()
+  await settle()
+  expect([seen(), categories().length]).toEqual([[], 3])
+  collector.clearStoreOrders('a1')
+  expect([seen(), categories().length]).toEqual([[], 2])
+})
+
 test('what the supplier knows is laid over lines, whenever it is found', async () => {
   const ordered = new Set<string>()
   supplier = {

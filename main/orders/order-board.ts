@@ -82,14 +82,26 @@ export class OrderBoard {
   accept({ store, orders, sheets }: StoreCollectResult, isSupplied: boolean) {
     const { storeId } = store
     const others = this.#without(storeId)
+    const before = this.#current.stores.find((row) => row.storeId === storeId)
     if (isSupplied && store.state === 'ok') {
       this.#supplied.set(storeId, new Map(orders.map((line) => [line.productOrderNo, suppliedFields(line)])))
     }
     const known = isSupplied ? undefined : this.#supplied.get(storeId)
     const lines = orders.map((line) => this.toSnapshotOrder({ ...line, ...known?.get(line.productOrderNo) }))
-    const synced = this.#current.stores.find((row) => row.storeId === storeId)?.ownerclan
-    const row = known && synced?.state === 'ok' ? { ...store, ownerclan: synced } : { ...store }
-    this.change({ stores: [...others.stores, row], orders: [...others.orders, ...lines] })
+    const synced = before?.ownerclan
+    const row: StoreCollection = {
+      ...store,
+      ...(known && synced?.state === 'ok' && { ownerclan: synced }),
+      ...(store.state === 'ok'
+        ? { readAt: store.collectedAt }
+        : { readAt: before?.readAt, counts: before?.counts }),
+    }
+    const earlier = store.state === 'ok' ? [] : this.#shownOf(storeId)
+    this.change({
+      stores: [...others.stores, row],
+      orders: [...others.orders, ...lines],
+      earlier: [...others.earlier, ...earlier],
+    })
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     for (const sheet of sheets) this.#sheets.set(orderKey(sheet), sheet)
@@ -104,20 +116,24 @@ export class OrderBoard {
 
   /** Removes all other stores. */
   keepOnly(storeIds: ReadonlySet<string>) {
-    const { stores, orders } = this.#current
-    this.change({
-      stores: stores.filter(({ storeId }) => storeIds.has(storeId)),
-      orders: orders.filter(({ storeId }) => storeIds.has(storeId)),
-    })
+    this.change(this.#storesThat((storeId) => storeIds.has(storeId)))
     this.#dropSheets(({ storeId }) => !storeIds.has(storeId))
   }
 
   /** Shows every store as failed. */
   fail(message: string) {
-    const stores = this.#current.stores.map(
-      ({ storeId, title }): StoreCollection => ({ storeId, title, state: 'error', message }),
-    )
-    this.change({ stores, orders: [] })
+    const { stores, orders, earlier = [] } = this.#current
+    this.change({
+      stores: stores.map(({ storeId, title, readAt }) => ({
+        storeId,
+        title,
+        state: 'error',
+        message,
+        readAt,
+      })),
+      orders: [],
+      earlier: [...earlier, ...orders],
+    })
     this.#sheets.clear()
   }
 
@@ -127,11 +143,12 @@ export class OrderBoard {
     this.#supplied.delete(storeId)
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     const cleared = ({ title }: StoreCollection): StoreCollection => ({ storeId, title, state: 'logged-out' })
+    const others = this.#without(storeId)
     this.publish({
+      ...others,
       stores: removed
-        ? this.#without(storeId).stores
+        ? others.stores
         : this.#current.stores.map((row) => (row.storeId === storeId ? cleared(row) : row)),
-      orders: this.#without(storeId).orders,
     })
   }
 
@@ -180,12 +197,20 @@ export class OrderBoard {
     return Object.assign(line, classifyOrderLine(line))
   }
 
-  #without(gone: string): Pick<OrdersSnapshot, 'stores' | 'orders'> {
-    const { stores, orders } = this.#current
-    return {
-      stores: stores.filter(({ storeId }) => storeId !== gone),
-      orders: orders.filter(({ storeId }) => storeId !== gone),
-    }
+  /** What the seller sees of the store's orders, whether they count or not. */
+  #shownOf(shown: string): OrderLine[] {
+    const { orders, earlier = [] } = this.#current
+    return [...orders, ...earlier].filter(({ storeId }) => storeId === shown)
+  }
+
+  #without(gone: string) {
+    return this.#storesThat((storeId) => storeId !== gone)
+  }
+
+  #storesThat(stay: (storeId: string) => boolean) {
+    const { stores, orders, earlier = [] } = this.#current
+    const stays = ({ storeId }: { storeId: string }) => stay(storeId)
+    return { stores: stores.filter(stays), orders: orders.filter(stays), earlier: earlier.filter(stays) }
   }
 
   #dropSheets(gone: (sheet: OrderSheet) => boolean) {

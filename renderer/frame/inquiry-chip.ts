@@ -1,3 +1,4 @@
+import { shownInquiries } from '../../shared/inquiries/inquiry-list'
 import { button, element } from '../ui/elements'
 import type { Home } from './home-parts'
 
@@ -10,7 +11,7 @@ export function inquiryChip({ data, go }: Home) {
   const number = element('strong')
   chip.append('문의 ', number)
   const showCount = () => {
-    const count = data.inquiries?.inquiries.length ?? 0
+    const count = data.inquiries ? shownInquiries(data.inquiries).length : 0
     number.textContent = String(count)
     chip.hidden = count === 0
   }

@@ -1,9 +1,11 @@
 import { isAppManaged } from '../../shared/stores/stores'
 import type { StoreListRow } from '../../shared/stores/store-record'
+import { shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import type { LoginState, LoginStatus } from '../../shared/market/login'
 import { isMarketplace, namesOf } from '../../shared/market/marketplace'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import { isAnyRead, shownLines } from '../../shared/orders/shown-orders'
 import { workGroups } from '../../shared/orders/workboard'
 import type { GuideDoc } from '../ui/guide-link'
 import type { IconId } from '../ui/icons'
@@ -78,7 +80,8 @@ export const navigation: readonly NavGroup[] = [
       {
         id: 'orders',
         icon: 'orders',
-        badge: ({ snapshot }) => workGroups(snapshot?.orders ?? []).length,
+        badge: ({ snapshot }) =>
+          snapshot && isAnyRead(snapshot) ? workGroups(shownLines(snapshot)).length : undefined,
       },
     ],
   },
@@ -100,7 +103,7 @@ export const navigation: readonly NavGroup[] = [
       {
         id: 'inquiries',
         icon: 'chat',
-        badge: ({ inquiries }) => inquiries?.inquiries.length || undefined,
+        badge: ({ inquiries }) => (inquiries && shownInquiries(inquiries).length) || undefined,
       },
     ],
   },

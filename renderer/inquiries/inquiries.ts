@@ -1,6 +1,7 @@
-import { filterInquiries } from '../../shared/inquiries/inquiry-list'
+import { filterInquiries, shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { AnsweredInquiries, Inquiry } from '../../shared/inquiries/inquiry-record'
 import { filledReply, relatedLines } from '../../shared/inquiries/related-orders'
+import { shownLines } from '../../shared/orders/shown-orders'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { collectProgressPanel } from '../orders/collect-progress-panel'
 import { ask } from '../ui/bridge'
@@ -66,11 +67,12 @@ export function inquiriesPage(home: Home): HomePage {
   function redraw(keep = false) {
     const isAnswered = tab === 'answered'
     const shown = isAnswered ? answered : data.inquiries
+    const inquiries = isAnswered ? answered?.inquiries : data.inquiries && shownInquiries(data.inquiries)
     header.update(data.inquiries, tab)
     progress.update(data.inquiries)
     toolbar.showStores(data.inquiries?.stores ?? [])
     const filter = toolbar.filter()
-    visible = filterInquiries(shown?.inquiries ?? [], { ...filter, sort: sorting })
+    visible = filterInquiries(inquiries ?? [], { ...filter, sort: sorting })
 
     const still = visible.find(({ key }) => key === selected?.key)
     // Another field under the fingers would get the rest of the sentence.
@@ -93,15 +95,15 @@ export function inquiriesPage(home: Home): HomePage {
 
   function showDetail(takeFocus = false) {
     const answerable = tab === 'open' ? selected : undefined
-    const orders = data.orders?.orders ?? []
+    const orders = data.orders ? shownLines(data.orders) : []
     content.update({ inquiry: selected, answered: tab === 'answered', orders, gone })
     if (form?.key !== answerable?.key) {
       form?.element.remove()
       form = answerable && newForm(answerable)
       if (form) detail.append(form.element)
     }
-    const { uncertain = false, retryAllowed = false } = answerable ?? {}
-    form?.update({ sending, blocked: gone || (uncertain && !retryAllowed) })
+    const { uncertain = false, retryAllowed = false, seenAt } = answerable ?? {}
+    form?.update({ sending, blocked: gone || (uncertain && !retryAllowed) || seenAt !== undefined })
     if (takeFocus && mayTakeFocus()) form?.field.focus()
   }
 
@@ -111,7 +113,11 @@ export function inquiriesPage(home: Home): HomePage {
       draft: drafts.get(draftKey(inquiry)) ?? '',
       replies: () => settings.inquiryQuickReplies,
       fill: (template) =>
-        filledReply(template, inquiry.productName, relatedLines(inquiry, data.orders?.orders ?? [])[0]),
+        filledReply(
+          template,
+          inquiry.productName,
+          relatedLines(inquiry, data.orders ? shownLines(data.orders) : [])[0],
+        ),
       editReplies: () =>
         editReplies(settings.inquiryQuickReplies, (saved) => {
           if (isCurrent()) data.takeSettings(saved)

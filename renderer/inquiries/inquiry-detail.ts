@@ -3,6 +3,7 @@ import { askedLabel, inquiryKind, inquiryState } from '../../shared/inquiries/in
 import { parcelOf, relatedLines } from '../../shared/inquiries/related-orders'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { button, element } from '../ui/elements'
+import { orderDate } from '../ui/formats'
 import { repaint, tag } from '../ui/repaint'
 import { stateBadge } from './inquiry-table'
 
@@ -40,8 +41,8 @@ export function inquiryDetail(openOrder: (storeId: string, orderNo: string) => v
           content.replaceChildren(
             heading(inquiry, answered),
             ...alerts(inquiry, gone),
-            context,
             ...question(inquiry, answered),
+            context,
           )
         }
       })
@@ -62,8 +63,11 @@ function heading(inquiry: Inquiry, answered: boolean) {
   return head
 }
 
-function alerts({ uncertain, retryAllowed }: Inquiry, gone: boolean) {
+function alerts({ uncertain, retryAllowed, seenAt }: Inquiry, gone: boolean) {
   const texts = []
+  if (seenAt !== undefined) {
+    texts.push(`${orderDate(seenAt)}에 읽은 문의입니다. 지금은 스토어를 읽지 못해 답변할 수 없습니다.`)
+  }
   if (gone) texts.push('이 문의는 이제 목록에 없습니다 — 작성하던 답변은 그대로 두었습니다.')
   if (uncertain) {
     texts.push(

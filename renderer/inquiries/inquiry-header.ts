@@ -1,3 +1,4 @@
+import { shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { holdFocus } from '../ui/dialogs/hold-focus'
@@ -41,7 +42,7 @@ export function inquiryHeader({ choose, collect }: HeaderParts) {
     update(snapshot: InquiriesSnapshot | undefined, tab: InquiryTab) {
       const count = element(
         'strong',
-        snapshot === undefined ? '' : snapshot.inquiries.length.toLocaleString('ko-KR'),
+        snapshot === undefined ? '' : shownInquiries(snapshot).length.toLocaleString('ko-KR'),
       )
       open.replaceChildren('미답변 ', count)
       open.ariaPressed = String(tab === 'open')

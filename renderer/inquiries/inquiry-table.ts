@@ -98,6 +98,7 @@ function inquiryRow(inquiry: Inquiry, answered: boolean, select: () => void) {
     element('span', question, 'question cut'),
     last,
   )
+  whole.classList.toggle('earlier', inquiry.seenAt !== undefined)
   whole.append(control)
   return whole
 }

@@ -19,11 +19,12 @@ export function workChips(choose: Choose) {
   })
   return {
     element: row,
-    update(counts: WorkCounts, selection: OrderBoardSelection) {
+    /** `counts` is missing while no store was ever read. */
+    update(counts: WorkCounts | undefined, selection: OrderBoardSelection) {
       for (const { id, chip, count } of chips) {
-        count.textContent = String(counts[id])
+        count.textContent = String(counts?.[id] ?? '—')
         chip.ariaPressed = String(selection.kind === 'work' && selection.id === id)
-        chip.classList.toggle('zero', counts[id] === 0)
+        chip.classList.toggle('zero', !counts?.[id])
       }
     },
   }

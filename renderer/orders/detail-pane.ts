@@ -1,4 +1,4 @@
-import type { WorkGroup } from '../../shared/orders/workboard'
+import type { ShownOrder } from '../../shared/orders/shown-orders'
 import type { Home } from '../frame/home-parts'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { element } from '../ui/elements'
@@ -25,8 +25,8 @@ export function detailPane({ isCurrent, data, side }: Home, board: Board) {
   const hideOrShow = () => (pane.hidden = !isOpen || !board.isShown())
 
   /** Draws the order anew when something about it has changed. */
-  function update(group: WorkGroup) {
-    const content = JSON.stringify(group.lines)
+  function update(group: ShownOrder) {
+    const content = JSON.stringify([group.lines, group.readAt])
     const isOther = group.key !== drawn?.key
     if (content !== drawn?.content) {
       repaint(pane, () => {
@@ -70,7 +70,7 @@ export function detailPane({ isCurrent, data, side }: Home, board: Board) {
 
   return {
     isOpen: () => isOpen,
-    open(group: WorkGroup) {
+    open(group: ShownOrder) {
       isOpen = true
       update(group)
     },

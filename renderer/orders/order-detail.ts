@@ -1,6 +1,6 @@
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
-import type { OrderGroup } from '../../shared/orders/order-view'
+import type { ShownOrder } from '../../shared/orders/shown-orders'
 import type {
   OwnerclanCandidate,
   OwnerclanInfo,
@@ -38,7 +38,7 @@ interface DetailParts {
 type Say = (control: HTMLElement, text: string) => void
 
 /** Shows all details of one order. Returns the function that clears the notice in them. */
-export function renderDetail(panel: HTMLElement, group: OrderGroup, parts: DetailParts): () => void {
+export function renderDetail(panel: HTMLElement, group: ShownOrder, parts: DetailParts): () => void {
   const { orderNo, storeTitle } = group.representative
   const notice = element('span', undefined, 'notice small-text')
   notice.role = 'status'
@@ -56,6 +56,10 @@ export function renderDetail(panel: HTMLElement, group: OrderGroup, parts: Detai
   number.append(element('strong', orderNo, 'digits'), copyButton('주문번호', orderNo, say))
   const about = element('div', undefined, 'about')
   about.append(number, element('p', `${storeTitle} · ${orderDate(group.orderedAt)}`, 'muted'))
+  if (group.readAt !== undefined) {
+    const text = `${orderDate(group.readAt)}에 읽은 내용입니다. 지금은 스토어를 읽지 못합니다.`
+    about.append(element('p', text, 'alert warning'))
+  }
   panel.classList.add('order-detail')
   panel.replaceChildren(heading, about, ...group.lines.map((line) => lineSection(line, parts, say)))
   panel.hidden = false

@@ -1,6 +1,7 @@
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { dueDay } from '../../shared/orders/order-view'
+import type { ShownOrder } from '../../shared/orders/shown-orders'
 import { lineFlags, type WorkGroup } from '../../shared/orders/workboard'
 import { button, element } from '../ui/elements'
 import { money, orderDate } from '../ui/formats'
@@ -14,8 +15,9 @@ interface RowActions {
 }
 
 /** An order in one row of two text lines. */
-export function orderRow(group: WorkGroup, expanded: boolean, { toggle, tick }: RowActions): HTMLElement {
-  const { representative, dueAt, lines } = group
+export function orderRow(group: ShownOrder, expanded: boolean, { toggle, tick }: RowActions): HTMLElement {
+  const { representative, dueAt, lines, readAt } = group
+  const isEarlier = readAt !== undefined
   const row = tableRow('order-row')
   row.tabIndex = -1
   // Screen readers read this when the row gets the focus.
@@ -23,6 +25,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, { toggle, tick }: 
   const finals = finalsOf(group)
   row.classList.toggle('finished', finals.length > 0)
   row.classList.toggle('closed', finals.length > 0 && finals.every(({ tone }) => tone === 'closed'))
+  row.classList.toggle('earlier', isEarlier)
   const due = dueAt === undefined ? undefined : dueDay(dueAt, Date.now())
   const deadline = element('span', due?.label ?? '—')
   if (due?.tone) deadline.dataset.tone = due.tone
@@ -36,6 +39,7 @@ export function orderRow(group: WorkGroup, expanded: boolean, { toggle, tick }: 
   box.type = 'checkbox'
   box.ariaLabel = `${representative.orderNo} 선택`
   box.addEventListener('change', () => tick(box.checked))
+  box.disabled = isEarlier
   row.append(
     cell('tick', box),
     cell('store', cutText(representative.storeTitle)),
@@ -43,12 +47,18 @@ export function orderRow(group: WorkGroup, expanded: boolean, { toggle, tick }: 
     productCell(group, expanded, toggle),
     cell('receiver', cutText(representative.receiverName || '—')),
     amountCell(group),
-    cell('progress', ...progressLines(group)),
+    cell('progress', ...(isEarlier ? earlierLines(readAt) : progressLines(group))),
     cell('due', deadline),
-    cell('info', info),
+    cell('info', ...(isEarlier ? [] : [info])),
   )
   return row
 }
+
+/** In place of the steps, which can be taken again once the store was read. */
+const earlierLines = (readAt: number) => [
+  element('div', '지금은 처리할 수 없음', 'cut'),
+  element('div', `${orderDate(readAt)}에 읽은 상태`, 'second cut'),
+]
 
 function productCell({ key, representative, lines }: WorkGroup, expanded: boolean, toggle: () => void) {
   const [first] = lines

@@ -1,6 +1,6 @@
 import { dueDay, type SortField } from '../../shared/orders/order-view'
 import type { OrderLine } from '../../shared/orders/order-line'
-import type { WorkGroup } from '../../shared/orders/workboard'
+import type { ShownOrder } from '../../shared/orders/shown-orders'
 import { button, element } from '../ui/elements'
 import { tag } from '../ui/repaint'
 import { rowWindow } from '../ui/row-window'
@@ -16,16 +16,16 @@ interface TableParts {
   sort: (field: SortField) => void
   /** The focused order, and whether its details are open. */
   focused: () => { key?: string; open: boolean }
-  choose: (group: WorkGroup) => void
+  choose: (group: ShownOrder) => void
   isTicked: (key: string) => boolean
-  tick: (groups: readonly WorkGroup[], isTicked: boolean) => void
+  tick: (groups: readonly ShownOrder[], isTicked: boolean) => void
   /** Shows in place of the rows when there are none. */
   empty: HTMLElement
 }
 
 /** An order, or one product of an expanded order. */
 interface Row {
-  group: WorkGroup
+  group: ShownOrder
   line?: OrderLine
 }
 
@@ -64,7 +64,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
   const tickAll = element('input')
   tickAll.type = 'checkbox'
   tickAll.ariaLabel = '전체 선택'
-  tickAll.addEventListener('change', () => tick(groups, tickAll.checked))
+  tickAll.addEventListener('change', () => tick(workable(), tickAll.checked))
   const tickColumn = element('th', undefined, 'tick')
   tickColumn.role = 'columnheader'
   tickColumn.append(tickAll)
@@ -89,7 +89,8 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
   body.addEventListener('pointerdown', () => (markedBefore = markedText()))
 
   const unfolded = new Set<string>()
-  let groups: readonly WorkGroup[] = []
+  let groups: readonly ShownOrder[] = []
+  const workable = () => groups.filter(({ readAt }) => readAt === undefined)
 
   const rows = rowWindow<Row>(area, body, {
     key: ({ group, line }) => (line === undefined ? group.key : `${group.key} ${line.productOrderNo}`),
@@ -98,6 +99,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
       JSON.stringify(
         line ?? [
           group.lines,
+          group.readAt,
           unfolded.has(group.key),
           group.dueAt !== undefined && dueDay(group.dueAt, Date.now()).label,
         ],
@@ -133,7 +135,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
     show(groups, true)
   }
 
-  function show(next: readonly WorkGroup[], keep: boolean) {
+  function show(next: readonly ShownOrder[], keep: boolean) {
     groups = next
     const list = groups.flatMap((group): Row[] =>
       unfolded.has(group.key) ? [{ group }, ...group.lines.map((line) => ({ group, line }))] : [{ group }],
@@ -143,9 +145,10 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
   }
 
   function showTickAll() {
-    const ticked = groups.filter(({ key }) => isTicked(key)).length
-    tickAll.checked = ticked > 0 && ticked === groups.length
-    tickAll.indeterminate = ticked > 0 && ticked < groups.length
+    const all = workable()
+    const ticked = all.filter(({ key }) => isTicked(key)).length
+    tickAll.checked = ticked > 0 && ticked === all.length
+    tickAll.indeterminate = ticked > 0 && ticked < all.length
   }
 
   function showSorting() {
@@ -162,7 +165,7 @@ export function orderTable({ sorting, sort, focused, choose, isTicked, tick, emp
   return {
     element: area,
     /** `keep` keeps the visible rows where they are. */
-    update(next: readonly WorkGroup[], keep: boolean) {
+    update(next: readonly ShownOrder[], keep: boolean) {
       showSorting()
       show(next, keep)
       showTickAll()

@@ -1,13 +1,12 @@
 import { briefProgress } from '../../shared/orders/collect-progress-texts'
 import { orderStatusCounts } from '../../shared/orders/order-status'
+import { isAnyRead, type ShownOrder, shownOrders } from '../../shared/orders/shown-orders'
 import { purchaseHidden, type SortField, sortGroups } from '../../shared/orders/order-view'
 import {
   filterOrderGroups,
   type OrderBoardSelection,
-  orderGroups,
   workCounts,
   workFilters,
-  type WorkGroup,
 } from '../../shared/orders/workboard'
 import { type Home, type HomePage, pagePanel } from '../frame/home-parts'
 import { inquiryChip } from '../frame/inquiry-chip'
@@ -35,8 +34,8 @@ const HIDE_KEY = 'orders.hidePurchaseDecided'
 /** The work board: the orders of all stores, with filters for what needs to be done. */
 export function ordersPage(home: Home): HomePage {
   const { isCurrent, data, collect } = home
-  let groups: readonly WorkGroup[] = []
-  let visible: readonly WorkGroup[] = []
+  let groups: readonly ShownOrder[] = []
+  let visible: readonly ShownOrder[] = []
   const fresh = freshOrders()
 
   let selection: OrderBoardSelection = { kind: 'work', id: 'all' }
@@ -142,8 +141,9 @@ export function ordersPage(home: Home): HomePage {
 
     // The text search is slow, so it runs once: all counts and the list use its result.
     const found = filterOrderGroups(groups, { kind: 'status', id: 'all' }, storeId, query, false, now)
-    chips.update(workCounts(found), selection)
-    counters.update(orderStatusCounts(snapshot, found, storeId, now), selection)
+    const isKnown = isAnyRead(snapshot, storeId)
+    chips.update(isKnown ? workCounts(found) : undefined, selection)
+    counters.update(isKnown ? orderStatusCounts(snapshot, found, storeId, now) : {}, selection)
 
     const matching = filterOrderGroups(found, selection, '', '', false, now, fresh.keys())
     const filter = selection.kind === 'status' ? selection.id : 'all'
@@ -175,7 +175,8 @@ export function ordersPage(home: Home): HomePage {
   }
 
   function showTicked() {
-    const chosen = ticked.size === 0 ? [] : groups.filter(({ key }) => ticked.has(key))
+    const chosen =
+      ticked.size === 0 ? [] : groups.filter(({ key, readAt }) => readAt === undefined && ticked.has(key))
     if (chosen.length < ticked.size) {
       ticked.clear()
       for (const { key } of chosen) ticked.add(key)
@@ -221,7 +222,7 @@ export function ordersPage(home: Home): HomePage {
 
   const focusedGroup = () => visible.find(({ key }) => key === focused)
 
-  function showDetail(group: WorkGroup) {
+  function showDetail(group: ShownOrder) {
     focused = group.key
     details.open(group)
     table.reveal(group.key)
@@ -233,7 +234,7 @@ export function ordersPage(home: Home): HomePage {
     if (details.isOpen() && group !== undefined) details.update(group)
   }
 
-  function focusRow(group: WorkGroup | undefined) {
+  function focusRow(group: ShownOrder | undefined) {
     if (group === undefined) return
     focused = group.key
     showFocused()
@@ -298,7 +299,7 @@ export function ordersPage(home: Home): HomePage {
     },
     orders(initial) {
       fresh.take(data.orders, initial)
-      groups = orderGroups(data.orders?.orders ?? [])
+      groups = data.orders === undefined ? [] : shownOrders(data.orders)
       details.clearNotice()
       afterPress(takeNews)
     },

@@ -278,6 +278,7 @@ export function someOrders(stores: readonly StoreListRow[], count = 266): Orders
       title,
       state: 'ok',
       collectedAt: now,
+      readAt: now,
       ownerclan: { state: 'ok' },
       ...(index === 0 ? { counts } : {}),
     })),

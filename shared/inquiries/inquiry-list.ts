@@ -1,4 +1,10 @@
-import type { Inquiry } from './inquiry-record'
+import type { InquiriesSnapshot, Inquiry } from './inquiry-record'
+
+/** All open inquiries that the seller sees, those of stores that can't be read now included. */
+export const shownInquiries = ({
+  inquiries,
+  earlier = [],
+}: Pick<InquiriesSnapshot, 'inquiries' | 'earlier'>) => [...inquiries, ...earlier]
 
 export interface InquiryFilter {
   /** Only this store's. */

@@ -25,6 +25,8 @@ export interface Inquiry {
   uncertain?: boolean
   /** The question still has no reply there, so the seller may send it again. */
   retryAllowed?: boolean
+  /** Set while its store can't be read: when the question was last seen there. It can't be answered now. */
+  seenAt?: number
 }
 
 export interface InquiryStoreState {
@@ -40,6 +42,8 @@ export interface InquiriesSnapshot {
   running: boolean
   stores: InquiryStoreState[]
   inquiries: Inquiry[]
+  /** Those of stores that can't be read now, only for the seller to look at. */
+  earlier?: Inquiry[]
   manualOnly: boolean
   nextRunAt?: number
   collectedAt?: number

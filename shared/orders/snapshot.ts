@@ -44,6 +44,8 @@ export interface StoreCollection {
   state: StoreCollectionState
   message?: string
   collectedAt?: number
+  /** When its orders were last read well. */
+  readAt?: number
   counts?: CenterOrderCounts
   productCounts?: ProductCounts
   productStatuses?: ProductStatusCounts
@@ -64,6 +66,11 @@ export interface OrdersSnapshot {
   lookbackDays: number
   stores: StoreCollection[]
   orders: OrderLine[]
+  /**
+   * What stores showed that can't be read now, only for the seller to look at: nobody knows what has become of it since
+   * the store's `readAt`.
+   */
+  earlier?: OrderLine[]
   manualOnly: boolean
   nextRunAt?: number
   collectedAt?: number

@@ -1,0 +1,31 @@
+import type { OrderLine } from './order-line'
+import type { OrdersSnapshot } from './snapshot'
+import { orderGroups, type WorkGroup } from './workboard'
+
+/** All that the seller sees, those of stores that can't be read now included. */
+export const shownLines = ({
+  orders,
+  earlier = [],
+}: Pick<OrdersSnapshot, 'orders' | 'earlier'>): OrderLine[] => [...orders, ...earlier]
+
+export interface ShownOrder extends WorkGroup {
+  /** For an order of a store that can't be read now: when it was like this. Nothing can be done with it. */
+  readAt?: number
+}
+
+export function shownOrders({ orders, earlier = [], stores }: OrdersSnapshot): ShownOrder[] {
+  const readAt = new Map(stores.map((store) => [store.storeId, store.readAt]))
+  return [
+    ...orderGroups(orders),
+    ...orderGroups(earlier).map((group) => ({
+      ...group,
+      readAt: readAt.get(group.representative.storeId) ?? 0,
+    })),
+  ]
+}
+
+/** Whether anything is known of the orders of this store, or of any without one. */
+export const isAnyRead = (snapshot: OrdersSnapshot | undefined, storeId = ''): boolean =>
+  snapshot?.stores.some(
+    (store) => store.readAt !== undefined && (storeId === '' || store.storeId === storeId),
+  ) === true
