@@ -77,7 +77,8 @@ export function openStocking(
     clock,
     file: file('auto-rotate.json'),
     idleSeconds: () => shell.idleSeconds(),
-    canRegister: registration.canRegister,
+    registrationObstacle: registration.obstacle,
+    allowance: registration.allowance,
     isFillIncomplete: async (storeId) => (await fillOf(storeId)?.isIncomplete(storeId)) ?? false,
     remove: deletion.deleteProducts,
     deletionOf: deletion.get,
@@ -97,6 +98,6 @@ export function openStocking(
 
   return {
     rotationOf: rotation.getProductRotation,
-    handlers: { productRotate: { get: rotation.getProductRotation } } satisfies RoomHandlers,
+    handlers: { productRotate: { get: rotation.explainProductRotation } } satisfies RoomHandlers,
   }
 }

@@ -3,7 +3,7 @@ import type { RotationState } from '../../shared/products/rotation-record'
 import type { Clock } from '../base/clock'
 import { type KeptState, addMissing, keepState } from '../base/state-file'
 
-type Entry = Omit<RotationState, 'nextAt'>
+type Entry = Omit<RotationState, 'nextAt' | 'obstacle'>
 
 /** When the products of each store were exchanged, and what came of it. */
 export class RotationHistory {
@@ -55,8 +55,9 @@ const isCount = (value: unknown) => isIntegerBetween(value, 0, Number.MAX_SAFE_I
 
 function isEntry(value: unknown): value is Entry {
   if (!isRecord(value)) return false
-  const { lastRunAt, lastResult } = value
+  const { lastRunAt, lastResult, missing } = value
   if (lastRunAt !== undefined && !isTime(lastRunAt)) return false
+  if (missing !== undefined && !isCount(missing)) return false
   if (lastResult === undefined) return true
   return (
     isRecord(lastResult) &&

@@ -6,7 +6,9 @@ import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { DeletionProgress, DeletionResult } from '../../shared/products/deletion-record'
 import type { Store } from '../../shared/stores/store-record'
+import { DAY } from '../../shared/base/time'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { StoreFullError } from '../market/products/registration'
 import type { RegisterProducts } from './registration-port'
 import { Rotation } from './rotation'
 
@@ -20,7 +22,8 @@ let folder: string
 let clock: FakeClock
 let settings: AppSettings
 let fillIncomplete: boolean
-let canRegister: boolean
+let obstacle: string | undefined
+let allowance: number
 let deletion: DeletionProgress | undefined
 let stores: Store[]
 const remove = vi.fn<(storeId: string) => Promise<DeletionResult>>()
@@ -36,7 +39,8 @@ const open = () =>
     idleSeconds: async () => 900,
     isBusy: () => false,
     checkStatus,
-    canRegister: async (_, count) => count === 50 && canRegister,
+    registrationObstacle: async () => obstacle,
+    allowance: async () => allowance,
     isFillIncomplete: async () => fillIncomplete,
     remove,
     register,
@@ -50,7 +54,8 @@ beforeEach(() => {
   const autoRotateStores = Object.fromEntries([[storeId, { enabled: true, intervalDays: 5, count: 50 }]])
   settings = { ...DEFAULT_APP_SETTINGS, autoRotateStores }
   fillIncomplete = false
-  canRegister = true
+  obstacle = undefined
+  allowance = 50
   deletion = undefined
   stores = [store]
   remove.mockReset().mockResolvedValue(result)
@@ -76,6 +81,7 @@ test('as many products are registered as were deleted, once in a while', async (
   expect(rotation.getProductRotation(storeId)).toEqual({
     lastRunAt: NIGHT,
     lastResult: { at: NIGHT, deleted: 2, registered: 0, error: '거절' },
+    missing: 2,
     nextAt: new Date(2026, 2, 6, 2).getTime(),
   })
 })
@@ -133,10 +139,50 @@ test('a seller who switches it off while the login is tested keeps everything', 
   expect(remove).not.toHaveBeenCalled()
 })
 
-test('nothing is deleted while no new product could take its place', async () => {
-  canRegister = false
-  await open().run()
+test('nothing is deleted while no new product could take its place, and the seller reads why', async () => {
+  const rotation = open()
+  allowance = 49
+  await rotation.run()
+  allowance = 50
+  obstacle = '저장된 출고지가 없습니다.'
+  await rotation.run()
   expect(remove).not.toHaveBeenCalled()
+  expect(await rotation.explainProductRotation(storeId)).toEqual({ obstacle })
+})
+
+const registers = (count: number) => ({
+  ...registered,
+  registered: Array.from({ length: count }, (_, index) => ({
+    productId: `W${index}`,
+    productName: '',
+    originProductNo: '',
+  })),
+})
+
+test('what nothing has taken the place of comes first, and nothing more is deleted until then', async () => {
+  const days = 5 * DAY
+  const counts = () => [remove.mock.calls.length, ...register.mock.calls.map(([, wanted]) => wanted)]
+  register.mockRejectedValueOnce(new Error('HTTP 500'))
+  await open().run()
+  await clock.advance(days)
+  register.mockResolvedValueOnce(registers(1))
+  await open().run()
+  expect(counts()).toEqual([1, { count: 2 }, { count: 2 }])
+  expect(open().getProductRotation(storeId)).toMatchObject({ missing: 1, lastResult: { registered: 1 } })
+  await clock.advance(days)
+  register.mockResolvedValueOnce(registers(1)).mockResolvedValueOnce(registers(2))
+  await open().run()
+  expect(counts()).toEqual([2, { count: 2 }, { count: 2 }, { count: 1 }, { count: 2 }])
+  expect(open().getProductRotation(storeId)).not.toHaveProperty('missing')
+
+  // A store that others have filled meanwhile lacks nothing.
+  register.mockRejectedValueOnce(new Error('HTTP 500'))
+  await clock.advance(days)
+  await open().run()
+  await clock.advance(days)
+  register.mockRejectedValueOnce(new StoreFullError(500)).mockResolvedValueOnce(registers(2))
+  await open().run()
+  expect(remove).toHaveBeenCalledTimes(4)
 })
 
 test('one store that fails keeps no other waiting', async () => {

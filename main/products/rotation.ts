@@ -12,6 +12,7 @@ import { isOurs, marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
 import { diag } from '../diagnostics/diag'
+import { StoreFullError } from '../market/products/registration'
 import type { RegisterProducts } from './registration-port'
 import { RotationHistory } from './rotation-history'
 
@@ -25,8 +26,10 @@ interface RotationDeps {
   /** The store's products are being changed, or a person is logging in to it. */
   isBusy: (storeId: string) => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  /** Whether so many products could be registered in the store now. */
-  canRegister: (storeId: string, count: number) => Promise<boolean>
+  /** Why no product can be registered in the store until somebody has done something about it. */
+  registrationObstacle: (storeId: string) => Promise<string | undefined>
+  /** How many more products the store may get today. */
+  allowance: (storeId: string) => Promise<number>
   /** Whether automatic filling still has products to register. */
   isFillIncomplete: (storeId: string) => Promise<boolean>
   remove: (
@@ -74,17 +77,37 @@ export class Rotation {
     return { ...state, nextAt: nextRotationAt(this.deps.clock.now(), setting, state.lastRunAt) }
   }
 
+  /** The same for the seller, who reads why there is no next run. */
+  readonly explainProductRotation = async (storeId: string): Promise<RotationState> => {
+    const state = this.getProductRotation(storeId)
+    if (state.nextAt === undefined) return state
+    const isStopped = isPaused(this.deps.settings(), storeId)
+    // When nobody can tell now, the date is as good as ever.
+    const obstacle = isStopped
+      ? '자동 등록을 일시 중지했습니다.'
+      : await this.deps.registrationObstacle(storeId).catch(() => undefined)
+    if (obstacle === undefined) return state
+    const { nextAt: _never, ...rest } = state
+    return { ...rest, obstacle }
+  }
+
   /** Returns the store's setting when its run is to begin now. */
   async #ready(store: Store): Promise<RotateSetting | undefined> {
     const due = await this.#due(store)
     if (due === undefined) return undefined
     const { storeId } = store
-    // Otherwise the store would become emptier with each run.
-    if (!(await this.deps.canRegister(storeId, due.count))) return undefined
+    if (!(await this.#canReplace(storeId, due.count))) return undefined
     if ((await this.deps.checkStatus(storeId)).state !== 'logged-in') return undefined
     if (isFilled(this.deps.settings(), storeId) && (await this.#waitsForFill(storeId))) return undefined
     // All of that took time: the seller may have come back, or switched it off.
     return this.#due(store)
+  }
+
+  /** Otherwise the store would become emptier with each run. */
+  async #canReplace(storeId: string, count: number): Promise<boolean> {
+    const { allowance, registrationObstacle } = this.deps
+    if ((await registrationObstacle(storeId)) !== undefined) return false
+    return (await allowance(storeId)) >= (missingIn(this.#history.get(storeId)) || count)
   }
 
   async #due(store: Store): Promise<RotateSetting | undefined> {
@@ -116,23 +139,56 @@ export class Rotation {
   async #exchange(storeId: string, count: number) {
     const at = this.deps.clock.now()
     const refillByFill = isFilled(this.deps.settings(), storeId)
-    const { waitingForFill: _over, ...before } = this.#history.get(storeId)
-    const entry = { ...before, lastRunAt: at }
+    const { waitingForFill: _over, missing: _earlier, ...before } = this.#history.get(storeId)
+    /** How many products are to take the place of deleted ones. */
+    let missing = refillByFill ? 0 : missingIn(this.#history.get(storeId))
+    const save = (lastResult = before.lastResult) =>
+      this.#history.set(storeId, { ...before, lastRunAt: at, lastResult, ...(missing > 0 && { missing }) })
     // Before anything is deleted: a run that fails must not begin again in the same night.
-    this.#history.set(storeId, entry)
+    save()
     const result: Result = { at, deleted: 0, registered: 0, ...(refillByFill && { refillByFill }) }
-    let reasons: string[]
+    const reasons: string[] = []
+    const replace = async () => {
+      const { clock, register, registrationOf } = this.deps
+      const began = clock.now()
+      try {
+        const {
+          registered,
+          unconfirmed = 0,
+          failed,
+          stopped,
+        } = await register(storeId, { count: missing }, { automatic: 'rotate' })
+        result.registered += registered.length
+        missing -= registered.length + unconfirmed
+        reasons.push(...failed.map(({ reason }) => reason), ...(stopped ? [stopped] : []))
+      } catch (error) {
+        const registered = since(began, registrationOf(storeId))?.registered ?? 0
+        result.registered += registered
+        missing -= registered
+        if (!(error instanceof StoreFullError)) throw error
+        // Others have come in their place.
+        missing = 0
+      }
+    }
     try {
-      reasons = await this.#delete(storeId, count, result)
-      if (result.deleted > 0 && !refillByFill) reasons.push(...(await this.#register(storeId, result)))
+      if (missing > 0) await replace()
+      if (missing <= 0 && (await this.deps.allowance(storeId)) >= count) {
+        try {
+          reasons.push(...(await this.#delete(storeId, count, result)))
+        } finally {
+          if (!refillByFill) missing = result.deleted
+          save()
+        }
+        if (missing > 0) await replace()
+      }
     } catch (error) {
-      reasons = [messageOf(error, '상품 정기 교체 실패')]
+      reasons.push(messageOf(error, '상품 정기 교체 실패'))
     }
     const error = [...new Set(reasons)].join(' | ')
-    this.#history.set(storeId, { ...entry, lastResult: { ...result, ...(error && { error }) } })
+    save({ ...result, ...(error && { error }) })
   }
 
-  /** Both write into the result how far they came, and return why products were left out. */
+  /** Writes into the result how far it came, and returns why products were left out. */
   async #delete(storeId: string, count: number, result: Result): Promise<string[]> {
     const { clock, remove, deletionOf } = this.deps
     const began = clock.now()
@@ -146,19 +202,13 @@ export class Rotation {
       throw error
     }
   }
+}
 
-  async #register(storeId: string, result: Result): Promise<string[]> {
-    const { clock, register, registrationOf } = this.deps
-    const began = clock.now()
-    try {
-      const done = await register(storeId, { count: result.deleted }, { automatic: 'rotate' })
-      result.registered = done.registered.length
-      return [...done.failed.map(({ reason }) => reason), ...(done.stopped ? [done.stopped] : [])]
-    } catch (error) {
-      result.registered = since(began, registrationOf(storeId))?.registered ?? 0
-      throw error
-    }
-  }
+/** Earlier versions kept only what the last run did. */
+function missingIn({ missing, lastResult }: Pick<RotationState, 'missing' | 'lastResult'>): number {
+  if (missing !== undefined) return missing
+  if (lastResult === undefined || lastResult.refillByFill) return 0
+  return Math.max(0, lastResult.deleted - lastResult.registered)
 }
 
 /** Work that was refused at once has no record of its own, only that of an earlier run. */

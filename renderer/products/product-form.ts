@@ -318,8 +318,11 @@ const longDay = (time: number) =>
   new Date(time).toLocaleDateString('ko-KR', { month: 'long', day: 'numeric' })
 
 /** The last exchange of old products and the next one. */
-export function historyText({ nextAt, waitingForFill, lastResult, lastRunAt }: RotationState): string {
+export function historyText(state: RotationState): string {
+  const { nextAt, obstacle, missing = 0, waitingForFill, lastResult, lastRunAt } = state
   const lines: string[] = []
+  if (obstacle !== undefined) lines.push(`지금은 교체하지 않습니다: ${obstacle}`)
+  if (missing > 0) lines.push(`다음 교체 때 모자란 상품 ${missing}개를 먼저 등록합니다`)
   if (nextAt !== undefined) {
     lines.push(waitingForFill ? '자동 채우기 완료 후 진행' : `다음 교체: ${longDay(nextAt)} 새벽`)
   }

@@ -107,4 +107,7 @@ test('tells what products would cost, which codes were pasted, and how a run sta
   const givenUp = enrichmentStatus(registrationOf('1', { enrichDone: 3, enrichTotal: 5 }), someResult)
   expect(givenUp).toMatchObject({ tone: 'warning', text: expect.stringContaining('못한 상품 2개') })
   expect(historyText({})).toBe('아직 정기 교체 기록이 없습니다.')
+  expect(historyText({ obstacle: 'A/S 전화번호가 없습니다.' })).toBe(
+    '지금은 교체하지 않습니다: A/S 전화번호가 없습니다.',
+  )
 })

@@ -11,6 +11,10 @@ export interface RotationState {
     refillByFill?: true
     error?: string
   }
+  /** So many products were deleted that nothing has taken the place of yet. They come first. */
+  missing?: number
   /** Never stored. */
   nextAt?: number
+  /** Why there is no next run. Never stored. */
+  obstacle?: string
 }

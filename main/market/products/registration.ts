@@ -72,6 +72,13 @@ export interface MarketRegistration {
 export const refusal = (message: string) =>
   new CodedError('REGISTRATION_REFUSED', message, { cls: 'business' })
 
+/** The store has as many products as its marketplace allows. */
+export class StoreFullError extends CodedError {
+  constructor(limit: number) {
+    super('STORE_FULL', `센터 등록 한도 ${limit}개가 찼습니다`, { cls: 'business' })
+  }
+}
+
 /** Something that the seller has to set up first is missing. No product of the store can be registered until then. */
 export class StoreSetupError extends CodedError {
   constructor(

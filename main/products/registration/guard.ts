@@ -8,6 +8,9 @@ import type { ProductOperations } from '../../market/product-operations'
 import { refusal, type RegistrationOptions } from '../../market/products/registration'
 import type { RegistrationRecords } from './records'
 
+export const REGISTRATION_HELD =
+  '센터 화면 변경 감지로 자동 상품 등록을 멈추었습니다. 진단 화면에서 확인하세요.'
+
 type Automatic = RegistrationOptions['automatic']
 
 export interface RegistrationGuardDeps {
@@ -53,7 +56,7 @@ export class RegistrationGuard {
     const standing = lease.standing()
     if (standing !== 'owner') throw refusal(lease.automationStopMessage(standing, '상품 등록을'))
     if (market !== undefined && diag.blocked(market, 'product-register')) {
-      throw refusal('센터 화면 변경 감지로 자동 상품 등록을 멈추었습니다. 진단 화면에서 확인하세요.')
+      throw refusal(REGISTRATION_HELD)
     }
     const settings = getSettings()
     if (isPaused(settings, storeId)) throw refusal('자동 등록을 일시 중지했습니다.')

@@ -88,7 +88,7 @@ afterEach(() => {
 
 const register = (options = {}) => registration.registerProducts(storeId, { ids: ['W000001'] }, options)
 const preview = () => registration.previewRandomProducts(storeId, { count: 1 })
-const canRegister = (count = 1) => registration.canRegister(storeId, count)
+const obstacle = () => registration.obstacle(storeId)
 
 test('nothing is tried while the marketplace takes no new products', async () => {
   work = vi.fn(async () => {})
@@ -99,14 +99,14 @@ test('nothing is tried while the marketplace takes no new products', async () =>
   await expect(preview()).rejects.toThrow('잠시 후')
   await expect(register(automatic)).rejects.toThrow('다음 기회로')
   expect(progress).toMatchObject({ state: 'failed', error: '다음 기회로 미뤘습니다' })
-  expect(await canRegister()).toBe(false)
+  expect(await obstacle()).toBe('다음 기회로 미뤘습니다')
   expect(work).not.toHaveBeenCalled()
 })
 
 test('what is not set up is told to a person, and lets the store rest', async () => {
   const begin = vi.fn(() => 0)
   market.rests = { begin, isOn: () => false }
-  expect(await canRegister()).toBe(true)
+  expect(await obstacle()).toBeUndefined()
   phone = ' '
   await expect(register()).rejects.toThrow('A/S 전화번호')
   market.requireSetup = () => {
@@ -116,12 +116,7 @@ test('what is not set up is told to a person, and lets the store rest', async ()
   expect(begin).not.toHaveBeenCalled()
   expect((await register(automatic)).stopped).toContain('템플릿이 없습니다.')
   expect(begin).toHaveBeenCalledExactlyOnceWith(storeId)
-  expect(await canRegister()).toBe(false)
-})
-
-test('products are exchanged only where the limits of the day allow as many new ones', async () => {
-  market.allowance = () => 50
-  expect([await canRegister(50), await canRegister(51)]).toEqual([true, false])
+  expect(await obstacle()).toContain('템플릿이 없습니다.')
 })
 
 test('between two products the to-dos of the store run, and nobody else registers', async () => {

@@ -25,7 +25,7 @@ import {
   StoreSetupError,
 } from '../../market/products/registration'
 import type { RegisterProducts } from '../registration-port'
-import type { RegistrationGuard } from './guard'
+import { REGISTRATION_HELD, type RegistrationGuard } from './guard'
 import { ProductHold } from './product-hold'
 import type { RegistrationRecords } from './records'
 
@@ -109,19 +109,31 @@ export class ProductRegistration {
     await this.startProductRegistration(storeId, { ids })
   }
 
-  /** Whether so many products could be registered in the store now, as far as that is known without its marketplace. */
-  readonly canRegister = async (storeId: string, count: number): Promise<boolean> => {
+  /**
+   * Returns why no product can be registered in the store by itself until somebody has done something about it, as far as
+   * that is known without its marketplace.
+   */
+  readonly obstacle = async (storeId: string): Promise<string | undefined> => {
     const { api, markets } = this.deps
     const store = await api.getStoreSettings(storeId)
-    const market = markets[store.marketplaceType].registration
-    if (market.closed?.(storeId) !== undefined || (market.allowance?.(storeId) ?? count) < count) return false
+    const { registration: market } = markets[store.marketplaceType]
+    if (diag.blocked(marketplaces[store.marketplaceType].area, 'product-register')) return REGISTRATION_HELD
+    const reason = market.closed?.(storeId, 'rotate')
+    if (reason !== undefined) return reason.message
     try {
       await requireSetup(market, store)
-      return true
+      return undefined
     } catch (error) {
-      if (isSetupMissing(error)) return false
+      if (isSetupMissing(error)) return error.message
       throw error
     }
+  }
+
+  /** How many more products the store may get today. */
+  readonly allowance = async (storeId: string): Promise<number> => {
+    const { marketplaceType } = await this.deps.api.getStoreSettings(storeId)
+    const { registration: market } = this.deps.markets[marketplaceType]
+    return market.allowance?.(storeId) ?? Number.POSITIVE_INFINITY
   }
 
   #refuseSecond(storeId: string) {
