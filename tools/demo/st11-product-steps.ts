@@ -9,6 +9,7 @@ import { PATIENCE_MS, until } from '../until'
 import { ask } from './ask'
 import { report } from './follow-steps'
 import { collectStore } from './order-steps'
+import { openPage, press, sees } from './page-actions'
 import type { Demo, Step } from './steps'
 
 const { storeId, st11 } = st11Store
@@ -51,7 +52,7 @@ export const st11ProductSteps: readonly Step[] = [
   {
     name: 'st11-products-registered',
     async run(demo) {
-      const { application } = demo
+      const { application, picture } = demo
       const { selection } = await ask<St11AddressBookView>(application, `stores.st11Addresses(${named})`)
       await ask(application, `stores.saveSt11Addresses(${named}, ${JSON.stringify(selection)})`)
       const preview = `actions.previewRandomProducts(${named}, { count: ${REGISTERED} })`
@@ -65,6 +66,11 @@ export const st11ProductSteps: readonly Step[] = [
       if (registered !== REGISTERED || complete !== REGISTERED) {
         throw new Error(`${complete} of ${registered}: ${error ?? JSON.stringify(result)}`)
       }
+      await openPage(application, '상품관리')
+      // The tab also names the marketplace.
+      await press(application, `${st11Store.title}11번가`)
+      await sees(application, `${REGISTERED}개`)
+      await picture('st11-products-registered')
       return complete
     },
   },

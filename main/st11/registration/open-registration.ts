@@ -23,6 +23,8 @@ export interface RegistrationOptions
   > {
   api: Pick<KovelaApi, 'randomProducts' | 'productsByIds'>
   center: Pick<St11Center, 'work'>
+  /** Instead of what the release says. */
+  isPaused?: boolean
 }
 
 /** Registers products on 11번가, and completes them. */

@@ -91,7 +91,10 @@ const products = (count: number, more: Partial<PreparedProduct> = {}) =>
   )
 
 /** Begins like the application: on the files that the last one has left. */
-const open = (settings = { ...DEFAULT_APP_SETTINGS, st11Delivery }) => {
+const open = (
+  settings = { ...DEFAULT_APP_SETTINGS, st11Delivery },
+  more: Partial<Parameters<typeof openSt11Registration>[0]> = {},
+) => {
   const { products: opened, completions } = openSt11Registration({
     clock: { ...fakeTimers, now: () => now, sleep: async () => {} },
     file: (name) => join(folder, name),
@@ -105,6 +108,7 @@ const open = (settings = { ...DEFAULT_APP_SETTINGS, st11Delivery }) => {
     catalog,
     prepareProducts: async () => [],
     pendingProductPreparation: () => [],
+    ...more,
   })
   const { registration, filling } = opened
   const register = async (request: RegistrationRequest, more: Partial<RegistrationRun> = {}) => {
@@ -342,6 +346,23 @@ test('what has to be set up first is told before anything is asked', async () =>
   const gone = { [storeId]: { ...st11Delivery[storeId]!, sendCloseTemplateNo: 9 } }
   const later = open({ ...DEFAULT_APP_SETTINGS, st11Delivery: gone })
   await expect(later.register({ count: 1 })).rejects.toThrow(StoreSetupError)
+})
+
+test('a release may pause all registrations', () => {
+  expect(open().registration.closed()).toBeUndefined()
+  expect(open(undefined, { isPaused: true }).registration.closed()).toMatchObject({
+    message: expect.stringContaining('상품 등록은 잠시 중단했습니다'),
+    cls: 'business',
+  })
+})
+
+test('orders of the same account have their turn before a file is full', async () => {
+  const names = 'POST /product/hulk/v2/productCleansing/prdNm'
+  const registration = open(undefined, { governor: setup.governor }).register({ count: 20 })
+  await setup.apis.arrived(names)
+  await setup.center.orders.work(storeId, { label: '주문 수집', priority: 'order' }, async () => {})
+  expect(setup.apis.calls(names).length).toBeLessThan(20)
+  expect((await registration).registered).toHaveLength(20)
 })
 
 test('a preview chooses products and changes nothing', async () => {
