@@ -259,6 +259,8 @@ export function registrationCard(
     output.prepend(
       ...(record.state === 'failed' ? [line(failure, 'error')] : []),
       ...(result ? resultView(record, result) : []),
+      // Other marketplaces get no search texts.
+      ...(result && marketplaceType === 'naver' ? searchTexts(record, result) : []),
     )
     output.append(...list.filter((one) => !one.isConnected))
   }
@@ -320,10 +322,13 @@ function resultView(record: RegistrationProgress, result: RegistrationResult): H
     `교체 ${replaced}개`,
     ...(stopped === undefined ? [] : [`대기: ${stopped}`]),
   ]
-  const texts = enrichmentStatus(record, result)
   return [
     line(`${runPrefix(record)}${outcome}${time}`, 'done'),
     line(tally.join(' · '), failed.length > 0 ? 'warning' : 'muted'),
-    ...(texts.text ? [line(texts.text, texts.tone)] : []),
   ]
+}
+
+function searchTexts(record: RegistrationProgress, result: RegistrationResult): HTMLElement[] {
+  const { text, tone } = enrichmentStatus(record, result)
+  return text ? [line(text, tone)] : []
 }
