@@ -144,11 +144,17 @@ export class CenterPage {
    * center has answered for that.
    */
   async assertOwnStore() {
+    if ((await this.otherStore()) === undefined) return
+    throw new CodedError('OTHER_STORE_CHOSEN', '센터 화면에서 다른 스토어를 선택해 중단했습니다.', {
+      cls: 'business',
+    })
+  }
+
+  /** The account id of the store for which the session works by now, when it is not this one. */
+  async otherStore(): Promise<string | undefined> {
     const { shared, store } = this.deps
     const chosen = await shared?.worksFor()
-    if (chosen === undefined || chosen === store.accountId) return
-    const message = '센터 화면에서 다른 스토어를 선택해 중단했습니다.'
-    throw new CodedError('OTHER_STORE_CHOSEN', message, { cls: 'business' })
+    return chosen === store.accountId ? undefined : chosen
   }
 
   /** For the center's older paths, which do not speak JSON. Returns refusals as well. */

@@ -157,5 +157,5 @@ test('the seller hears it when their choice in the open center has taken a form 
   setup.center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
   const workbook = await buildRegisterWorkbook([rowOf(preparedProduct({ productId: 'WOTHER1' }))], form)
   const upload = visit((center) => center.run((port) => port.upload(workbook)))
-  await expect(upload).rejects.toThrow('다른 스토어를 선택해')
+  await expect(upload).rejects.toThrow("'하나캠핑창고' 스토어를 선택해")
 })

@@ -7,8 +7,10 @@ import type { NaverTag } from '../../../shared/products/prepared-product'
 import { parseProductStatusCounts, PRODUCT_STATUSES_PATH } from '../../../shared/products/parse-counts'
 import { recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'
 import type { DeleteProductRow } from '../../market/products/deletion'
+import { CHANNELS, channelView, parseChannels } from '../accounts/channels'
 import { accountNoOf } from '../center/addresses'
 import type { CenterPage } from '../center/center-page'
 import type { WithCenterSession } from '../center/center-session'
@@ -50,6 +52,8 @@ export interface RegisterPort {
   restriction: (accountNo: string, categoryId: string) => Promise<CategoryRestriction>
   attributes: (categoryId: string) => Promise<CategoryAttribute[]>
   recommendTags: (query: string) => Promise<NaverTag[]>
+  /** Rejects when a person has chosen another store in the open center: a file would go there. */
+  assertOwnStore: () => Promise<void>
   /** Resolves when the center has the file. It then registers the products by itself. */
   upload: (workbook: Uint8Array) => Promise<void>
   /** `100` when the last upload is done, `-1` when there was none. */
@@ -126,19 +130,30 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
       return recordsIn(tags).map(({ tagSeq, tagNm }) => ({ code: Number(tagSeq), text: String(tagNm) }))
     },
 
+    assertOwnStore: () => page.assertOwnStore(),
+
     async upload(workbook) {
       const base64 = Buffer.from(workbook).toString('base64')
       await page.centerCall(script.call('uploadWorkbook', `${BULK}?_action=excelSave`, base64), {
         sendOnce: true,
       })
       // Otherwise the seller would only hear that the center never finished.
-      await page.assertOwnStore()
+      const other = await page.otherStore()
+      if (other !== undefined) throw new CodedError('OTHER_STORE_CHOSEN', await strayed(page, other))
     },
 
     uploadProgress: async () => String(recordOf(await request(`${BULK}?_action=excelSaveProgress`)).progress),
 
     uploadOutcomes: async () => recordsIn(await request(`${BULK}?_action=excelSaveResult`)).map(outcomeIn),
   }
+}
+
+/** Says where the products of a file may stand now. */
+async function strayed({ request }: CenterPage, accountId: string): Promise<string> {
+  const channels = await request(CHANNELS).then(parseChannels, () => [])
+  const channel = channels.find((one) => one.accountId === accountId)
+  const name = channel ? `'${channelView(channel).name}'` : '다른'
+  return `등록하는 동안 센터 화면에서 ${name} 스토어를 선택해 상품이 그 스토어에 등록됐을 수 있습니다. 그 스토어의 상품 목록을 확인하세요.`
 }
 
 const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value : []).map(String)

@@ -127,6 +127,20 @@ test('each product gets its texts once, a few in each batch', async () => {
   expect(batches).toBe(2)
 })
 
+test('a registration waits for one product at most, and the others come later', async () => {
+  queue.save(storeId, [queued(1), queued(2), queued(3)])
+  readForm.mockImplementationOnce(async (number) => {
+    await Promise.resolve()
+    void enrichments.makeWay(storeId)
+    return formOf(number)
+  })
+  await pass()
+  expect(left().map(([number]) => number)).toEqual(['2', '3'])
+  await enrichments.makeWay(storeId)
+  await pass()
+  expect(left()).toEqual([])
+})
+
 test('a product that is gone, or was written already, leaves the queue', async () => {
   queue.save(storeId, [queued(1, { enriched: true }), queued(2), queued(3)])
   readForm.mockImplementation(async (number) => {

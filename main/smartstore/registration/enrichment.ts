@@ -74,6 +74,8 @@ interface ProductEnrichmentsDeps {
  */
 export class ProductEnrichments {
   readonly #passes = new Map<string, Promise<void>>()
+  /** Stores whose pass is to end soon. */
+  readonly #stopping = new Set<string>()
 
   constructor(private readonly deps: ProductEnrichmentsDeps) {}
 
@@ -89,9 +91,11 @@ export class ProductEnrichments {
     return this.#passes.has(storeId)
   }
 
-  /** Resolves when the present pass has ended, whatever came of it. */
-  async settled(storeId: string) {
+  /** Ends the present pass after the product that it works on, because a registration waits. Resolves then. */
+  async makeWay(storeId: string) {
+    this.#stopping.add(storeId)
     await this.#passes.get(storeId)?.catch(() => {})
+    this.#stopping.delete(storeId)
   }
 
   /** Resolves when the pass has ended. None begins while other work is done on the store's products. */
@@ -203,7 +207,7 @@ export class ProductEnrichments {
       warn: (code, message) => warn(storeId, code, message),
     })
     let failures = 0
-    const isOver = () => failures >= MOST_FAILURES || this.#isBusy(storeId)
+    const isOver = () => failures >= MOST_FAILURES || this.#isBusy(storeId) || this.#stopping.has(storeId)
     const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
       try {
         const isDone = await this.#try(port, products, item, storeId)
@@ -214,7 +218,10 @@ export class ProductEnrichments {
       } finally {
         queue.save(storeId, items)
       }
-      if (record) report({ stage: 'enriching', ...progressOf(record, items, eligible.length) })
+      if (record === undefined) return
+      // A run that goes on tells what it does itself.
+      const stage = record.state === 'running' ? record.stage : 'enriching'
+      report({ stage, ...progressOf(record, items, eligible.length) })
     }
 
     report({ enrichRunning: true })

@@ -237,6 +237,13 @@ test('after an answer that never came the list decides, and nothing is sent agai
   expect(enrichments.pending(storeId)).toBe(2)
 })
 
+test('no form leaves while the open center shows another store', async () => {
+  center.port.assertOwnStore = () => Promise.reject(new Error('다른 스토어를 선택해 중단했습니다.'))
+  await expect(register(3)).rejects.toThrow('다른 스토어를')
+  expect([center.uploads, enrichments.isUnfinished(storeId)]).toEqual([[], false])
+  expect(progress.at(-1)?.result?.failed).toEqual([])
+})
+
 test('a form that the center never finishes is given up after ten minutes', async () => {
   center.port.uploadProgress = async () => (center.uploads.length > 0 ? '40' : '-1')
   const run = register(1)

@@ -66,7 +66,7 @@ export class SmartstoreRegistration implements MarketRegistration {
     const { enrichments, refreshStoreOrders, withCenter } = this.deps
     const { storeId, request, result } = run
     // It saves its list of products before this run may write a new one.
-    await enrichments.settled(storeId)
+    await enrichments.makeWay(storeId)
     await run.ready()
     const forbiddenWords = await this.deps.forbiddenWords.get()
     try {
@@ -182,11 +182,11 @@ export class SmartstoreRegistration implements MarketRegistration {
     } finally {
       release()
     }
-    // The products are on the store, whatever becomes of their search texts.
-    await this.deps.enrichments.resumeProductEnrichment(storeId).catch(() => {})
+    // While the next group is prepared, these get their search texts.
+    this.afterwards(storeId)
   }
 
-  /** Waits for a deletion and for the enrichment, whose older list would replace what this group adds to it. */
+  /** Waits for a deletion, and ends the enrichment, whose older list would replace what this group adds to it. */
   async #takeStore(storeId: string): Promise<() => void> {
     const { clock, enrichments, isDeletingProducts } = this.deps
     for (;;) {
@@ -197,7 +197,7 @@ export class SmartstoreRegistration implements MarketRegistration {
         return this.deps.productOperations.beginCenterProductOperation(storeId, 'register')
       }
       // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
-      await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.settled(storeId))
+      await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.makeWay(storeId))
     }
   }
 }

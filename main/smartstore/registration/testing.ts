@@ -59,6 +59,7 @@ export class FakeCenter {
     restriction: async () => ({}),
     attributes: async () => [],
     recommendTags: async () => [],
+    assertOwnStore: async () => {},
     upload: async (workbook) => {
       const rows: BulkRow[] = JSON.parse(new TextDecoder().decode(workbook))
       this.uploads.push(rows.map(({ productId }) => productId))

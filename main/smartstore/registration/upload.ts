@@ -89,7 +89,8 @@ export class Upload {
     await this.earlierForms()
     let isSent = false
     try {
-      await center.run((port) => {
+      await center.run(async (port) => {
+        await port.assertOwnStore()
         run.guard()
         enrichments.noteSent(storeId, products)
         isSent = true
