@@ -1,8 +1,6 @@
 import { cpSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
-import { preparedProduct, productOptions } from '../../shared/products/testing'
-import type { StoreSettingsView } from '../../shared/stores/store-record'
 import { Dice } from '../../stand-ins/dice'
 import { hanaSt11, st11Store } from '../../stand-ins/seed'
 import { standInSt11 } from '../../stand-ins/st11'
@@ -12,6 +10,7 @@ import { FakeCatalog } from '../../main/market/products/fake-catalog'
 import { fakeRun } from '../../main/market/products/fake-run'
 import type { St11Center } from '../../main/st11/center/st11-center'
 import { openSt11Registration } from '../../main/st11/registration/open-registration'
+import { poolOf, settingsOf } from '../../main/st11/registration/testing'
 import { buildSt11Workbook } from '../../main/st11/registration/workbook'
 import { directPage } from '../st11-direct'
 import type { FigureGroup } from './figure'
@@ -22,28 +21,15 @@ const KILLS = 30
 /** A file of 20 products takes about 100, with all that comes before and after it. */
 const MOST_CALLS = 130
 
-const { storeId, title } = st11Store
-const store: StoreSettingsView = {
-  storeId,
-  title,
-  marketplaceType: 'st11',
-  hasOwnerclanPassword: true,
-  serviceCenterPhone: '02-000-0000',
-  credentials: {},
-}
+const store = settingsOf(st11Store)
+const { storeId } = store
 const delivery = { sendAddressSeq: 12, returnAddressSeq: 21, sendCloseTemplateNo: 7001 }
 const settings = {
   ...DEFAULT_APP_SETTINGS,
   st11Delivery: { [storeId]: { ...delivery, returnFee: 2500, exchangeFee: 5000 } },
 }
 
-const pool = Array.from({ length: PRODUCTS }, (_, index) =>
-  preparedProduct({
-    productId: `W${String(index).padStart(6, '0')}`,
-    st11: { category: { id: '1011' } },
-    options: productOptions(['색상'], { 빨강: [13_000, 5], 파랑: [14_000, 3] }),
-  }),
-)
+const pool = poolOf(PRODUCTS, { st11: { category: { id: '1011' } } })
 
 /**
  * What registers products in an application that is killed after some requests: the last one arrives, but nobody gets the

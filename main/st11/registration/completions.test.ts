@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
-import { preparedProduct, productOptions } from '../../../shared/products/testing'
 import { buildSt11BulkRow } from '../../../shared/st11/products/bulk-row'
 import { hanaSt11, st11Store } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
@@ -15,20 +14,14 @@ import { fakeRun } from '../../market/products/fake-run'
 import type { St11Center } from '../center/st11-center'
 import { bulkFixQueue, sentProducts } from './completion-lists'
 import { Completions } from './completions'
+import { poolOf, settingsOf } from './testing'
 import { buildSt11Workbook } from './workbook'
 
 const DETAIL = 'GET /product/hulk/v2/product/:id/detail'
 const UPDATE = 'PUT /product/hulk/v2/product/:id/update'
 const STOP = 'POST /product/SellProductAction.tmall'
-const { storeId, title } = st11Store
-const store = {
-  storeId,
-  title,
-  marketplaceType: 'st11',
-  hasOwnerclanPassword: true,
-  serviceCenterPhone: '02',
-  credentials: {},
-} as const
+const store = settingsOf(st11Store)
+const { storeId } = store
 
 let folder: string
 let log: DiagLogInput[]
@@ -70,9 +63,7 @@ const open = () => {
 
 /** Registers products as a file does, and notes what they lack. */
 async function register(count: number) {
-  const rows = Array.from({ length: count }, (_, index) => {
-    const options = productOptions(['색상'], { 빨강: [13_000, 5], 파랑: [14_000, 3] })
-    const product = preparedProduct({ productId: `W00000${index}`, options })
+  const rows = poolOf(count).map((product, index) => {
     const delivery = { sendAddressSeq: 12, returnAddressSeq: 21, sendCloseTemplateNo: 7001 }
     const row = buildSt11BulkRow({
       product,

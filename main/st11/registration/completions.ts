@@ -7,7 +7,6 @@ import { isListed, STOPPED } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
 import { CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
-import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TaskObstacle } from '../../market/products/edits'
 import type { DailyCounts } from '../../market/products/limits'
@@ -25,6 +24,7 @@ import {
 import { ProductDetails } from '../products/product-details'
 import { St11RequestError } from '../session-response'
 import type { SentProduct, St11BulkFixItem } from './completion-lists'
+import { logRegistration } from './log'
 
 const MOST_TRIES = 3
 const MOST_UPDATES = 2
@@ -238,28 +238,19 @@ export class Completions {
     { prdNo, productId, fix, lastError }: St11BulkFixItem,
     result?: RegistrationResult,
   ): Promise<boolean> {
-    const log = (level: 'warn' | 'error', code: string, message: string, error?: unknown) =>
-      diag.log({
-        level,
-        area: 'st11',
-        operation: 'product-register',
-        storeId,
-        code,
-        message,
-        cls: error === undefined ? 'business' : classifyFollowUp(error),
-      })
     try {
       await stopSt11Products(page, [prdNo])
     } catch (error) {
       if (await isOnSale(page, prdNo)) {
         const message = `보정 실패 후 판매중지 실패: prdNo=${prdNo}, error=${messageOf(error)}`
-        log('error', 'ST11_BULK_FIX_STOP_FAILED', message, error)
+        const entry = { level: 'error', code: 'ST11_BULK_FIX_STOP_FAILED', message } as const
+        logRegistration(storeId, { ...entry, cls: classifyFollowUp(error) })
         return false
       }
     }
     this.deps.catalog.removeIds(storeId, [prdNo])
     const message = `등록 후 보정 3회 실패로 판매중지했습니다: prdNo=${prdNo}, reason=${lastError}`
-    log('warn', 'ST11_BULK_FIX_ABANDONED', message)
+    logRegistration(storeId, { level: 'warn', code: 'ST11_BULK_FIX_ABANDONED', message, cls: 'business' })
     const place = result?.registered.findIndex(({ originProductNo }) => originProductNo === prdNo) ?? -1
     if (place !== -1) result?.registered.splice(place, 1)
     result?.failed.push({

@@ -7,8 +7,7 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationRequest } from '../../../shared/products/registration-record'
-import { preparedProduct, productOptions } from '../../../shared/products/testing'
-import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { preparedProduct } from '../../../shared/products/testing'
 import { hanaSt11, st11Store } from '../../../stand-ins/seed'
 import type { Product } from '../../../stand-ins/st11/products'
 import { st11Setup } from '../../../tools/st11-setup'
@@ -17,17 +16,11 @@ import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakeRun } from '../../market/products/fake-run'
 import { type RegistrationRun, refusal, StoreSetupError } from '../../market/products/registration'
 import { openSt11Registration } from './open-registration'
+import { poolOf, settingsOf } from './testing'
 
 const UPLOAD = 'POST /product/UnitProductRegAjaxAction.tmall'
-const { storeId, title } = st11Store
-const store: StoreSettingsView = {
-  storeId,
-  title,
-  marketplaceType: 'st11',
-  hasOwnerclanPassword: true,
-  serviceCenterPhone: '02-000-0000',
-  credentials: {},
-}
+const store = settingsOf(st11Store)
+const { storeId } = store
 const st11Delivery = {
   [storeId]: {
     sendAddressSeq: 12,
@@ -65,7 +58,7 @@ beforeEach(() => {
   log = recordedLog()
   catalog = new FakeCatalog()
   now = Date.now()
-  pool = products(45)
+  pool = poolOf(45)
   own = []
   setup.products.set(hanaSt11.sellerNo, own)
   setup.registrations.reset()
@@ -79,16 +72,6 @@ beforeEach(() => {
 })
 
 const codeOf = (index: number) => `W${String(index).padStart(6, '0')}`
-
-/** Each has two options and one that is sold out. */
-const products = (count: number, more: Partial<PreparedProduct> = {}) =>
-  Array.from({ length: count }, (_, index) =>
-    preparedProduct({
-      productId: codeOf(index),
-      options: productOptions(['색상'], { 빨강: [13_000, 5], 파랑: [14_000, 3], 검정: [13_000, 0] }),
-      ...more,
-    }),
-  )
 
 /** Begins like the application: on the files that the last one has left. */
 const open = (
@@ -170,10 +153,10 @@ test('asks once about a category, and says why products are left out', async () 
   registrations.forbiddenWords.add('금지')
   const inCategory = (id: string) => ({ st11: { category: { id } } })
   const more = ['11', '12', '13', '14', '14', ''].map(inCategory)
-  pool = products(8).map((product, index) => ({ ...product, ...more[index] }))
-  pool[6] = { ...products(7)[6]!, title: '금지 컵', titleWords: undefined }
+  pool = poolOf(8).map((product, index) => ({ ...product, ...more[index] }))
+  pool[6] = { ...poolOf(7)[6]!, title: '금지 컵', titleWords: undefined }
   pool[7] = {
-    ...products(8)[7]!,
+    ...poolOf(8)[7]!,
     title: ' ',
     titleWords: { core: '컵', specs: [], keywords: [], modifiers: [] },
   }
@@ -192,7 +175,7 @@ test('asks once about a category, and says why products are left out', async () 
 
 test('a product that the office refuses does not keep the others', async () => {
   const { registrations } = setup
-  pool = products(4)
+  pool = poolOf(4)
   registrations.refused.set('QV_W000001', '금지어가 있습니다.')
   registrations.refused.set('QV_W000002', ' ')
   registrations.unmentioned.add('QV_W000003')
@@ -224,7 +207,7 @@ test.each([
   ],
   ['the answer is another one', { carriedOut: true, body: { list: [] } }],
 ] as const)('products are neither lost nor sent twice when %s', async (_, failure) => {
-  pool = products(3)
+  pool = poolOf(3)
   setup.office.fail(UPLOAD, { times: 1, ...failure })
   const { register, completions } = open()
   const result = await register({ count: 3 })
@@ -238,7 +221,7 @@ test.each([
 })
 
 test('products that come later are found, and nobody sends them again meanwhile', async () => {
-  pool = products(3)
+  pool = poolOf(3)
   setup.registrations.createAfterMs = 20 * MINUTE
   setup.office.fail(UPLOAD, { times: 1, carriedOut: true, ending: 'dropped' })
   const first = await open().register({ count: 3 })
@@ -260,7 +243,7 @@ test('products that come later are found, and nobody sends them again meanwhile'
 })
 
 test('a file that was never taken is soon free to be sent again, and forgotten after a day', async () => {
-  pool = products(2)
+  pool = poolOf(2)
   setup.office.fail(UPLOAD, { times: 1, ending: 'dropped' })
   const { register, completions } = open()
   await register({ count: 2 })
@@ -279,7 +262,7 @@ test('a file that was never taken is soon free to be sent again, and forgotten a
 })
 
 test('the office takes no more today', async () => {
-  pool = products(30)
+  pool = poolOf(30)
   setup.registrations.dailyLimit = 25
   // 23:59 in Korea.
   now = Date.parse('2026-03-01T14:59:00Z')
@@ -367,7 +350,7 @@ test('orders of the same account have their turn before a file is full', async (
 
 test('a preview chooses products and changes nothing', async () => {
   pool = [
-    ...products(2),
+    ...poolOf(2),
     preparedProduct({ productId: 'W999999', st11: { category: { name: '컵' } } }),
     preparedProduct({ productId: 'W999998', images: [] }),
   ]
@@ -383,7 +366,7 @@ test('a preview chooses products and changes nothing', async () => {
 
 test('a store counts as the catalog or the office says', async () => {
   const { filling, register } = open()
-  pool = products(3)
+  pool = poolOf(3)
   expect(await filling.capacity(storeId)).toEqual({ current: 0 })
   await register({ count: 3 })
   setup.office.forgetCalls()

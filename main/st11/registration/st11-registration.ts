@@ -16,7 +16,6 @@ import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
-import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DailyCounts, StoreRests } from '../../market/products/limits'
 import { chooseFromPool } from '../../market/products/pool-choice'
@@ -32,6 +31,7 @@ import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
 import type { St11Center } from '../center/st11-center'
 import { St11RequestError } from '../session-response'
 import type { Completions } from './completions'
+import { logRegistration } from './log'
 import { registeredCodes } from './registered'
 import { sellerNickname } from './requests'
 import { RowPreparation } from './row-preparation'
@@ -210,8 +210,7 @@ export class St11Registration implements MarketRegistration {
         return
       }
       result.stopped = message
-      if (cls === 'drift') warn(storeId, 'CONTRACT_CHANGED', message, error, 'error')
-      else warn(storeId, 'ST11_BULK_CHUNK_FAILED', message, error)
+      warn(storeId, cls === 'drift' ? 'CONTRACT_CHANGED' : 'ST11_BULK_CHUNK_FAILED', message, error)
     }
   }
 
@@ -227,18 +226,9 @@ export class St11Registration implements MarketRegistration {
   }
 }
 
-const warn = (
-  storeId: string,
-  code: string,
-  message: string,
-  error: unknown,
-  level: 'warn' | 'error' = 'warn',
-) =>
-  diag.log({
-    level,
-    area: 'st11',
-    operation: 'product-register',
-    storeId,
+const warn = (storeId: string, code: string, message: string, error: unknown) =>
+  logRegistration(storeId, {
+    level: code === 'CONTRACT_CHANGED' ? 'error' : 'warn',
     code,
     message,
     cls: classifyFollowUp(error),

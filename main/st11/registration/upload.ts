@@ -1,3 +1,4 @@
+import type { FailureClass } from '../../../shared/base/failure-class'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { sellerCode } from '../../../shared/products/seller-code'
 import {
@@ -9,16 +10,15 @@ import {
   summarizeSt11RowRejections,
 } from '../../../shared/st11/products/bulk-reply'
 import type { St11BulkCells, St11BulkFix } from '../../../shared/st11/products/bulk-row'
-import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
-import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { RegistrationRun } from '../../market/products/registration'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { isUnclear, stopsSt11Run } from '../center/failures'
 import type { St11Page } from '../center/st11-page'
 import type { Completions } from './completions'
+import { logRegistration } from './log'
 import { registeredCodes } from './registered'
 import { uploadWorkbook } from './requests'
 import type { RowPreparation } from './row-preparation'
@@ -129,7 +129,7 @@ export class Upload {
     if (isSt11DailyLimitRejection(refusal)) {
       const until = this.options.dailyLimitReached()
       const message = `11번가가 하루 등록 한도로 엑셀을 거절했습니다(${until}): ${refusal}`
-      this.#log('warn', 'ST11_CENTER_DAILY_LIMIT', message, 'business')
+      logRegistration(run.storeId, warning('ST11_CENTER_DAILY_LIMIT', message, 'business'))
       return false
     }
     const reason = refusal
@@ -163,8 +163,8 @@ export class Upload {
     const cellsByCode = new Map(rows.map(({ code, cells }) => [code, cells]))
     const summary = summarizeSt11RowRejections(rejected, rows.length, cellsByCode)
     if (summary === undefined) return
-    const all = created.length === 0
-    this.#log('warn', all ? 'ST11_BULK_ALL_ROWS_REJECTED' : 'ST11_BULK_ROWS_REJECTED', summary, 'business')
+    const code = created.length === 0 ? 'ST11_BULK_ALL_ROWS_REJECTED' : 'ST11_BULK_ROWS_REJECTED'
+    logRegistration(run.storeId, warning(code, summary, 'business'))
   }
 
   /** The file was sent, but nobody knows what came of it. */
@@ -172,7 +172,7 @@ export class Upload {
     const { run, completions } = this.options
     const { result, storeId } = run
     const message = `11번가 엑셀 전송 결과를 받지 못해 판매자 상품코드로 등록을 다시 확인합니다: ${messageOf(cause)}`
-    this.#log('warn', 'ST11_BULK_UPLOAD_UNCONFIRMED', message, classifyFollowUp(cause))
+    logRegistration(storeId, warning('ST11_BULK_UPLOAD_UNCONFIRMED', message, classifyFollowUp(cause)))
     // It is done again later, for as long as the office may take.
     await completions.findSent(page, storeId, result).catch(() => {})
     const found = new Set(result.registered.map(({ productId }) => productId))
@@ -181,12 +181,10 @@ export class Upload {
       if (!found.has(productId)) result.failed.push({ productId, productName, reason })
     }
   }
-
-  #log(level: 'warn' | 'error', code: string, message: string, cls: DiagLogInput['cls']) {
-    const { storeId } = this.options.run
-    diag.log({ area: 'st11', operation: 'product-register', storeId, level, code, message, cls })
-  }
 }
+
+const warning = (code: string, message: string, cls: FailureClass) =>
+  ({ level: 'warn', code, message, cls }) as const
 
 function processingError(message: string, rows: readonly UploadRow[]) {
   const [first] = rows
