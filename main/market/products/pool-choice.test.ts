@@ -35,6 +35,7 @@ beforeEach(() => {
 async function choose(
   request: { count: number } | { ids: string[] },
   reasonOf: (product: PreparedProduct) => string | undefined = () => undefined,
+  more: { resume?: true } = {},
 ) {
   const rounds: number[] = []
   const chosen = await chooseFromPool(
@@ -55,6 +56,7 @@ async function choose(
       storeId: 's',
       store,
       result,
+      ...more,
       request,
       refusals: async (products) => {
         rounds.push(products.length)
@@ -101,4 +103,13 @@ test('named codes are chosen in one round, and what the pool has not ready is pr
   expect(prepareProducts).toHaveBeenCalledExactlyOnceWith([code(3), code(2)], { storeId: 's', store, result })
   expect((await choose({ ids: codes(1, 150) }, () => 'x')).chosen).toEqual([])
   expect(asked).toEqual([3, 100, 50])
+})
+
+test('codes that an earlier run has left go the way of their preparation to its end', async () => {
+  pool = [preparedProduct({ productId: code(1) })]
+  expect((await choose({ ids: codes(1, 2) }, undefined, { resume: true })).chosen).toEqual(codes(1, 2))
+  expect(prepareProducts).toHaveBeenCalledExactlyOnceWith(
+    codes(1, 2),
+    expect.objectContaining({ resume: true }),
+  )
 })

@@ -39,12 +39,15 @@ export async function chooseFromPool(
   const need = 'count' in request ? request.count : new Set(request.ids).size
   const chosen: PreparedProduct[] = []
   const seen = new Set<string>()
+  const fromPool = async () => {
+    if (ids === undefined) return randomProducts(api, Math.ceil((need - chosen.length) * EXTRA))
+    // An earlier preparation still waits to hear what becomes of each code.
+    return preparation.resume ? [] : productsByIds(api, ids)
+  }
   const isNew = ({ productId }: PreparedProduct) => !seen.has(productId) && Boolean(seen.add(productId))
   /* oxlint-disable no-await-in-loop -- each round asks for what the one before did not bring */
   for (let round = 0; round < (ids ? 1 : MOST_ROUNDS) && chosen.length < need; round++) {
-    const pooled = ids
-      ? await productsByIds(api, ids)
-      : await randomProducts(api, Math.ceil((need - chosen.length) * EXTRA))
+    const pooled = await fromPool()
     const known = new Set(pooled.map(({ productId }) => productId))
     const unready = [
       ...(ids ?? []).filter((id) => !known.has(id)),

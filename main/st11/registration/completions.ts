@@ -101,8 +101,9 @@ export class Completions {
 
   #forget(storeId: string, productIds: ReadonlySet<string>, instead: readonly SentProduct[] = []) {
     const { sent } = this.deps
-    const others = sent.read(storeId).filter(({ productId }) => !productIds.has(productId))
-    sent.save(storeId, [...others, ...instead])
+    const all = sent.read(storeId)
+    const others = all.filter(({ productId }) => !productIds.has(productId))
+    if (others.length < all.length || instead.length > 0) sent.save(storeId, [...others, ...instead])
   }
 
   /** Records what stands on the store. First of all what it still lacks: that must not be lost. */
@@ -114,9 +115,11 @@ export class Completions {
     const { queue, counts, catalog } = this.deps
     const items = queue.read(storeId)
     const queued = new Set(items.map(({ prdNo }) => prdNo))
-    const added = products.filter(({ prdNo }) => !queued.has(prdNo))
+    const added = products
+      .filter(({ prdNo }) => !queued.has(prdNo))
+      .map(({ prdNo, productId, fix }) => ({ prdNo, productId, fix, tries: 0 }))
     if (added.length === 0) return
-    queue.save(storeId, [...items, ...added.map((product) => ({ ...product, tries: 0 }))])
+    queue.save(storeId, [...items, ...added])
     counts.record(storeId, added.length)
     if (result) {
       const done = new Set(added.map(({ productId }) => productId))
