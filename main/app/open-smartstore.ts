@@ -70,6 +70,7 @@ export function openSmartstore(
       withCenterSession,
       selfCheck,
       templateForm: join(assets, 'templates/naver-bulk-register.xlsx'),
+      categoryList: join(assets, 'smartstore-categories.tsv'),
       madeUpForm: line.madeUpForm,
     }),
     handlers: {

@@ -7,7 +7,7 @@ import { diag } from '../../diagnostics/diag'
 const LINE = /^(\d{8})\s+(?:(100?|1)\s*(g|ml|개|매|m)|인증|연중)$/
 
 /**
- * The application knows only a few categories of SmartStore. A file adds others, a line for each thing to know:
+ * SmartStore adds categories, which our lists lack. A file tells of them, a line for each thing to know:
  *
  *     50006631 100 g   prices are shown for 100 g
  *     50000151 인증     products need a safety certificate

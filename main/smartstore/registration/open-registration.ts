@@ -8,6 +8,7 @@ import { enrichmentCenters } from '../products/enrichment-center'
 import { registerCenters } from '../products/register-center'
 import { buildRegisterWorkbook, isCenterForm } from '../products/register-workbook'
 import type { SmartstoreSession } from '../session'
+import { categoryNames } from './category-names'
 import { ProductEnrichments } from './enrichment'
 import { enrichmentQueue, sentProducts } from './enrichment-queue'
 import { ForbiddenWords } from './forbidden-words'
@@ -19,6 +20,8 @@ export interface RegistrationOptions extends MarketContext {
   session: Pick<SmartstoreSession, 'invalidateLoginChecks' | 'checkStatus'>
   /** Taken where the seller has not put the center's own form into the data folder. */
   templateForm: string
+  /** The names of SmartStore's categories. */
+  categoryList: string
   /** Also takes a form that only stand-ins do. */
   madeUpForm?: boolean
 }
@@ -56,6 +59,7 @@ export function openSmartstoreRegistration(options: RegistrationOptions): Opened
         hasForm,
         buildWorkbook: (rows) => buildRegisterWorkbook(rows, form()),
         forbiddenWords: new ForbiddenWords({ clock, api }),
+        categoryName: categoryNames(options.categoryList),
         enrichments,
       }),
       filling: {

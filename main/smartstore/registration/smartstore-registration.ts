@@ -40,6 +40,8 @@ interface SmartstoreRegistrationDeps {
   hasForm: () => Promise<boolean>
   buildWorkbook: (rows: readonly BulkRow[]) => Promise<Uint8Array>
   forbiddenWords: ForbiddenWords
+  /** For the seller, who does not know categories by their ids. */
+  categoryName: (categoryId: string) => string
   enrichments: ProductEnrichments
   productOperations: ProductOperations
   prepareOwnerclanCodes: PrepareOwnerclanCodes
@@ -101,7 +103,10 @@ export class SmartstoreRegistration implements MarketRegistration {
       const { limit, room } = capacity
       const excluded: RegisterPreview['excluded'] = []
       const selected = await this.#candidates(center, store, capacity).random(Math.min(count, room), excluded)
-      const candidates = selected.map(({ row: { cells: _cells, ...shown } }) => shown)
+      const candidates = selected.map(({ row: { cells: _cells, ...shown } }) => ({
+        ...shown,
+        category: this.deps.categoryName(shown.category),
+      }))
       return { candidates, excluded, limit, room }
     })
   }

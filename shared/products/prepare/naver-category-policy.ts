@@ -1,6 +1,6 @@
 import { CERT_REQUIRED_CATEGORY_IDS } from './data/cert-required'
 
-const certRequired = new Set(CERT_REQUIRED_CATEGORY_IDS.split(/\s+/))
+const certRequired = new Set(CERT_REQUIRED_CATEGORY_IDS.trim().split(/\s+/))
 
 /** Products of these categories cannot be listed without a certificate. */
 export const NAVER_CERT_REQUIRED_CATEGORY_IDS: ReadonlySet<string> = certRequired

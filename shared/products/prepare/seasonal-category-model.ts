@@ -1,6 +1,6 @@
 import { YEAR_ROUND_CATEGORY_IDS } from './data/year-round'
 
-const yearRound = new Set(YEAR_ROUND_CATEGORY_IDS.split(/\s+/))
+const yearRound = new Set(YEAR_ROUND_CATEGORY_IDS.trim().split(/\s+/))
 
 /** SmartStore categories whose products sell all year, unless a word of `SEASONAL_KEYWORD_RE` says otherwise. */
 export const CONFIDENT_YEAR_ROUND_CATEGORIES: ReadonlySet<string> = yearRound

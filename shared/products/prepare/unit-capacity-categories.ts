@@ -6,14 +6,13 @@ export interface UnitCapacityInfo {
   displayUnit: string
 }
 
-const UNIT_CAPACITY_CATEGORIES = new Map<string, UnitCapacityInfo>(
-  UNIT_CAPACITY_ROWS.trim()
-    .split('\n')
-    .map((row) => {
-      const [id = '', displayCapacity, displayUnit = ''] = row.split(' ')
-      return [id, { displayCapacity: Number(displayCapacity), displayUnit }]
-    }),
-)
+const UNIT_CAPACITY_CATEGORIES = new Map<string, UnitCapacityInfo>()
+for (const [, amount, displayUnit = '', ids = ''] of UNIT_CAPACITY_ROWS.matchAll(
+  /^(\d{1,3}) (\S+)\n((?:\d{8}[ \n])+)/gm,
+)) {
+  const info = { displayCapacity: Number(amount), displayUnit }
+  for (const id of ids.trim().split(/\s/)) UNIT_CAPACITY_CATEGORIES.set(id, info)
+}
 
 /** Undefined for categories in which no price per unit is shown. */
 export const getUnitCapacityInfo = (categoryId: string): UnitCapacityInfo | undefined =>
