@@ -5,6 +5,8 @@ import type { LanePriority, MarketGovernor } from './traffic/market-governor'
 
 export interface RunState {
   running: boolean
+  /** The run reads all stores, and not only one whose orders have changed. */
+  full: boolean
   /** This computer collects only when a person asks for it. */
   manualOnly: boolean
   nextRunAt: number | undefined
@@ -39,6 +41,7 @@ export class CollectionRuns {
   /** From `start` to `stop`. */
   #life: AbortController | undefined
   #run: Promise<void> | undefined
+  #isFull = false
   #askedForAll = false
   readonly #askedStores = new Set<string>()
   #cancelTimer: Unsubscribe = () => {}
@@ -111,7 +114,7 @@ export class CollectionRuns {
       this.#askedForAll = false
       this.#askedStores.clear()
       this.#cancelTimer()
-      this.#show({ running: true })
+      this.#show({ running: true, full: all })
       // oxlint-disable-next-line no-await-in-loop -- one pass after another
       const listed = await collect(asked, signal)
       if (signal.aborted) return
@@ -153,7 +156,14 @@ export class CollectionRuns {
     this.#cancelTimer = this.deps.clock.after(Math.max(0, delayMs), () => this.#ring())
   }
 
-  #show({ running = this.running, nextRunAt, retryAt }: Partial<RunState> = {}) {
-    this.deps.show({ running, manualOnly: !this.#schedule.automatic, nextRunAt, retryAt })
+  #show({ running = this.running, full = this.#isFull, nextRunAt, retryAt }: Partial<RunState> = {}) {
+    this.#isFull = full
+    this.deps.show({
+      running,
+      full: running && full,
+      manualOnly: !this.#schedule.automatic,
+      nextRunAt,
+      retryAt,
+    })
   }
 }

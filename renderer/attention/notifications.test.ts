@@ -113,13 +113,16 @@ test('each to-do offers what can be done about it', async () => {
   await screen.holds(`!${restart}`)
 })
 
-test('the drawer opens by itself for new steps only, and never later for those seen under a dialog', async () => {
+test('the drawer opens by itself for new steps only, and for those that came under a dialog after it', async () => {
   const backend = someBackend()
   backend.settings.launchAtLoginAsked = false
   leaveOpen(backend, 'store-1', { centerSetupSaved: false })
   const screen = await stage.open({ backend })
   await screen.sees('자동으로 실행할까요?')
   await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+  await screen.page.keyboard.press('Escape')
+  await screen.holds(isOpen)
   await screen.page.keyboard.press('Escape')
   const judge = async () => {
     const asked = screen.calls('stores.setupAll').length

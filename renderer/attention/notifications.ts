@@ -9,6 +9,7 @@ import { ask } from '../ui/bridge'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
+import { DIALOG_CLOSED } from '../ui/hooks'
 import { icon } from '../ui/icons'
 import { keyedList } from '../ui/keyed-list'
 import { findTagged, focusedTag, tag } from '../ui/repaint'
@@ -26,7 +27,7 @@ export function notificationCentre(home: Home): HomePart {
   let inbox: InboxSnapshot = { notifications: [], tasks: [], count: 0 }
   let update: UpdateState | undefined
   let views: readonly StoreSetupView[] = []
-  const hasNewSteps = newSteps()
+  const unseen = newSteps()
   let isOpen = false
   /** The tag of the control that lost the focus because it was disabled. */
   let lostFocus: string | undefined
@@ -62,8 +63,14 @@ export function notificationCentre(home: Home): HomePart {
   home.bar.add(todo, bell)
   home.drawers.add(drawer)
 
+  /** The drawer opens by itself for new steps, as soon as nothing is in the way. */
+  function offerSteps() {
+    if (isCurrent() && unseen.isAny() && home.mayCover()) show(true)
+  }
+
   function show(next: boolean) {
     isOpen = next
+    if (next) unseen.shown()
     lostFocus = undefined
     drawer.hidden = !next
     draw()
@@ -199,7 +206,9 @@ export function notificationCentre(home: Home): HomePart {
   const steps = watchSetup(isCurrent, (next) => {
     views = next
     copied.clear()
-    if (hasNewSteps(next) && home.mayCover()) show(true)
+    unseen.take(next)
+    if (isOpen) unseen.shown()
+    offerSteps()
     home.data.changeStores(({ storeId }) => setupState(next, storeId))
     draw()
   })
@@ -238,8 +247,10 @@ export function notificationCentre(home: Home): HomePart {
     if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
   }
   document.addEventListener('keyup', giveWayToKeys)
+  addEventListener(DIALOG_CLOSED, offerSteps)
   const ends = [
     steps.stop,
+    () => removeEventListener(DIALOG_CLOSED, offerSteps),
     () => document.removeEventListener('pointerdown', closeFromOutside),
     () => document.removeEventListener('keyup', giveWayToKeys),
     () => document.removeEventListener('keydown', closeByEscape, true),
@@ -275,6 +286,7 @@ export function notificationCentre(home: Home): HomePart {
   draw()
 
   return {
+    pageShown: offerSteps,
     end() {
       for (const end of ends) end()
       for (const part of [drawer, todo, bell]) part.remove()

@@ -14,21 +14,24 @@ export function setupState(views: readonly StoreSetupView[], storeId: string): {
   return steps ? { setupIncomplete: steps.some(({ id, state }) => id !== 'login' && state !== 'done') } : {}
 }
 
-/** Tells for each answer whether it has steps that were not open before. */
-export function newSteps(): (views: readonly StoreSetupView[]) => boolean {
+/** Remembers which open steps the seller has been shown. What could not be shown stays new. */
+export function newSteps() {
+  let open: readonly string[] = []
   let known = new Set<string>()
-  return (views) => {
-    const open = views.flatMap((view) =>
-      remainingSteps(view).map(({ id, state }) => ({
-        key: `${view.storeId}:${id}`,
-        // A login that could not be checked is not new, and neither is one that is found open again after that.
-        isUnclear: id === 'login' && state === 'error',
-      })),
-    )
-    const before = known
-    const clear = open.filter(({ key, isUnclear }) => !isUnclear || before.has(key))
-    known = new Set(clear.map(({ key }) => key))
-    return clear.some(({ key }) => !before.has(key))
+  return {
+    take(views: readonly StoreSetupView[]) {
+      open = views.flatMap((view) =>
+        remainingSteps(view).flatMap(({ id, state }) => {
+          const key = `${view.storeId}:${id}`
+          // A login that could not be checked is not new, and neither is one that is found open again after that.
+          const isUnclear = id === 'login' && state === 'error'
+          return isUnclear && !known.has(key) ? [] : [key]
+        }),
+      )
+      known = new Set(open.filter((key) => known.has(key)))
+    },
+    isAny: () => open.some((key) => !known.has(key)),
+    shown: () => void (known = new Set(open)),
   }
 }
 

@@ -63,6 +63,8 @@ export type SetupStepId = StoreSetupStep['id']
 
 /** Lives as long as the home. It puts its elements into the home's places. */
 export interface HomePart extends DataListener {
+  /** Called when another page has opened. */
+  pageShown?: () => void
   end?: () => void
 }
 

@@ -65,12 +65,14 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
   workspace.append(menu.element, desk)
   root.replaceChildren(bar.element, workspace, status.element, notice)
 
+  const parts: HomePart[] = []
   const pages = new Pages(home, screens, (page) => {
     bar.title.textContent = pageTitles[page]
     menu.showPage(page)
+    for (const part of parts) part.pageShown?.()
   })
   sheet.append(...pages.all.map(({ panel }) => panel))
-  const parts: HomePart[] = [menu, bar, status, ...pages.all, ...screens.parts.map((make) => make(home))]
+  parts.push(menu, bar, status, ...pages.all, ...screens.parts.map((make) => make(home)))
   for (const part of parts) data.listen(part)
   pages.go('orders')
   const { filled, listed, end } = data.start(isCurrent, say)

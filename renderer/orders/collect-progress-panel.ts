@@ -20,6 +20,7 @@ const TICK_MS = 5000
 /** The fields that the snapshots of orders and inquiries share. */
 interface Collection {
   running: boolean
+  full?: boolean
   progress?: CollectProgress
 }
 
@@ -28,7 +29,10 @@ export interface CollectProgressPanel {
   update: (snapshot: Collection | undefined) => void
 }
 
-/** Shows a running collection store by store, and its result for a few seconds after it has ended. */
+/**
+ * Shows a collection of all stores, store by store, and its result for a few seconds after it has ended. One store is read
+ * after each action on its orders, and what stands below must not jump for that.
+ */
 export function collectProgressPanel(kind: '주문' | '문의'): CollectProgressPanel {
   const panel = element('section', undefined, 'collect-progress')
   panel.ariaLabel = `${kind} 수집 진행`
@@ -66,10 +70,10 @@ export function collectProgressPanel(kind: '주문' | '문의'): CollectProgress
     stopTimers()
     const now = Date.now()
     const progress = snapshot?.progress
-    if (progress !== undefined && doneVisible(progress, now)) {
+    if (progress?.full && doneVisible(progress, now)) {
       draw('done', completionLine(progress, kind, clockTime), progress, 100)
       hide = setTimeout(() => afterPress(show), DONE_VISIBLE_MS - (now - (progress.finishedAt ?? now)) + 50)
-    } else if (!snapshot?.running) {
+    } else if (!snapshot?.running || !snapshot.full) {
       panel.hidden = true
       delete panel.dataset.mode
     } else if (progress === undefined || progress.phase === 'done') {

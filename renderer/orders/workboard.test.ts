@@ -117,7 +117,7 @@ test('a collection that begins takes neither a click nor the focus', async () =>
   if (!box) throw new Error('The row has no button.')
   await page.mouse.move(box.x + 5, box.y + 5)
   await page.mouse.down()
-  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true, full: true })
   await page.mouse.up()
   await screen.holds(`document.querySelector('dialog[open] h2')?.innerText === '주문정보'`)
   await page.keyboard.press('Escape')
@@ -412,11 +412,21 @@ test('follows a collection and sums it up for a while', async () => {
     count: 3,
   }))
   const progress = { startedAt: Date.now(), full: true, stores: rows }
+  // One store is read after each action on its orders. The list must not jump for that.
+  const part = { ...progress, full: false, phase: 'done' as const, finishedAt: Date.now() }
+  const panel = `document.querySelector('.workboard .collect-progress').hidden`
   await screen.tell('orders', 'onUpdated', { ...backend.orders, running: true })
+  await screen.holds(`document.querySelector('.collect').disabled`)
+  expect(await screen.page.evaluate(panel)).toBe(true)
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, progress: part })
+  await screen.holds(`!document.querySelector('.collect').disabled`)
+  expect(await screen.page.evaluate(panel)).toBe(true)
+
+  const running = { ...backend.orders, running: true, full: true }
+  await screen.tell('orders', 'onUpdated', running)
   await screen.sees('주문 수집 준비 중…')
   await screen.tell('orders', 'onUpdated', {
-    ...backend.orders,
-    running: true,
+    ...running,
     progress: { ...progress, phase: 'ownerclan' },
   })
   await screen.sees('오너클랜 발주 상태 확인 중…')

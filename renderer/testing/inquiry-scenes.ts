@@ -79,6 +79,7 @@ export const inquiryScenes: Scene[] = [
       }))
       backend.inquiries = {
         running: true,
+        full: true,
         stores: [],
         inquiries: [],
         manualOnly: false,

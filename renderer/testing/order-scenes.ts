@@ -16,7 +16,7 @@ function collect(
     market,
     ...rowOf(index),
   }))
-  orders.running = true
+  orders.running = orders.full = true
   orders.progress = { startedAt, full: true, phase: 'stores', stores: rows }
 }
 

@@ -40,6 +40,8 @@ export interface InquiryStoreState {
 
 export interface InquiriesSnapshot {
   running: boolean
+  /** The running collection reads all stores. */
+  full?: boolean
   stores: InquiryStoreState[]
   inquiries: Inquiry[]
   /** Those of stores that can't be read now, only for the seller to look at. */

@@ -63,6 +63,8 @@ export interface StoreCollectResult {
 /** The state of the order collector. The page gets all of it after every change. */
 export interface OrdersSnapshot {
   running: boolean
+  /** The running collection reads all stores. */
+  full?: boolean
   lookbackDays: number
   stores: StoreCollection[]
   orders: OrderLine[]
