@@ -88,6 +88,7 @@ export function openProducts(
       productDeletion: { get: deletion.get },
       actions: deletionActions({
         listStores: list.listStoresWithAccounts,
+        pauseChanges: (storeId) => productOperations.pauseChanges(storeId),
         deletion: {
           preview: deletion.previewProductDeletion,
           start: deletion.startProductDeletion,

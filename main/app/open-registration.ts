@@ -73,6 +73,7 @@ export function openRegistration(
       productRegistration: { get: records.get },
       actions: registrationActions({
         listStores: stores.listStoresWithAccounts,
+        pauseChanges: (storeId) => productOperations.pauseChanges(storeId),
         isDeleting: deletion.isDeletingProducts,
         registration: {
           preview: registration.previewRandomProducts,

@@ -20,6 +20,18 @@ test('one operation runs on the products of a store, and the others hear which',
   expect(operations.centerProductOperation('one')).toBeUndefined()
 })
 
+test('what a person starts waits for one change of a product, not for all that follow', async () => {
+  const end = operations.beginCenterProductOperation('one', 'stock')
+  const pause = operations.pauseChanges('one')
+  end()
+  expect(() => operations.beginCenterProductOperation('one', 'stock')).toThrow('끝난 뒤 다시 시도하세요.')
+  const goOn = await pause
+  const endDeletion = operations.beginCenterProductOperation('one', 'delete')
+  goOn()
+  endDeletion()
+  operations.beginCenterProductOperation('one', 'stock')()
+})
+
 test('a registration that waits between two products still counts as one', () => {
   const end = operations.beginCenterProductOperation('one', 'register')
   operations.markCenterRegisterGap('one', true)

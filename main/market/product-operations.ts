@@ -1,4 +1,5 @@
 import { CodedError } from '../base/errors'
+import { Emitter } from '../base/events'
 
 export type ProductOperationKind = 'register' | 'delete' | 'stock'
 
@@ -17,6 +18,9 @@ export class ProductOperations {
   readonly #running = new Map<string, { kind: ProductOperationKind }>()
   /** Stores whose registration pauses between two products, so that other operations may run. */
   readonly #registerGaps = new Set<string>()
+  /** How many persons' requests wait for the changes of each store to pause. */
+  readonly #waiting = new Map<string, number>()
+  readonly #ended = new Emitter()
 
   /**
    * Begins an operation on the store's products. While another runs, this throws an error with the reason for the seller
@@ -25,12 +29,37 @@ export class ProductOperations {
   beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
     const other = this.#running.get(storeId)
     if (other !== undefined) throw refused(other.kind, kind)
+    if (kind === 'stock' && this.#waiting.has(storeId)) throw refused('register', kind)
     const own = { kind }
     this.#running.set(storeId, own)
     return () => {
       // A second call must not end a later operation.
       if (this.#running.get(storeId) === own) this.#running.delete(storeId)
+      this.#ended.emit()
     }
+  }
+
+  /**
+   * For what a person starts: hundreds of products may be following the supplier, one after another. Resolves when the
+   * present one is done. None follows until the returned function is called.
+   */
+  async pauseChanges(storeId: string): Promise<() => void> {
+    const wait = (more: number) => {
+      const count = (this.#waiting.get(storeId) ?? 0) + more
+      if (count > 0) this.#waiting.set(storeId, count)
+      else this.#waiting.delete(storeId)
+    }
+    wait(1)
+    await new Promise<void>((resolve) => {
+      const check = () => {
+        if (this.centerProductOperation(storeId) === 'stock') return
+        stop()
+        resolve()
+      }
+      const stop = this.#ended.on(check)
+      check()
+    })
+    return () => wait(-1)
   }
 
   centerProductOperation(storeId: string): ProductOperationKind | undefined {

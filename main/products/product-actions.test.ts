@@ -23,8 +23,10 @@ async function outcome(
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nothing else of a store is read
     return stores as Store[]
   }
+  const pauseChanges = async () => () => {}
   const deletion = deletionActions({
     listStores,
+    pauseChanges,
     deletion: {
       preview: async (...request) => {
         await work(...request)
@@ -36,6 +38,7 @@ async function outcome(
   })
   const registration = registrationActions({
     listStores,
+    pauseChanges,
     isDeleting: () => deleting,
     registration: {
       preview: async (...request) => {

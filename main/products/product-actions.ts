@@ -17,8 +17,13 @@ const MOST_PRODUCTS = MAX_DELETE_COUNT
 /** All stores of the seller, as the backend lists them now. */
 type ListStores = () => Promise<readonly Store[]>
 
-interface DeletionActionsDeps {
+interface SharedDeps {
   listStores: ListStores
+  /** See `ProductOperations`. */
+  pauseChanges: (storeId: string) => Promise<() => void>
+}
+
+interface DeletionActionsDeps extends SharedDeps {
   deletion: {
     preview: (storeId: string, request: DeleteRequest) => Promise<DeletionPlan>
     /** These return when the work has begun, and throw when it may not. */
@@ -27,8 +32,7 @@ interface DeletionActionsDeps {
   }
 }
 
-interface RegistrationActionsDeps {
-  listStores: ListStores
+interface RegistrationActionsDeps extends SharedDeps {
   /** Also true between two batches, when other work may run. */
   isDeleting: (storeId: string) => boolean
   registration: {
@@ -62,7 +66,7 @@ type Refuse = (storeId: string) => { code: string; message: string } | undefined
 
 /** Makes actions that check their request, then the store, and then begin. */
 const checkedActions =
-  (kind: keyof typeof kinds, listStores: ListStores, refuse: Refuse = () => undefined) =>
+  (kind: keyof typeof kinds, { listStores, pauseChanges }: SharedDeps, refuse: Refuse = () => undefined) =>
   <Request, Result>(
     isValid: Check<Request>,
     work: (storeId: string, request: Request) => Result | Promise<Result>,
@@ -76,11 +80,14 @@ const checkedActions =
     }
     const foreign = await notOurs(storeId, listStores)
     if (foreign !== undefined) return refusal('STORE_MANAGED_BY_WEB', foreign)
+    const goOn = await pauseChanges(storeId)
     try {
       return { ok: true, data: await work(storeId, request) }
     } catch (error) {
       const changed = codeOf(error) === 'CONTRACT_CHANGED'
       return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
+    } finally {
+      goOn()
     }
   }
 
@@ -94,8 +101,8 @@ async function notOurs(storeId: string, listStores: ListStores): Promise<string 
   }
 }
 
-export function deletionActions({ listStores, deletion }: DeletionActionsDeps) {
-  const action = checkedActions('deletion', listStores)
+export function deletionActions({ deletion, ...deps }: DeletionActionsDeps) {
+  const action = checkedActions('deletion', deps)
   return {
     previewProductDeletion: action(validDeleteRequest, deletion.preview),
     deleteProducts: action(validDeleteRequest, deletion.start),
@@ -103,8 +110,8 @@ export function deletionActions({ listStores, deletion }: DeletionActionsDeps) {
   }
 }
 
-export function registrationActions({ listStores, isDeleting, registration }: RegistrationActionsDeps) {
-  const action = checkedActions('registration', listStores, (storeId) =>
+export function registrationActions({ isDeleting, registration, ...deps }: RegistrationActionsDeps) {
+  const action = checkedActions('registration', deps, (storeId) =>
     isDeleting(storeId)
       ? {
           code: 'PRODUCT_DELETE_RUNNING',

@@ -131,12 +131,20 @@ export class TaskActions {
         storeId,
         ...(error !== undefined && { cls: classifyFollowUp(error) }),
       })
+    const find = async () => {
+      const goOn = await center.pauseChanges(storeId)
+      try {
+        if (!(await loggedIn(storeId))) throw new WaitingError('스토어에 로그인한 뒤 다시 시도하세요')
+        const obstacle = center.obstacle(storeId, { taskId: task.taskId, manual: true })
+        const reason = obstacle?.result ?? center.busy(storeId)
+        if (reason !== undefined) throw new WaitingError(reason)
+        return await center.find(storeId, itemKey)
+      } finally {
+        goOn()
+      }
+    }
     try {
-      if (!(await loggedIn(storeId))) throw new WaitingError('스토어에 로그인한 뒤 다시 시도하세요')
-      const obstacle = center.obstacle(storeId, { taskId: task.taskId, manual: true })
-      const reason = obstacle?.result ?? center.busy(storeId)
-      if (reason !== undefined) throw new WaitingError(reason)
-      const rows = await center.find(storeId, itemKey)
+      const rows = await find()
       if (rows.length === 0) {
         catalog.removeKey(storeId, itemKey)
         return { state: 'done', result: `${name} ${NOT_IN_CENTER}` }

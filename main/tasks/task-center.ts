@@ -48,6 +48,11 @@ export class TaskCenter {
     return this.deps.isDeletingProducts(storeId) ? `상품 삭제가 ${LATER}` : undefined
   }
 
+  /** For what a person asks: see `ProductOperations`. */
+  pauseChanges(storeId: string): Promise<() => void> {
+    return this.deps.productOperations.pauseChanges(storeId)
+  }
+
   async find(storeId: string, itemKey: string): Promise<ProductRow[]> {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }

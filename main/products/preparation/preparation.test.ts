@@ -90,8 +90,8 @@ async function prepare(codes: readonly string[], changes: Partial<PreparationCon
       result,
       center: {
         categoryRestrictions: async (id) => ({
-          restrictProductRegist: id === '50009006',
-          exceptionalCategoryTypes: id === '50009007' ? ['UNIT_PRICE'] : [],
+          restrictProductRegist: id === '50019719',
+          exceptionalCategoryTypes: id === '50006720' ? ['UNIT_PRICE'] : [],
         }),
         categoryAttributes: async () => [],
         recommendTags: async (query) => [{ code: query.length, text: query }],
@@ -136,7 +136,7 @@ test('other codes are read from the supplier, prepared and stored for all stores
     new Map([
       ['WQ00002', '판매할 수 없는 오너클랜 상품입니다. (상태: soldout)'],
       ['WQ00006', '상품 등록이 제한된 카테고리입니다'],
-      ['WQ00007', '단위가격 표시 기준을 모르는 카테고리입니다: 생활/건강>반려동물>고양이장난감 (50009007)'],
+      ['WQ00007', '단위가격 표시 기준을 모르는 카테고리입니다: 생활/건강>반려동물>고양이 장난감>토이/쿠션/공 (50006720)'],
       ['W000000', '오너클랜 상품을 찾지 못했습니다.'],
     ]),
   )
