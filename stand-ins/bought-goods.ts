@@ -1,7 +1,7 @@
 import { DAY } from '../shared/base/time'
 import { Dice } from './dice'
-import type { Warehouse } from './ownerclan/warehouse'
-import { st11Store, stores, tossStore, webStore } from './seed'
+import type { Purchase, Warehouse } from './ownerclan/warehouse'
+import { type OwnerclanLogin, st11Store, stores, tossStore, webStore } from './seed'
 import type { Order } from './orders/order'
 import type { OrderBook } from './orders/order-book'
 
@@ -40,28 +40,9 @@ export function buySoldGoods(warehouse: Warehouse, books: Books, now = Date.now(
     for (const [orderNo, orders] of purchases) {
       const [first] = orders
       if (first === undefined) continue
-      const { purchase: sold, placedAt = now, invoiceNo } = first
+      const { placedAt = now, invoiceNo } = first
       const memo = dice.roll() < 0.1 ? '' : orderNo
-      const bought = warehouse.buy(account, {
-        recipient: {
-          name: sold.buyer.name,
-          phoneNumber: sold.buyer.phone,
-          destinationAddress: {
-            addr1: sold.buyer.place.road,
-            addr2: sold.buyer.door,
-            postalCode: sold.buyer.place.zip,
-          },
-        },
-        sender: { name: title, phoneNumber: '02-000-0000' },
-        products: orders.map(({ goods, quantity, option }) => ({
-          itemKey: warehouse.itemFor(goods)?.key ?? '',
-          quantity,
-          optionAttributes: option === null ? [] : [option.split(': ')[1] ?? ''],
-        })),
-        note: memo,
-        sellerNote: memo,
-        ordererNote: sold.memo ?? '',
-      })
+      const bought = buyFor(warehouse, { ownerclan, title }, first.purchase, orders, memo)
       const sent = invoiceNo !== undefined || dice.roll() < 0.4
       for (const purchase of bought) {
         purchase.createdAt = placedAt
@@ -70,4 +51,31 @@ export function buySoldGoods(warehouse: Warehouse, books: Books, now = Date.now(
     }
     account.balance = BALANCE
   }
+}
+
+/** Buys what these lines of one order need, as somebody does at the supplier's own site. */
+export function buyFor(
+  warehouse: Warehouse,
+  { ownerclan, title }: { ownerclan: OwnerclanLogin; title: string },
+  sold: Order['purchase'],
+  orders: readonly Order[],
+  memo: string,
+): Purchase[] {
+  const { name, phone, place, door } = sold.buyer
+  return warehouse.buy(warehouse.account(ownerclan.userName), {
+    recipient: {
+      name,
+      phoneNumber: phone,
+      destinationAddress: { addr1: place.road, addr2: door, postalCode: place.zip },
+    },
+    sender: { name: title, phoneNumber: '02-000-0000' },
+    products: orders.map(({ goods, quantity, option }) => ({
+      itemKey: warehouse.itemFor(goods)?.key ?? '',
+      quantity,
+      optionAttributes: option === null ? [] : [option.split(': ')[1] ?? ''],
+    })),
+    note: memo,
+    sellerNote: memo,
+    ordererNote: sold.memo ?? '',
+  })
 }

@@ -1,6 +1,6 @@
 import type { Scene } from './scenes'
 import { type FakeBackend, someBackend } from './fake-backend'
-import { because, done, refused } from './order-actions'
+import { alikePreview, because, done, refused } from './order-actions'
 import type { Screen } from './screen'
 
 /** Presses a step of the order of this receiver. */
@@ -58,6 +58,14 @@ export async function tickOrders(screen: Screen, receivers: readonly string[]) {
 }
 
 export const actionScenes: Scene[] = [
+  {
+    name: 'supplier-dialog-alike',
+    async go(screen) {
+      screen.answer({ actions: { previewOwnerclanOrder: async () => done(alikePreview) } })
+      await pressStep(screen, '허생', 'OC 발주')
+      await screen.sees('중복이 아니면')
+    },
+  },
   {
     name: 'confirm-dialog',
     go: (screen) => pressStep(screen, '성춘향', '발주확인'),

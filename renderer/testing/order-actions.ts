@@ -50,3 +50,15 @@ export const somePreview: OwnerclanOrderPreview = {
   ],
   warnings: [],
 }
+
+/** Somebody of the receiver's name has got the same before. */
+export const alikePreview: OwnerclanOrderPreview = {
+  ...somePreview,
+  warnings: [
+    {
+      code: 'OC_DUPLICATE_SUSPECT',
+      message:
+        '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다. 오너클랜에서 중복 발주 여부를 직접 확인하세요.',
+    },
+  ],
+}

@@ -1,4 +1,7 @@
+import { DAY } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { buyFor } from '../../stand-ins/bought-goods'
+import type { Order } from '../../stand-ins/orders/order'
 import { stores } from '../../stand-ins/seed'
 import { until } from '../until'
 import { collect, collectStore, snapshotOf } from './order-steps'
@@ -8,8 +11,8 @@ import type { Demo, Step } from './steps'
 const [living] = stores
 const GRAPHQL = 'POST /v1/graphql'
 
-/** A new order of an item that the supplier sells. Its buyer has no other. */
-async function newOrder(demo: Demo): Promise<OrderLine> {
+/** A new order of an item that the supplier sells. Its buyer has no other on the board. */
+async function newOrder(demo: Demo, before = (_order: Order) => {}): Promise<OrderLine> {
   const { smartstore, ownerclan } = demo.standIns
   let order = smartstore.orders.addPaid(living.naverAccountId)
   while (ownerclan.warehouse.itemFor(order.goods) === undefined) {
@@ -17,6 +20,7 @@ async function newOrder(demo: Demo): Promise<OrderLine> {
   }
   // Only the number tells then whether the order was bought.
   order.purchase.buyer = { ...order.purchase.buyer, name: `손님${order.productOrderNo.slice(-5)}` }
+  before(order)
   const { orders } = await collectStore(demo, living.storeId)
   const line = orders.find(({ productOrderNo }) => productOrderNo === order.productOrderNo)
   if (line?.ownerclan?.state !== 'not-ordered') {
@@ -27,6 +31,35 @@ async function newOrder(demo: Demo): Promise<OrderLine> {
 
 const call = (name: string, { storeId, orderNo, productOrderNo }: OrderLine) =>
   `actions.${name}(${JSON.stringify(storeId)}, ${JSON.stringify(orderNo)}, [${JSON.stringify(productOrderNo)}])`
+
+/** Opens the dialog in which the order is bought. */
+async function openPurchase({ application }: Demo, { orderNo, receiverName = '' }: OrderLine) {
+  await application.page(`(() => {
+    const field = document.querySelector('[type=search]')
+    field.value = ${JSON.stringify(orderNo)}
+    field.dispatchEvent(new Event('input'))
+  })()`)
+  await sees(application, receiverName)
+  await press(application, 'OC 발주')
+  await sees(application, '상품 원가')
+}
+
+/** Presses the button that buys, and waits until the board shows what was bought. */
+async function buy(demo: Demo, line: OrderLine) {
+  const { application } = demo
+  const button = `[...document.querySelectorAll('dialog[open] button')]
+    .findLast((button) => button.textContent === 'OC 발주')`
+  await until(
+    async () => (await application.page(`${button}?.disabled`)) === false,
+    'the order can be bought',
+  )
+  await application.page(`${button}.click()`)
+  const state = async () => (await lineNow(demo, line))?.ownerclan?.state
+  await until(async () => (await state()) === 'ordered', 'the board shows the purchase')
+  const [purchase, ...others] = demo.standIns.ownerclan.warehouse.boughtFor(line.orderNo)
+  if (purchase === undefined || others.length > 0) throw new Error('It was not bought once')
+  return purchase.key
+}
 
 const lineNow = async (demo: Demo, { productOrderNo }: OrderLine) =>
   (await snapshotOf(demo)).orders.find((line) => line.productOrderNo === productOrderNo)
@@ -60,29 +93,27 @@ export const supplierSteps: readonly Step[] = [
   {
     name: 'supplier-ordered',
     async run(demo) {
-      const { application, standIns } = demo
       const line = await newOrder(demo)
-      await application.page(`(() => {
-        const field = document.querySelector('[type=search]')
-        field.value = ${JSON.stringify(line.orderNo)}
-        field.dispatchEvent(new Event('input'))
-      })()`)
-      await sees(application, line.receiverName ?? '')
-      await press(application, 'OC 발주')
-      await sees(application, '상품 원가')
+      await openPurchase(demo, line)
       await demo.picture('supplier-order')
-      const buy = `[...document.querySelectorAll('dialog[open] button')]
-        .findLast((button) => button.textContent === 'OC 발주')`
-      await until(
-        async () => (await application.page(`${buy}?.disabled`)) === false,
-        'the order can be bought',
-      )
-      await application.page(`${buy}.click()`)
-      const state = async () => (await lineNow(demo, line))?.ownerclan?.state
-      await until(async () => (await state()) === 'ordered', 'the board shows the purchase')
-      const [purchase, ...others] = standIns.ownerclan.warehouse.boughtFor(line.orderNo)
-      if (purchase === undefined || others.length > 0) throw new Error('It was not bought once')
-      return purchase.key
+      return buy(demo, line)
+    },
+  },
+  {
+    name: 'namesake-ordered',
+    async run(demo) {
+      const { application, standIns } = demo
+      // The buyer has ordered the same before, and that was bought at the supplier's own site.
+      const line = await newOrder(demo, (order) => {
+        const [purchase] = buyFor(standIns.ownerclan.warehouse, living, order.purchase, [order], '')
+        if (purchase) purchase.createdAt -= DAY
+      })
+      await openPurchase(demo, line)
+      await sees(application, '수취인과 상품·수량이 같은 오너클랜 주문이 있습니다.')
+      await demo.picture('namesake')
+      await application.page(`[...document.querySelectorAll('dialog[open] label')]
+        .find((label) => label.textContent.includes('새로 OC 발주')).click()`)
+      return buy(demo, line)
     },
   },
   {

@@ -24,7 +24,7 @@ export interface LoginSite<Slot> {
   meetsTwoFactor?(slot: Slot): void
   /**
    * Asks whether the login has finished, and keeps it if so. Returns undefined while a person still has something to do.
-   * If it rejects, it is called again when the screen changes.
+   * Rejects when the marketplace gave no answer, and is called again then.
    */
   check(slot: Slot, login: OpenLogin): Promise<LoginStatus | undefined>
   /** The same after the window was closed: the login may have finished just before. */

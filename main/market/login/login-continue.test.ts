@@ -167,6 +167,17 @@ test('a collection starts or tells new logouts only, and tells at once while a l
   await ticked
 })
 
+test('the seller hears of a lost login once, whichever check sees it first', async () => {
+  const { collected, logins, noticed } = begin()
+  collected.c = 'logged-out'
+  await logins.check('tick')
+  await logins.check('collector')
+  collected.d = 'logged-out'
+  await logins.check('collector')
+  await logins.check('tick')
+  expect(noticed()).toEqual(['login-required:naver:2:0', 'login-required:naver:3:0'])
+})
+
 test('a logout found at the start stays the same one until a collection has read the store', async () => {
   const { clock, states, collected, messages, logins, noticed } = begin()
   states.c = 'logged-out'
@@ -233,7 +244,7 @@ test('an account that has logged in is left alone until its stores were read aga
   await clock.advance(MINUTE)
   await logins.check('collector')
   await logins.check('tick')
-  expect([opened, noticed()]).toEqual([['c hidden'], []])
+  expect([opened, noticed()]).toEqual([['c hidden'], [`login-required:naver:3:${MINUTE}`]])
   collection.at = clock.now()
   await logins.check('collector')
   expect(opened).toEqual(['c hidden', 'c hidden'])
@@ -259,7 +270,7 @@ test('sends one message when an account has been logged out for half an hour, an
       reason: '마켓 로그인이 30분 넘게 끊겨 주문 수집·자동 발주가 멈췄습니다. 코벨라 앱에서 로그인해 주세요',
     },
   ])
-  expect([opened, noticed()]).toEqual([[], []])
+  expect([opened, noticed()]).toEqual([[], ['login-required:naver:1:0']])
   collected.a = 'error'
   await logins.check('tick')
   collected.a = 'logged-out'

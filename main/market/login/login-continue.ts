@@ -240,33 +240,45 @@ export class LoginContinue {
   }
 
   #checkCollected(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
-    const known = new Set(this.#episodes.keys())
-    const fresh = this.#observe(targets, orders, now).filter(({ key }) => !known.has(key))
-    // Start no login during a run. A run isn't waited for either, because its window may wait for a person for hours.
-    const ready = this.#running ? [] : fresh.filter((target) => this.#mayStart(target))
-    this.#notify(
-      fresh.filter((target) => !ready.includes(target)),
-      now,
-    )
+    const { fresh } = this.#observe(targets, orders, now)
+    const ready = this.#readyOf(fresh, fresh, now)
     this.#publish()
+    // Not waited for, because its window may wait for a person for hours.
     if (ready.length > 0) this.start(ready).catch(reportStray)
   }
 
   async #checkEveryMinute(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
-    const lost = this.#observe(targets, orders, now)
+    const { lost, fresh } = this.#observe(targets, orders, now)
     for (const target of lost) {
       const episode = this.#episode(target.key, now)
       if (episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
       episode.messageSent = true
       this.deps.kakao([this.#messageOf(target, episode)])
     }
-    const ready = lost.filter((target) => this.#mayStart(target))
+    const ready = this.#readyOf(lost, fresh, now)
     if (ready.length > 0) await this.start(ready)
     this.#publish()
   }
 
-  /** Updates the episodes from the last collection. Returns the accounts that are logged out. */
-  #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number): LoginTarget[] {
+  /**
+   * Returns those that can log in now without a person, and none during a run. The seller hears of the others among those
+   * whose logout is news.
+   */
+  #readyOf(lost: readonly LoginTarget[], fresh: readonly LoginTarget[], now: number): LoginTarget[] {
+    const ready = this.#running ? [] : lost.filter((target) => this.#mayStart(target))
+    this.#notify(
+      fresh.filter((target) => !ready.includes(target)),
+      now,
+    )
+    return ready
+  }
+
+  /**
+   * Updates the episodes from the last collection. Returns the accounts that are logged out, and those of which nobody
+   * knew that yet.
+   */
+  #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
+    const known = new Set(this.#episodes.keys())
     const rows = new Map(orders?.stores.map((row) => [row.storeId, row]))
     const lost = targets.filter(({ key, storeIds }) => {
       const found = new Set(storeIds.map((storeId) => this.#newsIn(rows.get(storeId), now)))
@@ -283,7 +295,7 @@ export class LoginContinue {
       return false
     })
     this.#pending = lost
-    return lost
+    return { lost, fresh: lost.filter(({ key }) => !known.has(key)) }
   }
 
   /** What a collection found out about the login, unless something newer is known. */

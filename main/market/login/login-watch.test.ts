@@ -64,6 +64,27 @@ test('asks once at the start and then never by itself, however long the window s
   expect(watch.snapshot()).toMatchObject({ checks: 1, events: { 'did-navigate': 2, initial: 1, local: 180 } })
 })
 
+test('asks again for ten minutes when the login has finished and the marketplace gives no answer', async () => {
+  let isDown = true
+  const { clock, login, checks, watch } = open({
+    answer: async () => {
+      if (isDown) throw new Error('503')
+    },
+  })
+  watch.start()
+  await clock.advance(3_600_000)
+  // A person may still be typing.
+  expect(checks).toEqual(['0 initial'])
+  login.go(CENTER)
+  await clock.advance(3_600_000)
+  expect(checks).toHaveLength(12)
+  login.go(CENTER)
+  await clock.advance(61_000)
+  isDown = false
+  await clock.advance(3_600_000)
+  expect(checks.slice(12).map((check) => check.split(' ')[1])).toEqual(['did-navigate', 'no-answer'])
+})
+
 test('gathers the events of one arrival into one check, and those of a long check into one more', async () => {
   let finish = () => {}
   const { clock, login, checks, watch } = open({

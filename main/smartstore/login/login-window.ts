@@ -117,6 +117,7 @@ export class NaverLoginWindow extends LoginWindow {
 
   protected async check() {
     const status = await this.#status()
+    if (status.state === 'error') throw new Error(status.message)
     if (this.isOpen() && isConfirmed(status)) await this.#finish(status)
   }
 

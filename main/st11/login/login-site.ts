@@ -55,8 +55,8 @@ export function st11LoginSite(accounts: St11Accounts): AccountLoginsDeps<St11Slo
       return undefined
     }
     const answers = await accounts.ask(slot, ASKED_BY_PERSON)
-    if (!isSignedIn(answers)) return undefined
     const status = accounts.statusFor(answers, login.storeId)
+    if (!isSignedIn(answers)) return unfinished(status)
     // 11번가 calls an account logged in that has not passed its second factor. Only data shows that it has.
     const waits =
       status.state === 'logged-in'
@@ -67,7 +67,7 @@ export function st11LoginSite(accounts: St11Accounts): AccountLoginsDeps<St11Slo
       await leadToTwoFactor(login)
       return undefined
     }
-    if (!isConfirmed(status)) return undefined
+    if (!isConfirmed(status)) return unfinished(status)
     await accounts.loggedIn(slot, answers)
     return status
   }
@@ -93,6 +93,11 @@ export function st11LoginSite(accounts: St11Accounts): AccountLoginsDeps<St11Slo
     check: (slot, login) => unlessBlocked(() => check(slot, login)),
     checkClosed: (slot, storeId) => unlessBlocked(() => accounts.checkClosedLogin(slot, storeId)),
   }
+}
+
+/** Throws when it is not known whether a person still has something to do. */
+function unfinished({ state, message }: LoginStatus): undefined {
+  if (state === 'error') throw new Error(message)
 }
 
 /** A block ends the login, because the person can't go on either. */

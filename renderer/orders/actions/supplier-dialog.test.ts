@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { boughtBefore, pressStep } from '../../testing/action-scenes'
-import { done, refused, somePreview } from '../../testing/order-actions'
+import { alikePreview, done, refused, somePreview } from '../../testing/order-actions'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
 
@@ -112,6 +112,19 @@ test('what may have been bought already is bought again only after a look at it,
     { confirmDuplicate: true, confirmUncertain: true },
   ])
   expect(screen.calls('orders.refreshStoreOrders')).toEqual([['store-2']])
+})
+
+test('a second order of the same buyer is bought by a seller who has read the warning', async () => {
+  const screen = await stage.open()
+  screen.answer({ actions: { previewOwnerclanOrder: async () => done(alikePreview) } })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.sees('수취인과 상품·수량이 같은 오너클랜 주문이 있습니다.')
+  await screen.sees('중복이 아니면 위의 ‘새로 OC 발주’를 한 번 더 선택하세요.')
+  expect(await isDisabled(screen, 'OC 발주')).toBe(true)
+  await screen.press('새로 OC 발주')
+  await screen.press('OC 발주')
+  await screen.sees('OC 발주 완료')
+  expect(confirmed(screen)).toEqual([{ confirmDuplicate: true, confirmUncertain: false }])
 })
 
 test('a purchase that turns up meanwhile stops a new one', async () => {

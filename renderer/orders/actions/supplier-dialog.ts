@@ -53,6 +53,8 @@ export function supplierDialog(group: WorkGroup): void {
   let finished = false
   /** Nobody knows what became of an earlier attempt to buy. */
   let uncertain = false
+  /** The preview shows that the same goods went to a receiver of this name. It may be a second order, or a namesake. */
+  let alike = false
   const selected = new Set<string>()
 
   const view = popup(group, 'oc-order', '발주')
@@ -103,11 +105,7 @@ export function supplierDialog(group: WorkGroup): void {
   const buy = element('div', undefined, 'purchase')
   const notice = element('p', undefined, 'alert warning')
   const preview = element('div', undefined, 'purchase')
-  const doubt = element(
-    'p',
-    '이전 발주 결과를 오너클랜에서 확인한 뒤 ‘새로 OC 발주’를 다시 선택하세요.',
-    'alert warning',
-  )
+  const doubt = element('p', undefined, 'alert warning')
   buy.append(notice, preview, doubt)
   notice.hidden = candidates.length === 0
   notice.textContent = `이 수취인의 기존 OC 주문 ${candidates.length}건이 있습니다. 대체 발주가 아니라면 새로 발주하세요.`
@@ -150,7 +148,7 @@ export function supplierDialog(group: WorkGroup): void {
   }
   const canRun: Record<SupplierMethod, () => boolean> = {
     link: () => selected.size > 0,
-    new: () => ready && (!uncertain || explicitNew),
+    new: () => ready && (!(uncertain || alike) || explicitNew),
     external: () => lines.length > 0,
   }
   const canChoose: Record<SupplierMethod, () => boolean> = {
@@ -163,7 +161,10 @@ export function supplierDialog(group: WorkGroup): void {
     cards.show(method, (one) => !finished && canChoose[one]())
     for (const [one, panel] of Object.entries(panels)) panel.hidden = one !== method
     link.disabled = external.disabled = finished
-    doubt.hidden = !uncertain
+    doubt.hidden = !(uncertain || (alike && !explicitNew))
+    doubt.textContent = uncertain
+      ? '이전 발주 결과를 오너클랜에서 확인한 뒤 ‘새로 OC 발주’를 다시 선택하세요.'
+      : '중복이 아니면 위의 ‘새로 OC 발주’를 한 번 더 선택하세요.'
     submit.textContent = running ? '처리 중…' : labels[method]()
     submit.disabled = finished || running || (settling && !chosen) || !canRun[method]()
   }
@@ -192,6 +193,7 @@ export function supplierDialog(group: WorkGroup): void {
   function takePreview(data: OwnerclanOrderPreview) {
     ready = true
     uncertain = data.warnings.some(({ code }) => code === 'OC_UNCERTAIN')
+    alike = data.warnings.some(({ code }) => code === 'OC_DUPLICATE_SUSPECT')
     cards.say('new', `원가 ${money(data.cost)} · 마진 ${money(data.margin)}`)
     preview.replaceChildren(...previewBlocks(data))
     if (candidates.length === 0) {
@@ -261,7 +263,7 @@ export function supplierDialog(group: WorkGroup): void {
 
     async new() {
       const answer = await kovela.actions.placeOwnerclanOrder(storeId, orderNo, numbers, {
-        confirmDuplicate: explicitNew && (candidates.length > 0 || isDoubtful),
+        confirmDuplicate: explicitNew && (candidates.length > 0 || isDoubtful || alike),
         confirmUncertain: explicitNew && uncertain,
       })
       if (answer.ok) {
