@@ -68,6 +68,16 @@ export class OwnerclanOrderJournal {
     this.#save()
   }
 
+  /** These lines may be bought again. What the rows say of others stays. */
+  release(rows: readonly PurchaseRow[], productOrderNos: readonly string[]) {
+    for (const row of rows) {
+      const isKept = (_: string, index: number) => !productOrderNos.includes(row.productOrderNos[index] ?? '')
+      const itemKeys = row.itemKeys.filter(isKept)
+      Object.assign(row, { itemKeys, productOrderNos: row.productOrderNos.filter(isKept) })
+    }
+    this.remove(rows.filter((row) => row.productOrderNos.length === 0))
+  }
+
   ofOrder(order: Pick<OrderPart, 'storeId' | 'orderNo'>): readonly PurchaseRow[] {
     return this.#rows.get(orderKey(order)) ?? []
   }

@@ -401,6 +401,20 @@ test('an order whose purchases were all cancelled may be bought again, but not o
   expect(warehouse.boughtFor('order-1').map(({ status }) => status)).toEqual(['cancelled', 'paid'])
 })
 
+test('of an order from two senders the part that was cancelled may be bought again, and no other', async () => {
+  const { ordering, order } = shop()
+  warehouse.item('W0A1B2C').sender = 'other'
+  await ordering.place(order)
+  const cancelled = warehouse.purchases.find(({ products }) => products[0]?.itemKey === 'W0A1B2C')
+  if (cancelled) warehouse.advance(cancelled, 'cancelled')
+  const [first, second] = order.productOrderNos.map((number) => ({ ...order, productOrderNos: [number] }))
+  if (!first || !second) throw new Error('two lines are needed')
+  await expect(ordering.preview(first)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  expect((await ordering.preview(second)).warnings).toEqual([])
+  await expect(ordering.preview(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
+  expect(ordering.purchases(order)).toMatchObject([{ productOrderNos: ['line-0'] }])
+})
+
 test('a line that was left out is bought later, once', async () => {
   const { ordering, order, lines } = shop()
   await ordering.place({ ...order, productOrderNos: ['line-0'] })

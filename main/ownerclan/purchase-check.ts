@@ -3,7 +3,7 @@ import { LOOKBACK_DAYS } from '../../shared/orders/snapshot'
 import { areForOthers, recipientCandidates } from '../../shared/ownerclan/match'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrder } from '../../shared/ownerclan/purchase-record'
-import { PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
+import { hasItem, isCancelled, PurchaseIndex, purchaseIdOf } from '../../shared/ownerclan/purchases'
 import type { OwnerclanClient } from './client'
 import { boughtForOthers, createPurchaseIds, freshOrderDuplicates, namesOrder } from './duplicates'
 import { type OrderContext, type OrderContextDeps, linesOfOrder } from './order-context'
@@ -36,15 +36,14 @@ export class PurchaseCheck {
    * What was bought since the order was made, without what we have bought for other lines of it. `since`: only what is
    * new after an earlier reading.
    */
-  async read({ token, lines, sheet, productOrderNos }: OrderContext, since?: number) {
+  async read(context: OrderContext, since?: number) {
     const now = this.deps.clock.now()
     const oldest = now - LOOKBACK_DAYS * DAY
-    const ordered = lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
+    const ordered = context.lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
     // A day more on both sides: this computer's clock may be wrong.
     const from = (since ?? Math.min(now - 13 * DAY, ...ordered)) - DAY
-    const { orders, truncated } = await this.deps.client.findOrders(token, from, now + DAY)
-    const others = boughtForOthers(this.deps.journal.ofOrder(sheet), productOrderNos)
-    return { orders: orders.filter((purchase) => !others.has(purchaseIdOf(purchase))), truncated }
+    const { orders, truncated } = await this.deps.client.findOrders(context.token, from, now + DAY)
+    return { orders: this.#withoutOthers(context, orders), truncated }
   }
 
   /**
@@ -78,20 +77,39 @@ export class PurchaseCheck {
 
   /** Reads what was bought, and throws when the order was. */
   async guard(context: OrderContext, since?: number): Promise<Guard> {
-    const { orders, truncated } = await this.read(context, since)
+    const { orders: listed, truncated } = await this.read(context, since)
+    if (!truncated) this.#release(context, listed)
+    const orders = this.#withoutOthers(context, listed)
     const { exact, suspect } = this.duplicates(context, orders)
     if (exact.length > 0) {
       this.record(context, exact)
       throw alreadyPlaced()
     }
-    const rows = this.deps.journal.overlapping(context)
-    if (truncated) return { suspect, rows, truncated }
-    const cancelled = new Set(orders.filter(({ status }) => status === 'cancelled').map(purchaseIdOf))
-    const released = rows.filter(
-      ({ purchaseIds }) => purchaseIds.length > 0 && purchaseIds.every((id) => cancelled.has(id)),
-    )
-    if (released.length > 0) this.deps.journal.remove(released)
-    return { suspect, rows: rows.filter((row) => !released.includes(row)), truncated }
+    return { suspect, rows: this.deps.journal.overlapping(context), truncated }
+  }
+
+  /** What we have bought for other lines of the order names it as well. */
+  #withoutOthers({ sheet, productOrderNos }: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const others = boughtForOthers(this.deps.journal.ofOrder(sheet), productOrderNos)
+    return orders.filter((purchase) => !others.has(purchaseIdOf(purchase)))
+  }
+
+  /** Forgets what we have bought for these lines where the supplier has cancelled all of it. */
+  #release(context: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const { journal } = this.deps
+    const listed = new Map(orders.map((purchase) => [purchaseIdOf(purchase), purchase]))
+    // A part of the order may come from another sender.
+    const isForThese = (purchase: OwnerclanOrder) =>
+      context.products.some(({ itemKey }) => hasItem(purchase, itemKey))
+    const released = journal.overlapping(context).filter(({ purchaseIds }) => {
+      const bought = purchaseIds.flatMap((id) => listed.get(id) ?? [])
+      return (
+        bought.length === purchaseIds.length &&
+        bought.some(isCancelled) &&
+        bought.every((purchase) => isCancelled(purchase) || !isForThese(purchase))
+      )
+    })
+    if (released.length > 0) journal.release(released, context.productOrderNos)
   }
 
   /** Remembers purchases that name the order, for the lines whose items they hold. */
