@@ -46,6 +46,8 @@ test.each<[string, Error, string]>([
     throw error
   }
   await autoOrder.run()
+  // Another collection has ended.
+  await autoOrder.run()
   expect([work.notices.length, stateOf('1'), stateOf('3')]).toEqual([2, 'retry', undefined])
   supplier.buy = (orderNo) => {
     if (orderNo === '1') throw error
@@ -53,7 +55,7 @@ test.each<[string, Error, string]>([
   work.pass(10 * MINUTE)
   expect(supplier.recollected).toEqual(['s'])
   await autoOrder.run()
-  expect(bought).toEqual(numbers.slice(1))
+  expect(bought).toEqual([...numbers.slice(2), '2'])
   for (let attempt = 3; attempt <= 5; attempt++) {
     work.pass(10 * MINUTE)
     // oxlint-disable-next-line no-await-in-loop -- one run after the other

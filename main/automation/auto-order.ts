@@ -36,6 +36,8 @@ const MOST_ACTIONS = 20
 const GAP_MS = 200
 /** So many failures in a row that say nothing about their orders: the supplier is down, and no order is tried any more. */
 const SUPPLIER_DOWN = 2
+/** The key under which the supplier itself rests. */
+const SUPPLIER = ''
 
 interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   clock: Clock
@@ -214,6 +216,7 @@ export class AutoOrder {
 
   async #buyNew(run: Run) {
     this.#holdOld(run)
+    if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
       const { storeId, orderNo, productOrderNo } = line
@@ -223,14 +226,18 @@ export class AutoOrder {
       const { productOrderNos = [] } = orders.get(key) ?? {}
       orders.set(key, { storeId, orderNo, productOrderNos: [...productOrderNos, productOrderNo] })
     }
-    for (const order of orders.values()) {
+    // What has failed before must not hold up the others.
+    const attempts = (order: OrderPart) => this.#journal.get(orderKey(order))?.attempts ?? 0
+    const sorted = [...orders.values()].toSorted((one, other) => attempts(one) - attempts(other))
+    for (const order of sorted) {
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
       // oxlint-disable-next-line no-await-in-loop
       if ((await this.#buy(run, order)) === 'no-money') return
       this.#marks.show()
       if (run.outages < SUPPLIER_DOWN) continue
-      this.#tryAgainLater(...[...orders.values()].map(({ storeId }) => storeId))
+      this.#rests.begin(SUPPLIER)
+      this.#tryAgainLater(...sorted.map(({ storeId }) => storeId))
       return
     }
   }

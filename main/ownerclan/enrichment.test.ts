@@ -164,6 +164,19 @@ test('a run looks up each item once', async () => {
   expect(client.getItem).toHaveBeenCalledTimes(1)
 })
 
+test('a supplier that is down is not asked for the price of one item after the other', async () => {
+  const { client, collect } = shop([])
+  let asked = 0
+  client.getItem.mockImplementation(async (_token, _key, budget) => {
+    if (budget.remaining <= 0) return undefined
+    asked++
+    throw new OcRequestError('HTTP 429', { cls: 'upstream' })
+  })
+  const lines = ['W1A2B3C', 'W1A2B3D', 'W1A2B3E'].map((sellerProductCode) => ({ sellerProductCode }))
+  const [a] = await collect([store('a')], {}, 1, lines)
+  expect([a?.account?.state, asked]).toEqual(['ok', 1])
+})
+
 test('remembered purchases are forgotten after 45 days, and a damaged file with them', async () => {
   const { collect, cache } = shop([bought('a-0')])
   await collect([store('a')])

@@ -176,7 +176,12 @@ export class OwnerclanEnrichment {
 
   async #item(token: string, key: string, { known, budget }: Items): Promise<OwnerclanItem | undefined> {
     if (!known.has(key)) {
-      known.set(key, await this.deps.client.getItem(token, key, budget).catch(() => undefined))
+      const item = await this.deps.client.getItem(token, key, budget).catch(() => {
+        // The supplier is down. An estimate is not worth waiting for each of the others.
+        budget.remaining = 0
+        return undefined
+      })
+      known.set(key, item)
     }
     return known.get(key)
   }
