@@ -27,7 +27,7 @@ export interface Shell {
   readonly tray: TrayService
   readonly notices: NoticeService
   readonly badge: { set(count: number): boolean }
-  readonly clipboard: { writeText(text: string): Promise<void> }
+  readonly clipboard: Clipboard
   readonly loginItem: LoginItem
   readonly dialogs: Dialogs
   displays(): Promise<Display[]>
@@ -47,6 +47,12 @@ export interface Shell {
   online(): boolean
   readonly power: PowerService
   readonly programs: Programs
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>
+  /** For spreadsheets: each cell arrives as text, whatever it looks like. */
+  writeTable(rows: readonly (readonly string[])[]): Promise<void>
 }
 
 export interface JpegLimits {

@@ -52,11 +52,13 @@ export function openDesktop(
   return {
     handlers: {
       app: {
-        copyText: (text) =>
-          shell.clipboard.writeText(text).catch((cause) => {
-            throw new Error('클립보드로 복사하지 못했습니다.', { cause })
-          }),
+        copyText: (text) => shell.clipboard.writeText(text).catch(notCopied),
+        copyTable: (rows) => shell.clipboard.writeTable(rows).catch(notCopied),
       },
     } satisfies RoomHandlers,
   }
+}
+
+function notCopied(cause: unknown): never {
+  throw new Error('클립보드로 복사하지 못했습니다.', { cause })
 }

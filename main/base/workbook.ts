@@ -10,6 +10,11 @@ export interface Sheet {
   rows: Cell[][]
 }
 
+/** Excel's last column is XFD. */
+const MOST_COLUMNS = 16_384
+/** With the blank ones between them. The largest export of a center has a few million. */
+const MOST_CELLS = 20_000_000
+
 /** Reads the values in a spreadsheet (`.xlsx`), such as a seller center offers for download. Rejects for other files. */
 export async function readWorkbook(bytes: Uint8Array): Promise<Sheet[]> {
   const files = await unzip(bytes)
@@ -56,6 +61,7 @@ async function rowsOf(file: PackedFile | undefined, texts: readonly string[]): P
   const rows: Cell[][] = []
   let row: Cell[] = []
   let column = 0
+  let cells = 0
   let type = ''
   let value = ''
   await parse(file, {
@@ -76,6 +82,10 @@ async function rowsOf(file: PackedFile | undefined, texts: readonly string[]): P
     closed(tag) {
       if (tag === 'row' && row.length > 0) rows.push(row)
       if (tag !== 'c' || value === '') return
+      if (!(column >= 1 && column <= MOST_COLUMNS))
+        throw new Error('The workbook has a cell beyond the last column')
+      cells += Math.max(0, column - row.length)
+      if (cells > MOST_CELLS) throw new Error('The workbook has too many cells')
       // Joins the pieces that a long text was read in. They would need many times its memory.
       value.charCodeAt(0)
       while (row.length < column - 1) row.push('')

@@ -8,6 +8,9 @@ import { ZipFile } from 'yazl'
  * piece by piece, so that the application answers meanwhile.
  */
 
+/** A small archive can hold far more than fits into memory. */
+const MOST_UNPACKED = 1024 ** 3
+
 /** A file in an archive, which is unpacked each time it is read. */
 export interface PackedFile {
   bytes(): Promise<Buffer>
@@ -15,12 +18,16 @@ export interface PackedFile {
   pieces(): Promise<AsyncIterable<Uint8Array>>
 }
 
-/** Returns the files by their names, in their order. Rejects when this is no archive. */
+/** Returns the files by their names, in their order. Rejects when this is no archive, or one that holds too much. */
 export async function unzip(archive: Uint8Array): Promise<Map<string, PackedFile>> {
   const { buffer: memory, byteOffset, byteLength } = archive
   const zip = await fromBufferPromise(Buffer.from(memory, byteOffset, byteLength))
   const files = new Map<string, PackedFile>()
+  let size = 0
   for await (const entry of zip.eachEntry()) {
+    // Reading a file fails when it is longer than this says.
+    size += entry.uncompressedSize
+    if (size > MOST_UNPACKED) throw new Error('The archive holds too much')
     const pieces = () => zip.openReadStreamPromise(entry)
     const isFolder = entry.fileName.endsWith('/')
     if (!isFolder) files.set(entry.fileName, { pieces, bytes: async () => buffer(await pieces()) })

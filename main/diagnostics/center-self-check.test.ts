@@ -42,7 +42,6 @@ let diagnostics: Diagnostics
 let selfCheck: CenterSelfCheck
 
 beforeEach(async () => {
-  vi.spyOn(console, 'info').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
   Object.assign(pages, center)
   directory = mkdtempSync(join(tmpdir(), 'self-check-test-'))

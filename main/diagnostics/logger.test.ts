@@ -32,7 +32,6 @@ const entry = (fields: Partial<DiagLogInput> = {}): DiagLogInput => ({
 const success = (fields: Partial<DiagLogInput> = {}) => entry({ level: 'info', code: 'SUCCESS', ...fields })
 
 beforeEach(() => {
-  vi.spyOn(console, 'info').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
   directory = mkdtempSync(join(tmpdir(), 'diagnostics-test-'))
   clock = fakeClock(start)

@@ -324,9 +324,8 @@ export class Diagnostics implements DiagnosticsLog {
     if (this.#entries.length > RING_SIZE) this.#entries.shift()
     quietly(() => this.#dayFiles.removeOld(this.#clock.now()))
     quietly(() => this.#dayFiles.append(entry))
-    const text = `${key}: ${entry.message} (${entry.code})`
-    if (entry.level === 'info') console.info(text)
-    else console.warn(text)
+    // Never to standard output: on Windows and macOS the program around us takes its lines for orders.
+    console.warn(`${key}: ${entry.message} (${entry.code})`)
     if (entry.code === 'SUCCESS') this.#state.successLogs.set(key, entry.ts)
   }
 

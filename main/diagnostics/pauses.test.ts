@@ -25,7 +25,6 @@ const check = (verdict: Partial<MarkerCheck>): MarkerCheck => ({
 const key = 'smartstore.confirm'
 
 beforeEach(() => {
-  vi.spyOn(console, 'info').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
   directory = mkdtempSync(join(tmpdir(), 'diagnostics-test-'))
   clock = fakeClock()

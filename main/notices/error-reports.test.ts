@@ -49,7 +49,7 @@ function reports(isVisible = true) {
     shell: {
       encodeJpeg: async (picture) => (picture.length === 0 ? { failure: 'unreadable' } : { jpeg }),
       dialogs: part({ openFile: async () => ({ name: 'a.png', bytes: jpeg }) }),
-      clipboard: { writeText: async (text) => void sent.push(text) },
+      clipboard: { writeText: async (text) => void sent.push(text), writeTable: async () => {} },
     },
     mainWindow: () =>
       part({ isVisible: () => isVisible, isMinimized: () => false, capture: async () => jpeg }),

@@ -1,8 +1,9 @@
-import type { WebWindow } from '../shell'
+import type { Clipboard, WebWindow } from '../shell'
 import type { DesktopPrograms } from './programs/programs'
+import { tableMarkup, tableText } from './table-copy'
 
 /** Copies text with a program of the system. Where there is none, the page of the application's window does it. */
-export class Clipboard {
+export class SystemClipboard implements Clipboard {
   constructor(private readonly deps: { programs: DesktopPrograms; appWindow(): WebWindow | undefined }) {}
 
   async writeText(text: string): Promise<void> {
@@ -13,6 +14,16 @@ export class Clipboard {
       userGesture: true,
       timeoutMs: 5_000,
     })
+  }
+
+  /** Only the page can offer two forms of a copy on every system. */
+  async writeTable(rows: readonly (readonly string[])[]): Promise<void> {
+    const text = tableText(rows)
+    const copied = await this.deps
+      .appWindow()
+      ?.page.run<boolean>(copyScript(text, tableMarkup(rows)), { userGesture: true, timeoutMs: 5_000 })
+      .catch(() => false)
+    if (!copied) await this.writeText(text)
   }
 
   async #byProgram(text: string): Promise<boolean> {
@@ -48,3 +59,19 @@ $bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd())
 $text = [Text.Encoding]::UTF8.GetString($bytes)
 if ($text) { Set-Clipboard -Value $text } else { Set-Clipboard -Value $null }
 `
+
+/** As if a person had copied: what a page copies by itself loses the format of its cells. */
+const copyScript = (text: string, markup: string) => `(() => {
+  let copied = false
+  const copy = (event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    event.clipboardData.setData('text/plain', ${JSON.stringify(text)})
+    event.clipboardData.setData('text/html', ${JSON.stringify(markup)})
+    copied = true
+  }
+  addEventListener('copy', copy, true)
+  const done = document.execCommand('copy')
+  removeEventListener('copy', copy, true)
+  return done && copied
+})()`

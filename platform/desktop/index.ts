@@ -1,7 +1,7 @@
 import type { BrowserProcess, ShellOptions } from '../chromium/parts'
 import type { AppWindow, AppWindowOptions, Shell, WebWindow } from '../shell'
 import { ApplicationLife } from './application-life'
-import { Clipboard } from './clipboard'
+import { SystemClipboard } from './clipboard'
 import { createDialogs } from './dialogs'
 import { displays } from './displays'
 import type { Host } from './host'
@@ -71,7 +71,7 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
     tray: host ?? { available: () => false, create: () => undefined },
     badge: { set: () => false },
     notices: new Notices({ browser: browser.process, page, icon: options.icon }),
-    clipboard: new Clipboard({ programs, appWindow: () => browser.appWindow() }),
+    clipboard: new SystemClipboard({ programs, appWindow: () => browser.appWindow() }),
     loginItem: createLoginItem({ ...options, host: host?.program }),
     dialogs: createDialogs({
       programs,

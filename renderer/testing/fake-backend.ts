@@ -132,6 +132,7 @@ export function handlersOf(backend: FakeBackend): SomeHandlers {
       getSettings: () => backend.settings,
       setSettings: (patch) => (backend.settings = applyAppSettingsPatch(backend.settings, patch)),
       copyText: () => {},
+      copyTable: () => {},
     },
     stores: {
       list: () => backend.stores,

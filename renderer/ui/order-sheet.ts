@@ -1,3 +1,4 @@
+import type { IpcResult } from '../../shared/bridge-contract/define'
 import type { OrderSheet, OrderSheetProduct } from '../../shared/orders/order-line'
 import { ask } from './bridge'
 import { button, element } from './elements'
@@ -30,10 +31,7 @@ export function sheetEntries(sheet: OrderSheet): [label: string, value: string][
 }
 
 /** One row of 14 cells for a spreadsheet. */
-export const excelSheet = (sheet: OrderSheet): string =>
-  sheetEntries(sheet)
-    .map(([, value]) => value.replace(/[\t\r\n]/g, ' '))
-    .join('\t')
+export const sheetCells = (sheet: OrderSheet): string[] => sheetEntries(sheet).map(([, value]) => value)
 
 /** Loads the sheet into the container. In a work dialog, its copy buttons go into the footer. */
 export async function appendSheet(
@@ -54,8 +52,8 @@ export async function appendSheet(
   const status = element('span', undefined, 'muted')
   status.role = 'status'
   /** `place` puts the outcome beside the pressed button. */
-  const copy = async (text: string, place: () => void) => {
-    const copied = await ask(kovela.app.copyText(text))
+  const copy = async (copying: Promise<IpcResult>, place: () => void) => {
+    const copied = await ask(copying)
     if (!container.isConnected) return
     place()
     status.textContent = copied.ok ? '복사됨' : copied.error.message
@@ -68,7 +66,7 @@ export async function appendSheet(
     const content = element('dd')
     content.append(element('span', value || '—'))
     if (value) {
-      const one = button('복사', () => copy(value, () => one.before(status)))
+      const one = button('복사', () => copy(kovela.app.copyText(value), () => one.before(status)))
       one.ariaLabel = `${label} 복사`
       content.append(one)
     }
@@ -79,9 +77,11 @@ export async function appendSheet(
   container.append(rows)
   const copyAll = () =>
     // Before all other buttons there: none of them moves.
-    copy(entries.map((entry) => entry.join(': ')).join('\n'), () => whole.parentElement?.prepend(status))
+    copy(kovela.app.copyText(entries.map((entry) => entry.join(': ')).join('\n')), () =>
+      whole.parentElement?.prepend(status),
+    )
   const copyForExcel: HTMLButtonElement = button('엑셀용 복사', () =>
-    copy(excelSheet(answer.data), () => copyForExcel.after(status)),
+    copy(kovela.app.copyTable([sheetCells(answer.data)]), () => copyForExcel.after(status)),
   )
   const whole = view?.submit('전체 복사', copyAll) ?? button('전체 복사', copyAll)
   if (view === undefined) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { countDraftChanges, keepEdited } from './drafts'
 import { money, orderDate } from './formats'
-import { excelSheet, sheetEntries } from './order-sheet'
+import { sheetCells, sheetEntries } from './order-sheet'
 import { ocStatusSuffix } from './ownerclan-labels'
 import { shortcutKey } from './shortcut-key'
 
@@ -65,6 +65,5 @@ test('an order sheet fits into one row of a spreadsheet', () => {
   }
   const values = Object.fromEntries(sheetEntries(sheet))
   expect(values).toMatchObject({ '주소(통합)': '서울시 중구 3층', 상품명: '컵 / 접시', 수량: '2 / 1' })
-  expect(excelSheet(sheet).split('\t')).toHaveLength(14)
-  expect(excelSheet(sheet)).toContain('문 앞에  두세요 부탁')
+  expect(sheetCells(sheet)).toHaveLength(14)
 })

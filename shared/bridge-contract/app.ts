@@ -1,4 +1,4 @@
-import { call, event, record, text } from './define'
+import { call, event, listOf, record, text } from './define'
 import type { AppSettings } from '../account/settings-record'
 
 const pages = ['new', 'oc-missing', 'inquiries'] as const
@@ -8,6 +8,8 @@ export type NoticePage = (typeof pages)[number]
 
 export const app = {
   copyText: call<(text: string) => void>([text]),
+  /** Copies rows of cells for a spreadsheet. */
+  copyTable: call<(rows: string[][]) => void>([listOf(listOf(text))]),
   getSettings: call<() => AppSettings>([]),
   setSettings: call<(patch: Record<string, unknown>) => AppSettings>([record]),
   onSettingsUpdated: event<AppSettings>('app:settingsUpdated'),

@@ -31,13 +31,13 @@ const applicationStart = () =>
 const browserStart = () =>
   inFolder(async (folder) => {
     const start = performance.now()
-    const display = needsVirtualDisplay() ? await startVirtualDisplay() : undefined
+    const display = needsVirtualDisplay() ? await startVirtualDisplay(folder) : undefined
     const browser = await launch({
       executablePath: findBrowser(),
       userDataDir: join(folder, 'profile'),
       headless: false,
       pipe: true,
-      env: { ...process.env, ...withoutCrashReports(folder), ...(display && { DISPLAY: display.name }) },
+      env: { ...process.env, ...withoutCrashReports(folder), ...display?.environment },
       args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
     })
     const [page] = await browser.pages()

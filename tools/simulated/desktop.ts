@@ -99,7 +99,7 @@ export class SimulatedDesktop implements Shell {
   readonly tray = { available: () => false, create: () => undefined }
   readonly notices = { available: () => false, show: () => undefined }
   readonly badge = { set: () => false }
-  readonly clipboard = { writeText: async () => {} }
+  readonly clipboard = { writeText: async () => {}, writeTable: async () => {} }
   readonly loginItem = {
     available: () => false,
     get: () => false,

@@ -73,7 +73,7 @@ const restart = freshShells(sites, (freshShell, dataFolder) => {
         saveFile: async () => false,
         startFailure: async () => {},
       },
-      clipboard: { writeText: async (text) => void copied.push(text) },
+      clipboard: { writeText: async (text) => void copied.push(text), writeTable: async () => {} },
     },
   })
   session.setStores(stores)

@@ -109,7 +109,7 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     const missing = new Error('No Chromium, Chrome or Edge was found on this computer.')
     throw Object.assign(missing, { code: 'NO_BROWSER' })
   }
-  const starting = needsVirtualDisplay() ? startVirtualDisplay() : undefined
+  const starting = needsVirtualDisplay() ? startVirtualDisplay(options.folder) : undefined
   const endDisplay = () => void starting?.then((display) => display.end()).catch(() => {})
   const [display, userAgent] = await Promise.all([
     starting,
@@ -119,8 +119,11 @@ export async function startBrowser(options: StartOptions, app?: string): Promise
     endDisplay()
     throw error
   })
-  const env = { ...process.env, ...withoutCrashReports(options.folder) }
-  if (display !== undefined) env.DISPLAY = display.name
+  const env: NodeJS.ProcessEnv = {
+    ...process.env,
+    ...withoutCrashReports(options.folder),
+    ...display?.environment,
+  }
   if (options.language !== undefined && !namesLanguage(env)) env.LANGUAGE = options.language
   const child = spawn(
     program,

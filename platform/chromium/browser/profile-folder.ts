@@ -21,12 +21,13 @@ export async function prepareProfile(folder: string): Promise<void> {
     writeFileSync(preferences, JSON.stringify(firstPreferences))
   }
   if (process.platform !== 'win32') await releaseLock(folder)
-  keepNoSessions(join(folder, 'Default', 'Sessions'))
+  for (const name of ['Sessions', 'Sessions_Encrypted']) keepNoSessions(join(folder, 'Default', name))
 }
 
 /**
- * The browser writes down its windows to restore them after a crash, with all that was typed into them, in clear. We
- * open our windows ourselves. It does without these files if a file is in the place of their folder.
+ * The browser writes down its windows to restore them after a crash, with all that was typed into them, in clear or
+ * under a key that is the same on every computer. We open our windows ourselves. It does without these files if a file
+ * is in the place of their folder.
  */
 function keepNoSessions(place: string) {
   if (statSync(place, { throwIfNoEntry: false })?.isFile()) return

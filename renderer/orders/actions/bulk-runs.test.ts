@@ -101,18 +101,15 @@ test('buys one order after another, none with a caution, and nothing more withou
   expect(bought).toEqual([`store-2 ${options}`, `store-3 ${options}`])
 })
 
-test('copies all orders as one text with a row for each', async () => {
+test('copies all orders as one table with a row for each', async () => {
   const screen = await stage.open()
   await tickOrders(screen, ['이몽룡', '허생'])
   await screen.press('주문정보 일괄 복사')
   await screen.press('2건 주문정보 복사 진행')
   await screen.sees('일괄 처리 결과를 확인하세요.')
-  const [[text] = []] = screen.calls('app.copyText')
-  expect(
-    String(text)
-      .split('\n')
-      .map((row) => row.split('\t')[0]),
-  ).toEqual(['이몽룡', '허생'])
+  expect(screen.calls('app.copyTable')).toEqual([
+    [[expect.arrayContaining(['이몽룡']), expect.arrayContaining(['허생'])]],
+  ])
 })
 
 test('orders stay ticked while a filter hides them, until they are gone', async () => {

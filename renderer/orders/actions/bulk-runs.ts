@@ -4,7 +4,7 @@ import { type LineActionId, marketActions } from '../../../shared/orders/actions
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { supplierParcel } from '../../../shared/orders/supplier-parcel'
 import { ask } from '../../ui/bridge'
-import { excelSheet } from '../../ui/order-sheet'
+import { sheetCells } from '../../ui/order-sheet'
 import { inSlices } from '../../ui/slices'
 import type { BulkTarget } from './bulk-targets'
 import type { LineOutcome, OutcomeState } from './line-outcomes'
@@ -111,7 +111,7 @@ export const registerAll: BulkRun = (targets, view) =>
 
 /** Copies the receivers of all orders at once, a spreadsheet row for each. */
 export const copyAll: BulkRun = async (targets, view) => {
-  const rows: { target: BulkTarget; text: string }[] = []
+  const rows: { target: BulkTarget; cells: string[] }[] = []
   for (const target of targets) {
     if (view.isStopped()) {
       view.report(target, 'skipped', STOPPED)
@@ -121,12 +121,12 @@ export const copyAll: BulkRun = async (targets, view) => {
     const { storeId, orderNo } = target.group.representative
     // oxlint-disable-next-line no-await-in-loop -- the main process reads one order at a time
     const sheet = await answerOr('주문정보 조회 실패', kovela.orders.getSheet(storeId, orderNo))
-    if (sheet.ok) rows.push({ target, text: excelSheet(sheet.data) })
+    if (sheet.ok) rows.push({ target, cells: sheetCells(sheet.data) })
     else view.report(target, 'failed', sheet.error.message)
   }
   if (rows.length === 0) return
-  const text = rows.map((row) => row.text).join('\n')
-  const copied = await answerOr('클립보드 복사 실패', kovela.app.copyText(text))
+  const table = rows.map(({ cells }) => cells)
+  const copied = await answerOr('클립보드 복사 실패', kovela.app.copyTable(table))
   await inSlices(rows, ({ target }) => {
     if (copied.ok) view.report(target, 'done', '엑셀용 복사됨')
     else view.report(target, 'failed', copied.error.message)
