@@ -1,3 +1,4 @@
+import { outside } from '../../shared/base/outside-text'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ProductRow } from '../../shared/products/center-product'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
@@ -123,7 +124,7 @@ export function removalResult(
   { deleted, zeroed, suspended }: Removal,
   editUrl: (id?: string) => string,
 ): TaskStoreResult {
-  const counts = `${name} — 삭제 ${deleted}개, 판매 이력으로 품절(재고 0) ${zeroed}개`
+  const counts = `${outside(name)} — 삭제 ${deleted}개, 판매 이력으로 품절(재고 0) ${zeroed}개`
   const [first] = suspended
   if (first === undefined) return { state: 'done', result: counts }
   return {

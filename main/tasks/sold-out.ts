@@ -1,3 +1,4 @@
+import { outside } from '../../shared/base/outside-text'
 import type { SoldOutOption } from '../../shared/products/center-product'
 import { optionValueKey } from '../../shared/products/option-pairs'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
@@ -106,7 +107,7 @@ async function zeroOptions(
     }
   })
 
-  const result = `${name} 옵션 품절 — 재고 0 ${zeroed}개`
+  const result = `${outside(name)} 옵션 품절 — 재고 0 ${zeroed}개`
   const [stopped] = suspended
   if (stopped !== undefined) {
     return {

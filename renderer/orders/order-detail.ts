@@ -1,3 +1,4 @@
+import { outside } from '../../shared/base/outside-text'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { ShownOrder } from '../../shared/orders/shown-orders'
@@ -242,7 +243,7 @@ function candidateText(candidate: OwnerclanCandidate) {
   const { purchaseId, createdAt, products, amount, status, trackingNumber, shippingCompanyName } = candidate
   const goods = products.map(
     ({ productName, itemKey, option, quantity }) =>
-      `${productName || itemKey} / ${option || '옵션 없음'} / ${quantity}개`,
+      `${outside(productName || itemKey)} / ${outside(option || '옵션 없음')} / ${quantity}개`,
   )
   return [
     `연결 후보 ${purchaseId}`,

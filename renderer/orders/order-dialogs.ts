@@ -1,3 +1,4 @@
+import { outside } from '../../shared/base/outside-text'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrderActionId } from '../../shared/orders/next-actions'
 import type { WorkGroup } from '../../shared/orders/workboard'
@@ -46,4 +47,4 @@ export function showOrderInfo(group: WorkGroup): void {
 
 /** A product of an order in one line. */
 export const lineText = ({ productOrderNo, productName, option, quantity }: OrderLine): string =>
-  `${productOrderNo} · ${productName} · ${option || '옵션 없음'} · ${quantity}개`
+  `${productOrderNo} · ${outside(productName)} · ${outside(option || '옵션 없음')} · ${quantity}개`

@@ -1,3 +1,4 @@
+import { outside } from '../../shared/base/outside-text'
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { dueDay } from '../../shared/orders/order-view'
@@ -75,7 +76,7 @@ function productCell({ key, representative, lines }: WorkGroup, expanded: boolea
     heading.append(element('span', ` 외 ${lines.length - 1}`, 'name'))
   }
   const pieces = lines.reduce((sum, { quantity }) => sum + quantity, 0)
-  const note = cutText(`${representative.category} · ${first?.option || '옵션 없음'} · ${pieces}개`)
+  const note = cutText(`${representative.category} · ${outside(first?.option || '옵션 없음')} · ${pieces}개`)
   note.classList.add('second')
   return cell('product', heading, note)
 }

@@ -1,3 +1,4 @@
+import { outside } from '../../../shared/base/outside-text'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { element } from '../../ui/elements'
@@ -17,7 +18,7 @@ export function confirmDialog(group: WorkGroup): void {
   list.ariaLabel = '발주확인 대상 상품주문'
   list.append(
     ...lines.map(({ productName, quantity, productOrderNo }) => {
-      const item = element('li', `${productName} · ${quantity}개`, 'cut')
+      const item = element('li', `${outside(productName)} · ${quantity}개`, 'cut')
       item.title = `상품주문 ${productOrderNo}`
       return item
     }),

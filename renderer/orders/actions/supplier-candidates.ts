@@ -1,3 +1,4 @@
+import { outside } from '../../../shared/base/outside-text'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
 import { deriveLumaroOrOwnerclanProductId } from '../../../shared/ownerclan/product-code'
@@ -28,7 +29,11 @@ export function candidateTable(
       goods.append(' ', element('span', '같은 상품', 'chip'))
     goods.append(
       ...products.map(({ productName, itemKey, option, quantity }) =>
-        element('p', `${productName || itemKey} · ${option || '옵션 없음'} · ${quantity}개`, 'muted'),
+        element(
+          'p',
+          `${outside(productName || itemKey)} · ${outside(option || '옵션 없음')} · ${quantity}개`,
+          'muted',
+        ),
       ),
     )
     const shipment = trackingNumber ? `${shippingCompanyName ?? ''}\n${trackingNumber}`.trim() : '—'

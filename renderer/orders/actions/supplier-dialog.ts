@@ -1,3 +1,4 @@
+import { outside } from '../../../shared/base/outside-text'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import type { OwnerclanCandidate } from '../../../shared/ownerclan/match-record'
@@ -122,7 +123,10 @@ export function supplierDialog(group: WorkGroup): void {
   const products = element('ul', undefined, 'order-products')
   products.append(
     ...lines.map(({ productName, option, quantity }) =>
-      element('li', `${lines.length > 1 ? `${productName} · ` : ''}${option || '옵션 없음'} · ${quantity}개`),
+      element(
+        'li',
+        `${lines.length > 1 ? `${outside(productName)} · ` : ''}${outside(option || '옵션 없음')} · ${quantity}개`,
+      ),
     ),
   )
   const results = resultArea()
