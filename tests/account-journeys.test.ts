@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { failures } from '../stand-ins/backend'
 import { seller } from '../stand-ins/seed'
@@ -6,8 +8,24 @@ import { journeys } from './journey'
 const journey = journeys()
 const SIGN_IN = 'POST /user/sign-in'
 
+/** The computer that does the automatic work. Only who is logged in at a marketplace gets it. */
+async function owner() {
+  // The last test has ended before it could give the work back.
+  journey.standIns.backend.account.lease = undefined
+  const data = journey.newData()
+  mkdirSync(data.dataFolder)
+  const login = { slotId: '1', partition: 'persist:naver-1', createdAt: 1, channelHashes: ['some store'] }
+  const logins = JSON.stringify({ slots: [login], mapping: {} })
+  writeFileSync(join(data.dataFolder, 'naver-sessions.json'), logins)
+  const application = await journey.signedIn(data)
+  await expect
+    .poll(async () => journey.ask(application, 'automation.status()'))
+    .toMatchObject({ data: { isOwner: true } })
+  return { application, data }
+}
+
 test('a late SESSION_INVALID from before the sign-out does not sign in again', async () => {
-  const application = await journey.signedIn()
+  const { application } = await owner()
   const { backend } = journey.standIns
   const refusal = { ...failures.sessionInvalid, delayMs: 300 }
   backend.site.fail('GET /user/me', refusal)
@@ -24,12 +42,8 @@ test('a late SESSION_INVALID from before the sign-out does not sign in again', a
 })
 
 test('the computer with the automatic work quits within seconds when the backend is out of reach', async () => {
-  const data = journey.newData()
-  const application = await journey.signedIn(data)
+  const { application, data } = await owner()
   const { site } = journey.standIns.backend
-  await expect
-    .poll(async () => journey.ask(application, 'automation.status()'))
-    .toMatchObject({ data: { isOwner: true } })
   site.fail('POST /automation/release', { ending: 'silence' })
   const start = performance.now()
   const quit = application.quit()

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
+import type { KeptOff } from '../../shared/account/settings-merge'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
@@ -24,6 +25,7 @@ let backend: ReturnType<typeof standInBackend>
 let server: FakeServer
 let folder: string
 let logged: DiagLogInput[]
+let keptOff: KeptOff[]
 let computers: { sync: SettingsSyncEngine; clock: FakeClock }[]
 
 beforeEach(async () => {
@@ -31,6 +33,7 @@ beforeEach(async () => {
   server = await startFakeServer([backend.site])
   folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
   logged = recordedLog()
+  keptOff = []
   computers = []
 })
 afterEach(async () => {
@@ -47,7 +50,7 @@ afterAll(() => {
 })
 
 /** One computer with a data folder of that name; starting it again finds what it left. */
-function computer(name: string, { automationOwner = false } = {}) {
+function computer(name: string, { automationOwner = false, appVersion = '1.0.0' } = {}) {
   const clock = fakeClock()
   const tokenFile = join(folder, name, 'auth-token.bin')
   const token = new AuthToken({ file: tokenFile, keyStore: new FakeKeyStore(), now: Date.now })
@@ -57,6 +60,8 @@ function computer(name: string, { automationOwner = false } = {}) {
     settings,
     automationOwner: () => automationOwner,
     file: join(folder, name, 'settings-sync.json'),
+    appVersion,
+    keptOff: (what) => void keptOff.push(...what),
     clock,
   })
   settings.onSharedChange(sync.onLocalChange)
@@ -157,6 +162,96 @@ test('a refused change gives way to what the backend holds, at once', async () =
   expect(shop.settings.getSettings().autoInvoiceDefault).toBe(true)
   expect(patches()).toHaveLength(1)
   expect(logged).toMatchObject([{ level: 'warn', code: 'APP_SETTINGS_INVALID', message: '거부' }])
+})
+
+test('one refused value takes no others with it', async () => {
+  const shop = computer('shop', { automationOwner: true })
+  await shop.signIn()
+  const heal = backend.site.fail('GET /app-settings', { status: 503 })
+  shop.settings.setSettings({ autoInvoiceDefault: false, autoCancelStores: { s1: false, s2: false } })
+  heal()
+  backend.site.fail('PATCH /app-settings', { ...refused, times: 2 })
+  await shop.sync.triggerSync()
+  expect(logged).toHaveLength(1)
+  expect(shop.settings.getSettings()).toMatchObject({
+    autoInvoiceDefault: true,
+    autoCancelStores: { s1: false, s2: false },
+  })
+  expect(backend.account.appSettings.settings).toMatchObject({ autoCancelStores: { s1: false, s2: false } })
+})
+
+const withMargin = (minMarginRate: number, enabled = true) => ({
+  autoOrderStores: { s1: { enabled, minMarginRate, enabledAt: 5 } },
+})
+
+test("a new margin doesn't switch on what was switched off on the other computer meanwhile", async () => {
+  const shop = computer('shop', { automationOwner: true })
+  await shop.signIn()
+  shop.settings.setSettings(withMargin(10))
+  await shop.sync.triggerSync()
+  const home = computer('home')
+  await home.signIn()
+  const heal = backend.site.fail('* /app-settings', { status: 503 })
+  home.settings.setSettings(withMargin(20))
+  home.settings.setSettings({ autoCancelStores: { s1: true } })
+  await home.sync.triggerSync()
+  heal()
+  shop.settings.setSettings({ ...withMargin(10, false), autoCancelStores: { s1: false } })
+  await shop.sync.triggerSync()
+
+  await home.sync.triggerSync()
+  await shop.sync.triggerSync()
+  for (const { settings } of [home, shop]) {
+    expect(settings.getSettings()).toMatchObject({
+      ...withMargin(20, false),
+      autoCancelStores: { s1: false },
+    })
+  }
+  expect(keptOff).toEqual([{ key: 'autoCancelStores', storeId: 's1' }])
+})
+
+test('nothing is known of an account until its settings, or that it has none, were read', async () => {
+  const shop = computer('shop', { automationOwner: true })
+  const heal = backend.site.fail('GET /app-settings', { status: 429 })
+  await shop.signIn()
+  expect(shop.sync.isKnown()).toBe(false)
+  heal()
+  const home = computer('home')
+  await home.signIn()
+  expect(home.sync.isKnown()).toBe(true)
+  await shop.sync.triggerSync()
+  expect(shop.sync.isKnown()).toBe(true)
+  shop.sync.stop()
+  expect(shop.sync.isKnown()).toBe(false)
+})
+
+test('another version reads again what the last one did not know', async () => {
+  const before = computer('shop', { automationOwner: true })
+  await before.signIn()
+  Object.assign(backend.account.appSettings.settings ?? {}, { autoInvoiceDefault: false })
+  await before.sync.triggerSync()
+  expect(before.settings.getSettings().autoInvoiceDefault).toBe(true)
+  const after = computer('shop', { appVersion: '1.1.0' })
+  await after.signIn()
+  expect(after.settings.getSettings().autoInvoiceDefault).toBe(false)
+})
+
+test('what could not be sent is still there after another seller has signed in', async () => {
+  const other = { ...structuredClone(backend.account), user: { ...backend.account.user, userId: 'other' } }
+  backend.accounts.push(other)
+  const shop = computer('shop', { automationOwner: true })
+  await shop.signIn()
+  const heal = backend.site.fail('* /app-settings', { status: 503 })
+  shop.settings.setSettings({ autoCancelDefault: false })
+  await shop.sync.triggerSync()
+  shop.sync.stop()
+  heal()
+  await shop.signIn(other)
+  expect(shop.settings.getSettings().autoCancelDefault).toBe(true)
+  shop.sync.stop()
+  await computer('shop', { automationOwner: true }).signIn()
+  expect(backend.account.appSettings.settings).toMatchObject({ autoCancelDefault: false })
+  expect(other.appSettings.settings).toMatchObject({ autoCancelDefault: true })
 })
 
 test('refused first settings are tried again at the next turn, not at once', async () => {

@@ -1,13 +1,22 @@
-import { isRecord } from '../../shared/base/checks'
+import { isRecord, recordOf } from '../../shared/base/checks'
 import {
   applySharedPatch,
-  mergePatches,
   pickShared,
   readSharedPatch,
+  type SharedSettings,
   type SharedSettingsDocument,
   type SharedSettingsPatch,
 } from '../../shared/account/app-settings-sync'
+import {
+  addChanges,
+  type KeptOff,
+  mergeChanges,
+  partsOf,
+  rebased,
+  type UnsentChanges,
+} from '../../shared/account/settings-merge'
 import { MINUTE } from '../../shared/base/time'
+import { entryOf, readPerStore } from '../../shared/stores/per-store'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
 import type { Unsubscribe } from '../base/events'
@@ -23,30 +32,40 @@ export interface SettingsSyncDeps {
   automationOwner: () => boolean
   /** `settings-sync.json` in the data folder. */
   file: string
+  /** The version of the application. Another one may know more settings. */
+  appVersion: string
+  /** Called when `isKnown` has become true. */
+  known?: () => void
+  /** Tells the seller what has stayed off although it was switched on here. */
+  keptOff?: (what: readonly KeptOff[]) => void
   clock: Clock
 }
 
-export interface SettingsSyncState {
+export interface SettingsSyncState extends Partial<UnsentChanges> {
   /** The account whose settings this computer has, also after a sign-out. */
   userId?: string
   /** The version of the backend's document that was applied last; 0 when it must be read again. */
   version: number
-  /** Changes made here that the backend has not accepted yet. */
-  pending?: SharedSettingsPatch
+  /** The application that has applied it. */
+  appVersion?: string
+  /** What other accounts have changed on this computer without the backend's knowledge. */
+  others?: Record<string, UnsentChanges>
 }
 
 const PERIOD_MS = MINUTE
 
 /**
  * Keeps the shared settings in step with the account's other computers. The backend's document is the base; changes
- * made here are applied on top until the backend has accepted them. The first document comes from the computer that
- * does the automatic work, so that old settings of another one do not replace it.
+ * made here are laid on top until the backend has accepted them. The first document comes from the computer that does
+ * the automatic work, so that old settings of another one do not replace it.
  */
 export class SettingsSyncEngine {
   #state: SettingsSyncState = { version: 0 }
   readonly #kept: KeptState
   /** The account that is signed in. */
   #account: string | undefined
+  /** What the account has chosen was read since it signed in. */
+  #isKnown = false
   #running: Promise<void> | undefined
   #again = false
   #stopTimer: Unsubscribe = () => {}
@@ -56,23 +75,32 @@ export class SettingsSyncEngine {
       ...deps,
       parse: stateIn,
       take: (saved) => {
-        const { pending } = this.#state
-        this.#state = { ...saved, ...(pending && { pending: mergePatches(saved.pending, pending) }) }
+        const own = changesIn(this.#state)
+        this.#state = { ...saved, ...(own && addChanges(changesIn(saved), own)) }
       },
       content: () => this.#state,
       write: { mode: 0o666 },
     })
-    // The settings file was lost. With the old version number the backend's values would not be applied again.
-    if (deps.settings.lost && this.#state.version > 0) this.#remember({ version: 0 })
+    // The settings file was lost, or holds only what another version knew. With the old version number the backend's
+    // values would not be applied again.
+    const isOther = this.#state.appVersion !== deps.appVersion
+    if ((deps.settings.lost || isOther) && this.#state.version > 0) this.#remember({ version: 0 })
   }
 
   readonly snapshot = (): SettingsSyncState => ({ ...this.#state })
+
+  /**
+   * Whether the settings of this computer are what the account has chosen. Nothing may happen by itself before: the
+   * defaults buy and refund, and so may what the seller has switched off elsewhere meanwhile.
+   */
+  readonly isKnown = (): boolean => this.#isKnown
 
   /**
    * Syncs with this account from now on. Resolves after the first exchange, whether it succeeded or not. The renewal of
    * a session must not wait for this, because the exchange itself may be waiting for the renewal.
    */
   async start(userId: string): Promise<void> {
+    if (this.#account !== userId) this.#isKnown = false
     this.#account = userId
     this.#stopTimer()
     this.#stopTimer = this.deps.clock.every(PERIOD_MS, () => void this.triggerSync(), { background: true })
@@ -87,17 +115,18 @@ export class SettingsSyncEngine {
   readonly stop = () => {
     this.#stopTimer()
     this.#account = undefined
+    this.#isKnown = false
   }
 
   /** Call it with every change of a shared setting on this computer. */
-  readonly onLocalChange = (change: SharedSettingsPatch) => {
+  readonly onLocalChange = (change: UnsentChanges) => {
     const { settings } = this.deps
     if (this.#account !== undefined && this.#account !== this.#state.userId) {
       // The settings are still those of the last account, because they could not be saved. Keep only the change itself.
       this.#leaveLastAccount(this.#account)
-      settings.applyRemoteShared(applySharedPatch(pickShared(settings.getSettings()), change))
+      settings.applyRemoteShared(applySharedPatch(pickShared(settings.getSettings()), change.pending))
     }
-    this.#remember({ pending: mergePatches(this.#state.pending, change) })
+    this.#remember(addChanges(changesIn(this.#state), change))
     void this.triggerSync()
   }
 
@@ -123,70 +152,100 @@ export class SettingsSyncEngine {
     // Settings that could not be read yet are defaults, and not the account's.
     if (this.#account === undefined || this.deps.settings.unread || this.#kept.unread) return
     this.#leaveLastAccount(this.#account)
-    const { pending, version } = this.#state
-    if (pending !== undefined && version > 0) {
-      await this.#push(pending)
-      return
-    }
     const document = await this.#answer(this.deps.api.getAppSettings())
-    if (document.version > 0 && isRecord(document.settings)) await this.#follow(document)
+    if (isFilled(document)) await this.#follow(document)
     else await this.#seed()
   }
 
   /** Throws when the settings cannot be saved. They are still those of the last account then. */
   #leaveLastAccount(userId: string) {
-    if (this.#state.userId === userId || this.#kept.unread) return
-    if (this.#state.userId !== undefined) {
-      this.deps.settings.resetShared()
-      this.#state = { version: 0 }
+    const { userId: last, others = {} } = this.#state
+    if (last === userId || this.#kept.unread) return
+    if (last === undefined) {
+      this.#remember({ userId })
+      return
     }
-    this.#remember({ userId })
+    const { settings } = this.deps
+    settings.resetShared()
+    const [left, own] = [changesIn(this.#state), entryOf(others, userId)]
+    if (own) settings.applyRemoteShared(applySharedPatch(pickShared(settings.getSettings()), own.pending))
+    const waiting = readPerStore({ ...others, ...(left && { [last]: left }) }, (changes, id) =>
+      id === userId ? undefined : unsentIn(changes),
+    )
+    this.#state = { version: 0 }
+    this.#remember({ userId, ...own, ...(Object.keys(waiting).length > 0 && { others: waiting }) })
   }
 
-  async #follow(document: SharedSettingsDocument) {
-    const { pending, version } = this.#state
-    if (pending !== undefined) await this.#push(pending)
-    else if (document.version !== version) this.#adopt(document)
+  async #follow(document: FilledDocument) {
+    const changes = changesIn(this.#state)
+    if (changes !== undefined) await this.#push(document, changes)
+    else if (document.version !== this.#state.version) this.#adopt(document)
+    else this.#nowKnown()
   }
 
   async #seed() {
     if (this.#state.version > 0) this.#remember({ version: 0 })
+    // There is nothing that this computer could act against.
+    this.#nowKnown()
     if (!this.deps.automationOwner()) return
     const sent = this.#state.pending
     const settings = pickShared(this.deps.settings.getSettings())
     const { seeded, document } = await this.#answer(this.deps.api.seedAppSettings(settings))
+    if (!isFilled(document)) return
     if (seeded) {
-      this.#accepted(sent)
+      this.#accepted(sent, document.settings)
       this.#adopt(document)
     } else await this.#follow(document)
   }
 
-  async #push(sent: SharedSettingsPatch) {
-    try {
-      const document = await this.#answer(this.deps.api.patchAppSettings(sent))
-      this.#accepted(sent)
-      this.#adopt(document)
-    } catch (error) {
-      if (codeOf(error) === REFUSED) {
-        // The backend would refuse it again, so drop the change and apply the backend's values.
-        this.#remember({ version: 0, pending: undefined })
-        this.#again = true
-      }
-      throw error
+  /** Another computer may have changed the same entries, so only the fields that were changed here are laid on top. */
+  async #push(document: FilledDocument, changes: UnsentChanges) {
+    const { settings, patch, keptOff } = mergeChanges(document.settings, changes)
+    const answer = patch === undefined ? document : await this.#send(patch)
+    this.#accepted(changes.pending, answer?.settings ?? settings)
+    if (answer !== undefined) this.#adopt(answer)
+    else {
+      this.#remember({ version: 0 })
+      this.#again = true
     }
+    if (keptOff.length > 0) this.deps.keptOff?.(keptOff)
+  }
+
+  /** Returns undefined when a part was refused. The backend would refuse it again, so what it holds is read instead. */
+  async #send(patch: SharedSettingsPatch): Promise<FilledDocument | undefined> {
+    try {
+      const document = await this.#answer(this.deps.api.patchAppSettings(patch))
+      if (isFilled(document)) return document
+    } catch (error) {
+      if (codeOf(error) !== REFUSED) throw error
+      const parts = partsOf(patch)
+      // One refused value must not take the others with it.
+      // oxlint-disable-next-line no-await-in-loop -- one after the other
+      if (parts.length > 1) for (const part of parts) await this.#send(part)
+      else report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))
+    }
+    return undefined
   }
 
   /** A change made during the request has replaced `pending` by a new patch, which must still be sent. */
-  #accepted(sent: SharedSettingsPatch | undefined) {
-    if (this.#state.pending === sent) this.#state.pending = undefined
+  #accepted(sent: SharedSettingsPatch | undefined, theirs: SharedSettings) {
+    const changes = changesIn(this.#state)
+    const left = changes && changes.pending !== sent ? rebased(changes, theirs) : undefined
+    this.#state = { ...this.#state, pending: left?.pending, base: left?.base }
   }
 
   /** Saves the version last, so that values that could not be saved are fetched again. */
-  #adopt({ version, settings }: SharedSettingsDocument) {
-    const { pending } = this.#state
-    if (settings)
-      this.deps.settings.applyRemoteShared(pending ? applySharedPatch(settings, pending) : settings)
-    this.#remember({ version })
+  #adopt({ version, settings }: FilledDocument) {
+    const changes = changesIn(this.#state)
+    this.deps.settings.applyRemoteShared(changes ? mergeChanges(settings, changes).settings : settings)
+    this.#remember({ version, appVersion: this.deps.appVersion })
+    this.#nowKnown()
+  }
+
+  #nowKnown() {
+    if (this.#isKnown) return
+    this.#isKnown = true
+    this.deps.known?.()
   }
 
   /** Rejects when the account has signed out meanwhile: its answer must not change the settings of the next one. */
@@ -223,12 +282,27 @@ const isBackendFailure = (error: unknown) => error instanceof Error && 'status' 
 const report = (code: string, message: string) =>
   diag.log({ level: 'warn', area: 'app-settings', operation: 'sync', code, message })
 
+/** The account has settings at the backend. */
+type FilledDocument = SharedSettingsDocument & { settings: SharedSettings }
+
+const isFilled = (document: SharedSettingsDocument): document is FilledDocument =>
+  document.version > 0 && isRecord(document.settings)
+
+const changesIn = ({ pending, base }: Partial<UnsentChanges>): UnsentChanges | undefined =>
+  pending && { pending, base }
+
+function unsentIn(json: unknown): UnsentChanges | undefined {
+  const { pending, base } = recordOf(json)
+  return changesIn({ pending: readSharedPatch(pending), base: readSharedPatch(base) })
+}
+
 function stateIn(json: unknown): SettingsSyncState {
-  if (!isRecord(json)) return { version: 0 }
-  const { userId, version, pending } = json
+  const { userId, version, appVersion, others } = recordOf(json)
   return {
     ...(typeof userId === 'string' && { userId }),
     version: typeof version === 'number' && version >= 0 ? version : 0,
-    pending: readSharedPatch(pending),
+    ...(typeof appVersion === 'string' && { appVersion }),
+    ...unsentIn(json),
+    ...(isRecord(others) && { others: readPerStore(others, unsentIn) }),
   }
 }

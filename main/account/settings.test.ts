@@ -118,7 +118,10 @@ test('listeners hear of every change, the other computers only of shared ones', 
   expect(heard).toHaveBeenCalledTimes(1)
   expect(shared).not.toHaveBeenCalled()
   settings.setSettings({ autoInvoiceStores: { s1: false } })
-  expect(shared).toHaveBeenCalledWith({ autoInvoiceStores: { s1: false } })
+  expect(shared).toHaveBeenCalledWith({
+    pending: { autoInvoiceStores: { s1: false } },
+    base: { autoInvoiceStores: { s1: null } },
+  })
   expect(stray).toHaveBeenCalledTimes(2)
 
   settings.applyRemoteShared({ ...pickShared(migrateAppSettings()), autoCancelStores: { s2: false } })

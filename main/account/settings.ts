@@ -9,9 +9,9 @@ import {
   pickLocalOnly,
   sharedDiff,
   type SharedSettings,
-  type SharedSettingsPatch,
   withShared,
 } from '../../shared/account/app-settings-sync'
+import type { UnsentChanges } from '../../shared/account/settings-merge'
 import { describeAutoFillChanges } from '../../shared/products/fill'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
@@ -30,7 +30,7 @@ interface SettingsDeps {
  */
 export class SettingsStore {
   readonly #changed = new Emitter()
-  readonly #sharedChanged = new Emitter<SharedSettingsPatch>()
+  readonly #sharedChanged = new Emitter<UnsentChanges>()
   readonly #kept: KeptState
   #current: AppSettings
   #found = false
@@ -71,8 +71,10 @@ export class SettingsStore {
   readonly setSettings = (patch: unknown): AppSettings => {
     const before = this.#current
     this.#commit(this.#normalizeStoredSettings(applyAppSettingsPatch(before, patch)), '이 PC에서 바꿈')
-    const change = sharedDiff(before, this.#current)
-    if (change !== undefined) this.#sharedChanged.emit(change)
+    const pending = sharedDiff(before, this.#current)
+    if (pending !== undefined) {
+      this.#sharedChanged.emit({ pending, base: sharedDiff(this.#current, before) })
+    }
     return this.getSettings()
   }
 
@@ -93,7 +95,7 @@ export class SettingsStore {
     this.#changed.on(() => failingAs('설정 변경 알림 실패:', () => listener(this.getSettings())))
 
   /** Called with each change that the seller makes here and that the account's other computers need. */
-  readonly onSharedChange = (listener: (change: SharedSettingsPatch) => void): Unsubscribe =>
+  readonly onSharedChange = (listener: (change: UnsentChanges) => void): Unsubscribe =>
     this.#sharedChanged.on((change) => failingAs('공유 설정 변경 훅 알림 실패:', () => listener(change)))
 
   #normalizeStoredSettings(stored: unknown): AppSettings {

@@ -32,7 +32,7 @@ import { type Ownerclan, openOwnerclan } from './open-ownerclan'
 import { openPreparation } from './open-preparation'
 import { openProducts, type Products } from './open-products'
 import { openRegistration } from './open-registration'
-import { openSettings } from './open-settings'
+import { openSettings, type Settings } from './open-settings'
 import { openSmartstore } from './open-smartstore'
 import { openStocking } from './open-stocking'
 import { openSupport } from './open-support'
@@ -72,6 +72,9 @@ export function assemble(start: Start) {
   const life: Life = openLife(context, account, {
     listStores: () => stores.list.listStoresWithAccounts(),
     checkLogins: () => logins.checkLogins(),
+    hasLogin: () => logins.hasLogin(),
+    reachesStores: () => logins.reachesStores(),
+    settingsKnown: () => settings.areKnown(),
   })
   const shared = openShared(context, account, {
     markets: () => markets,
@@ -92,7 +95,7 @@ export function assemble(start: Start) {
   const collected = { orders: orders.collector, inquiries: inquiries.collector }
   const stores: Stores = openStores(context, account, life, { ...collected, markets, ownerclan })
   const logins: Logins = openLogins(context, account, life, { ...collected, markets, stores })
-  const settings = openSettings(context, account, life)
+  const settings: Settings = openSettings(context, account, life, stores.list)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
   const { catalog, registrations } = shared

@@ -22,7 +22,15 @@ interface LifeOptions {
   listStores: () => Promise<readonly Store[]>
   /** Logs marketplace accounts in again that have lost their login. */
   checkLogins: () => Promise<void>
+  /** Whether this computer is logged in to a marketplace, as far as is known without asking. */
+  hasLogin: () => boolean
+  /** Asks the marketplaces whether it is logged in to any of the seller's stores. */
+  reachesStores: () => Promise<boolean>
+  /** Whether it was read what the seller has switched off. */
+  settingsKnown: () => boolean
 }
+
+const NO_LOGIN = '이 PC에서 로그인된 스토어가 없어 자동 처리를 맡을 수 없습니다. 먼저 스토어에 로그인하세요.'
 
 /**
  * What the application does by itself: from a sign-in to the sign-out, again and again, after each collection of
@@ -42,11 +50,13 @@ export function openLife(
     label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
     claim: (...computer) => api.claimAutomationLease(...computer, identity()),
     async heartbeat(...computer) {
-      const reply = await api.heartbeatAutomationLease(...computer, line.asInstalled, identity())
+      const mayTake = line.asInstalled && options.hasLogin()
+      const reply = await api.heartbeatAutomationLease(...computer, mayTake, identity())
       if (reply.commands?.length) appCommands.emit(reply.commands)
       return reply
     },
     release: (deviceId) => api.releaseAutomationLease(deviceId),
+    ready: options.settingsKnown,
   })
   const automationOwner = () => lease.automationOwner()
 
@@ -116,7 +126,13 @@ export function openLife(
       await run()
     },
     handlers: {
-      automation: { status: () => lease.snapshot(), claim: () => lease.claim() },
+      automation: {
+        status: () => lease.snapshot(),
+        claim() {
+          if (!options.hasLogin()) throw new Error(NO_LOGIN)
+          return lease.claim()
+        },
+      },
     } satisfies RoomHandlers,
   }
 }

@@ -1,10 +1,12 @@
 import { MINUTE } from '../../shared/base/time'
+import { reportStray } from '../base/errors'
 import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
 import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import { marketHandlers } from '../stores/market-handlers'
 import { MarketLogin } from '../stores/market-login'
 import type { AppContext } from './app-context'
+import { WorkPlace } from './life/work-place'
 import type { Markets } from './markets'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
@@ -53,9 +55,25 @@ export function openLogins(
   const { loginContinue, loginAlerts } = logins
   ends.add(() => logins.stop())
   life.add({ awake: logins.checkAfterWake, stop: logins.signedOut })
+  const workPlace = new WorkPlace({
+    clock,
+    lease: life.lease,
+    hasLogin: logins.hasLogin,
+    notice: (batch) => notices.emit(batch),
+  })
+  life.add({ stop: workPlace.signedOut })
+  life.recurring({ name: 'work place', every: MINUTE, where: 'signed-in', run: workPlace.look })
+  ends.add(
+    workPlace.stop,
+    loginSignals.on(() => {
+      if (life.signedIn()) workPlace.look().catch(reportStray)
+    }),
+  )
   life.recurring({ name: 'login check', every: MINUTE, where: 'signed-in', run: logins.checkEveryMinute })
   return {
     checkLogins: () => loginContinue.check('startup'),
+    hasLogin: logins.hasLogin,
+    reachesStores: logins.reachesStores,
     setOwnerclanBalance: (stores: readonly { storeId: string; since: number }[]) =>
       loginContinue.setOwnerclanBalance(stores),
     handlers: {

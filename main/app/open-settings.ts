@@ -1,5 +1,7 @@
+import { keptOffNotice } from '../account/kept-off-notice'
 import { settingsHandlers } from '../account/settings-handlers'
 import { SettingsSyncEngine } from '../account/settings-sync'
+import type { StoreList } from '../stores/store-list'
 import type { AppContext } from './app-context'
 import type { Account } from './open-account'
 import type { Life } from './open-life'
@@ -10,15 +12,24 @@ export type Settings = ReturnType<typeof openSettings>
 
 /** Keeps the settings in step with the seller's other computers, and the desktop in step with the settings. */
 export function openSettings(
-  { shell, clock, file, ends }: AppContext,
+  { shell, clock, file, notices, ends }: AppContext,
   { api, settings }: Account,
   life: Life,
+  stores: Pick<StoreList, 'get'>,
 ) {
+  /** Without an id there are no shared settings. Those of this computer count then. */
+  let hasAccount = false
   const sync = new SettingsSyncEngine({
     api,
     settings,
     automationOwner: life.automationOwner,
     file: file('settings-sync.json'),
+    appVersion: shell.app.info.version,
+    known: life.lease.readyChanged,
+    keptOff(what) {
+      const titleOf = (storeId: string) => stores.get(storeId)?.title
+      notices.emit([keptOffNotice(what, { titleOf, now: clock.now() })])
+    },
     clock,
   })
   settings.onSharedChange(sync.onLocalChange)
@@ -28,9 +39,13 @@ export function openSettings(
   })
   life.add({
     start(userId) {
+      hasAccount = userId !== undefined
       if (userId !== undefined) void sync.start(userId)
     },
-    stop: sync.stop,
+    stop() {
+      hasAccount = false
+      sync.stop()
+    },
     awake: () => void sync.triggerSync(),
   })
 
@@ -43,5 +58,10 @@ export function openSettings(
   follow((changed, patch) => {
     if (patch.launchAtLogin !== undefined) applyLaunchAtLogin(shell, changed.launchAtLogin)
   })
-  return { follow, handlers: { app: handlers } satisfies RoomHandlers }
+  return {
+    follow,
+    /** Whether it is known what the seller has switched off, so that something may happen by itself. */
+    areKnown: () => !hasAccount || sync.isKnown(),
+    handlers: { app: handlers } satisfies RoomHandlers,
+  }
 }

@@ -22,6 +22,8 @@ export interface AutomationLeaseDeps {
   claim: (deviceId: string, label: string) => Promise<Partial<AutomationLeaseReply>>
   heartbeat: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
   release: (deviceId: string) => Promise<unknown>
+  /** While it returns false, nothing happens by itself although this computer has the lease. */
+  ready?: () => boolean
 }
 
 type Lease = Omit<AutomationLeaseSnapshot, 'owner'>
@@ -61,10 +63,15 @@ export class AutomationLeaseManager {
    * itself when the backend has not confirmed the lease for a while.
    */
   automationOwner(): boolean {
-    const age = this.deps.clock.now() - this.#lease.lastConfirmedAt
+    const { clock, ready = () => true } = this.deps
+    const age = clock.now() - this.#lease.lastConfirmedAt
     // A confirmation in the future means that the clock was set back, so its age is unknown.
-    return this.#term !== undefined && this.#lease.isOwner && age >= 0 && age < LEASE_LOCAL_VALID_MS
+    const isConfirmed = this.#lease.isOwner && age >= 0 && age < LEASE_LOCAL_VALID_MS
+    return this.#term !== undefined && isConfirmed && ready()
   }
+
+  /** Call it when `ready` returns something else than before. */
+  readonly readyChanged = () => this.#changed.emit(this.snapshot())
 
   /**
    * Like `automationOwner()`, but says why not. For work that waits for the lease or tells the seller why it has
@@ -109,6 +116,15 @@ export class AutomationLeaseManager {
     this.#heartbeat = undefined
     this.#set({ isOwner: false, lastConfirmedAt: 0 })
     if (held) await this.#release()
+  }
+
+  /** Returns the lease for another computer, while the seller stays signed in here. */
+  async giveBack() {
+    // It may be about to confirm the lease.
+    if (this.#heartbeat) await this.#heartbeat
+    if (!this.#lease.isOwner) return
+    this.#set({ isOwner: false, lastConfirmedAt: 0 })
+    await this.#release()
   }
 
   /** Takes the lease over from any other computer. Never rejects. */

@@ -27,6 +27,8 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
   /** Call it when the store was deleted. Its account stays logged in for the other stores. */
   removeStore(storeId: string): void
 
+  /** Whether any account is logged in on this computer, as far as is known. Sends no request. */
+  hasLogin(): boolean
   /** Never rejects. `manual`: a person asked for it, so it is also sent during a pause. */
   checkStatus(storeId: string, options?: { manual?: boolean }): Promise<LoginStatus>
   isLoginOpen(storeId: string): boolean

@@ -71,6 +71,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
     sharedSession: (slot: AccountSlot) => center.sharedSession(slot),
 
+    hasLogin: () => accounts.hasLogin(),
     checkStatus: (storeId) => accounts.checkStatus(storeId),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
     loginWindowStates: () => logins.loginWindowStates(),

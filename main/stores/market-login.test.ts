@@ -62,6 +62,7 @@ async function begin() {
       },
       setStores: () => {},
       removeStore: () => {},
+      hasLogin: () => mapped.size > 0,
       checkStatus: async () => ({ state: 'logged-out' }),
       isLoginOpen: () => false,
       loginWindowStates: () => state.windows,

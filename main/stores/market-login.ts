@@ -13,7 +13,7 @@ import { spreadStart } from '../market/traffic/jitter'
 import { type SavedLogins, autoLoginReady } from '../market/login/credential-slots'
 import { LoginAlerts } from '../market/login/login-alerts'
 import { type LoginCheckTrigger, LoginContinue, type LoginContinueDeps } from '../market/login/login-continue'
-import type { LoginStoreRow } from '../market/login/login-targets'
+import { groupLoginTargets, type LoginStoreRow } from '../market/login/login-targets'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import { type MarketSessionApi, storesOfAccount } from '../market/market-session'
 import { type StoreList, isCollected } from './store-list'
@@ -131,6 +131,20 @@ export class MarketLogin {
   readonly signedOut = () => {
     this.#cancelWakeCheck()
     this.loginContinue.signedOut()
+  }
+
+  /** Whether an account is logged in on this computer, as far as is known. Sends no request. */
+  readonly hasLogin = (): boolean =>
+    Object.values(this.deps.marketplaces).some((marketplace) => marketplace.hasLogin())
+
+  /** Asks the marketplaces until one of the seller's stores can be read. One that can't tell counts as well. */
+  readonly reachesStores = async (): Promise<boolean> => {
+    for (const { market, storeIds } of groupLoginTargets(await this.#loginStores())) {
+      // oxlint-disable-next-line no-await-in-loop -- the first that is logged in
+      const { state } = await this.deps.marketplaces[market].checkStatus(storeIds[0]!)
+      if (state === 'logged-in' || state === 'error') return true
+    }
+    return false
   }
 
   /** Opens the login window of a store for a person. Resolves when the window closes. */

@@ -16,6 +16,8 @@ interface Options {
   release?: () => Promise<void>
   /** Until then the backend does not tell the stores. */
   listed?: Promise<void>
+  /** The computer is logged in to a store. */
+  reachesStores?: boolean
 }
 
 /** One computer, whose backend answers the lease as told. */
@@ -24,6 +26,7 @@ function computer({
   reply = { owner: true },
   release = async () => {},
   listed,
+  reachesStores = true,
 }: Options = {}) {
   const clock = fakeClock()
   const told: string[] = []
@@ -43,6 +46,7 @@ function computer({
     governor,
     lease,
     listStores: async () => (await listed, [store]),
+    reachesStores: async () => reachesStores,
     checkLogins: async () => void told.push('check logins'),
   })
   life.add(
@@ -66,14 +70,20 @@ function computer({
 }
 
 test.each([
-  ['an installed copy', { installed: true }, true, ['claim', 'resume one', 'check logins']],
+  ['an installed copy', { installed: true }, true, ['heartbeat', 'resume one', 'check logins']],
   ['a development run', { installed: false }, true, ['heartbeat', 'resume one', 'check logins']],
   ['a renewed session', { installed: true }, false, ['heartbeat', 'resume one']],
   [
     'a computer beside the owner',
     { reply: { owner: false, ownerDeviceId: 'x' } },
     true,
-    ['claim', 'check logins'],
+    ['heartbeat', 'claim', 'check logins'],
+  ],
+  [
+    'a computer without logins beside the owner',
+    { reply: { owner: false, ownerDeviceId: 'x' }, reachesStores: false },
+    true,
+    ['heartbeat', 'check logins'],
   ],
 ])('what begins with the sign-in of %s', async (_, options, checkLogins, expected) => {
   const { told, life, lease, settle } = computer(options)

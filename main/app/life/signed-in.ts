@@ -34,8 +34,13 @@ interface SignedInDeps {
   /** An installed copy may take the automatic work over from another computer. */
   installed: boolean
   governor: Pick<MarketGovernor, 'detached'>
-  lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'automationOwner' | 'onChanged'>
+  lease: Pick<
+    AutomationLeaseManager,
+    'start' | 'stop' | 'claim' | 'snapshot' | 'automationOwner' | 'onChanged'
+  >
   listStores: () => Promise<readonly Store[]>
+  /** Asks the marketplaces whether this computer is logged in to any of them. */
+  reachesStores: () => Promise<boolean>
   /** Logs marketplace accounts in again that have lost their login. */
   checkLogins: () => Promise<void>
 }
@@ -85,19 +90,24 @@ export class SignedInLife {
   }
 
   #start(userId: string | undefined, checkLogins: boolean) {
-    const { installed, lease } = this.deps
+    const { lease } = this.deps
     this.#term ??= {}
-    const claimed = lease.start({ claim: checkLogins && installed })
+    const asked = lease.start({ claim: false })
     this.#syncAutomatic()
     this.#each((member) => member.start?.(userId))
     // Each of these logs its own failures; the next start or the next check tries again.
-    this.#resume(claimed, checkLogins).catch(() => {})
+    this.#resume(asked, checkLogins).catch(() => {})
   }
 
-  async #resume(claimed: Promise<unknown>, checkLogins: boolean) {
+  async #resume(asked: Promise<unknown>, checkLogins: boolean) {
+    const { installed, lease } = this.deps
     const term = this.#term
     const stores = (await this.deps.listStores()).filter(isOurs)
-    await claimed
+    await asked
+    if (checkLogins && installed && term === this.#term && !lease.snapshot().isOwner) {
+      // Without a login here nobody would collect the orders any more.
+      if ((await this.deps.reachesStores()) && term === this.#term) await lease.claim()
+    }
     for (const member of this.#members) {
       // These are not the stores of whoever has signed in since.
       if (term !== this.#term) return

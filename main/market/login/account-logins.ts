@@ -121,6 +121,14 @@ export class AccountLogins<Slot extends NumberedSlot> {
     this.#lastSlots.delete(storeId)
   }
 
+  hasLogin(): boolean {
+    const { accounts, governor } = this.deps
+    const { area } = this.#names
+    return accounts.slots.all.some(
+      ({ slotId, loggedInAt }) => loggedInAt > 0 && !governor.isLoggedOut(area, slotId),
+    )
+  }
+
   isLoginOpen(storeId: string): boolean {
     const slot = this.deps.accounts.slots.get(storeId)
     return slot !== undefined && this.#windows.get(slot.slotId)?.isOpen() === true

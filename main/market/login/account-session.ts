@@ -15,6 +15,7 @@ export function accountSession<Slot extends NumberedSlot>(
       logins.removeStore(storeId)
     },
 
+    hasLogin: () => logins.hasLogin(),
     checkStatus: (storeId, options?) => accounts.checkStatus(storeId, options),
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
     loginWindowStates: () => logins.loginWindowStates(),

@@ -122,6 +122,14 @@ export class NaverAccounts {
     return store && naverAccountIdOf(store)
   }
 
+  /** Whether any account is logged in, as far as is known. */
+  hasLogin(): boolean {
+    return this.slots.all.some(
+      ({ slotId, channelHashes }) =>
+        channelHashes.length > 0 && !this.deps.governor.isLoggedOut('smartstore', slotId),
+    )
+  }
+
   /** Whether the store can be used: its account is logged in and has the store. Never rejects. */
   async checkStatus(storeId: string): Promise<LoginStatus> {
     const wrong: LoginStatus = { state: 'wrong-account', message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE }

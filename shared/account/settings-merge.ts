@@ -1,0 +1,151 @@
+import { isRecord } from '../base/checks'
+import {
+  applySharedPatch,
+  mergePatches,
+  SHARED_SCALAR_KEYS,
+  SHARED_STORE_MAP_KEYS,
+  type SharedSettings,
+  type SharedSettingsPatch,
+} from './app-settings-sync'
+
+/** Changes that the backend has not accepted yet. */
+export interface UnsentChanges {
+  pending: SharedSettingsPatch
+  /** What each changed value was before; missing for changes that an older version has saved. */
+  base?: SharedSettingsPatch
+}
+
+type SharedKey = keyof SharedSettings
+
+/** Something that another computer has switched off while it was switched on here. */
+export interface KeptOff {
+  key: SharedKey
+  /** Missing for settings that hold for all stores. */
+  storeId?: string
+}
+
+export interface MergedChanges {
+  settings: SharedSettings
+  /** What the backend must be told; undefined when it knows all of it. */
+  patch: SharedSettingsPatch | undefined
+  keptOff: KeptOff[]
+}
+
+/** `later` was made on top of `earlier`. */
+export const addChanges = (earlier: UnsentChanges | undefined, later: UnsentChanges): UnsentChanges => ({
+  pending: mergePatches(earlier?.pending, later.pending),
+  base: mergePatches(later.base, earlier?.base ?? {}),
+})
+
+/**
+ * Lays changes over settings that other computers may have changed meanwhile. Only the fields that were changed here
+ * count. Where the same field has changed there, too, off wins: nothing may be bought or refunded that somebody wanted
+ * to stop.
+ */
+export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentChanges): MergedChanges {
+  const patch: SharedSettingsPatch = {}
+  const keptOff: KeptOff[] = []
+  const merge = (place: KeptOff, values: Three) =>
+    mergeValue(values, {
+      isOff: (value) => isOff(place.key, value),
+      keptOff: () => void keptOff.push(place),
+    })
+
+  for (const key of SHARED_SCALAR_KEYS) {
+    if (pending[key] === undefined) continue
+    const merged = merge({ key }, { before: base?.[key], theirs: theirs[key], ours: pending[key] })
+    if (!same(merged, theirs[key])) Object.assign(patch, { [key]: merged })
+  }
+  for (const key of SHARED_STORE_MAP_KEYS) {
+    const [before, there] = [entriesOf(base?.[key]), entriesOf(theirs[key])]
+    const changed = [...entriesOf(pending[key])].flatMap(([storeId, ours]) => {
+      const present = there.get(storeId) ?? null
+      const merged = merge({ key, storeId }, { before: before.get(storeId), theirs: present, ours })
+      return same(merged, present) ? [] : [[storeId, merged]]
+    })
+    if (changed.length > 0) Object.assign(patch, { [key]: Object.fromEntries(changed) })
+  }
+  const isChanged = Object.keys(patch).length > 0
+  return { settings: applySharedPatch(theirs, patch), patch: isChanged ? patch : undefined, keptOff }
+}
+
+/** The same changes, made on top of these settings. Call it when the backend has accepted the earlier ones. */
+export function rebased({ pending }: UnsentChanges, theirs: SharedSettings): UnsentChanges {
+  const base: SharedSettingsPatch = {}
+  for (const key of SHARED_SCALAR_KEYS) {
+    if (pending[key] !== undefined) Object.assign(base, { [key]: theirs[key] })
+  }
+  for (const key of SHARED_STORE_MAP_KEYS) {
+    if (pending[key] === undefined) continue
+    const there = entriesOf(theirs[key])
+    const entries = [...entriesOf(pending[key]).keys()].map((storeId) => [
+      storeId,
+      there.get(storeId) ?? null,
+    ])
+    Object.assign(base, { [key]: Object.fromEntries(entries) })
+  }
+  return { pending, base }
+}
+
+/** The patch in parts that the backend can refuse one by one. */
+export function partsOf(patch: SharedSettingsPatch): SharedSettingsPatch[] {
+  const scalars = SHARED_SCALAR_KEYS.filter((key) => patch[key] !== undefined)
+  return [
+    ...scalars.map((key) => ({ [key]: patch[key] })),
+    ...SHARED_STORE_MAP_KEYS.flatMap((key) =>
+      [...entriesOf(patch[key])].map((entry) => ({ [key]: Object.fromEntries([entry]) })),
+    ),
+  ]
+}
+
+/** `before` is undefined when nobody knows it, and null where there was nothing. */
+interface Three {
+  before: unknown
+  theirs: unknown
+  ours: unknown
+}
+
+interface Rules {
+  isOff: (value: unknown) => boolean
+  keptOff: () => void
+}
+
+function mergeValue({ before, theirs, ours }: Three, rules: Rules): unknown {
+  if (before !== undefined && same(ours, before)) return theirs
+  if (before === undefined || same(theirs, before) || same(theirs, ours)) return ours
+  if (isRecord(theirs) && isRecord(ours)) {
+    const fields = new Set([...Object.keys(theirs), ...Object.keys(ours)])
+    const old = isRecord(before) ? before : {}
+    const merged = [...fields].map((field) => [
+      field,
+      mergeValue(
+        { before: old[field] ?? null, theirs: theirs[field] ?? null, ours: ours[field] ?? null },
+        // Only the switch of an entry says whether it is off.
+        field === 'enabled' ? rules : NO_SWITCH,
+      ),
+    ])
+    return Object.fromEntries(merged.filter(([, value]) => value !== null))
+  }
+  if (!rules.isOff(theirs)) return ours
+  if (!rules.isOff(ours)) rules.keptOff()
+  return theirs
+}
+
+const NO_SWITCH: Rules = { isOff: () => false, keptOff: () => {} }
+
+/** Without an entry these do nothing in a store. */
+const OFF_WITHOUT_ENTRY = new Set<SharedKey>(['autoOrderStores', 'autoFillStores', 'autoRotateStores'])
+
+function isOff(key: SharedKey, value: unknown): boolean {
+  if (key === 'autoFillPaused') return value === true
+  if (value === null) return OFF_WITHOUT_ENTRY.has(key)
+  return value === false || value === 'off' || (isRecord(value) && value.enabled === false)
+}
+
+const entriesOf = (map: object | undefined) => new Map<string, unknown>(Object.entries(map ?? {}))
+
+/** The backend may have the fields of an entry in another order. */
+function same(a: unknown, b: unknown): boolean {
+  if (!isRecord(a) || !isRecord(b)) return JSON.stringify(a) === JSON.stringify(b)
+  return [...new Set([...Object.keys(a), ...Object.keys(b)])].every((field) => same(a[field], b[field]))
+}
