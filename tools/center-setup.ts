@@ -1,4 +1,5 @@
 import { systemClock } from '../main/base/clock'
+import { filesIn } from '../main/base/state-file'
 import { centerSessions } from '../main/smartstore/center/center-session'
 import { openSmartstoreCenter } from '../main/smartstore/center/smartstore-center'
 import type { AccountSlot } from '../main/market/market-session'
@@ -30,6 +31,7 @@ export async function centerSetup(options?: StandInShellOptions) {
   const { dataFolder, shell, governor, close } = await standInShell(smartstore.sites, options)
   const accounts = new NaverAccounts({
     dataFolder,
+    file: filesIn(dataFolder),
     clock: systemClock,
     governor,
     shell,

@@ -1,5 +1,6 @@
 import { beforeEach } from 'vitest'
 import { clockOf, systemClock } from '../main/base/clock'
+import { type FileOf, filesIn } from '../main/base/state-file'
 import { fakeClock } from '../main/base/fake-clock'
 import type { AccountLoginsDeps } from '../main/market/login/account-logins'
 import { unpacedGovernor } from '../main/market/traffic/unpaced-governor'
@@ -13,7 +14,7 @@ type LoginDeps = Pick<
   AccountLoginsDeps<never>,
   'clock' | 'governor' | 'saved' | 'centerCredentials' | 'loginSignalChanged'
 > & {
-  dataFolder: string
+  file: FileOf
   shell: Pick<Shell, 'session' | 'openWindow' | 'dialogs'>
 }
 
@@ -47,7 +48,7 @@ export function loginSetup<Session>(
     at.windows = []
     at.governor = unpacedGovernor()
     at.session = open({
-      dataFolder,
+      file: filesIn(dataFolder),
       clock: loginClock,
       governor: at.governor,
       saved: { read: () => at.saved },

@@ -1,4 +1,5 @@
 import { systemClock } from '../main/base/clock'
+import { filesIn } from '../main/base/state-file'
 import { St11Accounts } from '../main/st11/accounts/st11-accounts'
 import { openSt11Center } from '../main/st11/center/st11-center'
 import { openSt11Guard } from '../main/st11/session'
@@ -19,7 +20,7 @@ export async function st11Setup(options?: StandInShellOptions) {
   const { dataFolder, shell, governor, close } = await standInShell(st11.sites, options)
   const guard = openSt11Guard(systemClock)
   const accounts = new St11Accounts({
-    dataFolder,
+    file: filesIn(dataFolder),
     clock: systemClock,
     governor,
     guard,

@@ -1,4 +1,5 @@
 import { systemClock } from '../main/base/clock'
+import { filesIn } from '../main/base/state-file'
 import { HttpClient } from '../main/base/http-client'
 import { TossAccounts } from '../main/toss/accounts/toss-accounts'
 import { openTossCenter } from '../main/toss/center/toss-center'
@@ -46,7 +47,7 @@ export async function tossSetup(options?: StandInShellOptions) {
   toss.pages.asksForNews = false
   const { dataFolder, shell, governor, close } = await standInShell(toss.sites, options)
   const guard = openTossGuard(systemClock)
-  const accounts = new TossAccounts({ dataFolder, clock: systemClock, governor, shell, guard })
+  const accounts = new TossAccounts({ file: filesIn(dataFolder), clock: systemClock, governor, shell, guard })
   accounts.setStores(tossStoreRecords)
 
   const slot = accounts.slots.create()

@@ -19,6 +19,8 @@ interface AccountSessionDeps extends SignedInServices {
   keyStoreReady: Promise<void>
   /** `signed-out`: exists from a sign-out to the next sign-in. */
   signedOutFile: string
+  /** Tells whether the account's work stands still until a person signs in again. Not after a sign-out of theirs. */
+  waitsForPerson: (waits: boolean) => void
 }
 
 /** Signs in to the backend and out. A sign-in that the backend has accepted counts, whatever fails after it. */
@@ -55,7 +57,7 @@ export class AccountSession {
     this.#unsettled = false
     if (!wanted()) return this.#signedOut ? undefined : this.profile()
     if (user !== undefined) this.#email = user.email
-    if (user === undefined) void this.#stop()
+    if (user === undefined) this.#end()
     else if (!this.#started) this.#start(user, !hasRun)
     return user
   }
@@ -92,6 +94,7 @@ export class AccountSession {
   async signOut() {
     this.#decisions++
     this.#rememberSignOut(true)
+    this.deps.waitsForPerson(false)
     await this.deps.api.signOut(this.#stop())
   }
 
@@ -155,7 +158,7 @@ export class AccountSession {
     if (this.#signedOut) return true
     const saved = this.#remembered()
     if (saved === undefined) {
-      void this.#stop()
+      this.#end()
       return false
     }
     this.#renewal ??= this.#signInQuietly(saved).finally(() => {
@@ -174,7 +177,8 @@ export class AccountSession {
     } catch (error) {
       if (!wanted()) return true
       this.#unsettled = isAway(error)
-      void this.#stop()
+      if (this.#unsettled) void this.#stop()
+      else this.#end()
       return false
     }
   }
@@ -208,7 +212,14 @@ export class AccountSession {
 
   #start({ userId }: KovelaUser, checkLogins = true) {
     this.#started = true
+    this.deps.waitsForPerson(false)
     this.deps.startKovelaServices(userId || undefined, checkLogins)
+  }
+
+  /** Nobody is signed in any more, and only a person can change that. */
+  #end() {
+    void this.#stop()
+    this.deps.waitsForPerson(true)
   }
 
   #stop(): Promise<void> {

@@ -1,10 +1,10 @@
-import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
 import { systemClock as clock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { type Connection, HttpClient } from '../base/http-client'
 import { Sockets } from '../base/sockets'
+import { filesIn } from '../base/state-file'
 import { configureDiagnostics, diag } from '../diagnostics/diag'
 import { logFileTroubles } from '../diagnostics/file-troubles'
 import { Diagnostics } from '../diagnostics/logger'
@@ -105,7 +105,7 @@ export function assemble(start: Start) {
     markets,
     catalog,
   })
-  const tasks: Tasks = openTasks(context, life, {
+  const tasks: Tasks = openTasks(context, account, life, {
     stores,
     products,
     markets,
@@ -202,7 +202,7 @@ function contextOf({
   mainWindow,
 }: Start): AppContext {
   const { assets, dataFolder } = places
-  const file = (name: string) => join(dataFolder, name)
+  const file = filesIn(dataFolder)
   const ends = new Cleanup()
   shell.app.onWillQuit(() => ends.run())
 

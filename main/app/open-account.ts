@@ -1,5 +1,7 @@
+import { AccountFiles, lastAccountIn } from '../account/account-files'
 import { AccountSession, type SignedInServices } from '../account/account-session'
 import { AuthToken } from '../account/auth-token'
+import { Emitter } from '../base/events'
 import { CredentialStore } from '../account/credential-store'
 import { KovelaApi } from '../account/kovela-api'
 import { SettingsStore } from '../account/settings'
@@ -16,15 +18,20 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
   const settings = new SettingsStore({ file: file('settings.json'), clock })
   settings.onSettingsChanged((changed) => emit('app', 'onSettingsUpdated', changed))
 
+  const files = new AccountFiles({ file, lastAccount: lastAccountIn(file('settings-sync.json')) })
+
   const secretIn = (name: string) => ({ file: file(name), keyStore, now: () => clock.now() })
   const credentials = new CredentialStore(secretIn('credentials.bin'))
   const token = new AuthToken(secretIn('auth-token.bin'))
   const api = new KovelaApi({ http, clock, token, expired: () => emit('auth', 'onExpired') })
+  const waitsForPerson = new Emitter<boolean>()
   const session = new AccountSession({
     api,
     credentials,
     keyStoreReady: keyStore.ready,
     signedOutFile: file('signed-out'),
+    // A new application has no work that could stand still.
+    waitsForPerson: (waits) => waitsForPerson.emit(waits && files.hasOwner),
     ...signedIn,
   })
 
@@ -34,6 +41,9 @@ export function openAccount({ shell, clock, file, http, emit }: AppContext, sign
     autoSave: () => settings.getSettings().centerCredentialAutoSave,
   })
   return {
+    files,
+    /** Tells whether everything stands still until a person signs in again. */
+    onWaitsForPerson: waitsForPerson.on,
     comeBack: session.comeBack,
     api,
     settings,

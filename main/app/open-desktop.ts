@@ -7,12 +7,12 @@ import type { Notices } from './open-notices'
 import type { Life } from './open-life'
 import type { RoomHandlers } from './room-handlers'
 import type { MainWindow } from './window/main-window'
-import { TrayIcon } from './window/tray'
+import { SIGN_IN_AGAIN, TrayIcon } from './window/tray'
 
 /** The icon in the tray, and what happens when the last window closes. */
 export function openDesktop(
   { shell, assets, ends }: AppContext,
-  { settings }: Account,
+  { settings, onWaitsForPerson }: Account,
   life: Life,
   { mainWindow, inquiries, notices }: { mainWindow: MainWindow; inquiries: Inquiries; notices: Notices },
 ) {
@@ -26,6 +26,23 @@ export function openDesktop(
   })
   life.add({ stop: () => tray.updateManualTaskBadge(0) })
   ends.add(inquiries.onOpenCount(tray.updateInquiryBadge), notices.onManualTasks(tray.updateManualTaskBadge))
+  let told: { close(): void } | undefined
+  ends.add(
+    () => told?.close(),
+    onWaitsForPerson((waits) => {
+      tray.signInNeeded(waits)
+      told?.close()
+      told = undefined
+      const isSeen = mainWindow.isVisible() && !mainWindow.current()?.isMinimized()
+      // Its page says it, too.
+      if (!waits || isSeen) return
+      told = shell.notices.show({
+        title: SIGN_IN_AGAIN,
+        body: '코벨라 로그인이 끝나 주문 수집과 자동 처리가 멈췄습니다.',
+        onClick: mainWindow.showAppWindow,
+      })
+    }),
+  )
   tray.create()
   ends.add(() => tray.destroy())
 

@@ -38,7 +38,7 @@ const NO_LOGIN = '이 PC에서 로그인된 스토어가 없어 자동 처리를
  */
 export function openLife(
   { shell, line, clock, file, diagnostics, governor, emit, ends }: AppContext,
-  { api, comeBack }: Account,
+  { api, comeBack, files }: Account,
   options: LifeOptions,
 ) {
   const copy = appInfo(shell.app.info, file('install-id'), clock.now())
@@ -62,7 +62,8 @@ export function openLife(
 
   const life = new SignedInLife({ ...options, installed: line.asInstalled, governor, lease })
   const { signedIn } = life
-  life.add({ start: () => api.visit() })
+  // First, because all others work with the files of whoever has signed in.
+  life.add({ start: files.signedIn }, { start: () => api.visit() })
   lease.onChanged((status) => emit('automation', 'onChanged', status))
   ends.add(() => void life.stop())
   shell.app.onBeforeQuit(returnLease({ clock, lease }), { first: true })

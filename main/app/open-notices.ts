@@ -31,7 +31,7 @@ interface NoticesOptions {
 /** Tells the seller what happens: in the notification centre, on the desktop and on the phone. */
 export function openNotices(
   { shell, clock, file, emit, notices, kakaoEvents, ends }: AppContext,
-  { api, settings }: Account,
+  { api, settings, files }: Account,
   life: Life,
   { orders, inquiries, stores, tasks, follow, mainWindow }: NoticesOptions,
 ) {
@@ -42,7 +42,7 @@ export function openNotices(
   let leadLater: (() => void) | undefined
   const popups = new SystemNotifications({
     clock,
-    file: file('system-notifications.json'),
+    file: files.own('system-notifications.json'),
     enabled: () => settings.getSettings().systemNotifications && shell.notices.available(),
     allows: ({ type = '', ...notice }) => appNoticePolicy(settings.getSettings(), { type, ...notice }).popup,
     storeTitle: (storeId) => stores.get(storeId)?.title,
@@ -73,7 +73,7 @@ export function openNotices(
 
   const inbox = new NotificationInbox({
     clock,
-    file: file('notification-state.json'),
+    file: files.own('notification-state.json'),
     fetch: (query) => api.getNotifications(query),
     tasks: tasks.forInbox,
     notice: (batch) => popups.enqueue(batch),
@@ -86,7 +86,7 @@ export function openNotices(
   })
   const kakao = new Kakao({
     clock,
-    file: file('kakao-outbox.json'),
+    file: files.own('kakao-outbox.json'),
     settings: settings.getSettings,
     enabled: () => life.signedIn() && life.automationOwner(),
     status: () => api.getKakaoStatus(),

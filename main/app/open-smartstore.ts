@@ -17,12 +17,13 @@ import type { RoomHandlers } from './room-handlers'
 /** The logins of SmartStore, and all work in its seller center. */
 export function openSmartstore(
   { shell, line, clock, dataFolder, assets, diagnostics, governor, loginSignals }: AppContext,
-  { credentials, centerCredentials, settings }: Account,
+  { credentials, centerCredentials, settings, files }: Account,
   life: Life,
   shared: SharedByMarkets,
 ) {
   const session = openSmartstoreSession({
     dataFolder,
+    file: files.own,
     clock,
     governor,
     shell,

@@ -10,13 +10,13 @@ import type { RoomHandlers } from './room-handlers'
 
 /** The logins of 11번가, and all work in its seller office. */
 export function openSt11(
-  { shell, clock, dataFolder, governor, loginSignals }: AppContext,
-  { credentialSlots, centerCredentials, settings }: Account,
+  { shell, clock, governor, loginSignals }: AppContext,
+  { credentialSlots, centerCredentials, settings, files }: Account,
   life: Life,
   shared: SharedByMarkets,
 ) {
   const session = openSt11Session({
-    dataFolder,
+    file: files.own,
     clock,
     governor,
     shell,

@@ -15,13 +15,13 @@ import type { RoomHandlers } from './room-handlers'
 
 /** The logins of Toss Shopping, and all work in its seller center. */
 export function openToss(
-  { shell, clock, dataFolder, governor, ends, loginSignals }: AppContext,
-  { credentialSlots, centerCredentials, settings }: Account,
+  { shell, clock, governor, ends, loginSignals }: AppContext,
+  { credentialSlots, centerCredentials, settings, files }: Account,
   life: Life,
   shared: SharedByMarkets,
 ) {
   const session = openTossSession({
-    dataFolder,
+    file: files.own,
     clock,
     governor,
     shell,

@@ -143,6 +143,11 @@ export function writeStateBytes(
 export const stateFileOf = (folder: string, id: string, ending = '.json'): string =>
   join(folder, id.replaceAll(/[^\w-]/g, '_') + ending)
 
+/** Gives a sound file another name. */
+export function renameFile(from: string, to: string) {
+  whenUnlocked(() => renameSync(from, to))
+}
+
 /** Renames a damaged file, so that its content is not lost, and returns its new name. */
 export function moveAside(file: string, now: number, mark = 'corrupt'): string {
   let stamp = now
@@ -152,8 +157,26 @@ export function moveAside(file: string, now: number, mark = 'corrupt'): string {
   return kept
 }
 
+/** A file of which everybody who uses the application on this computer has their own. */
+export interface OwnFile {
+  /** Of the present person. */
+  readonly path: string
+  /** Calls the listener when it is another person's turn. */
+  readonly onChanged: (listener: () => void) => Unsubscribe
+}
+
+export type StateFile = string | OwnFile
+
+/** Finds the file of this name in the data folder. */
+export type FileOf = (name: string) => StateFile
+
+export const filesIn =
+  (folder: string) =>
+  (name: string): string =>
+    join(folder, name)
+
 interface KeptStateOptions<Content> {
-  file: string
+  file: StateFile
   clock: Pick<Clock, 'now' | 'after'>
   /** Converts the file's JSON, and throws if it is not valid. */
   parse: (json: unknown) => Content
@@ -164,6 +187,8 @@ interface KeptStateOptions<Content> {
   take: (saved: Content, late: boolean) => void
   /** Returns what to write: everything that the owner has. */
   content: () => unknown
+  /** Needed for an `OwnFile`: drops everything that the owner has, before the next person's file is read. */
+  forget?: () => void
   write?: WriteOptions
 }
 
@@ -201,18 +226,22 @@ export function keepState<Content>({
   parse,
   take,
   content,
+  forget = () => {},
   write,
 }: KeptStateOptions<Content>): KeptState {
+  const pathOf = () => (typeof file === 'string' ? file : file.path)
+  let path = pathOf()
   let state: Reading<Content>['state'] = 'absent'
   /** Something is still to be written. */
   let waiting = false
+  let readLater: Unsubscribe = () => {}
 
   const save = () => {
     if (state === 'damaged') {
-      if (existsSync(file)) moveAside(file, clock.now())
+      if (existsSync(path)) moveAside(path, clock.now())
       state = 'absent'
     }
-    writeState(file, content(), write)
+    writeState(path, content(), write)
     waiting = false
   }
   const trySave = () => {
@@ -225,15 +254,25 @@ export function keepState<Content>({
     }
   }
   const read = (wait?: number) => {
-    const reading = readState(file, parse)
+    const reading = readState(path, parse)
     state = reading.state
     if (reading.state === 'read') take(reading.content, wait !== undefined)
     if (reading.state === 'unreadable') {
       const next = wait === undefined ? SECOND : Math.min(wait * 2, MINUTE)
-      clock.after(next, () => read(next), { background: true })
+      readLater = clock.after(next, () => read(next), { background: true })
     } else if (waiting) trySave()
   }
   read()
+  if (typeof file !== 'string') {
+    file.onChanged(() => {
+      readLater()
+      if (waiting) trySave()
+      waiting = false
+      forget()
+      path = pathOf()
+      read()
+    })
+  }
   return {
     get unread() {
       return state === 'unreadable'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isRecord, recordOf } from '../../shared/base/checks'
 import type { MarketArea } from '../../shared/market/marketplace'
 import type { Clock } from '../base/clock'
-import { addMissing, type KeptState, keepState } from '../base/state-file'
+import { addMissing, type KeptState, keepState, type StateFile } from '../base/state-file'
 import type { AccountSlot, AccountSlots } from './market-session'
 
 /** The slot of an account whose shops have numbers at the marketplace. */
@@ -14,7 +14,7 @@ export interface NumberedSlot extends AccountSlot {
 }
 
 interface AccountRegistryDeps<Slot extends NumberedSlot> {
-  file: string
+  file: StateFile
   clock: Pick<Clock, 'now' | 'after'>
   market: Exclude<MarketArea, 'smartstore'>
   /** Labels are this text and a number. */
@@ -46,6 +46,10 @@ export class AccountRegistry<Slot extends NumberedSlot> implements AccountSlots<
         addMissing(this.#preferred, preferred)
       },
       content: () => ({ slots: this.#slots, preferredSlot: Object.fromEntries(this.#preferred) }),
+      forget: () => {
+        this.#slots = []
+        this.#preferred.clear()
+      },
     })
   }
 

@@ -5,7 +5,7 @@ import type { KakaoStatus } from '../../shared/bridge-contract/kakao'
 import type { KakaoEvent } from '../../shared/notices/kakao-event'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
-import { keepState, type KeptState } from '../base/state-file'
+import { keepState, type KeptState, type StateFile } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import { checkedEvent, isWanted } from './kakao-events'
 
@@ -31,7 +31,7 @@ interface KakaoReceipt {
 interface KakaoDeps {
   clock: Clock
   /** `kakao-outbox.json` */
-  file: string
+  file: StateFile
   settings: () => AppSettings
   /** Somebody is signed in, and this computer does the automatic work. */
   enabled: () => boolean
@@ -64,6 +64,10 @@ export class Kakao {
         this.#receipts = [...saved.receipts, ...this.#receipts]
       },
       content: () => ({ pending: this.#pending.filter((row) => !isInquiry(row)), receipts: this.#receipts }),
+      forget: () => {
+        this.#pending = []
+        this.#receipts = []
+      },
       write: { flush: true, flushFolder: true },
     })
     this.#prune()

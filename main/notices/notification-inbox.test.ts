@@ -5,7 +5,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { ServerNotification } from '../../shared/notices/server-notification'
+import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
+import type { StateFile } from '../base/state-file'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { notice as supplierNotice, oc, openTasks } from '../tasks/testing'
@@ -42,7 +44,9 @@ function openInbox({
   clock = fakeClock(START),
   refuse = '',
   tasks,
+  file = join(folder, 'notification-state.json'),
 }: {
+  file?: StateFile
   clock?: ReturnType<typeof fakeClock>
   refuse?: string
   tasks?: Tasks
@@ -54,7 +58,7 @@ function openInbox({
   const shown: number[] = []
   const inbox = new NotificationInbox({
     clock,
-    file: join(folder, 'notification-state.json'),
+    file,
     async fetch({ since, until, cursor }) {
       asked.push({ since, cursor })
       const page = pages.shift() ?? { items: [] }
@@ -79,6 +83,31 @@ function openInbox({
   const listed = () => inbox.snapshot().notifications.map(({ notificationId }) => notificationId)
   return { clock, inbox, popups, asked, dispatched, shown, poll, listed }
 }
+
+test('what was asked for one seller never reaches the next', async () => {
+  const nextSeller = new Emitter()
+  let path = join(folder, 'hana.json')
+  const file = {
+    get path() {
+      return path
+    },
+    onChanged: nextSeller.on,
+  }
+  const { poll, listed, dispatched, inbox } = openInbox({ file })
+  await poll({ items: [notice('for hana', START - 2000)] })
+  const late = poll({
+    items: [notice('soldout', START - 1000, { handler: 'system' }), notice('late', START)],
+  })
+  path = join(folder, 'dori.json')
+  nextSeller.emit()
+  await late
+  expect([listed(), dispatched]).toEqual([[], []])
+  await poll({ items: [notice('for dori', START)] })
+  inbox.readAll()
+  path = join(folder, 'hana.json')
+  nextSeller.emit()
+  expect(listed()).toEqual(['for hana'])
+})
 
 test('lists what is for the seller, makes tasks of the rest, and handles each notice once', async () => {
   const { clock, inbox, popups, dispatched, poll, listed } = openInbox({ refuse: 'secret' })

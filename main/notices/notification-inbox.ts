@@ -5,7 +5,7 @@ import type { InboxNotice, InboxSnapshot, LocalNotice } from '../../shared/notic
 import type { ServerNotification } from '../../shared/notices/server-notification'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import type { Clock } from '../base/clock'
-import { keepState, type KeptState } from '../base/state-file'
+import { keepState, type KeptState, type StateFile } from '../base/state-file'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import type { PopupNotice } from './system-notifications'
@@ -37,7 +37,7 @@ export interface NotificationPage {
 interface InboxDeps {
   clock: Clock
   /** `notification-state.json` */
-  file: string
+  file: StateFile
   fetch: (query: { since: number; until: number; cursor?: string }) => Promise<NotificationPage>
   /** Turns the supplier's notices into tasks. */
   tasks: {
@@ -63,7 +63,9 @@ interface InboxState {
 
 /** The list of notices that the seller sees: those of the backend, and those of this application. */
 export class NotificationInbox {
-  #state: InboxState = { lastCreatedAt: 0, processedIds: [], notifications: [] }
+  #state = nothing()
+  /** Replaced when another seller signs in: what was asked for the last one is not theirs. */
+  #reader = {}
   #polling: Promise<void> | undefined
   #stopTimer: (() => void) | undefined
   readonly #kept: KeptState
@@ -78,6 +80,11 @@ export class NotificationInbox {
         this.#state = { ...saved, notifications: newestFirst([...own, ...saved.notifications]) }
       },
       content: () => this.#state,
+      forget: () => {
+        this.#state = nothing()
+        this.#reader = {}
+        this.#polling = undefined
+      },
     })
     const gone = new Set([...RETIRED_PRODUCT_NOTICE_TYPES, ...TODO_COVERED_NOTICE_TYPES])
     const left = this.#state.notifications.filter(({ type }) => !gone.has(type))
@@ -144,20 +151,24 @@ export class NotificationInbox {
 
   /** Reads the backend's notices. Calls at the same time share one poll. */
   readonly poll = (): Promise<void> => {
-    this.#polling ??= this.#poll().finally(() => {
-      this.#polling = undefined
+    if (this.#polling) return this.#polling
+    const polling = this.#poll().finally(() => {
+      if (this.#polling === polling) this.#polling = undefined
     })
-    return this.#polling
+    this.#polling = polling
+    return polling
   }
 
   async #poll() {
     // Without it everything that was ever sent would come back as new.
     if (this.#kept.unread) throw new Error('알림 기록을 읽지 못했습니다')
     const now = this.deps.clock.now()
+    const reader = this.#reader
     const { lastCreatedAt } = this.#state
     // When the last notice is from the future, the clock was set back.
     const until = now < lastCreatedAt ? lastCreatedAt + DAY : now
     const feed = await this.#readFeed(until)
+    if (reader !== this.#reader) return
     const fresh = feed.items.filter(
       (item, index) =>
         !this.#isProcessed(idOf(item)) &&
@@ -250,6 +261,8 @@ export class NotificationInbox {
     this.#kept.save()
   }
 }
+
+const nothing = (): InboxState => ({ lastCreatedAt: 0, processedIds: [], notifications: [] })
 
 const idOf = ({ notificationId }: Pick<LocalNotice, 'notificationId'>) => notificationId
 

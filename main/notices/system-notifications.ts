@@ -2,7 +2,7 @@ import { isRecord } from '../../shared/base/checks'
 import { SECOND } from '../../shared/base/time'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { Clock } from '../base/clock'
-import { keepState, type KeptState } from '../base/state-file'
+import { keepState, type KeptState, type StateFile } from '../base/state-file'
 
 const GAP_MS = 30 * SECOND
 
@@ -19,7 +19,7 @@ export interface PopupNotice
 interface SystemNotificationsDeps {
   clock: Clock
   /** `system-notifications.json` */
-  file: string
+  file: StateFile
   /** Whether the seller wants popups and the system shows them. */
   enabled: () => boolean
   allows: (notice: PopupNotice) => boolean
@@ -51,6 +51,11 @@ export class SystemNotifications {
         if (late) this.enqueue(this.#held.splice(0))
       },
       content: () => ({ seen: [...this.#seen], pending: this.#pending, lastShownAt: this.#lastShownAt }),
+      forget: () => {
+        this.#seen.clear()
+        this.#pending = []
+        this.#held = []
+      },
     })
     this.settingsChanged()
   }

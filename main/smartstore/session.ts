@@ -1,6 +1,7 @@
 import type { Shell } from '../../platform/shell'
 import type { LoginStatus } from '../../shared/market/login'
 import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
+import type { FileOf } from '../base/state-file'
 import type { AccountSlot, MarketSessionApi } from '../market/market-session'
 import { NaverLogins, type NaverLoginsDeps } from './login/naver-logins'
 import type { NaverSessionSlot } from './accounts/naver-sessions'
@@ -9,6 +10,7 @@ import { NaverAccounts } from './accounts/naver-accounts'
 
 interface SmartstoreSessionDeps extends Omit<NaverLoginsDeps, 'accounts' | 'shell'> {
   dataFolder: string
+  file: FileOf
   shell: Pick<Shell, 'session' | 'openWindow' | 'openExternal' | 'dialogs' | 'clipboard'>
 }
 

@@ -4,7 +4,7 @@ import type { ServerNotification } from '../../shared/notices/server-notificatio
 import type { LocalTask } from '../../shared/tasks/task-record'
 import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
-import { keepState, type KeptState } from '../base/state-file'
+import { keepState, type KeptState, type StateFile } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import { overtakeOlder } from './older-tasks'
 import { NEW_RESULT, slim, tasksIn } from './task-file'
@@ -34,7 +34,7 @@ export class TaskBook {
   readonly onChanged = this.#changed.on
 
   /** `file`: `tasks.json` */
-  constructor(private readonly deps: { file: string; clock: Clock }) {
+  constructor(private readonly deps: { file: StateFile; clock: Clock }) {
     this.#kept = keepState({
       ...deps,
       parse: tasksIn,
@@ -44,6 +44,7 @@ export class TaskBook {
         for (const task of [...saved, ...own]) this.#add(task)
       },
       content: () => this.tasks,
+      forget: () => this.remove(this.tasks),
     })
   }
 

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { processTree } from '../../main/app/development/process-tree'
 import { systemClock } from '../../main/base/clock'
+import { filesIn } from '../../main/base/state-file'
 import { unpacedGovernor } from '../../main/market/traffic/unpaced-governor'
 import { NaverAccounts } from '../../main/smartstore/accounts/naver-accounts'
 import { testProcess } from '../../platform/chromium/test-process'
@@ -35,8 +36,9 @@ export const loginFigures: FigureGroup = {
 
       const addLogin = async (place: number) => {
         const accounts = new NaverAccounts({
+          dataFolder,
           // A folder for each: in one registry several logins of the same account would become one.
-          dataFolder: join(dataFolder, `login-${place}`),
+          file: filesIn(join(dataFolder, `login-${place}`)),
           clock: systemClock,
           governor: unpacedGovernor(),
           shell,

@@ -19,6 +19,7 @@ import { productSteps } from './product-steps'
 import type { Demo, Step } from './steps'
 import type { StandIns } from './stand-ins'
 import { registrationSteps } from './registration-steps'
+import { sellerSteps } from './seller-steps'
 import { smartstoreSteps } from './smartstore-steps'
 import { st11ProductSteps } from './st11-product-steps'
 import { st11ShopSteps } from './st11-shop-steps'
@@ -59,6 +60,7 @@ const steps: readonly Step[] = [
   ...tossProductSteps,
   ...tossRegistrationSteps,
   ...computerSteps,
+  ...sellerSteps,
   ...assistantSteps,
   ...updateSteps,
 ]

@@ -49,6 +49,10 @@ export interface RemoteCommands {
   'market.windows': () => Promise<{ title: string; url: string; visible: boolean }[]>
   /** Runs the script in the latest of them as if the person had clicked. */
   'market.run': (o: { script: string }) => Promise<unknown>
+  /** The titles of the popups that the desktop was asked to show since the start, oldest first. */
+  'popups.shown': () => Promise<string[]>
+  /** Clicks on the latest of them with this title. */
+  'popups.click': (o: { title: string }) => Promise<void>
   /** Resolves when the session's cookies are on the disk. */
   'session.flush': (o: { partition: string }) => Promise<void>
   'session.clear': (o: { partition: string }) => Promise<void>
@@ -150,6 +154,14 @@ function commandsOf({ shell, http, mainWindow, emit, runNow }: Controlled): Remo
     return window
   }
 
+  const popups: { title: string; onClick?: () => void }[] = []
+  const { notices } = shell
+  const show = notices.show.bind(notices)
+  notices.show = (notice) => {
+    popups.push(notice)
+    return show(notice)
+  }
+
   const shownWindow = () => {
     const found = mainWindow.current()
     if (found === undefined) throw new Error('The main window is closed.')
@@ -197,6 +209,8 @@ function commandsOf({ shell, http, mainWindow, emit, runNow }: Controlled): Remo
       if (latest === undefined) throw new Error('No window shows a marketplace.')
       return latest.page.run(script, { userGesture: true })
     },
+    'popups.shown': async () => popups.map(({ title }) => title),
+    'popups.click': async ({ title }) => popups.findLast((popup) => popup.title === title)?.onClick?.(),
     'session.flush': async ({ partition }) => shell.session(partition).cookies.flush(),
     'session.clear': async ({ partition }) => shell.session(partition).clear(),
     'http.send': async ({ url, ...request }) => http.send(url, request),

@@ -9,11 +9,14 @@ interface TrayIconDeps {
   quit: () => void
 }
 
+export const SIGN_IN_AGAIN = '다시 로그인해 주세요'
+
 /** The application's icon in the tray. With it the application can go on while its window is closed. */
 export class TrayIcon {
   #tray: Tray | undefined
   #inquiries = 0
   #manualTasks = 0
+  #signInNeeded = false
   #explained = false
 
   constructor(private readonly deps: TrayIconDeps) {}
@@ -67,10 +70,17 @@ export class TrayIcon {
     this.#showCounts()
   }
 
+  /** Says so until somebody is signed in again. */
+  signInNeeded(needed: boolean) {
+    this.#signInNeeded = needed
+    this.#showCounts()
+  }
+
   #showCounts() {
     const count = this.#inquiries + this.#manualTasks
     const parts = [
       '코벨라',
+      ...(this.#signInNeeded ? [SIGN_IN_AGAIN] : []),
       ...(this.#inquiries > 0 ? [`미답변 문의 ${this.#inquiries}건`] : []),
       ...(this.#manualTasks > 0 ? [`할 일 ${this.#manualTasks}건`] : []),
     ]

@@ -8,6 +8,7 @@ import { doriNaver, hanaNaver, stores as seeded, webStore } from '../../../stand
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { freshShells } from '../../../tools/fresh-shells'
 import { systemClock } from '../../base/clock'
+import { filesIn } from '../../base/state-file'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
@@ -34,7 +35,14 @@ const clock = { ...systemClock, now: () => systemClock.now() + shift }
 
 const restart = freshShells(sites, (freshShell, dataFolder) => {
   shell = freshShell
-  accounts = new NaverAccounts({ dataFolder, clock, governor, shell, loginEnded: async () => {} })
+  accounts = new NaverAccounts({
+    dataFolder,
+    file: filesIn(dataFolder),
+    clock,
+    governor,
+    shell,
+    loginEnded: async () => {},
+  })
   accounts.refreshStoreMappings(stores)
 })
 beforeEach(() => {

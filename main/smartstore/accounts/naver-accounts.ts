@@ -8,6 +8,7 @@ import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wro
 import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
+import type { FileOf } from '../../base/state-file'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { checkContract, failContract } from '../../diagnostics/contracts'
 import { diag } from '../../diagnostics/diag'
@@ -22,6 +23,7 @@ import { SmartstoreError } from '../smartstore-error'
 
 interface NaverAccountsDeps {
   dataFolder: string
+  file: FileOf
   clock: Clock
   governor: MarketGovernor
   shell: Pick<Shell, 'session'>

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { fakeClock } from '../../base/fake-clock'
+import { filesIn } from '../../base/state-file'
 import { makeUnreadable } from '../../base/fake-unreadable'
 import { NaverSessions } from './naver-sessions'
 
@@ -14,7 +15,8 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(dataFolder, { recursive: true }))
 
-const open = (clock = { ...fakeClock(), now: () => now }) => new NaverSessions({ dataFolder, clock })
+const open = (clock = { ...fakeClock(), now: () => now }) =>
+  new NaverSessions({ dataFolder, file: filesIn(dataFolder), clock })
 const create = (sessions: NaverSessions, at: number) => {
   now = at
   return sessions.create()

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Clock } from '../../base/clock'
-import { addMissing, type KeptState, keepState } from '../../base/state-file'
+import { addMissing, type FileOf, type KeptState, keepState } from '../../base/state-file'
 import type { AccountSlot, AccountSlots } from '../../market/market-session'
 
 /** The browser session of one Naver login, which may reach several stores. */
@@ -27,7 +27,9 @@ interface NaverSessionsState {
 }
 
 interface NaverSessionsDeps {
+  /** Holds the browser sessions of older versions. */
   dataFolder: string
+  file: FileOf
   clock: Pick<Clock, 'now' | 'after'>
 }
 
@@ -53,11 +55,12 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
   constructor(private readonly deps: NaverSessionsDeps) {
     // If the file is damaged, all accounts have to log in again.
     this.#kept = keepState({
-      file: join(deps.dataFolder, 'naver-sessions.json'),
+      file: deps.file('naver-sessions.json'),
       clock: deps.clock,
       parse: parseState,
       take: (saved) => this.#add(saved),
       content: () => this.#document(),
+      forget: () => this.#forget(),
     })
   }
 
@@ -235,6 +238,12 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     } catch {
       return []
     }
+  }
+
+  #forget() {
+    Object.assign(this.#state, parseState({ slots: [], mapping: {} }))
+    this.#verified.clear()
+    this.#unused.clear()
   }
 
   /** What was logged in before the file could be read stays as it is. */

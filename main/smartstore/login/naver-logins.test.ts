@@ -17,6 +17,7 @@ import { CenterCredentials } from '../../market/login/center-credentials'
 import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
 import channelText from '../../../in-page/center-channel?text'
 import { pageScript } from '../../base/page-script'
+import { filesIn } from '../../base/state-file'
 import { openSmartstoreCenter } from '../center/smartstore-center'
 import { openSmartstoreSession, type SmartstoreSession } from '../session'
 
@@ -54,6 +55,7 @@ const restart = freshShells(sites, (freshShell, dataFolder) => {
   })
   session = openSmartstoreSession({
     dataFolder: folder,
+    file: filesIn(folder),
     clock: loginClock,
     governor,
     loginSignalChanged() {},

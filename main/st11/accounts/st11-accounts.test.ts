@@ -6,6 +6,7 @@ import type { BrowserSession, Cookie } from '../../../platform/shell'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import { type FakeClock, fakeClock } from '../../base/fake-clock'
+import { filesIn } from '../../base/state-file'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
@@ -58,7 +59,7 @@ beforeEach(async () => {
     },
   } as unknown as BrowserSession
   accounts = new St11Accounts({
-    dataFolder: folder,
+    file: filesIn(folder),
     clock,
     governor,
     guard: openSt11Guard(clock),

@@ -5,6 +5,7 @@ import type { St11AccountLogin } from '../../../shared/st11/accounts'
 import type { Store } from '../../../shared/stores/store-record'
 import { marketOf } from '../../../shared/stores/stores'
 import type { Clock } from '../../base/clock'
+import type { FileOf } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 import type { AnswerGuard } from '../../market/center/answer-guard'
 import { centerFailure } from '../../market/center/center-deadline'
@@ -31,7 +32,7 @@ import { LoginLiveness } from './login-liveness'
 import { openSt11Slots, type St11Slot, type St11Slots } from './st11-slots'
 
 export interface St11AccountsDeps {
-  dataFolder: string
+  file: FileOf
   clock: Clock
   governor: MarketGovernor
   guard: AnswerGuard

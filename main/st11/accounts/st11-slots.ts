@@ -1,6 +1,6 @@
-import { join } from 'node:path'
 import { isRecord } from '../../../shared/base/checks'
 import type { Clock } from '../../base/clock'
+import type { FileOf } from '../../base/state-file'
 import { AccountRegistry, type NumberedSlot } from '../../market/account-registry'
 
 export interface St11Seller {
@@ -17,9 +17,9 @@ export interface St11Slot extends NumberedSlot {
 export type St11Slots = AccountRegistry<St11Slot>
 
 /** The 11번가 accounts on this computer. */
-export const openSt11Slots = (deps: { dataFolder: string; clock: Clock }): St11Slots =>
+export const openSt11Slots = (deps: { file: FileOf; clock: Clock }): St11Slots =>
   new AccountRegistry<St11Slot>({
-    file: join(deps.dataFolder, 'st11-sessions.json'),
+    file: deps.file('st11-sessions.json'),
     clock: deps.clock,
     market: 'st11',
     labelled: '11번가 계정',

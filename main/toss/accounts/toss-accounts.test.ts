@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { BrowserSession } from '../../../platform/shell'
 import { fakeClock } from '../../base/fake-clock'
+import { filesIn } from '../../base/state-file'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
@@ -23,7 +24,7 @@ test('a login counts although the disk is too full to keep it', async () => {
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what a finished login uses of a session
   const session = { cookies: { flush } } as unknown as BrowserSession
   const accounts = new TossAccounts({
-    dataFolder: folder,
+    file: filesIn(folder),
     clock,
     governor: unpacedGovernor(clock),
     guard: openTossGuard(clock),

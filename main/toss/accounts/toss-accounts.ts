@@ -5,6 +5,7 @@ import { marketOf } from '../../../shared/stores/stores'
 import type { TossAccountLogin } from '../../../shared/toss/accounts'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
+import type { FileOf } from '../../base/state-file'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { CenterSlotLock } from '../../market/center/center-slot-lock'
@@ -17,7 +18,7 @@ import { type AccountCheckDeps, askAccount, type AskOptions } from './account-ch
 import { openTossSlots, type TossAccount, type TossSlot, type TossSlots } from './toss-slots'
 
 export interface TossAccountsDeps extends AccountCheckDeps {
-  dataFolder: string
+  file: FileOf
   clock: Clock
 }
 

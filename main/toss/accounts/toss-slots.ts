@@ -1,6 +1,6 @@
-import { join } from 'node:path'
 import { recordOf } from '../../../shared/base/checks'
 import type { Clock } from '../../base/clock'
+import type { FileOf } from '../../base/state-file'
 import { AccountRegistry, type NumberedSlot } from '../../market/account-registry'
 
 /** A shop that a seller's account manages. */
@@ -23,9 +23,9 @@ export interface TossSlot extends NumberedSlot, Partial<Pick<TossAccount, 'merch
 export type TossSlots = AccountRegistry<TossSlot>
 
 /** The Toss accounts on this computer. */
-export const openTossSlots = (deps: { dataFolder: string; clock: Clock }): TossSlots =>
+export const openTossSlots = (deps: { file: FileOf; clock: Clock }): TossSlots =>
   new AccountRegistry<TossSlot>({
-    file: join(deps.dataFolder, 'toss-sessions.json'),
+    file: deps.file('toss-sessions.json'),
     clock: deps.clock,
     market: 'toss',
     labelled: '토스 계정',
