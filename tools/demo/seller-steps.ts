@@ -4,6 +4,7 @@ import { seller } from '../../stand-ins/seed'
 import type { Application } from '../application'
 import { until } from '../until'
 import { ask } from './ask'
+import { restartSignedIn } from './center-login'
 import { sees } from './page-actions'
 import type { Step } from './steps'
 
@@ -20,12 +21,17 @@ async function foundBy(application: Application) {
   }
 }
 
+/** A window that is hidden or shown loads its page anew. */
+const hasPage = (application: Application) =>
+  until(async () => (await application.page('typeof kovela')) === 'object', 'the page works')
+
 /** Two sellers on one computer, and one seller who is signed out from another computer. */
 export const sellerSteps: readonly Step[] = [
   {
     name: 'sellers-apart',
     async run(demo) {
       const { application } = demo
+      await ask(application, 'auth.restore()')
       const before = await foundBy(application)
       if (before.stores.length === 0 || before.notices.length === 0)
         throw new Error('There is nothing to find')
@@ -39,7 +45,7 @@ export const sellerSteps: readonly Step[] = [
       }
       await ask(application, 'auth.signOut()')
       await ask(application, `auth.signIn(${literal(seller.email, seller.password)}, true)`)
-      await demo.restart()
+      await restartSignedIn(demo)
       const after = await foundBy(demo.application)
       const lost = before.notices.find((id) => !after.notices.includes(id))
       if (lost ?? after.stores.join() !== before.stores.join())
@@ -53,6 +59,7 @@ export const sellerSteps: readonly Step[] = [
       const { application, standIns } = demo
       const title = '다시 로그인해 주세요'
       await application.ask('window.hide')
+      await hasPage(application)
       const { account } = standIns.backend
       // The password is changed on another computer, which ends all other sessions.
       account.password = 'hana-kovela-2!'
@@ -61,11 +68,12 @@ export const sellerSteps: readonly Step[] = [
       await application.page('kovela.auth.profile()')
       await until(async () => (await application.ask('popups.shown')).includes(title), 'a popup says it')
       await application.ask('popups.click', { title })
+      await hasPage(application)
       await sees(application, '로그인')
       await demo.picture('signed-out-elsewhere')
       account.password = seller.password
       await ask(application, `auth.signIn(${literal(seller.email, seller.password)}, true)`)
-      await demo.restart()
+      await restartSignedIn(demo)
       return title
     },
   },
