@@ -67,6 +67,7 @@ export function openTasks(
   })
   // What was found out for the seller is saved at the end of the work.
   life.busyWhile(() => book.isWorking)
+  life.add({ stop: () => book.finishSaving() })
   return {
     actions,
     /** The work on to-dos goes on after those that a person has asked for, so none of it counts as the person's. */
