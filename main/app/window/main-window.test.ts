@@ -115,9 +115,13 @@ test('a page that has crashed is loaded again at once, and later when it keeps c
 
 test('what a person has closed stays closed, and so does what could not be opened at the start', async () => {
   const { clock, opened, mainWindow } = windowOnBrowser()
+  let gone = 0
+  mainWindow.onPageGone(() => gone++)
   await mainWindow.open()
   opened[0]?.crash()
+  expect(gone).toBe(1)
   opened[0]?.end(false)
+  expect(gone).toBe(2)
   await clock.advance(MINUTE)
   expect([opened.length, mainWindow.isWanted()]).toEqual([1, false])
 
