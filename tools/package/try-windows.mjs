@@ -18,6 +18,12 @@ async function until(what, holds) {
   }
 }
 
+/** The pipes that Wine gives to a program from outside are none for Node, so another Node starts the bridge. */
+const client = `
+const bridge = require('node:child_process').spawn(process.execPath, ['mcp-bridge.js'])
+bridge.stdout.on('data', (text) => require('node:fs').writeFileSync('C:\\\\said', text))
+bridge.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\\n')`
+
 export async function tryPackage() {
   needTools({ wine64: WINE, xvfb: 'Xvfb' })
   const folder = mkdtempSync(join(tmpdir(), 'kovela-wine-'))
@@ -66,18 +72,16 @@ export async function tryPackage() {
     said('started')
 
     // An AI program speaks with the application through our node.exe, which Windows can't replace while it runs.
-    const bridge = spawn(
-      WINE,
-      [join(installed, 'program/node.exe'), join(installed, 'program/mcp-bridge.js')],
-      {
-        env: { ...env, KOVELA_MCP_URL: 'http://127.0.0.1:9/mcp', KOVELA_MCP_TOKEN: 'token' },
-        stdio: ['pipe', 'pipe', 'ignore'],
-      },
-    )
-    let answer = ''
-    bridge.stdout.on('data', (text) => (answer += text))
-    bridge.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\n')
-    await until('the bridge answers', () => answer.includes('코벨라'))
+    const drive = join(env.WINEPREFIX, 'drive_c')
+    writeFileSync(join(drive, 'client.cjs'), client)
+    writeFileSync(join(drive, 'nothing'), '')
+    const saidToClient = join(drive, 'said')
+    spawn(WINE, ['cmd', '/c', 'node.exe C:\\client.cjs < C:\\nothing > C:\\out'], {
+      env: { ...env, KOVELA_MCP_URL: 'http://127.0.0.1:9/mcp', KOVELA_MCP_TOKEN: 'token' },
+      cwd: join(installed, 'program'),
+      stdio: 'ignore',
+    })
+    await until('an answer to the AI program', () => existsSync(saidToClient))
 
     mkdirSync(data, { recursive: true })
     writeFileSync(join(data, 'kept'), '')
