@@ -5,6 +5,7 @@ import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import { marketHandlers } from '../stores/market-handlers'
 import { MarketLogin } from '../stores/market-login'
+import { UnreadStores } from '../stores/unread-stores'
 import type { AppContext } from './app-context'
 import { WorkPlace } from './life/work-place'
 import type { Markets } from './markets'
@@ -55,6 +56,18 @@ export function openLogins(
   const { loginContinue, loginAlerts } = logins
   ends.add(() => logins.stop())
   life.add({ awake: logins.checkAfterWake, stop: logins.signedOut })
+  const unreadStores = new UnreadStores({
+    clock,
+    automationOwner: life.automationOwner,
+    hasAccount(storeId) {
+      const { slots } = marketplaces[list.storeMarkets(storeId)]
+      return (slots.get(storeId) ?? slots.formerSlot?.(storeId)) !== undefined
+    },
+    isHeld: (storeId) => loginContinue.isAutoHeld(storeId),
+    notice: (batch) => notices.emit(batch),
+  })
+  life.add({ stop: unreadStores.signedOut })
+  ends.add(orders.onCollected((_, snapshot) => unreadStores.look(snapshot)))
   const workPlace = new WorkPlace({
     clock,
     lease: life.lease,
