@@ -1,4 +1,4 @@
-import type { StoreCredentials, StoreListRow } from '../../shared/stores/store-record'
+import type { Store, StoreCredentials, StoreListRow } from '../../shared/stores/store-record'
 import { newStoreAutoOrderPatch } from '../../shared/stores/store-switches'
 import { creationBody, settingsView } from '../../shared/stores/store-wire'
 import {
@@ -7,14 +7,17 @@ import {
   marketOf,
   mergeConvertedSettings,
   missingOperatingInfo,
+  naverAccountIdOf,
 } from '../../shared/stores/stores'
 import type { Handlers } from '../../shared/bridge-contract'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { missingRegisterSettings } from '../../shared/products/register-settings'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
 import type { KovelaApi } from '../account/kovela-api'
+import { KovelaApiError } from '../account/kovela-request'
 import type { SettingsStore } from '../account/settings'
 import type { Clock } from '../base/clock'
+import { codeOf } from '../base/errors'
 import type { AccountSlot } from '../market/market-session'
 import type { StoreList } from './store-list'
 import { accountIdOf, type StoreMarketplaces } from './marketplaces'
@@ -53,8 +56,8 @@ type StoreHandlers = Pick<
 const NOT_OURS = '앱에 추가되지 않은 스토어입니다. 스토어 설정은 앱에 추가한 스토어만 바꿀 수 있습니다.'
 
 /**
- * The page's calls about stores. No result contains a supplier password. Each change ends by reading the list anew;
- * when only that fails, the call fails although the change was made.
+ * The page's calls about stores. No result contains a supplier password. What the backend says of a change counts: the
+ * list is read anew afterwards, and when only that fails, the change has succeeded all the same.
  */
 export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
   const { api, list, setup, settings, marketplaces } = deps
@@ -88,6 +91,35 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
     )
   }
 
+  /** The store that an account of a marketplace has here already. */
+  const storeOf = (stores: readonly Store[], market: MarketplaceType, credentials: StoreCredentials) =>
+    stores.find((store) => {
+      const own = { ...store.credentials, naver: { accountId: naverAccountIdOf(store) } }
+      const accountId = accountIdOf(market, own)
+      return (
+        isAppManaged(store) && marketOf(store) === market && accountId === accountIdOf(market, credentials)
+      )
+    })
+
+  /**
+   * When the answer to a change was lost, the next try is refused although nothing was set up here yet. So after both the
+   * list tells whether the change was made.
+   */
+  async function madeAnyway<Answer>(
+    change: Promise<Answer>,
+    refusals: readonly string[],
+    find: (stores: readonly Store[]) => Answer | undefined,
+  ): Promise<Answer> {
+    try {
+      return await change
+    } catch (error) {
+      if (!isUnclear(error) && !refusals.includes(codeOf(error) ?? '')) throw error
+      const found = find(await api.listStores().catch(() => []))
+      if (found === undefined) throw error
+      return found
+    }
+  }
+
   return {
     async list() {
       const stores = await list.listStoresWithAccounts()
@@ -119,10 +151,12 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
     async saveSettings(storeId, patch) {
       await mustBeOurs(storeId)
       const view = await api.saveStoreSettings(storeId, patch)
-      const saved = (await list.listStoresWithAccounts()).find((store) => store.storeId === storeId)
-      // The checklist shows an account as done only once it was seen to work.
-      if (saved && ('ownerclanUserName' in patch || 'ownerclanPassword' in patch))
-        await setup.verifyStoredOwnerclan(saved)
+      if ('ownerclanUserName' in patch || 'ownerclanPassword' in patch) {
+        // The checklist shows an account as done only once it was seen to work. The next list may have to find out.
+        const stores = await list.listStoresWithAccounts().catch(() => [])
+        const saved = stores.find((store) => store.storeId === storeId)
+        if (saved) await setup.verifyStoredOwnerclan(saved)
+      } else list.refresh()
       return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
     },
 
@@ -141,23 +175,27 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
       await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
-      await list.listStoresWithAccounts()
+      list.refresh()
       deps.refreshOrders(storeId)
     },
 
     async create(request, slotKey) {
       const { marketplaceType, credentials } = request
       const picked = pickedSlot(marketplaceType, credentials, slotKey)
-      const view = await api.createStore(request)
+      const view = await madeAnyway(api.createStore(request), ['DUPLICATE_APP_STORE'], (stores) => {
+        const made = storeOf(stores, marketplaceType, credentials)
+        return made && settingsView(made)
+      })
       const { storeId } = view
       if (storeId) {
+        list.add(view)
         locally('스토어 추가 후 자동 발주를 켜지 못했습니다. 자동화 설정을 확인하세요:', () => {
           const patch = newStoreAutoOrderPatch(settings.getSettings(), view, deps.clock.now())
           if (patch) settings.setSettings(patch)
         })
         takeOver(storeId, marketplaceType, picked)
       }
-      await list.listStoresWithAccounts()
+      list.refresh()
       return view
     },
 
@@ -165,14 +203,23 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
       const market = marketIn(credentials)
       const picked = pickedSlot(market, credentials, slotKey)
       const { credentials: own } = creationBody({ title, marketplaceType: market, credentials })
-      const { store, previous } = await api.convertStore(storeId, { title, credentials: own })
+      const { store, previous } = await madeAnyway(
+        api.convertStore(storeId, { title, credentials: own }),
+        ['ALREADY_APP_MANAGED', 'STORE_MANAGED_BY_APP'],
+        (stores) => {
+          const made = stores.find((one) => one.storeId === storeId && isAppManaged(one))
+          // What else the web edition did in the store was in the lost answer.
+          return made && { store: made, previous: { minMarginRate: made.minMarginRate } }
+        },
+      )
       const target = store.storeId || storeId
+      list.add({ ...store, storeId: target })
       takeOver(target, market, picked)
       locally('전환 성공 후 로컬 설정 병합 실패, 자동화 설정을 다시 확인하세요:', () => {
         const convertedAt = store.convertedAt ?? deps.clock.now()
         settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
       })
-      await list.listStoresWithAccounts()
+      list.refresh()
       deps.refreshOrders(target)
       return { store: settingsView(store), previous }
     },
@@ -188,10 +235,14 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
         locally('삭제한 스토어의 로그인 연결을 지우지 못했습니다:', () => market.removeStore(storeId))
       }
       deps.forgetCollected(storeId)
-      await list.listStoresWithAccounts()
+      list.refresh()
     },
   }
 }
+
+/** Nobody knows whether the backend has made the change. */
+const isUnclear = (error: unknown) =>
+  error instanceof KovelaApiError && (error.status === 0 || error.status >= 500)
 
 const marketIn = ({ toss, st11 }: StoreCredentials): MarketplaceType =>
   toss ? 'toss' : st11 ? 'st11' : 'naver'

@@ -53,10 +53,14 @@ export class StoreList {
     const stores = await this.deps.api.listStores()
     if (turn < this.#answered) return { stores, isNewest: false }
     this.#answered = turn
+    this.#take(stores)
+    return { stores, isNewest: true }
+  }
+
+  #take(stores: readonly Store[]) {
     this.#knownStores = stores
     this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
     this.#tellMarkets(stores)
-    return { stores, isNewest: true }
   }
 
   /** A marketplace that cannot save its logins must not fail the list: nothing would be collected any more. */
@@ -83,6 +87,16 @@ export class StoreList {
     if (isNewest) this.#changed.emit()
     return collected(stores)
   }
+
+  /** Call it when the store was created or taken over: the list may not be readable just now. */
+  add(store: Store) {
+    this.#answered = ++this.#asked
+    this.#take([...this.#knownStores.filter(({ storeId }) => storeId !== store.storeId), store])
+    this.#changed.emit()
+  }
+
+  /** Reads the list again. Nobody waits for it, and a failure changes nothing. */
+  readonly refresh = () => void this.listStoresWithAccounts().catch(() => {})
 
   /** Call it when the store was deleted. */
   remove(storeId: string) {
