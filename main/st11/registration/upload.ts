@@ -26,9 +26,6 @@ import { buildSt11Workbook } from './workbook'
 
 export const REGISTERED = '이미 11번가에 등록된 상품입니다'
 
-/** Each product is several requests. After so many, orders that wait get their turn. */
-const PREPARED_AT_ONCE = 5
-
 interface UploadOptions {
   run: RegistrationRun
   rows: RowPreparation
@@ -84,7 +81,8 @@ export class Upload {
         continue
       }
       /* oxlint-disable no-await-in-loop -- one request after another */
-      if (index > 0 && index % PREPARED_AT_ONCE === 0) await governor.yieldUnit()
+      // Each product may take six requests. Orders that wait get their turn between two of them.
+      if (index > 0) await governor.yieldUnit()
       try {
         const row = await preparation.prepareBulkRow(page, product)
         const code = sellerCode(productId)
