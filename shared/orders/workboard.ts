@@ -77,7 +77,7 @@ export const orderGroups = (lines: readonly OrderLine[]): WorkGroup[] => groupOr
 
 /** Returns the orders with work to do. Lines without any are left out. */
 export const workGroups = (lines: readonly OrderLine[]): WorkGroup[] =>
-  orderGroups(lines.filter((line) => line.section === 'claim' || line.productOrderStatus === 'PAYED'))
+  orderGroups(lines.filter((line) => lineFlags(line).actionable))
 
 function withWork(group: OrderGroup): WorkGroup {
   const all = group.lines.map(lineFlags)

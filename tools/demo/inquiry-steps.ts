@@ -1,3 +1,4 @@
+import { ANSWERED_ELSEWHERE } from '../../shared/inquiries/answer-text'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
 import { stores } from '../../stand-ins/seed'
 import { PATIENCE_MS, until } from '../until'
@@ -64,6 +65,30 @@ export const inquirySteps: readonly Step[] = [
       const isGone = async () => (await snapshotOf(demo)).inquiries.length === open - 1
       await until(isGone, 'the answered inquiry leaves the list')
       return 'once'
+    },
+  },
+  {
+    name: 'answered-elsewhere-refused',
+    async run(demo) {
+      const { questions } = demo.standIns.smartstore
+      const asked = (['product', 'customer'] as const).map((kind) =>
+        questions.ask(living.naverAccountId, kind),
+      )
+      await collect(demo)
+      // Between this collection and the seller's answers a colleague was faster.
+      for (const question of asked) questions.reply(question, '오늘 출발했습니다.')
+      const words = []
+      for (const { kind, id } of asked) {
+        const key = JSON.stringify(`${kind}:${id}`)
+        const call = `kovela.inquiries.answerInquiry(${key}, ${JSON.stringify(ANSWER)}, false)`
+        // oxlint-disable-next-line no-await-in-loop -- one answer after the other
+        const { error } = await demo.application.page<{ error?: { message: string } }>(call)
+        words.push(error?.message)
+      }
+      const twice = asked.filter(({ answers }) => answers.length !== 1)
+      if (twice.length > 0) throw new Error(`Answered again: ${twice.map(({ title }) => title).join(', ')}`)
+      if (words.some((word) => word !== ANSWERED_ELSEWHERE)) throw new Error(words.join(', '))
+      return String(words[0])
     },
   },
   {
