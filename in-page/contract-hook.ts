@@ -1,7 +1,7 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
 import { isRecord } from '../shared/base/checks'
 import type { CapabilityEndpoint } from '../shared/diagnostics/capability'
-import { fingerprint, mismatches } from '../shared/diagnostics/contract-shape'
+import { fingerprint, mismatches, NO_DATA } from '../shared/diagnostics/contract-shape'
 import { type EndpointEntry, matchEndpointIn } from '../shared/diagnostics/endpoints'
 import { jsonIn } from '../shared/base/json'
 import { page } from './page-globals'
@@ -80,7 +80,7 @@ async function examine(answer: Response, endpoint: CapabilityEndpoint): Promise<
   const text = await answer.clone().text()
   if (text === '' && endpoint.emptyBodyOk) return 'healthy'
   const value = jsonIn(text)
-  if (value === undefined) return { shape: 'non-json', expected: 'JSON 응답 필요' }
+  if (value === undefined) return { shape: NO_DATA, expected: 'JSON 응답 필요' }
   const errors = isRecord(value) && Array.isArray(value.errors) ? value.errors : []
   if (errors.some(isSchemaError)) return { shape: fingerprint(value), expected: 'GraphQL schema' }
   // The center refused the request itself, so there is no data to check.

@@ -156,10 +156,10 @@ test('answers that the caller has parsed itself are checked against the same man
     http: { method: 'GET', status: 200 },
   })
   expect(() => checkContract({}, 'smartstore', 'account', '/nothing')).toThrow('계약 기대값 없음')
-  expect(() => failContract('ownerclan', 'api', 'GraphQL 경로·스키마 변경(HTTP 404)', 404)).toThrow(
-    '오너클랜 응답 구조가 바뀌었습니다.',
-  )
+  expect(() =>
+    failContract('ownerclan', 'api', 'GraphQL 경로·스키마 변경(HTTP 404)', { status: 404 }),
+  ).toThrow('오너클랜 응답 구조가 바뀌었습니다.')
   // This capability only observes: the change is logged, and the work continues.
-  failContract('toss', 'orders', 'known path HTTP 404', 404, 'GET')
+  failContract('toss', 'orders', 'known path HTTP 404', { status: 404, method: 'GET' })
   expect(logged()).toHaveLength(3)
 })

@@ -2,7 +2,7 @@ import text from '../../in-page/contract-hook?text'
 import type { WebPage } from '../../platform/shell'
 import { endpointEntries, expectedEndpoint, findCapability } from '../../shared/diagnostics/capabilities'
 import type { ContractMarket } from '../../shared/diagnostics/capability'
-import { assertContract, ContractChangedError } from '../../shared/diagnostics/contract-shape'
+import { assertContract, ContractChangedError, NO_DATA } from '../../shared/diagnostics/contract-shape'
 import { pageScript } from '../base/page-script'
 import { diag } from './diag'
 
@@ -62,18 +62,23 @@ export function checkContract(
   } catch (error) {
     if (!(error instanceof ContractChangedError)) throw error
     record(market, error, method)
+    return
   }
+  diag.touch(market, capability)
 }
 
-/** Records a change without checking the content: a known path is gone, or a page was returned instead of data. */
+/**
+ * Records a change without checking the content: a known path is gone, or a page was returned instead of data
+ * (`noData`).
+ */
 export function failContract(
   market: ContractMarket,
   capability: string,
   expected: string,
-  status?: number,
-  method?: string,
+  { status, method, noData = false }: { status?: number; method?: string; noData?: boolean } = {},
 ) {
-  record(market, new ContractChangedError({ operation: capability, shape: '', expected, status }), method)
+  const shape = noData ? NO_DATA : ''
+  record(market, new ContractChangedError({ operation: capability, shape, expected, status }), method)
 }
 
 function record(market: ContractMarket, change: ContractChangedError, method?: string) {

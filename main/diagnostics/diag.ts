@@ -7,7 +7,7 @@ import type { Unsubscribe } from '../base/events'
 export interface DiagnosticsLog {
   log(input: DiagLogInput): unknown
   rejected(input: DiagLogInput, rejection: CenterRejection): unknown
-  touch(area: string, operation: string): void
+  touch(area: string, operation: string, http?: DiagLogInput['http']): void
   isPaused(key: string): boolean
   blocked(market: ContractMarket, automation: Automation): boolean
 }
@@ -38,9 +38,9 @@ export const diag = {
   rejected(input: DiagLogInput, rejection: CenterRejection) {
     configured?.rejected(input, rejection)
   },
-  /** Records a success of frequent work. Costs almost nothing. */
-  touch(area: string, operation: string) {
-    configured?.touch(area, operation)
+  /** Records a success of frequent work. Costs almost nothing. `http`: the request, where the operation has several. */
+  touch(area: string, operation: string, http?: DiagLogInput['http']) {
+    configured?.touch(area, operation, http)
   },
   /** Whether `area.operation` is paused until a person has looked, because the service has changed. */
   isPaused: (key: string) => configured?.isPaused(key) ?? false,

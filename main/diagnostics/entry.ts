@@ -8,6 +8,7 @@ export function logEntryOf(
   centerAssets: ReadonlyMap<string, string>,
 ): DiagLogEntry {
   const centerAsset = sanitize(input.centerAsset ?? assetsFor(input.area, centerAssets), 200)
+  const http = httpOf(input.http)
   return {
     ts,
     level: input.level,
@@ -17,7 +18,7 @@ export function logEntryOf(
     message: sanitize(input.message),
     ...(input.storeId !== undefined && { storeTail: storeTail(input.storeId) }),
     ...(input.ref !== undefined && { ref: input.ref.replaceAll(/[^0-9]/g, '').slice(-4) }),
-    ...httpOf(input.http),
+    ...(http && { http }),
     ...(input.shape !== undefined && { shape: input.shape.slice(0, 2000) }),
     ...(input.expected !== undefined && { expected: sanitize(input.expected, 300) }),
     ...(input.errorCode !== undefined && { errorCode: sanitize(input.errorCode, 80) }),
@@ -32,12 +33,16 @@ const assetsFor = (area: string, assets: ReadonlyMap<string, string>) =>
   area === 'smartstore' ? [...assets].map(([name, version]) => `${name}:${version}`).join(',') : ''
 
 /** Empty fields are left out, because the backend refuses reports with an empty path. */
-function httpOf({ method = '', path = '', status }: NonNullable<DiagLogInput['http']> = {}) {
+export function httpOf({
+  method = '',
+  path = '',
+  status,
+}: NonNullable<DiagLogInput['http']> = {}): DiagLogEntry['http'] {
   const shownPath = sanitize(path.replace(/[?#].*$/s, '').replaceAll(/[0-9]{5,}/g, ':id'), 200)
   const http = {
     ...(method !== '' && { method: method.slice(0, 10) }),
     ...(shownPath !== '' && { path: shownPath }),
     ...(status !== undefined && { status }),
   }
-  return Object.keys(http).length > 0 && { http }
+  return Object.keys(http).length > 0 ? http : undefined
 }

@@ -150,6 +150,33 @@ test('a known path must stay gone for a while before reading it is given up; a w
   expect(diagnostics.isPaused('smartstore.confirm')).toBe(true)
 })
 
+test('a page in place of data pauses only if it lasts, until the same request is answered well', async () => {
+  const maintenance = entry({
+    level: 'error',
+    code: 'CONTRACT_CHANGED',
+    shape: 'non-json',
+    http: { method: 'POST', path: '/list', status: 200 },
+  })
+  expect(diagnostics.log(maintenance).cls).toBe('upstream')
+  diagnostics.touch('smartstore', 'orders', { method: 'POST', path: '/list' })
+  for (let turn = 0; turn < 3; turn++) {
+    expect(diagnostics.isPaused('smartstore.orders')).toBe(false)
+    diagnostics.log(maintenance)
+    // oxlint-disable-next-line no-await-in-loop
+    await clock.advance(5 * MINUTE)
+  }
+  expect(diagnostics.isPaused('smartstore.orders')).toBe(true)
+  diagnostics.touch('smartstore', 'orders', { method: 'GET', path: '/count' })
+  expect(diagnostics.isPaused('smartstore.orders')).toBe(true)
+  diagnostics.touch('smartstore', 'orders', { method: 'POST', path: '/list' })
+  expect(diagnostics.isPaused('smartstore.orders')).toBe(false)
+
+  // What has really changed needs a person, whatever else works.
+  diagnostics.log(entry({ level: 'error', code: 'CONTRACT_CHANGED', shape: '{a:number}' }))
+  diagnostics.touch('smartstore', 'orders')
+  expect(diagnostics.isPaused('smartstore.orders')).toBe(true)
+})
+
 test.each<[Partial<DiagLogInput>, string]>([
   [{ code: 'CONFIRM_FAILED' }, 'business'],
   [{ code: 'CONFIRM_FAILED', cls: 'upstream' }, 'upstream'],

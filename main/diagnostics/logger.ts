@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { FailureClass } from '../../shared/base/failure-class'
 import type { Automation, ContractMarket } from '../../shared/diagnostics/capability'
+import { NO_DATA } from '../../shared/diagnostics/contract-shape'
 import { FAILURE_CODES } from '../../shared/diagnostics/failure-codes'
 import type {
   DiagLogEntry,
@@ -19,7 +20,7 @@ import { type KeptState, keepState } from '../base/state-file'
 import { isFailureClass } from './classify'
 import { DayFiles } from './day-files'
 import type { DiagnosticsLog } from './diag'
-import { logEntryOf } from './entry'
+import { httpOf, logEntryOf } from './entry'
 import * as pauses from './pauses'
 import { sanitize } from './sanitize'
 import {
@@ -107,7 +108,7 @@ export class Diagnostics implements DiagnosticsLog {
     const { ts, code } = entry
     const key = keyOf(entry)
     const failure = entry.level !== 'info'
-    const passing = this.#isPassingNotFound(key, entry)
+    const passing = this.#isPassing(key, entry)
     if (failure) entry.cls = this.#classOf(entry, input.cls, passing)
     const witnessed = failure && this.#hasWitness(key, ts)
 
@@ -116,12 +117,12 @@ export class Diagnostics implements DiagnosticsLog {
     if (code !== 'SUCCESS' || this.#isNews(key, row, ts)) this.#write(key, entry)
     if (failure) this.#countFailure(key, row, entry)
     if (code === 'SUCCESS') {
-      state.notFoundStreaks.delete(key)
+      pauses.recover(state, key, requestOf(entry.http))
       row.lastSuccessAt = ts
       row.lastCode = code
     }
     if (pauses.isDriftCode(code) && !passing && pauses.mayPause(entry.area, entry.operation)) {
-      pauses.pause(state, key, code)
+      pauses.pause(state, key, entry.shape === NO_DATA ? 'NO_DATA' : code)
     }
     this.#saveSoon()
     this.#changed.emit()
@@ -139,19 +140,20 @@ export class Diagnostics implements DiagnosticsLog {
     return entry
   }
 
-  /** Records a success of frequent work, usually in memory only. */
-  touch(area: string, operation: string) {
+  /** Records a success of frequent work, usually in memory only. `http`: the request, if only one of several was seen. */
+  touch(area: string, operation: string, http?: DiagLogInput['http']) {
     const key = keyOf({ area, operation })
     const now = this.#clock.now()
     const row = this.#state.health.get(key)
     if (row === undefined || this.#isNews(key, row, now)) {
-      this.log({ level: 'info', area, operation, code: 'SUCCESS', message: '정상 확인' })
+      this.log({ level: 'info', area, operation, code: 'SUCCESS', message: '정상 확인', http })
       return
     }
     dropFuture(row, now)
     row.lastSuccessAt = now
     row.lastCode = 'SUCCESS'
-    if (this.#state.notFoundStreaks.delete(key) || now - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
+    const hasRecovered = pauses.recover(this.#state, key, requestOf(httpOf(http)))
+    if (hasRecovered || now - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
   }
 
   snapshot(): DiagnosticsSnapshot {
@@ -260,25 +262,26 @@ export class Diagnostics implements DiagnosticsLog {
   }
 
   /**
-   * When a read finds that a known path is gone (404, 410), that may be a short failure of the service. It counts as
-   * a change only after several failures without a success between them. For a write it counts at once.
+   * When a page comes instead of data, or a read finds that a known path is gone (404, 410), that may be a short failure
+   * of the service. It counts as a change only after several failures without a success between them. A write whose path
+   * is gone counts at once.
    */
-  #isPassingNotFound(key: string, entry: DiagLogEntry): boolean {
-    const { ts, level, code, http, expected = '' } = entry
-    const applies =
-      level !== 'info' &&
-      code === 'CONTRACT_CHANGED' &&
-      (http?.method === undefined || http.method === 'GET') &&
-      /^known path HTTP (?:404|410)(?![0-9])/.test(expected)
-    if (!applies) return false
+  #isPassing(key: string, entry: DiagLogEntry): boolean {
+    const { ts, level, code, http, shape, expected = '' } = entry
+    if (level === 'info' || code !== 'CONTRACT_CHANGED') return false
+    const isRead = http?.method === undefined || http.method === 'GET'
+    const isGone = isRead && /^known path HTTP (?:404|410)(?![0-9])/.test(expected)
+    if (shape !== NO_DATA && !isGone) return false
     const { first: began, count } = this.#state.notFoundStreaks.get(key) ?? { first: ts, count: 0 }
     // The clock may have been set back meanwhile.
     const first = Math.min(began, ts)
-    this.#state.notFoundStreaks.set(key, { first, count: count + 1 })
+    const request = shape === NO_DATA ? requestOf(http) : undefined
+    this.#state.notFoundStreaks.set(key, { first, count: count + 1, request })
     if (count + 1 >= NOT_FOUND_DRIFT_COUNT && ts - first >= NOT_FOUND_DRIFT_MS) return false
     const limit = `${NOT_FOUND_DRIFT_COUNT}번·${NOT_FOUND_DRIFT_MS / MINUTE}분`
+    const what = isGone ? '경로 없음' : '데이터 없는'
     entry.message = sanitize(
-      `${entry.message} — 성공 없이 이어진 경로 없음 응답 ${count + 1}번째라 일시 오류로 보고 자동 처리는 멈추지 않음(${limit} 이상 이어지면 멈춤)`,
+      `${entry.message} — 성공 없이 이어진 ${what} 응답 ${count + 1}번째라 일시 오류로 보고 자동 처리는 멈추지 않음(${limit} 이상 이어지면 멈춤)`,
     )
     return true
   }
@@ -337,6 +340,10 @@ export class Diagnostics implements DiagnosticsLog {
     row.failures24h = times.length
   }
 }
+
+/** Undefined when the path is not known: the request may be any of the operation's. */
+const requestOf = ({ method, path }: NonNullable<DiagLogEntry['http']> = {}) =>
+  path === undefined ? undefined : `${method ?? 'GET'} ${path}`
 
 const recent = (times: readonly number[] = [], now: number) =>
   times.filter((time) => time > now - DAY && time <= now)

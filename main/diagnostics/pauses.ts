@@ -15,15 +15,29 @@ export type CheckKind = 'assets' | 'markers'
 const CENTER_CHECK_MS = DAY
 const CENTER_DRIFT_RECHECK_MS = 30 * MINUTE
 
-export const isDriftCode = (code: string | undefined): code is PauseReason =>
+export const isDriftCode = (code: string | undefined): code is Exclude<PauseReason, 'NO_DATA'> =>
   code === 'CONTRACT_CHANGED' || code === 'SELF_CHECK_FAILED'
 
 export function pause(state: DiagnosticsState, key: string, reason: PauseReason) {
   const row = state.health.get(key)
   if (row === undefined) return
   row.paused = true
-  // Only a person may lift a pause after a contract change, so a later failed check must not replace that reason.
-  if (state.pauseReasons.get(key) !== 'CONTRACT_CHANGED') state.pauseReasons.set(key, reason)
+  // Only a person may lift a pause after a contract change, so nothing that passes by itself may replace that reason.
+  const present = state.pauseReasons.get(key)
+  if (present === undefined || reason === 'CONTRACT_CHANGED') state.pauseReasons.set(key, reason)
+}
+
+/**
+ * A request was answered well. Ends the streak of its failures, and with it a pause for want of data. Returns whether there
+ * was any.
+ */
+export function recover(state: DiagnosticsState, key: string, request?: string): boolean {
+  const failed = state.notFoundStreaks.get(key)
+  const isOther = failed?.request !== undefined && request !== undefined && failed.request !== request
+  if (failed === undefined || isOther) return false
+  state.notFoundStreaks.delete(key)
+  if (state.pauseReasons.get(key) === 'NO_DATA') resume(state, key)
+  return true
 }
 
 export function resume(state: DiagnosticsState, key: string) {

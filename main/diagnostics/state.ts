@@ -2,10 +2,12 @@ import { isRecord, recordOf } from '../../shared/base/checks'
 import type { HealthRow, MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 import { addMissing } from '../base/state-file'
 
-/** How often a known path was not found since its last success. */
+/** How often a known path was not found, or a page came instead of data, since the last success. */
 export interface NotFoundStreak {
   first: number
   count: number
+  /** The request, as method and path, if it is known. */
+  request?: string
 }
 
 /** What the log keeps between runs. The maps are keyed by `area.operation` unless stated otherwise. */
@@ -104,7 +106,7 @@ type Check<Value> = (value: unknown) => value is Value
 const isText = (value: unknown): value is string => typeof value === 'string'
 const isNumber = (value: unknown): value is number => typeof value === 'number'
 const isPauseReason = (value: unknown): value is PauseReason =>
-  value === 'CONTRACT_CHANGED' || value === 'SELF_CHECK_FAILED'
+  value === 'CONTRACT_CHANGED' || value === 'SELF_CHECK_FAILED' || value === 'NO_DATA'
 const isStreak = (value: unknown): value is NotFoundStreak =>
   isRecord(value) && isNumber(value.first) && isNumber(value.count)
 const isHealthRow = (value: unknown): value is HealthRow =>

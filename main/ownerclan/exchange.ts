@@ -151,9 +151,12 @@ function read(
   }
   const message = messageIn(answer)
   if (to === 'api' && status !== 429 && status < 500) {
-    const changed =
-      status === 404 || status === 410 || isPage(answer) || /Cannot query field|Unknown type/.test(message)
-    if (changed) failContract('ownerclan', 'api', `GraphQL 경로·스키마 변경(HTTP ${status})`, status, 'POST')
+    const isGone = status === 404 || status === 410
+    const noData = isPage(answer) && !isGone
+    if (isGone || noData || /Cannot query field|Unknown type/.test(message)) {
+      const expected = `GraphQL 경로·스키마 변경(HTTP ${status})`
+      failContract('ownerclan', 'api', expected, { status, method: 'POST', noData })
+    }
   }
   if (limited || status < 200 || status > 299) {
     const cls = limited ? 'upstream' : classifyHttpStatus(status)

@@ -1,6 +1,6 @@
 import { recordOf } from '../../shared/base/checks'
 import type { CapabilityEndpoint } from '../../shared/diagnostics/capability'
-import { fingerprint, mismatches } from '../../shared/diagnostics/contract-shape'
+import { fingerprint, mismatches, NO_DATA } from '../../shared/diagnostics/contract-shape'
 import { type FailedVerdict, isSuccess, type RawAnswer, type Verdict } from '../market/center/center-answer'
 import { LoggedOutError } from '../market/traffic/market-cooldown'
 import { TossRequestError } from './toss-error'
@@ -31,7 +31,7 @@ export function judgeTossResponse(
     cls,
     reason,
     expected: expected?.slice(0, 300),
-    shape: parsed ? fingerprint(shape) : 'non-json',
+    shape: parsed ? fingerprint(shape) : NO_DATA,
   })
   const { isFailure, errorCode } = refusalIn(data)
   if (status === 401 || (isFailure && errorCode === '401')) {

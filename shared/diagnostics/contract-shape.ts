@@ -10,12 +10,19 @@ export type Expectation = Readonly<Record<string, string>>
 export const each = (record: string, type: string, names: string): Expectation =>
   Object.fromEntries(names.split(' ').map((name) => [`${record}${name}`, type]))
 
+/**
+ * The structure of an answer that is no data at all: a page, such as that of a maintenance, or half an answer. The service
+ * need not have changed, so this passes by itself.
+ */
+export const NO_DATA = 'non-json'
+
 const SHAPE_LENGTH = 2000
 const SHAPE_KEYS = 100
 const EXPECTED_LENGTH = 300
 
 /** Returns the structure of a value: `{a:[{x:string}],b:number}`. Only the first element of a list is shown. */
 export function fingerprint(value: unknown, depth = 4): string {
+  if (value === undefined) return NO_DATA
   return shape(value, depth).slice(0, SHAPE_LENGTH)
 }
 
@@ -90,7 +97,7 @@ export interface ContractChange {
 export class ContractChangedError extends Error {
   override readonly name = 'ContractChangedError'
   readonly code = 'CONTRACT_CHANGED'
-  readonly cls = 'drift'
+  readonly cls: 'drift' | 'upstream'
   readonly publicCode = true
   readonly operation: string
   readonly shape: string
@@ -99,7 +106,12 @@ export class ContractChangedError extends Error {
   readonly source: string
 
   constructor({ operation, shape, expected, status, source = '센터' }: ContractChange) {
-    super(`${source} 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.`)
+    super(
+      shape === NO_DATA
+        ? `${source}에서 데이터 대신 안내 화면이 왔습니다. 점검 중일 수 있으니 잠시 후 다시 시도하세요.`
+        : `${source} 응답 구조가 바뀌었습니다. 진단 화면에서 확인하세요.`,
+    )
+    this.cls = shape === NO_DATA ? 'upstream' : 'drift'
     this.operation = operation
     this.shape = shape
     this.expected = expected.slice(0, EXPECTED_LENGTH)

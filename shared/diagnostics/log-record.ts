@@ -34,7 +34,8 @@ export interface HealthRow {
   paused?: boolean
 }
 
-export type PauseReason = 'CONTRACT_CHANGED' | 'SELF_CHECK_FAILED'
+/** `NO_DATA`: pages came instead of data for a while. The next good answer ends that pause. */
+export type PauseReason = 'CONTRACT_CHANGED' | 'SELF_CHECK_FAILED' | 'NO_DATA'
 
 /** Whether a text that the application relies on is still in a center's scripts. */
 export interface MarkerCheck {

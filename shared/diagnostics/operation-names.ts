@@ -42,6 +42,13 @@ export interface PauseCopy {
 /** Prefers the stored reason, because later log entries overwrite the last code. */
 export function diagnosticPauseCopy(row: Operation, reason?: PauseReason): PauseCopy {
   const source = areaLabel(row.area)
+  if (reason === 'NO_DATA') {
+    return {
+      source,
+      reason: '데이터 대신 안내 화면만 와서 멈추었습니다. 정상 응답이 오면 저절로 다시 시작합니다.',
+      banner: `${source} 점검 중인 것 같습니다 — 정상 응답이 오면 ${diagnosticName(row)} 자동 처리를 다시 시작합니다`,
+    }
+  }
   const checked = (reason ?? row.lastCode) === 'SELF_CHECK_FAILED'
   const stopped = `${diagnosticName(row)} 자동 처리를 멈추었습니다`
   return { source, reason: reasonOf(row.area, checked), banner: bannerOf(row.area, source, checked, stopped) }

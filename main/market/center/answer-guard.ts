@@ -51,7 +51,7 @@ export class AnswerGuard {
     }
     const { name: operation, mode } = found.capability
     if (verdict.kind !== 'failure') {
-      diag.touch(market, operation)
+      diag.touch(market, operation, http)
       return verdict
     }
     if (verdict.cls !== 'drift') return verdict

@@ -301,8 +301,9 @@ export class NaverAccounts {
     const { answer, blocked } = access ?? init
     const code = answer.status
     if (code === 404 || code === 410) drifted(`known path HTTP ${code}`, code)
-    if (isPage(init.answer)) drifted('login/init 응답이 JSON 이 아님', code)
-    if (access && isPage(access.answer)) drifted('front-access-control 응답이 JSON 이 아님', code)
+    if (isPage(init.answer)) drifted('login/init 응답이 JSON 이 아님', code, true)
+    if (access && isPage(access.answer)) drifted('front-access-control 응답이 JSON 이 아님', code, true)
+    if (isGood(answer)) diag.touch('smartstore', 'login')
 
     const status: LoginStatus =
       code === 200
@@ -406,5 +407,5 @@ const isPage = (answer: SessionResponse) =>
   answer.redirectedTo !== undefined ||
   (isGood(answer) && answer.headers['content-type']?.includes('text/html') === true)
 
-const drifted = (expected: string, status: number) =>
-  failContract('smartstore', 'login', expected, status, 'GET')
+const drifted = (expected: string, status: number, noData = false) =>
+  failContract('smartstore', 'login', expected, { status, method: 'GET', noData })

@@ -41,9 +41,11 @@ export async function ask(page: CenterPage, { path, checkedAs }: Place, body?: B
   const method = body === undefined ? 'GET' : 'POST'
   const { status, ok, text } = await page.exchange(path, { method, ...(body && sent(body)) })
   if (status === 404 || status === 410) {
-    failContract(market, capability, `known path HTTP ${status}`, status, method)
+    failContract(market, capability, `known path HTTP ${status}`, { status, method })
   }
-  if (text.trimStart().startsWith('<')) failContract(market, capability, 'JSON 응답 필요', status, method)
+  if (text.trimStart().startsWith('<')) {
+    failContract(market, capability, 'JSON 응답 필요', { status, method, noData: true })
+  }
   const answer = parseScriptLiteral(text)
   if (ok && checkedAs !== undefined) checkContract(answer, market, capability, checkedAs, status)
   const cls = classifyHttpStatus(status)

@@ -182,7 +182,12 @@ test.each<[name: string, kind: 'product' | 'customer', failure: Parameters<typeo
 
 test.each<[string, Parameters<typeof setup.center.fail>[1], string, string]>([
   [PRODUCTS, { status: 404, body: {} }, '센터 응답 구조가 바뀌었습니다.', 'known path HTTP 404'],
-  [CUSTOMERS, { body: '<html>점검 중</html>' }, '센터 응답 구조가 바뀌었습니다.', 'JSON 응답 필요'],
+  [
+    CUSTOMERS,
+    { body: '<html>점검 중</html>' },
+    '센터에서 데이터 대신 안내 화면이 왔습니다.',
+    'JSON 응답 필요',
+  ],
   [CUSTOMERS, { body: { bSuccess: true } }, '센터 응답 구조가 바뀌었습니다.', 'htReturnValue:array'],
   [PRODUCTS, { body: { contents: [], totalPages: 3 } }, '상품문의 페이지 응답 오류', ''],
   [DETAIL, { body: { bSuccess: false, htReturnValue: {} } }, '고객문의 상세 응답 오류', ''],

@@ -17,6 +17,13 @@ import { centerLogin, centerUncertain, contractChanged, selfCheckFailed, updateF
 export const changeCodes: CodeGuides = {
   CONTRACT_CHANGED: contractChanged,
   SELF_CHECK_FAILED: selfCheckFailed,
+  NO_DATA: advice(
+    'wait',
+    '점검 안내 화면만 옴',
+    '마켓이나 오너클랜이 10분 넘게 데이터 대신 안내 화면을 보내, 그 응답이 필요한 자동 처리를 멈추었습니다. 정상 응답이 오면 저절로 다시 시작합니다.',
+    ['마켓의 점검 공지를 확인하고 기다립니다.'],
+    '점검이 끝났는데도 몇 시간째 멈춰 있으면 신고해 주세요.',
+  ),
   VALUE_INVALID: advice(
     'kovela',
     '센터 값 표기가 바뀜',
