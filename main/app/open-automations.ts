@@ -1,5 +1,10 @@
 import type { Store } from '../../shared/stores/store-record'
-import { autoCancelEnabled, autoInvoiceEnabled } from '../../shared/stores/store-switches'
+import {
+  autoCancelEnabled,
+  autoInvoiceEnabled,
+  lateAutoOrderPatch,
+  servedSince,
+} from '../../shared/stores/store-switches'
 import { isOurs } from '../../shared/stores/stores'
 import { type MarketArea, marketplaces } from '../../shared/market/marketplace'
 import type { OrderLine } from '../../shared/orders/order-line'
@@ -65,6 +70,7 @@ export function openAutomations(
         enabled: (storeId) =>
           isOn() && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
         purchases,
+        servedSince: (store) => servedSince(settings.getSettings(), store),
         orderingBusy: () => ordering().isBusy(),
         oc: {
           status: async (store, id) => client.getOrderState(await tokenOf(store), id),
@@ -115,6 +121,18 @@ export function openAutomations(
         registerInvoices: actions.registerInvoices,
       }),
   )
+
+  life.afterCollection({
+    async run() {
+      const patch = lateAutoOrderPatch(settings.getSettings(), clock.now())
+      if (patch) settings.setSettings(patch)
+    },
+    failure: {
+      operation: 'auto-order',
+      code: 'AUTO_ORDER_FAILED',
+      message: '자동 발주 시작 시각을 바로잡지 못했습니다',
+    },
+  })
 
   const tellBalance = () => autoOrder.built()?.tellBalance()
   life.add({ automatic: tellBalance, stop: tellBalance })

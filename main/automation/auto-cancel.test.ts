@@ -26,6 +26,7 @@ function shop(statuses: Record<string, string>, work = someWork()) {
     isOpen: true,
     rows: [] as PurchaseRow[],
     asked: () => {},
+    servedSince: 0,
     /** What the marketplace has not approved. */
     refuses: [] as LineReason[],
   }
@@ -40,6 +41,7 @@ function shop(statuses: Record<string, string>, work = someWork()) {
       ...work.deps,
       file: join(work.folder, 'auto-cancel.json'),
       enabled: () => true,
+      servedSince: () => supplier.servedSince,
       purchases: ({ orderNo }) => supplier.rows.filter((row) => row.orderNo === orderNo),
       orderingBusy: () => false,
       oc: {
@@ -318,4 +320,17 @@ test('the seller hears of a buyer who wants the goods after all', async () => {
   await autoCancel.run()
   expect(states()).toEqual(['withdrawn'])
   expect(work.notices.at(-1)?.title).toBe('취소 철회 · 재발주 확인')
+})
+
+test('an order from before the store was added is refunded by the seller only, unless its purchase is known', async () => {
+  const work = someWork()
+  const { supplier, start, sent, states } = shop({ p1: 'preparing' }, work)
+  supplier.servedSince = work.clock.now()
+  work.order('old', CANCELLED)
+  work.order('bought', { ...CANCELLED, ...boughtAs('p1') })
+  work.order('new', { ...CANCELLED, paidAt: work.clock.now() })
+  await start().run()
+  expect(sent).toEqual(['request p1', 'approve new-1'])
+  expect(states()).toEqual(['manual', 'pending', 'done'])
+  expect(work.notices.map(({ body }) => body).join()).toContain('앱 추가 전 주문 · 직접 확인')
 })

@@ -46,6 +46,8 @@ interface AutoCancelDeps extends NewsDeps {
   isHeld: (line: Pick<OrderLine, 'storeId' | 'productOrderNo'>, action: 'cancel') => boolean
   /** What we have bought for the line. Throws when that cannot be read. */
   purchases: (line: OrderLine) => readonly PurchaseRow[]
+  /** Since when the application works off the store's orders. */
+  servedSince: (store: Store) => number
   /** Something is being bought. Throws when nobody can tell. */
   orderingBusy: () => boolean
   /** Each works with the store's account at the supplier. */
@@ -73,6 +75,8 @@ interface Turn {
   row: AutoCancelEntry
   counted: boolean
 }
+
+const BEFORE_ADDED = '앱 추가 전 주문 · 직접 확인'
 
 const unique = (...lists: (readonly string[])[]) => [...new Set(lists.flat())]
 
@@ -182,6 +186,10 @@ export class AutoCancel {
       ? UNLINKED
       : doubtOf({ cancelled, live, purchaseIds, purchases, lines: this.#lines })
     if (doubt !== undefined) return this.#end(row, 'manual', doubt)
+    // Whoever has confirmed it may have bought the goods elsewhere, and nobody knows where to cancel them.
+    const since = this.deps.servedSince(store)
+    const isOld = live.some(({ paidAt }) => paidAt !== undefined && paidAt < since)
+    if (isOld && purchaseIds.length === 0) return this.#end(row, 'manual', BEFORE_ADDED)
     // The next collection may know more.
     if (live.some(({ ownerclan }) => ['error', 'unknown'].includes(ownerclan?.state ?? 'unknown'))) {
       return undefined

@@ -1,4 +1,6 @@
+import type { AppSettings } from '../../shared/account/settings-record'
 import type { StoreListRow } from '../../shared/stores/store-record'
+import { localAutoOrder, servedSince } from '../../shared/stores/store-switches'
 import { filterPreConvertedOrders, preAddNoticeDismissed } from '../../shared/stores/stores'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
@@ -30,7 +32,7 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   const more = button('주문 보기', () => showOrders(more.ariaExpanded !== 'true'))
   more.className = 'quiet'
   const text =
-    '스토어를 앱에 추가하기 전에 결제된 주문이라 자동 발주되지 않습니다. 직접 발주하면 이 안내는 사라집니다.'
+    '스토어를 앱에 추가하거나 자동 발주를 켜기 전에 결제된 주문이라 자동 발주되지 않습니다. 직접 발주하면 이 안내는 사라집니다.'
   let listed: string[] = []
   const close = button('×', () => {
     localStorage.setItem(DISMISSED_KEY, JSON.stringify(listed))
@@ -57,15 +59,14 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   })
   return {
     element: banner,
-    update(snapshot: OrdersSnapshot | undefined, stores: readonly StoreListRow[]) {
-      const converted = new Map(
-        stores.flatMap(({ storeId, convertedAt }) =>
-          storeId && convertedAt !== undefined && Number.isFinite(convertedAt)
-            ? [[storeId, convertedAt]]
-            : [],
-        ),
+    update(snapshot: OrdersSnapshot | undefined, stores: readonly StoreListRow[], settings: AppSettings) {
+      const since = new Map(
+        stores
+          // Where the seller buys everything by hand there is nothing special about these orders.
+          .filter((store) => store.convertedAt !== undefined || localAutoOrder(settings, store).enabled)
+          .map((store) => [store.storeId, servedSince(settings, store)]),
       )
-      const lines = filterPreConvertedOrders(snapshot?.orders ?? [], converted)
+      const lines = filterPreConvertedOrders(snapshot?.orders ?? [], since)
       // More than a few would take the place of the orders below.
       const isLong = lines.length > 3
       if (more.hidden === isLong || banner.hidden) showOrders(!isLong)

@@ -344,29 +344,36 @@ test('says that nothing is to be done only when that is known', async () => {
   await screen.sees('규조토 발매트 대형')
 })
 
-test('leaves orders from before a store came here to the seller, until they have been told', async () => {
-  const backend = someBackend()
-  for (const store of backend.stores) store.convertedAt = Date.now()
-  const screen = await stage.open({ backend })
-  await screen.sees('앱 추가 전 결제·미발주 6건 — 직접 확인')
-  await screen.press('주문 보기')
-  for (const key of ['7', 'j', 'Enter'] as const) await screen.page.keyboard.press(key)
-  await screen.press('주문 …007819 · 스테인리스 보온 텀블러 500ml 손잡이형 (달토끼상점)')
-  await screen.holds(`${detail}?.includes('허생') && ${current} === undefined`)
-  await screen.press('안내 닫기')
-  await screen.misses('앱 추가 전')
-  const orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== '허생')
-  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders })
-  expect(await screen.text()).not.toContain('앱 추가 전')
-  const [line] = orders.filter(({ ownerclan }) => ownerclan?.state === 'not-ordered')
-  if (line === undefined) throw new Error('No order')
-  await screen.tell('orders', 'onUpdated', {
-    ...backend.orders,
-    orders: [...orders, { ...line, orderNo: '99123456', productOrderNo: '991' }],
-  })
-  await screen.press('주문 보기')
-  await screen.sees('주문 …123456')
-})
+test.each(['was imported', 'has had automatic ordering'])(
+  'leaves orders from before a store %s to the seller, until they have been told',
+  async (how) => {
+    const backend = someBackend()
+    const setting = { enabled: true, minMarginRate: 10, enabledAt: Date.now() }
+    for (const store of backend.stores) {
+      if (how === 'was imported') store.convertedAt = Date.now()
+      else backend.settings.autoOrderStores[store.storeId] = setting
+    }
+    const screen = await stage.open({ backend })
+    await screen.sees('앱 추가 전 결제·미발주 6건 — 직접 확인')
+    await screen.press('주문 보기')
+    for (const key of ['7', 'j', 'Enter'] as const) await screen.page.keyboard.press(key)
+    await screen.press('주문 …007819 · 스테인리스 보온 텀블러 500ml 손잡이형 (달토끼상점)')
+    await screen.holds(`${detail}?.includes('허생') && ${current} === undefined`)
+    await screen.press('안내 닫기')
+    await screen.misses('앱 추가 전')
+    const orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== '허생')
+    await screen.tell('orders', 'onUpdated', { ...backend.orders, orders })
+    expect(await screen.text()).not.toContain('앱 추가 전')
+    const [line] = orders.filter(({ ownerclan }) => ownerclan?.state === 'not-ordered')
+    if (line === undefined) throw new Error('No order')
+    await screen.tell('orders', 'onUpdated', {
+      ...backend.orders,
+      orders: [...orders, { ...line, orderNo: '99123456', productOrderNo: '991' }],
+    })
+    await screen.press('주문 보기')
+    await screen.sees('주문 …123456')
+  },
+)
 
 test('gives the receiver of an order only while there is work on it', async () => {
   const screen = await stage.open()

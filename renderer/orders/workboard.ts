@@ -185,7 +185,7 @@ export function ordersPage(home: Home): HomePage {
   }
 
   function updateBanner() {
-    banner.update(data.orders, data.stores)
+    banner.update(data.orders, data.stores, home.settings)
   }
 
   function showPeriod() {

@@ -10,7 +10,7 @@ import {
   phoneStorePatches,
 } from './order-settings'
 import type { StoreSettingsView } from './store-record'
-import { localAutoOrder, newStoreAutoOrderPatch } from './store-switches'
+import { lateAutoOrderPatch, localAutoOrder, newStoreAutoOrderPatch } from './store-switches'
 
 const store = (storeId: string, rest: Partial<StoreSettingsView> = {}): StoreSettingsView => ({
   storeId,
@@ -118,4 +118,13 @@ test('only mobile numbers receive messages', () => {
     expect(() => phoneStorePatches([store('s1')], phone)).toThrow(
       '휴대폰 번호는 숫자와 하이픈으로 10~11자리를 입력하세요.',
     )
+})
+
+test('automatic ordering that was turned on while the clock was ahead begins now', () => {
+  const hour = 3_600_000
+  const at = (enabledAt: number) => ({ enabled: true, minMarginRate: 10, enabledAt })
+  const settings = migrateAppSettings({ autoOrderStores: { ahead: at(9 * hour), now: at(hour + 1) } })
+  const patch = lateAutoOrderPatch(settings, hour)
+  expect(patch?.autoOrderStores).toEqual({ ahead: at(hour), now: at(hour + 1) })
+  expect(lateAutoOrderPatch({ ...settings, ...patch }, hour)).toBeUndefined()
 })

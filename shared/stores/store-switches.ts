@@ -1,4 +1,5 @@
 import { isMargin } from '../account/app-settings'
+import { MINUTE } from '../base/time'
 import { isMarketplace } from '../market/marketplace'
 import { entryOf } from './per-store'
 import type { AppSettings, AutoOrderSetting } from '../account/settings-record'
@@ -30,6 +31,37 @@ export function localAutoOrder(settings: AppSettings, store: OrderedStore): Auto
     minMarginRate: entry?.minMarginRate ?? marginOf(store),
     enabledAt: entry?.enabledAt ?? 0,
   }
+}
+
+/**
+ * Since when this application works off the store's orders; 0 if always. What was paid before may have been bought or sent
+ * elsewhere. For stores that were not imported this is when automatic ordering began.
+ */
+export function servedSince(
+  { autoOrderStores }: Pick<AppSettings, 'autoOrderStores'>,
+  { storeId, convertedAt }: { storeId: string; convertedAt?: number },
+): number {
+  if (convertedAt !== undefined && Number.isFinite(convertedAt)) return convertedAt
+  return entryOf(autoOrderStores, storeId)?.enabledAt ?? 0
+}
+
+/** Clocks of computers differ by minutes. */
+const CLOCK_TOLERANCE_MS = 10 * MINUTE
+
+/**
+ * Automatic ordering that was turned on while the clock was ahead would buy nothing until then. It counts from now;
+ * undefined if there is none.
+ */
+export function lateAutoOrderPatch(
+  { autoOrderStores }: AppSettings,
+  now: number,
+): Pick<AppSettings, 'autoOrderStores'> | undefined {
+  const late = Object.entries(autoOrderStores).filter(
+    ([, { enabledAt }]) => enabledAt > now + CLOCK_TOLERANCE_MS,
+  )
+  if (late.length === 0) return undefined
+  const changed = late.map(([storeId, entry]) => [storeId, { ...entry, enabledAt: now }])
+  return { autoOrderStores: { ...autoOrderStores, ...Object.fromEntries(changed) } }
 }
 
 /** Turns automatic ordering on for a store that was just added; undefined if the seller has set it before. */
