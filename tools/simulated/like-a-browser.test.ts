@@ -224,6 +224,8 @@ test.each(['/echo', '/moved/302', '/elsewhere', '/broken'])(
 test('cookies are found, changed and removed alike, and whoever listens hears of it', async () => {
   await inPage(async (page, { cookies }) => {
     const heard: string[] = []
+    // A browser may notice those of the first page only now.
+    await cookies.list()
     cookies.onChanged(({ cookie: { name, value }, removed }) =>
       heard.push(`${removed ? '-' : '+'}${name}=${value}`),
     )
