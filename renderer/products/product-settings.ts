@@ -140,10 +140,17 @@ export function productSettings(
   async function saveAutomations({ fill, rotate }: ProductDraft) {
     // These maps are written whole, so they must be the newest ones.
     const { autoFillStores, autoRotateStores } = await dataOf(kovela.app.getSettings())
+    /** Somebody may have switched it elsewhere while the seller typed a number here. */
+    const withSwitch = <Entry extends { enabled: boolean }>(typed: Entry, before: boolean, now?: Entry) =>
+      typed.enabled === before ? { ...typed, enabled: now?.enabled ?? typed.enabled } : typed
+    const [nextFill, nextRotate] = [
+      fill && withSwitch(fill, saved.fill.enabled, entryOf(autoFillStores, storeId)),
+      rotate && withSwitch(rotate, saved.rotate.enabled, entryOf(autoRotateStores, storeId)),
+    ]
     const settings = await dataOf(
       kovela.app.setSettings({
-        ...(fill && { autoFillStores: { ...autoFillStores, [storeId]: fill } }),
-        ...(rotate && { autoRotateStores: { ...autoRotateStores, [storeId]: rotate } }),
+        ...(nextFill && { autoFillStores: { ...autoFillStores, [storeId]: nextFill } }),
+        ...(nextRotate && { autoRotateStores: { ...autoRotateStores, [storeId]: nextRotate } }),
       }),
     )
     if (!isShown()) return

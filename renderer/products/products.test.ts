@@ -147,18 +147,22 @@ test('saves what was changed for this store only, and asks before something begi
   await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
 })
 
-test('what was switched off on another computer is not switched on again by another change', async () => {
-  await screen.press('상품 등록 설정')
-  await screen.holds(`findControl('목표 개수까지') !== undefined`)
-  const { backend } = screen
-  const off = { enabled: false, mode: 'limit', count: 1000 } as const
-  backend.settings.autoFillStores = { ...backend.settings.autoFillStores, 'store-1': off }
-  await screen.tell('app', 'onSettingsUpdated', backend.settings)
-  await screen.press('목표 개수까지')
-  await screen.press('저장 (1개 변경)')
-  await screen.sees('저장됨')
-  expect(backend.settings.autoFillStores).toMatchObject({ 'store-1': { enabled: false, mode: 'count' } })
-})
+test.each(['before', 'during'])(
+  'what was switched off on another computer %s a change is not switched on by it',
+  async (when) => {
+    await screen.press('상품 등록 설정')
+    await screen.holds(`findControl('목표 개수까지') !== undefined`)
+    const { backend } = screen
+    const off = { enabled: false, mode: 'limit', count: 1000 } as const
+    if (when === 'during') await screen.press('목표 개수까지')
+    backend.settings.autoFillStores = { ...backend.settings.autoFillStores, 'store-1': off }
+    await screen.tell('app', 'onSettingsUpdated', backend.settings)
+    if (when === 'before') await screen.press('목표 개수까지')
+    await screen.press('저장 (1개 변경)')
+    await screen.sees('저장됨')
+    expect(backend.settings.autoFillStores).toMatchObject({ 'store-1': { enabled: false, mode: 'count' } })
+  },
+)
 
 test('a set-up step of another store leads there, but not past unsaved settings without a question', async () => {
   leaveOpen(screen.backend, 'store-2', { serviceCenterPhone: '' })
