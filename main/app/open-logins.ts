@@ -4,6 +4,7 @@ import { kakaoDedupeKey } from '../notices/kakao-dedupe-key'
 import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import { marketHandlers } from '../stores/market-handlers'
+import { LoginHolds } from '../market/login/login-holds'
 import { MarketLogin } from '../stores/market-login'
 import { UnreadStores } from '../stores/unread-stores'
 import type { AppContext } from './app-context'
@@ -25,7 +26,7 @@ interface LoginsOptions {
 
 /** The marketplace logins of the seller's stores, and the alerts about them. */
 export function openLogins(
-  { clock, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
+  { clock, file, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
   { settings, credentialSlots }: Account,
   life: Life,
   { markets, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
@@ -37,6 +38,7 @@ export function openLogins(
     credentialSlots,
     governor,
     settings: settings.getSettings,
+    holds: new LoginHolds({ file: file('login-holds.json'), clock }),
     orders: {
       snapshot: orders.getOrdersSnapshot,
       refresh: orders.refreshStoreOrders,

@@ -19,6 +19,13 @@ export interface AccountSlots<Slot extends AccountSlot = AccountSlot> {
   prefer(storeId: string, slot: Slot): void
 }
 
+export interface LoginOptions {
+  /** In a hidden window, as far as that needs no person. */
+  auto?: boolean
+  /** Called when a person must go on in the window, at once if nobody else can. */
+  shown?: () => void
+}
+
 /** The logins of one marketplace. All marketplaces offer the same operations. */
 export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot = AccountSlot> {
   readonly slots: AccountSlots<Slot>
@@ -38,7 +45,9 @@ export interface MarketSessionApi<NewAccount = unknown, Slot extends AccountSlot
   isTwoFactor?(slotId: string): boolean
 
   /** Opens the login window of the store's account, or joins an open one. Resolves when the window has closed. */
-  openLogin(storeId: string, title: string, options?: { auto?: boolean }): Promise<LoginStatus>
+  openLogin(storeId: string, title: string, options?: LoginOptions): Promise<LoginStatus>
+  /** Closes all login windows. */
+  endLogins(): void
   /** The stores of the account that logged in when the store's last login window closed. */
   getLoginStores(storeId: string): string[]
   /** Logs in to an account whose stores are not in the application yet. */

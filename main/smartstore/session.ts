@@ -78,6 +78,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
     loginWindowStates: () => logins.loginWindowStates(),
     openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
+    endLogins: () => logins.endLogins(),
     getLoginStores: (storeId) => logins.getLoginStores(storeId),
     loginNewAccount: () => logins.loginNewAccount(),
     loginAccount: (slotKey: string) => logins.loginAccount(slotKey),

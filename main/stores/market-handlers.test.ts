@@ -29,21 +29,22 @@ test('the stores of an account that was logged in to add one are collected, thos
   ])
 })
 
-test('a password that is saved before the stores were listed goes to the right marketplace', async () => {
+test('a password is saved only when it is known to which marketplace it goes', async () => {
   const nothing: any = {}
   const stores = new Set<string>()
-  const save = vi.fn()
+  const savedTo: string[] = []
+  const storeMarkets = (storeId: string) => (stores.has(storeId) ? 'toss' : 'naver')
   const { smartstore } = marketHandlers({
     list: {
       get: (storeId) => (stores.has(storeId) ? nothing : undefined),
-      storeMarkets: (storeId) => (stores.has(storeId) ? 'toss' : 'naver'),
+      storeMarkets,
       listStoresWithAccounts: async () => [...stores.add('a')].map(() => nothing),
     },
     marketplaces: nothing,
-    credentialSlots: { ...nothing, toss: { save } },
+    credentialSlots: nothing,
     smartstore: nothing,
-    logins: nothing,
+    logins: { ...nothing, saveCredential: (storeId) => savedTo.push(storeMarkets(storeId)) },
   })
   await smartstore.saveCredential('a', 'hana', 'secret')
-  expect(save).toHaveBeenCalledWith('a', { username: 'hana', password: 'secret' })
+  expect(savedTo).toEqual(['toss'])
 })

@@ -12,7 +12,7 @@ interface MarketHandlersDeps {
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   credentialSlots: Record<MarketplaceType, SavedLogins>
-  logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'accountLoggedIn'>
+  logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'saveCredential' | 'accountLoggedIn'>
 }
 
 /** Calls about marketplace logins. Those of `smartstore` that take a store id serve stores of every marketplace. */
@@ -69,7 +69,8 @@ export function marketHandlers({
         marketplaceOf(storeId).openInCenter(storeId, { productOrderNo }),
       getCredential: (storeId) => logins.getCredential(storeId),
       async saveCredential(storeId, username, password) {
-        ;(await credentialSlot(storeId)).save(storeId, { username, password })
+        await listed(storeId)
+        logins.saveCredential(storeId, { username, password })
       },
       async clearCredential(storeId) {
         ;(await credentialSlot(storeId)).clear(storeId)

@@ -3,7 +3,7 @@ import { marketOf } from '../../shared/stores/stores'
 import type { SavedCenterAccount } from '../../shared/bridge-contract/markets'
 import type { LoginStatus } from '../../shared/market/login'
 import type { LoginAlertsSnapshot } from '../../shared/market/login-alerts'
-import type { MarketplaceType } from '../../shared/market/marketplace'
+import { type MarketplaceType, marketplaces as areaOf } from '../../shared/market/marketplace'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { MINUTE } from '../../shared/base/time'
 import { Cleanup } from '../base/cleanup'
@@ -11,6 +11,7 @@ import type { Clock } from '../base/clock'
 import type { Unsubscribe } from '../base/events'
 import { spreadStart } from '../market/traffic/jitter'
 import { type SavedLogins, autoLoginReady } from '../market/login/credential-slots'
+import type { CenterCredential } from '../../shared/account/center-credential'
 import { LoginAlerts } from '../market/login/login-alerts'
 import { type LoginCheckTrigger, LoginContinue, type LoginContinueDeps } from '../market/login/login-continue'
 import { groupLoginTargets, type LoginStoreRow } from '../market/login/login-targets'
@@ -35,6 +36,8 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
     refresh: (storeId: string) => Promise<void>
     clear: (storeId: string) => void
   }
+  /** The stores that the seller has logged out. */
+  holds: LoginContinueDeps['holds']
   /** Tells that a login window has opened, closed, or begun to wait for a person. */
   onLoginSignal: (listener: () => void) => Unsubscribe
   /** Sends the alert cards to the page. */
@@ -73,7 +76,13 @@ export class MarketLogin {
       stores: () => this.#loginStores(),
       preciseStatus: async (market, storeId) => (await marketplaces[market].checkStatus(storeId)).state,
       lightStatus: orders.snapshot,
-      openLogin: (market, storeId, title, auto) => marketplaces[market].openLogin(storeId, title, { auto }),
+      openLogin: (market, storeId, title, shown) =>
+        marketplaces[market].openLogin(storeId, title, { auto: true, shown }),
+      endLogins: () => {
+        for (const marketplace of Object.values(marketplaces)) marketplace.endLogins()
+      },
+      isPaused: (market) => governor.cooldown(areaOf[market].area) !== undefined,
+      holds: deps.holds,
       isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),
       autoLogin: (market, storeId) => autoLoginReady(credentialSlots, settings(), market, storeId),
       recollect: async (market, storeId) =>
@@ -182,6 +191,25 @@ export class MarketLogin {
       inquiries.clear(id)
     }
     return status
+  }
+
+  /**
+   * Saves the account with which the store logs in. Its other stores have the password for themselves, and the next login
+   * may use theirs.
+   */
+  saveCredential(storeId: string, login: CenterCredential) {
+    const { stores, marketplaces, credentialSlots } = this.deps
+    const market = stores.storeMarkets(storeId)
+    const saved = credentialSlots[market]
+    const before = saved.read(storeId)
+    saved.save(storeId, login)
+    const username = login.username.trim()
+    if (before?.username === username && before.password === login.password) return
+    const others = storesOfAccount(marketplaces[market], storeId).filter(
+      (id) => id !== storeId && saved.read(id)?.username === username,
+    )
+    for (const id of others) saved.save(id, login)
+    this.loginContinue.passwordChanged([storeId, ...others])
   }
 
   /** Without the password, which must not reach the page. */

@@ -4,6 +4,8 @@ export interface LoginStatus {
   state: LoginState
   message?: string
   sessionLabel?: string
+  /** A login without a person has ended before it had sent anything, so it may be tried again. */
+  unsent?: true
 }
 
 /** What a page shows according to its address: a login form, a second factor, or the marketplace itself. */

@@ -103,8 +103,12 @@ export class AccountLoginWindow<
     } catch {
       // If the window was closed while it loaded, that has ended the login.
       if (!this.isOpen()) return
-      this.#finish({ state: 'error', message: `${this.#name} 로그인 창을 열지 못했습니다.` })
+      this.failed()
     }
+  }
+
+  protected failed() {
+    this.#finish({ state: 'error', message: `${this.#name} 로그인 창을 열지 못했습니다.` })
   }
 
   protected async check() {

@@ -8,7 +8,7 @@ import { centerFailure } from '../center/center-deadline'
 import { LoginOpenError } from '../center/center-work'
 import { cooldownMessage, LoggedOutError, type MarketGovernor } from '../traffic/market-governor'
 import type { MarketCooldown } from '../traffic/market-cooldown'
-import type { AccountSlots, MarketSessionApi } from '../market-session'
+import type { AccountSlots, LoginOptions, MarketSessionApi } from '../market-session'
 import { loadShown } from '../center/shown-page'
 import { AccountLoginWindow, type LoginSite } from './account-login-window'
 import { isConfirmed } from './login-window'
@@ -52,10 +52,9 @@ export interface AccountLoginsDeps<Slot extends NumberedSlot> {
   loginSignalChanged: () => void
 }
 
-interface LoginRequest {
+interface LoginRequest extends LoginOptions {
   title: string
   storeId?: string
-  auto?: boolean
 }
 
 /** A login that was to add an account has not finished. */
@@ -75,12 +74,16 @@ export class AccountLogins<Slot extends NumberedSlot> {
     for (const slot of deps.accounts.slots.all) void this.#removeUnused(slot)
   }
 
-  async openLogin(storeId: string, title: string, { auto = false } = {}): Promise<LoginStatus> {
+  async openLogin(
+    storeId: string,
+    title: string,
+    { auto = false, shown }: LoginOptions = {},
+  ): Promise<LoginStatus> {
     const { accounts, site } = this.deps
     site.assertShop(storeId)
     const slot = accounts.slots.get(storeId) ?? accounts.slots.create()
     accounts.slots.prefer(storeId, slot)
-    const status = await this.#login(slot, { title, storeId, auto })
+    const status = await this.#login(slot, { title, storeId, auto, shown })
     if (isConfirmed(status)) this.#lastSlots.set(storeId, slot)
     else await this.#removeUnused(slot)
     return status
@@ -138,6 +141,10 @@ export class AccountLogins<Slot extends NumberedSlot> {
     return [...this.#windows.values()].filter((window) => window.isOpen()).map((window) => window.state())
   }
 
+  endLogins() {
+    for (const window of this.#windows.values()) window.close()
+  }
+
   /** Shows a page of the seller center in a window, which then belongs to the person. */
   async openInCenter(storeId: string, url: string) {
     const { accounts, site, shell } = this.deps
@@ -164,18 +171,19 @@ export class AccountLogins<Slot extends NumberedSlot> {
   }
 
   /** Opens the account's login window, or joins the open one. */
-  async #login(slot: Slot, { title, storeId, auto = false }: LoginRequest): Promise<LoginStatus> {
+  async #login(slot: Slot, { title, storeId, auto = false, shown }: LoginRequest): Promise<LoginStatus> {
     const { clock, governor, shell, accounts, site, saved, centerCredentials, loginSignalChanged } = this.deps
     const { name, area } = this.#names
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
       present.join(auto)
+      if (shown) present.whenShown(shown)
       return present.result
     }
     const pause = auto ? governor.cooldown(area) : undefined
     if (pause) {
       const message = site.pauseMessage?.(pause) ?? cooldownMessage(area, pause)
-      return { state: 'error', message, sessionLabel: slot.label }
+      return { state: 'error', message, sessionLabel: slot.label, unsent: true }
     }
     accounts.loginBegins?.(slot)
     const credential = storeId === undefined ? undefined : saved.read(storeId)
@@ -208,6 +216,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       },
     })
     this.#windows.set(slot.slotId, window)
+    if (shown) window.whenShown(shown)
     loginSignalChanged()
     return window.result
   }

@@ -20,6 +20,7 @@ export function accountSession<Slot extends NumberedSlot>(
     isLoginOpen: (storeId) => logins.isLoginOpen(storeId),
     loginWindowStates: () => logins.loginWindowStates(),
     openLogin: (storeId, title, options?) => logins.openLogin(storeId, title, options),
+    endLogins: () => logins.endLogins(),
     getLoginStores: (storeId) => logins.getLoginStores(storeId),
     logout: (storeId) => logins.logout(storeId),
     openInCenter: (storeId, { url = ordersPage } = {}) => logins.openInCenter(storeId, url),

@@ -10,23 +10,25 @@ beforeEach(() => {
 })
 const told = () => logged.map(({ code, message }) => (code === 'AUTO_LOGIN_REVEAL' ? message : code))
 
-const FORM_MISSING = '로그인 폼을 찾지 못해 창을 표시합니다.'
 const NOT_FINISHED = '로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.'
 
 function begin() {
   const clock = fakeClock()
   const login = fakeLoginWindow()
   const popup = fakeLoginWindow()
+  const calls: string[] = []
   const run = new AutoLoginRun({
     clock,
     area: 'toss',
     window: login.window,
     popups: new Set([popup.window]),
     loginSignalChanged() {},
+    shown: () => void calls.push('shown'),
+    gaveUp: () => void calls.push('gave up'),
   })
   run.armFormTimeout()
   const click = vi.fn(async () => true)
-  return { clock, login, popup, run, click }
+  return { clock, login, popup, run, click, calls }
 }
 
 const shown = ({ done }: FakeLoginWindow) => done.filter((what) => what === 'show').length
@@ -50,8 +52,8 @@ test('submits a page once, and shows the window when the login does not finish',
   expect([run.awaitingPerson, clock.pending()]).toEqual([false, 0])
 })
 
-test('a click that found nothing leaves the page free, and the form still has to come in time', async () => {
-  const { clock, login, run, click } = begin()
+test('a click that found nothing leaves the page free, and without a form in time it gives up', async () => {
+  const { clock, login, run, click, calls } = begin()
   click.mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('navigated'))
   for (let tries = 0; tries < 2; tries++) {
     void run.submit(login.page, click)
@@ -60,8 +62,8 @@ test('a click that found nothing leaves the page free, and the form still has to
   }
   run.armFormTimeout()
   await clock.advance(14_200)
-  expect([run.hidden, run.awaitingPerson, run.canSubmit(login.page)]).toEqual([false, false, false])
-  expect(told()).toEqual(['AUTO_LOGIN_START', FORM_MISSING])
+  expect([run.hidden, run.isUnsent, calls]).toEqual([true, true, ['gave up']])
+  expect(told()).toEqual(['AUTO_LOGIN_START', 'AUTO_LOGIN_NO_FORM'])
 })
 
 test('a step to the next page gives that page the whole time, and its own click', async () => {

@@ -13,6 +13,10 @@ export interface AutoLoginRunOptions {
   /** The window's open popups. */
   popups: ReadonlySet<WebWindow>
   loginSignalChanged: () => void
+  /** Called when the window was shown, because a person must go on. */
+  shown: () => void
+  /** There was nothing to fill in: the marketplace may be away for a moment. The login must end. */
+  gaveUp: () => void
 }
 
 const AUTO_LOGIN_FORM_TIMEOUT_MS = 15 * SECOND
@@ -22,13 +26,13 @@ const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
 
 /**
  * One login without a person, in a hidden window. It clicks once on each page. When a person is needed it shows the
- * window for good and never clicks again.
+ * window for good and never clicks again. Without a form it gives up, and may be tried again later.
  */
 export class AutoLoginRun {
   #phase: 'waiting-form' | 'submitted' | 'revealed' = 'waiting-form'
   #disposed = false
   #revealedAfterSubmit = false
-  #revealTimer: Unsubscribe | undefined
+  #timer: Unsubscribe | undefined
   /** Aborted when a person takes over, which cancels clicks that are about to happen. */
   readonly #handedOver = new AbortController()
   /** The ids of pages on which it has clicked. */
@@ -43,6 +47,11 @@ export class AutoLoginRun {
     return this.#phase !== 'revealed'
   }
 
+  /** Nothing was sent, and nobody was called. */
+  get isUnsent(): boolean {
+    return this.#phase === 'waiting-form'
+  }
+
   /** A person has to finish what was submitted: a second factor, a captcha, an identity check. */
   get awaitingPerson(): boolean {
     return !this.#disposed && this.#revealedAfterSubmit
@@ -54,12 +63,14 @@ export class AutoLoginRun {
     return this.#waitsForForm() && !page.isDestroyed() && !taken
   }
 
-  /**
-   * Shows the window if no form is submitted in time. `reset` starts the time again, for the next page of the login.
-   */
+  /** Gives up if no form is submitted in time. `reset` starts the time again, for the next page of the login. */
   armFormTimeout(reset = false) {
-    if (!this.#waitsForForm() || (this.#revealTimer !== undefined && !reset)) return
-    this.#revealAfter(AUTO_LOGIN_FORM_TIMEOUT_MS, '로그인 폼을 찾지 못해 창을 표시합니다.')
+    if (!this.#waitsForForm() || (this.#timer !== undefined && !reset)) return
+    this.#after(AUTO_LOGIN_FORM_TIMEOUT_MS, () => {
+      if (!this.#waitsForForm()) return
+      this.#log('AUTO_LOGIN_NO_FORM', '로그인 폼을 찾지 못했습니다. 잠시 후 다시 시도합니다.')
+      this.options.gaveUp()
+    })
   }
 
   /** Clicks the button that submits the filled form. `click` returns whether it found one. */
@@ -71,9 +82,8 @@ export class AutoLoginRun {
     })
     if (!clicked || !this.#waitsForForm()) return
     this.#phase = 'submitted'
-    this.#revealAfter(
-      AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS,
-      '로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.',
+    this.#after(AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS, () =>
+      this.reveal('로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.'),
     )
   }
 
@@ -93,6 +103,7 @@ export class AutoLoginRun {
     for (const window of [this.options.window, ...this.options.popups]) bringToFront(window)
     this.#log('AUTO_LOGIN_REVEAL', reason)
     this.options.loginSignalChanged()
+    this.options.shown()
   }
 
   /** The login has finished. It doesn't count as this run's success if a person finished it. */
@@ -125,13 +136,13 @@ export class AutoLoginRun {
     }
   }
 
-  #revealAfter(milliseconds: number, reason: string) {
-    this.#revealTimer?.()
-    this.#revealTimer = this.options.clock.after(milliseconds, () => this.reveal(reason))
+  #after(milliseconds: number, work: () => void) {
+    this.#timer?.()
+    this.#timer = this.options.clock.after(milliseconds, work)
   }
 
   #stopWaiting() {
-    this.#revealTimer?.()
+    this.#timer?.()
     this.#handedOver.abort()
   }
 

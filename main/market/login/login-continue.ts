@@ -4,10 +4,12 @@ import type { MarketplaceType } from '../../../shared/market/marketplace'
 import type { KakaoEvent, KakaoEventName } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
 import type { OrdersSnapshot, StoreCollection } from '../../../shared/orders/snapshot'
-import { HOUR, MINUTE } from '../../../shared/base/time'
+import { MINUTE } from '../../../shared/base/time'
 import { assertNever } from '../../base/assert-never'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
+import { type Episode, LoginEpisodes } from './login-episodes'
+import type { LoginHolds } from './login-holds'
 import {
   type LoginStoreRow,
   type LoginTarget,
@@ -25,9 +27,22 @@ export interface LoginContinueDeps {
   preciseStatus: (market: MarketplaceType, storeId: string) => Promise<LoginState>
   /** What the last collection of orders found. Sends no request. */
   lightStatus: () => OrdersSnapshot | undefined
-  /** Resolves when the window has closed. `auto`: hidden, and without a person as far as possible. */
-  openLogin: (market: MarketplaceType, storeId: string, title: string, auto: boolean) => Promise<LoginStatus>
+  /**
+   * Logs in in a hidden window. Resolves when that has closed. `shown` is called when a person must go on in it.
+   */
+  openLogin: (
+    market: MarketplaceType,
+    storeId: string,
+    title: string,
+    shown: () => void,
+  ) => Promise<LoginStatus>
   isLoginOpen: (market: MarketplaceType, storeId: string) => boolean
+  /** Closes all login windows. */
+  endLogins: () => void
+  /** The marketplace is left alone for a while. */
+  isPaused: (market: MarketplaceType) => boolean
+  /** The stores that the seller has logged out. */
+  holds: Pick<LoginHolds, 'has' | 'add' | 'delete'>
   /** Whether the store can be logged in without a person. */
   autoLogin: (market: MarketplaceType, storeId: string) => boolean
   /** Collects the store's data that was missed while it was logged out. */
@@ -63,16 +78,6 @@ export interface LoginContinueSnapshot {
   ownerclanBalance: OwnerclanBalanceShort[]
 }
 
-/** The time from noticing that an account is logged out to its next login. */
-interface Episode {
-  since: number
-  noticed: boolean
-  messageSent: boolean
-  /** Never try again: a marketplace locks accounts whose login fails repeatedly. */
-  autoLoginFailed: boolean
-}
-
-const SUPPRESSED_MS = HOUR
 const MESSAGE_AFTER_MS = 30 * MINUTE
 
 /**
@@ -88,15 +93,15 @@ export class LoginContinue {
   #items: LoginContinueItem[] = []
   #ownerclan: OwnerclanAccountError[] = []
   #balanceShort: readonly { storeId: string; since: number }[] = []
-  /** Both maps use the key of the target. */
-  readonly #episodes = new Map<string, Episode>()
-  readonly #suppressedUntil = new Map<string, number>()
+  readonly #episodes: LoginEpisodes
+  /** Replaced at each sign-out: logins that end later concern nobody who is signed in then. */
+  #term = {}
   /** When a login or a check last told whether each store is logged in. What was collected before that is outdated. */
   readonly #knownAt = new Map<string, number>()
-  /** The seller has logged these stores out, so they are not logged in again automatically. */
-  readonly #held = new Set<string>()
 
-  constructor(private readonly deps: LoginContinueDeps) {}
+  constructor(private readonly deps: LoginContinueDeps) {
+    this.#episodes = new LoginEpisodes(deps.clock)
+  }
 
   /** Resolves when the run that it started has ended. After a collection it doesn't wait for the run. */
   async check(trigger: LoginCheckTrigger): Promise<void> {
@@ -126,12 +131,14 @@ export class LoginContinue {
   async start(given?: readonly LoginTarget[]): Promise<void> {
     if (this.#running) return
     this.#running = true
+    const term = this.#term
     try {
       const targets = given ?? (await this.#loggedOutTargets())
       if (targets.length === 0) return
       this.#items = targets.map(({ key, label }) => ({ key, label, state: 'waiting' }))
       this.#publish()
       for (const [position, target] of targets.entries()) {
+        if (term !== this.#term) return
         await this.#continue(target, this.#items[position]!, position === 0)
         this.#publish()
       }
@@ -154,7 +161,7 @@ export class LoginContinue {
         this.#mayStart(target),
     )
     if (this.#running || ready.length === 0) return
-    for (const { key } of ready) this.#episode(key, now)
+    for (const { key } of ready) this.#episodes.begin(key, now)
     await this.start(ready)
   }
 
@@ -184,8 +191,11 @@ export class LoginContinue {
     this.#publish()
   }
 
-  /** Forgets whose logins were checked last: the next person must not see their stores. */
+  /** Ends the run with its window, and forgets whose logins were checked: the next person must not see their stores. */
   signedOut() {
+    this.#term = {}
+    this.stop()
+    this.deps.endLogins()
     this.#rows = []
     this.#pending = []
     this.#ownerclan = []
@@ -194,21 +204,26 @@ export class LoginContinue {
 
   /** Returns what takes that back when the stores stay logged in after all. */
   holdAuto(storeIds: readonly string[]): () => void {
-    const added = storeIds.filter((storeId) => !this.#held.has(storeId))
-    for (const storeId of added) this.#held.add(storeId)
-    return () => {
-      for (const storeId of added) this.#held.delete(storeId)
-    }
+    const { holds } = this.deps
+    const added = holds.add(storeIds)
+    return () => holds.delete(added)
   }
 
   /** Call it after a confirmed login. */
   releaseAuto(storeIds: readonly string[]) {
-    for (const storeId of storeIds) this.#held.delete(storeId)
+    this.deps.holds.delete(storeIds)
     this.#learned(storeIds)
   }
 
   isAutoHeld(storeId: string): boolean {
-    return this.#held.has(storeId)
+    return this.deps.holds.has(storeId)
+  }
+
+  /** Call it when the saved password of these stores was corrected. It is tried once more. */
+  passwordChanged(storeIds: readonly string[]) {
+    for (const target of groupLoginTargets(this.#rows)) {
+      if (target.storeIds.some((storeId) => storeIds.includes(storeId))) this.#episodes.startAnew(target.key)
+    }
   }
 
   /**
@@ -221,21 +236,17 @@ export class LoginContinue {
       const state = await this.deps.preciseStatus(target.market, target.storeIds[0]!)
       if (state !== 'error') this.#learned(target.storeIds)
       if (state === 'logged-out') {
-        this.#episode(target.key, now)
+        this.#episodes.begin(target.key, now)
         lost.push(target)
       } else if (state !== 'error') {
         // After an error the state is unknown. Ending the episode then could lead to a second automatic try for the
         // same logout.
-        this.#episodes.delete(target.key)
+        this.#episodes.end(target.key)
       }
     }
     this.#pending = lost
     this.#publish()
-    const ready = lost.filter((target) => this.#mayStart(target))
-    this.#notify(
-      lost.filter((target) => !ready.includes(target)),
-      now,
-    )
+    const ready = this.#readyOf(lost, lost, now)
     if (ready.length > 0) await this.start(ready)
   }
 
@@ -243,14 +254,14 @@ export class LoginContinue {
     const { fresh } = this.#observe(targets, orders, now)
     const ready = this.#readyOf(fresh, fresh, now)
     this.#publish()
-    // Not waited for, because its window may wait for a person for hours.
+    // The next collection must not wait for it.
     if (ready.length > 0) this.start(ready).catch(reportStray)
   }
 
   async #checkEveryMinute(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
     const { lost, fresh } = this.#observe(targets, orders, now)
     for (const target of lost) {
-      const episode = this.#episode(target.key, now)
+      const episode = this.#episodes.begin(target.key, now)
       if (episode.messageSent || now - episode.since < MESSAGE_AFTER_MS) continue
       episode.messageSent = true
       this.deps.kakao([this.#messageOf(target, episode)])
@@ -261,13 +272,13 @@ export class LoginContinue {
   }
 
   /**
-   * Returns those that can log in now without a person, and none during a run. The seller hears of the others among those
-   * whose logout is news.
+   * Returns those that can log in now without a person, and none during a run: the next check takes care of them. Of those
+   * that need a person the seller hears if their logout is news.
    */
   #readyOf(lost: readonly LoginTarget[], fresh: readonly LoginTarget[], now: number): LoginTarget[] {
     const ready = this.#running ? [] : lost.filter((target) => this.#mayStart(target))
     this.#notify(
-      fresh.filter((target) => !ready.includes(target)),
+      fresh.filter((target) => !this.#isAutoEligible(target)),
       now,
     )
     return ready
@@ -278,19 +289,19 @@ export class LoginContinue {
    * knew that yet.
    */
   #observe(targets: readonly LoginTarget[], orders: OrdersSnapshot | undefined, now: number) {
-    const known = new Set(this.#episodes.keys())
+    const known = this.#episodes.keys
     const rows = new Map(orders?.stores.map((row) => [row.storeId, row]))
     const lost = targets.filter(({ key, storeIds }) => {
       const found = new Set(storeIds.map((storeId) => this.#newsIn(rows.get(storeId), now)))
       if (found.has('logged-out')) {
-        this.#episode(key, now)
+        this.#episodes.begin(key, now)
         return true
       }
       // Stores that were skipped or not read since tell nothing. Neither does an error when a login has failed: the same
       // wrong password would be tried again.
       const hasFailed = this.#episodes.get(key)?.autoLoginFailed === true
       if (found.has('ok') || found.has('wrong-account') || (found.has('error') && !hasFailed)) {
-        this.#episodes.delete(key)
+        this.#episodes.end(key)
       }
       return false
     })
@@ -323,15 +334,12 @@ export class LoginContinue {
   }
 
   async #continue(target: LoginTarget, item: LoginContinueItem, first: boolean) {
-    const { clock, isLoginOpen, openLogin, recollect } = this.deps
-    const { key, market, storeIds, label } = target
+    const { isLoginOpen } = this.deps
+    const { key, market, storeIds } = target
     const storeId = storeIds[0]!
-    const skip = () => {
-      item.state = 'skipped'
-      this.#suppressedUntil.set(key, clock.now() + SUPPRESSED_MS)
-    }
+    item.state = 'skipped'
     if (this.#stopAsked || isLoginOpen(market, storeId)) {
-      skip()
+      this.#episodes.rest(key)
       return
     }
     // The previous login may have been for the same Naver ID, so check first.
@@ -340,23 +348,55 @@ export class LoginContinue {
       this.#revived(target)
       return
     }
-    const auto = this.#isAutoEligible(target)
+    // The seller may have logged it out meanwhile, or the marketplace may want a pause.
+    if (!this.#mayStart(target)) return
     item.state = 'active'
     this.#publish()
-    const status = await openLogin(market, storeId, label, auto).catch(() => undefined)
-    if (status?.state === 'logged-in') {
-      item.state = 'done'
-      this.#revived(target)
-      this.releaseAuto(storeIds)
-      // If it fails, the store is collected again at the regular time.
-      await recollect(market, storeId).catch(() => {})
-      return
-    }
-    skip()
-    if (!auto) return
-    const now = clock.now()
-    this.#episode(key, now).autoLoginFailed = true
+    item.state = (await this.#logIn(target)) ? 'done' : 'skipped'
+  }
+
+  /** Returns whether the account is logged in now. Doesn't wait for a person, who may come tomorrow. */
+  #logIn(target: LoginTarget): Promise<boolean> {
+    const { market, storeIds, label } = target
+    const term = this.#term
+    let show = () => {}
+    const shown = new Promise<false>((resolve) => {
+      show = () => {
+        if (term === this.#term) this.#needsPerson(target)
+        resolve(false)
+      }
+    })
+    const ended = this.deps
+      .openLogin(market, storeIds[0]!, label, show)
+      .catch((): Pick<LoginStatus, 'state' | 'unsent'> => ({ state: 'error', unsent: true }))
+      .then(async ({ state, unsent }) => {
+        if (term !== this.#term) return false
+        if (state === 'logged-in') await this.#loggedIn(target)
+        else if (unsent) this.#sentNothing(target)
+        else this.#needsPerson(target)
+        return state === 'logged-in'
+      })
+    return Promise.race([shown, ended])
+  }
+
+  #needsPerson(target: LoginTarget) {
+    const now = this.deps.clock.now()
+    this.#episodes.begin(target.key, now).autoLoginFailed = true
+    this.#episodes.rest(target.key)
     this.#notify([target], now)
+  }
+
+  async #loggedIn(target: LoginTarget) {
+    const { market, storeIds } = target
+    this.#revived(target)
+    this.releaseAuto(storeIds)
+    // If it fails, the store is collected again at the regular time.
+    await this.deps.recollect(market, storeIds[0]!).catch(() => {})
+  }
+
+  #sentNothing(target: LoginTarget) {
+    this.#episodes.hasSentNothing(target.key)
+    if (this.#episodes.isHopeless(target.key)) this.#notify([target], this.deps.clock.now())
   }
 
   async #isLoggedIn(market: MarketplaceType, storeId: string): Promise<boolean> {
@@ -366,8 +406,8 @@ export class LoginContinue {
 
   #revived({ key, storeIds }: LoginTarget) {
     this.#learned(storeIds)
-    this.#episodes.delete(key)
-    this.#suppressedUntil.delete(key)
+    this.#episodes.startAnew(key)
+    this.#episodes.end(key)
     this.#pending = this.#pending.filter((target) => target.key !== key)
   }
 
@@ -381,33 +421,18 @@ export class LoginContinue {
   }
 
   #mayStart(target: LoginTarget): boolean {
-    // Read the clock here, not when the check began: an account may have been skipped since then, and its full hour
-    // would look like more than one.
-    const now = this.deps.clock.now()
-    const left = (this.#suppressedUntil.get(target.key) ?? now) - now
-    // More than an hour left means that the clock was set back.
-    return this.#isAutoEligible(target) && (left <= 0 || left > SUPPRESSED_MS)
-  }
-
-  /** Returns the target's current episode, or begins one. */
-  #episode(key: string, now: number): Episode {
-    const episode = this.#episodes.get(key) ?? {
-      since: now,
-      noticed: false,
-      messageSent: false,
-      autoLoginFailed: false,
-    }
-    // In case the clock was set back.
-    episode.since = Math.min(episode.since, now)
-    this.#episodes.set(key, episode)
-    return episode
+    return (
+      this.#isAutoEligible(target) &&
+      !this.#episodes.isResting(target.key) &&
+      !this.deps.isPaused(target.market)
+    )
   }
 
   /** Notifies the seller, once for each episode. */
   #notify(targets: readonly LoginTarget[], now: number) {
     const notices: LocalNotice[] = []
     for (const { key, label, storeIds } of targets) {
-      const episode = this.#episode(key, now)
+      const episode = this.#episodes.begin(key, now)
       if (episode.noticed) continue
       episode.noticed = true
       notices.push({

@@ -1,5 +1,6 @@
 import type { WebWindow } from '../../../platform/shell'
 import type { LoginState, LoginStatus, LoginWindowState } from '../../../shared/market/login'
+import { Emitter } from '../../base/events'
 import { AutoLoginRun, bringToFront } from './auto-login'
 import { LoginWatch, type LoginWatchOptions } from './login-watch'
 import { governPopups, type PopupOptions } from './popups'
@@ -20,6 +21,7 @@ export abstract class LoginWindow {
   protected readonly run: AutoLoginRun | undefined
   protected readonly watch: LoginWatch
   readonly #popups: ReadonlySet<WebWindow>
+  readonly #shown = new Emitter()
   #resolve: (status: LoginStatus) => void = () => {}
   #ended = false
 
@@ -29,7 +31,14 @@ export abstract class LoginWindow {
       this.#resolve = resolve
     })
     this.#popups = governPopups(window, { ...popups, hidden: () => this.run?.hidden === true })
-    this.run = auto ? new AutoLoginRun({ ...parts, popups: this.#popups }) : undefined
+    this.run = auto
+      ? new AutoLoginRun({
+          ...parts,
+          popups: this.#popups,
+          shown: () => this.#shown.emit(),
+          gaveUp: () => this.failed(),
+        })
+      : undefined
     this.watch = new LoginWatch({
       ...parts,
       check: async () => {
@@ -45,6 +54,12 @@ export abstract class LoginWindow {
   join(auto: boolean) {
     if (!auto) this.run?.reveal('사용자가 로그인 창을 열었습니다.')
     if (!this.run?.hidden) bringToFront(this.parts.window)
+  }
+
+  /** Calls the listener when a person must go on in this window, at once if they can see it already. */
+  whenShown(listener: () => void) {
+    if (this.run?.hidden) this.#shown.on(listener)
+    else listener()
   }
 
   /** Closes the window without asking its page. */
@@ -66,6 +81,8 @@ export abstract class LoginWindow {
   protected abstract check(): Promise<void>
   /** Called when the person has closed the window. The login may have finished just before. Must end it. */
   protected abstract closed(): Promise<void>
+  /** Called when there is no form to log in with. Must end it. */
+  protected abstract failed(): void
 
   /** Nothing is asked or filled in any more. Returns false if that was so before: the login has its result already. */
   protected stop(state: LoginState): boolean {
@@ -82,7 +99,8 @@ export abstract class LoginWindow {
     for (const window of [...this.#popups, this.parts.window]) window.destroy()
     told()
     this.parts.loginSignalChanged()
-    this.#resolve(status)
+    const isUnsent = this.run?.isUnsent === true && !isConfirmed(status)
+    this.#resolve(isUnsent ? { ...status, unsent: true } : status)
   }
 }
 

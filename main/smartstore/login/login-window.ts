@@ -129,6 +129,10 @@ export class NaverLoginWindow extends LoginWindow {
     await this.#finish(cancelled ? { state: 'logged-out' } : status)
   }
 
+  protected failed() {
+    void this.#finish({ state: 'error', message: '스마트스토어 로그인 창을 열지 못했습니다.' })
+  }
+
   async #finish(found: LoginStatus) {
     if (!this.stop(found.state)) return
     this.#autofill?.stop()

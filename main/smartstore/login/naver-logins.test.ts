@@ -285,7 +285,7 @@ test('a logout ends a hidden login that is just beginning', async () => {
   session.slots.create()
   const login = session.openLogin(living.storeId, living.title, { auto: true })
   await session.logout(living.storeId)
-  expect(await login).toEqual({ state: 'logged-out' })
+  expect(await login).toMatchObject({ state: 'logged-out' })
   expect(windows.map((window) => window.isDestroyed())).toEqual([true])
 })
 

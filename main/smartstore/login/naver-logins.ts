@@ -8,6 +8,7 @@ import { reportStray } from '../../base/errors'
 import type { CenterCredentials } from '../../market/login/center-credentials'
 import { cooldownMessage, type MarketGovernor } from '../../market/traffic/market-governor'
 import { isConfirmed } from '../../market/login/login-window'
+import type { LoginOptions } from '../../market/market-session'
 import { NaverLoginWindow, type TypedLogin } from './login-window'
 import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
 import { SmartstoreError } from '../smartstore-error'
@@ -45,23 +46,37 @@ export class NaverLogins {
 
   constructor(private readonly deps: NaverLoginsDeps) {}
 
-  async openLogin(storeId: string, title: string, { auto = false } = {}): Promise<LoginStatus> {
+  async openLogin(
+    storeId: string,
+    title: string,
+    { auto = false, shown }: LoginOptions = {},
+  ): Promise<LoginStatus> {
     const { accounts, credentials } = this.deps
     accounts.wrongStores.delete(storeId)
     const present = this.#windowFor(storeId) ?? this.#opening.get(storeId)
     if (present !== undefined) {
       const window = await present
       window.join(auto)
+      if (shown) window.whenShown(shown)
       return window.result
     }
     const cooldown = auto ? this.deps.governor.cooldown('smartstore') : undefined
-    if (cooldown) return { state: 'error', message: cooldownMessage('smartstore', cooldown) }
+    if (cooldown) {
+      return { state: 'error', message: cooldownMessage('smartstore', cooldown), unsent: true }
+    }
     const credential = credentials.getSmartstoreCredential(storeId)
     const opening = this.#openForStore(storeId, { title, storeId, credential, auto }).finally(() =>
       this.#opening.delete(storeId),
     )
     this.#opening.set(storeId, opening)
-    return (await opening).result
+    const window = await opening
+    if (shown) window.whenShown(shown)
+    return window.result
+  }
+
+  endLogins() {
+    for (const window of this.#windows.values()) window.close()
+    for (const opening of this.#opening.values()) opening.then((window) => window.close()).catch(() => {})
   }
 
   /** The stores of the account on which the store's last login window ended. */
