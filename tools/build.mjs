@@ -26,7 +26,7 @@ const processes = {
   main: 'main/app/main.ts',
   'mcp-bridge': 'main/mcp/bridge/main.ts',
   ...(release
-    ? {}
+    ? { 'install-update': 'platform/desktop/updates/install-as-root.ts' }
     : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts', agents: 'stand-ins/agents/main.ts' }),
 }
 

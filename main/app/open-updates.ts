@@ -13,7 +13,7 @@ export type Updates = ReturnType<typeof openUpdates>
 /** In a development run the package is a program for Node. */
 const developmentInstaller: Installer = {
   unattended: true,
-  command: (path, form, pid) => [process.execPath, [path, form, String(pid)]],
+  command: ({ path, form, pid }) => [process.execPath, [path, form, String(pid)]],
 }
 
 /** Keeps an installed copy up to date. */

@@ -23,7 +23,7 @@ export function createLoginItem(options: LoginItemOptions): LoginItem {
       : [join(configFolder(), 'autostart', `${options.internalName}.desktop`), autostartEntry]
   return {
     available: () => true,
-    get: (argument) => read(file) === content(options, command(argument)),
+    get: (argument) => startOf(read(file)) === startOf(content(options, command(argument))),
     set(enabled, argument) {
       if (enabled) {
         mkdirSync(dirname(file), { recursive: true })
@@ -42,6 +42,9 @@ function configFolder(): string {
   return folder?.startsWith('/') ? folder : join(homedir(), '.config')
 }
 
+/** Entries of earlier versions do not name the program that must still be there. */
+const startOf = (entry?: string) => entry?.replace(/^TryExec=.*\n/m, '')
+
 function read(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8')
@@ -59,6 +62,8 @@ export function autostartEntry(options: LoginItemOptions, command: readonly stri
     'Type=Application',
     `Name=${value(options.name)}`,
     `Exec=${value(quoted.join(' '))}`,
+    // The system ignores the entry once the program was removed.
+    `TryExec=${value(command[0] ?? '')}`,
     '',
   ].join('\n')
 }

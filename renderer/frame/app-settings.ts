@@ -8,6 +8,8 @@ import { settingsSection } from './settings-section'
 
 type Switch = 'launchAtLogin' | 'closeToTray' | 'preventSleep' | 'systemNotifications' | 'autoContractReports'
 
+/** On Linux the application ends with its window. */
+const hasTray = () => kovela.platform !== 'linux'
 const isMac = () => kovela.platform === 'darwin'
 /** What the lid of a laptop does to the setting against sleep. */
 const lidNotes: Record<string, string> = {
@@ -107,13 +109,19 @@ function ownSettings({ settings, saveSettings, version, go }: Home) {
       switchRow(
         'launchAtLogin',
         '컴퓨터를 켜면 코벨라 자동 실행',
-        `창 없이 ${tray}에서 조용히 시작해 주문 수집·자동 처리를 이어갑니다.`,
+        hasTray()
+          ? `창 없이 ${tray}에서 조용히 시작해 주문 수집·자동 처리를 이어갑니다.`
+          : '주문 수집·자동 처리를 이어갑니다.',
       ),
-      switchRow(
-        'closeToTray',
-        '창을 닫으면 트레이로',
-        `창을 닫아도 ${tray}에 남아 수집·자동 처리를 계속합니다.`,
-      ),
+      ...(hasTray()
+        ? [
+            switchRow(
+              'closeToTray',
+              '창을 닫으면 트레이로',
+              `창을 닫아도 ${tray}에 남아 수집·자동 처리를 계속합니다.`,
+            ),
+          ]
+        : []),
       switchRow(
         'preventSleep',
         '컴퓨터 절전 방지',

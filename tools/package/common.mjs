@@ -1,7 +1,16 @@
 // What the packages of all systems have in common.
 import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 
@@ -29,8 +38,8 @@ export function needTools(programs) {
   execFileSync(command[0], command.slice(1), quiet)
 }
 
-/** Node's own program for another system. The version and the hash of what the registry sends are pinned. */
-export function nodeProgram(target, work) {
+/** Unpacks what the registry has of Node for this system. The version and the hash are pinned. */
+function unpackNode(target, work) {
   const programs = JSON.parse(readFileSync(join(import.meta.dirname, 'node-programs.json'), 'utf8'))
   const { package: name, version, integrity } = programs[target]
   const folder = mkdtempSync(join(work, 'node-'))
@@ -39,17 +48,27 @@ export function nodeProgram(target, work) {
   const hash = `sha512-${createHash('sha512').update(readFileSync(archive)).digest('base64')}`
   if (hash !== integrity) throw new Error(`${name}@${version} is not what it was: ${hash}`)
   run('tar', 'xzf', archive, '-C', folder)
-  return join(folder, 'package/bin', target.startsWith('win32') ? 'node.exe' : 'node')
+  return join(folder, 'package')
+}
+
+/** Puts Node's own program for another system at `to`, and its licence beside the application. */
+export function nodeProgram(target, { work, to, application: folder }) {
+  const unpacked = unpackNode(target, work)
+  cpSync(join(unpacked, 'bin', target.startsWith('win32') ? 'node.exe' : 'node'), to)
+  const own = join(unpacked, 'LICENSE')
+  // The package for Windows comes without the text.
+  const licence = existsSync(own) ? own : join(unpackNode('linux-x64', work), 'LICENSE')
+  cpSync(licence, join(folder, 'licences/Node.js.txt'))
 }
 
 /** Puts the application into one folder, bundled with its libraries. The key store's native part stands beside it. */
-export async function application(folder, { os, cpu, keyring = true }) {
+export async function application(folder, { os, cpu, keyring = true, programs = [] }) {
   // Two packages may be made at the same time.
   const release = `out-release-${process.pid}`
   run(process.execPath, 'tools/build.mjs', '--release', `--to=${release}`)
   await build({
     absWorkingDir: root,
-    entryPoints: [`${release}/main.js`, `${release}/mcp-bridge.js`],
+    entryPoints: ['main', 'mcp-bridge', ...programs].map((name) => `${release}/${name}.js`),
     outdir: folder,
     bundle: true,
     splitting: true,
@@ -65,6 +84,9 @@ export async function application(folder, { os, cpu, keyring = true }) {
     },
     logLevel: 'error',
   })
+  const licences = join(folder, 'licences')
+  mkdirSync(licences)
+  cpSync(join(root, 'node_modules/pretendard/dist/LICENSE.txt'), join(licences, 'Pretendard.txt'))
   for (const part of ['page', 'assets']) {
     const from = join(root, release, part)
     if (existsSync(from)) cpSync(from, join(folder, part), { recursive: true })

@@ -11,9 +11,9 @@ export async function packageDebian({ to, version, work }) {
   const tree = join(work, 'tree')
   const program = join(tree, 'usr/lib/kovela')
   mkdirSync(program, { recursive: true })
-  await application(program, { os: 'linux', cpu: 'x64' })
+  await application(program, { os: 'linux', cpu: 'x64', programs: ['install-update'] })
   const node = join(program, 'node')
-  cpSync(nodeProgram('linux-x64', work), node)
+  nodeProgram('linux-x64', { work, to: node, application: program })
   run('strip', node)
   chmodSync(node, 0o755)
 

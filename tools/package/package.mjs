@@ -1,4 +1,4 @@
-// Makes what people install: `npm run package -- windows|debian|mac [--try] [--to=<folder>]`. Runs on Debian.
+// Makes what people install: `npm run package -- windows|debian|mac [--never-updated] [--try] [--to=<folder>]`. Runs on Debian.
 import { mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
@@ -17,10 +17,10 @@ if (packager === undefined) {
 }
 const to = resolve(root, options.find((option) => option.startsWith('--to='))?.slice(5) ?? 'packages')
 const version = JSON.parse(constants(true).VERSION)
-if (!process.env.KOVELA_UPDATE_KEYS) {
-  console.warn(
-    'KOVELA_UPDATE_KEYS names no key: this copy will never update itself (see tools/package/README.md).',
-  )
+if (!process.env.KOVELA_UPDATE_KEYS && !options.includes('--never-updated')) {
+  console.error(`KOVELA_UPDATE_KEYS names no key, so this copy could never update itself (see tools/package/README.md).
+To try it on your own computers, add --never-updated.`)
+  process.exit(1)
 }
 
 mkdirSync(to, { recursive: true })

@@ -44,11 +44,15 @@ export async function tryPackage() {
   const said = (what) => console.log(`ok ${what}`)
   try {
     const installers = ['0.9.0', '0.9.1'].map((version) => {
-      execFileSync(process.execPath, ['tools/package/package.mjs', 'windows', `--to=${folder}`], {
-        cwd: root,
-        stdio: ['ignore', 'ignore', 'inherit'],
-        env: { ...process.env, KOVELA_VERSION: version, KOVELA_FOR_WINE: 'yes' },
-      })
+      execFileSync(
+        process.execPath,
+        ['tools/package/package.mjs', 'windows', '--never-updated', `--to=${folder}`],
+        {
+          cwd: root,
+          stdio: ['ignore', 'ignore', 'inherit'],
+          env: { ...process.env, KOVELA_VERSION: version, KOVELA_FOR_WINE: 'yes' },
+        },
+      )
       return join(folder, `kovela-${version}-setup.exe`)
     })
     // Node refuses to start on the Windows that Wine plays at first.

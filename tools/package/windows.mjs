@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { application, icon, needTools, nodeProgram, run } from './common.mjs'
 
@@ -19,7 +19,7 @@ export async function packageWindows({ to, version, work }) {
   await application(program, { os: 'win32', cpu: 'x64', keyring: false })
   // Later versions of Node do not start in Debian's Wine.
   const target = process.env.KOVELA_FOR_WINE ? 'win32-x64-wine' : 'win32-x64'
-  cpSync(nodeProgram(target, work), join(program, 'node.exe'))
+  nodeProgram(target, { work, to: join(program, 'node.exe'), application: program })
 
   const sizes = [16, 24, 32, 48, 64].map((size) => {
     const file = join(work, `${size}.png`)

@@ -23,9 +23,11 @@ afterEach(() => {
 function installed({
   found = 'newer',
   unattended = true,
+  version = '1.0.0',
 }: {
   found?: 'newer' | 'nothing' | 'failure'
   unattended?: boolean
+  version?: string
 } = {}) {
   const clock = fakeClock()
   const state = { busy: false, idle: 0 as number | undefined }
@@ -41,7 +43,7 @@ function installed({
   })
   const updates = new AppUpdates({
     clock,
-    version: '1.0.0',
+    version,
     engine: {
       on: (listener) => {
         tell = listener
@@ -126,7 +128,7 @@ test('restarts by itself when nobody has used the computer for 10 minutes, once 
   await one.clock.advance(5 * MINUTE)
   one.state.busy = false
   await one.clock.advance(MINUTE)
-  expect([one.installs, one.notices.slice(1)]).toEqual([['silent'], ['app-update-auto:2.0.0', 'hidden']])
+  expect([one.installs, one.notices.slice(1)]).toEqual([['silent'], ['hidden']])
   one.updates.stop()
 
   // The installation has failed, and the old version is running again.
@@ -135,9 +137,26 @@ test('restarts by itself when nobody has used the computer for 10 minutes, once 
   again.state.idle = 3600
   await again.clock.advance(30 * MINUTE)
   expect(again.installs).toEqual([])
+  expect(again.notices).toEqual(['app-update-ready:2.0.0', 'app-update-failed:2.0.0'])
   again.updates.restart()
   expect(again.installs).toEqual(['attended'])
   again.updates.stop()
+})
+
+test('tells of a restart by itself when the new version runs, once', async () => {
+  const old = installed()
+  await old.downloaded()
+  old.state.idle = 3600
+  await old.clock.advance(11 * MINUTE)
+  expect(old.installs).toEqual(['silent'])
+  old.updates.stop()
+  for (const told of [['app-update-auto:2.0.0'], []]) {
+    const updated = installed({ version: '2.0.0', found: 'nothing' })
+    // oxlint-disable-next-line no-await-in-loop
+    await updated.clock.advance(MINUTE)
+    expect(updated.notices).toEqual(told)
+    updated.updates.stop()
+  }
 })
 
 test.each([

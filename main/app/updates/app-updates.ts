@@ -1,5 +1,7 @@
 import type { QuitEvent } from '../../../platform/shell'
+import { isNewer } from '../../../platform/desktop/updates/feed'
 import type { UpdateEngine, UpdateEvent } from '../../../platform/desktop/updates/update-engine'
+import { recordOf } from '../../../shared/base/checks'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
@@ -15,6 +17,21 @@ const UPDATE_START_DELAY = 30 * SECOND
 const UPDATE_INTERVAL = 10 * MINUTE
 /** How long nobody may have touched the computer, nor had the notice, before it restarts by itself. */
 const AUTO_RESTART_IDLE = 10 * MINUTE
+
+interface Attempt {
+  version: string
+  /** Nobody was at the computer. */
+  unattended: boolean
+  /** The seller knows how it ended. */
+  told: boolean
+}
+
+/** Earlier copies wrote the version alone, and told of the restart before it. */
+function readAttempt(content: unknown): Attempt {
+  if (typeof content === 'string') return { version: content, unattended: true, told: true }
+  const { version, unattended, told } = recordOf(content)
+  return { version: String(version), unattended: unattended === true, told: told !== false }
+}
 
 /** Work of several steps rests for a moment between them, and a restart there would leave the others undone. */
 const REST_MS = 5 * SECOND
@@ -41,7 +58,7 @@ interface AppUpdatesDeps {
   beforeUnattendedRestart: () => void
   notice: (notice: LocalNotice) => void
   changed: (state: UpdateState) => void
-  /** Remembers the version for which the application last restarted by itself. */
+  /** Remembers the version for which the application last restarted. */
   file: string
 }
 
@@ -77,9 +94,13 @@ export class AppUpdates {
       return
     }
     const check = () => void this.check()
+    const begin = () => {
+      this.#tellOutcome()
+      check()
+    }
     this.#cleanup.add(
       engine.on((event) => this.#hear(event)),
-      clock.after(UPDATE_START_DELAY, check, { background: true }),
+      clock.after(UPDATE_START_DELAY, begin, { background: true }),
       clock.every(UPDATE_INTERVAL, check, { background: true }),
     )
   }
@@ -143,6 +164,7 @@ export class AppUpdates {
     this.#installing = true
     log('UPDATE_INSTALL', '작업 완료 후 앱 업데이트를 적용합니다.')
     try {
+      this.#remember({ version: this.#version(), unattended, told: false })
       engine.quitAndInstall(unattended ? 'silent' : 'attended')
     } catch (error) {
       this.#hear({ kind: 'error', error })
@@ -201,11 +223,12 @@ export class AppUpdates {
     this.#set({ status: 'ready', message: messages.ready, percent: 100, version })
     log('UPDATE_READY', '앱 업데이트 다운로드 완료')
     const minutes = AUTO_RESTART_IDLE / MINUTE
-    this.#tell(
-      'app-update-ready',
-      '코벨라 업데이트',
-      `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다. ${minutes}분 동안 PC를 쓰지 않으면 자동으로 재시작합니다`,
-    )
+    // Where a password is needed it never restarts by itself.
+    const alone = this.deps.engine?.unattended()
+      ? `. ${minutes}분 동안 PC를 쓰지 않으면 자동으로 재시작합니다`
+      : ''
+    const text = `새 버전 ${version} 준비 완료 — 재시작하면 적용됩니다${alone}`
+    this.#tell('app-update-ready', '코벨라 업데이트', text)
     this.#readyAt ??= clock.now()
     this.#watch()
     if (this.#forced && !this.#forcedCheck) this.applyForced()
@@ -241,19 +264,32 @@ export class AppUpdates {
     if (!isDue() || !engine?.unattended()) return
     if (((await idleSeconds()) ?? 0) < AUTO_RESTART_IDLE / SECOND || !isDue()) return
     const version = this.#version()
-    const last = readState(file, String)
+    const last = readState(file, readAttempt)
     // An installation that fails starts the old version again, which must not do the same all night long.
-    if (last.state === 'read' && last.content === version) return
-    writeState(file, version)
+    if (last.state === 'read' && last.content.version === version) return
     const minutes = AUTO_RESTART_IDLE / MINUTE
     log('UPDATE_AUTO_RESTART', `PC 미사용 ${minutes}분 — 앱 업데이트를 자동으로 적용합니다.`)
-    this.#tell(
-      'app-update-auto',
-      '코벨라 자동 업데이트',
-      `PC를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`,
-    )
     beforeUnattendedRestart()
     this.restart(true)
+  }
+
+  #remember(attempt: Attempt) {
+    writeState(this.deps.file, attempt)
+  }
+
+  /** Says what has become of the last restart for an update. Only the version that runs now knows it. */
+  #tellOutcome() {
+    const last = readState(this.deps.file, readAttempt)
+    if (last.state !== 'read' || last.content.told) return
+    const { version, unattended } = last.content
+    if (isNewer(version, this.deps.version)) {
+      const text = `새 버전 ${version}을(를) 설치하지 못했습니다. 앱 설정에서 다시 시도하세요`
+      this.#tell('app-update-failed', '코벨라 업데이트', text, version)
+    } else if (unattended) {
+      const text = `PC를 쓰지 않는 동안 새 버전 ${version}(으)로 자동 재시작했습니다`
+      this.#tell('app-update-auto', '코벨라 자동 업데이트', text, version)
+    }
+    this.#remember({ ...last.content, told: true })
   }
 
   #isReady = () => this.#state.status === 'ready' || this.#state.status === 'deferred'
@@ -287,9 +323,9 @@ export class AppUpdates {
     this.deps.changed(this.snapshot())
   }
 
-  #tell(type: string, title: string, body: string) {
+  #tell(type: string, title: string, body: string, version = this.#version()) {
     const createdAt = this.deps.clock.now()
-    const notificationId = `${type}:${this.#version()}`
+    const notificationId = `${type}:${version}`
     this.deps.notice({ notificationId, createdAt, handler: 'human', type, title, body })
   }
 }

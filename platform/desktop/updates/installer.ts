@@ -3,19 +3,28 @@ import { dirname, join } from 'node:path'
 /** `at-quit`: the person quits, and finds the new version at the next start. The others start it again at once. */
 export type InstallForm = 'at-quit' | 'attended' | 'silent'
 
+export interface ReadyPackage {
+  path: string
+  /** What the release feed says of it, with the signature. */
+  feed: string
+  form: InstallForm
+  /** The process that has to end first. */
+  pid: number
+}
+
 /** How a package is installed once our process has ended. */
 export interface Installer {
   /** False where a person has to type a password first. */
   readonly unattended: boolean
-  /** What to start as the very last thing: it waits for the end of process `pid`. */
-  command(path: string, form: InstallForm, pid: number): [program: string, args: readonly string[]]
+  /** What to start as the very last thing: it waits for the end of the process. */
+  command(ready: ReadyPackage): [program: string, args: readonly string[]]
 }
 
 /** Throws where this copy cannot be replaced. */
 export function systemInstaller(): Installer {
   if (process.platform === 'win32') {
     const args = { 'at-quit': ['/S'], attended: [], silent: ['/S', '/relaunch'] }
-    return { unattended: true, command: (path, form) => [path, args[form]] }
+    return { unattended: true, command: ({ path, form }) => [path, args[form]] }
   }
   if (process.platform === 'darwin') {
     const application = join(dirname(process.execPath), '../..')
@@ -30,9 +39,9 @@ export function systemInstaller(): Installer {
 
 const shell =
   (script: string, application: string): Installer['command'] =>
-  (path, form, pid) => [
+  ({ path, feed, form, pid }) => [
     '/bin/sh',
-    ['-c', script, 'update', String(pid), path, application, form === 'at-quit' ? '' : 'start'],
+    ['-c', script, 'update', String(pid), path, application, form === 'at-quit' ? '' : 'start', feed],
   ]
 
 /** Unpacks the new bundle beside the old one, so that the change is two renames. */
@@ -50,9 +59,7 @@ if [ "$4" ]; then open "$3"; fi
 /** Asks for the administrator's password. Without it the old version starts again. */
 const INSTALL_PACKAGE = `
 while kill -0 "$1" 2>/dev/null; do sleep 0.2; done
-export DEBIAN_FRONTEND=noninteractive
-set -- "$2" "$3" "$4" apt-get install -y -o DPkg::Lock::Timeout=60
-package="$1"; application="$2"; start="$3"; shift 3
-if [ "$(id -u)" = 0 ]; then "$@" "$package"; else pkexec "$@" "$package"; fi
-if [ "$start" ]; then exec "$application"; fi
+if [ "$(id -u)" = 0 ]; then run=env; else run=pkexec; fi
+"$run" /usr/lib/kovela/node /usr/lib/kovela/install-update.js "$2" "$5"
+if [ "$4" ]; then exec "$3"; fi
 `

@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   engine?.stop()
-  rmSync(folder, { recursive: true })
+  rmSync(folder, { recursive: true, force: true })
 })
 
 function open(files: Record<string, string | Buffer>, version = '1.1.9') {
@@ -119,6 +119,16 @@ test('downloads once, also over a restart, and installs only what is still whole
   writeFileSync(join(folder, right.file), 'something else')
   later.engine.quitAndInstall('attended')
   expect([later.quit.mock.calls.length, later.events.at(-1)]).toEqual([0, 'error'])
+})
+
+test('a damaged package is not loaded again at each look', async () => {
+  const right = release(randomBytes(300))
+  const { engine, events } = open({ [`${feedTarget}.json`]: feedOf(right), [right.file]: randomBytes(300) })
+  await engine.check()
+  await expect.poll(() => events.at(-1)).toBe('error')
+  events.length = 0
+  await expect(engine.check()).rejects.toThrow('damaged')
+  expect(events).toEqual(['error'])
 })
 
 test('tells when there is nothing newer, and when the feed cannot be read', async () => {

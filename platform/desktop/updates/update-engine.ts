@@ -38,6 +38,8 @@ const CHECK_LIMIT_MS = 60_000
 /** How long a download may bring nothing. */
 const STALL_LIMIT_MS = 120_000
 const MAX_FEED_BYTES = 10_000
+/** Each look at the feed would load the whole package again, and on many computers. */
+const DAMAGED_REST_MS = 6 * 3_600_000
 
 /**
  * Finds new versions, downloads them and replaces this copy when the process ends. A package is installed only when one
@@ -45,7 +47,9 @@ const MAX_FEED_BYTES = 10_000
  */
 export class UpdateEngine {
   readonly #events = new Listeners<[UpdateEvent]>()
-  #downloaded: { release: Release; path: string } | undefined
+  #downloaded: { release: Release; path: string; feed: string } | undefined
+  /** The last package that did not arrive as it should, and until when it is left alone. */
+  #damaged: { sha512: string; until: number } | undefined
   #form: InstallForm = 'at-quit'
 
   constructor(private readonly options: UpdateEngineOptions) {
@@ -66,13 +70,19 @@ export class UpdateEngine {
     const { version, publicKeys, installer } = this.options
     try {
       installer()
-      const release = readRelease(await this.#readFeed(), publicKeys)
+      const feed = await this.#readFeed()
+      const release = readRelease(feed, publicKeys)
       if (!isNewer(release.version, version)) {
+        // What was installed from there is not needed any more.
+        rmSync(this.options.folder, { recursive: true, force: true })
         this.#events.call({ kind: 'none' })
         return
       }
+      const { sha512, until } = this.#damaged ?? {}
+      if (sha512 === release.sha512 && until !== undefined && performance.now() < until)
+        throw new DamagedError()
       this.#events.call({ kind: 'available', version: release.version })
-      void this.#download(release)
+      void this.#download(release, feed)
     } catch (error) {
       this.#events.call({ kind: 'error', error })
       throw error
@@ -108,7 +118,7 @@ export class UpdateEngine {
     return text
   }
 
-  async #download(release: Release) {
+  async #download(release: Release, feed: string) {
     const { folder } = this.options
     const path = join(folder, release.file)
     try {
@@ -118,9 +128,12 @@ export class UpdateEngine {
       }
       // It was there before the last end of the application.
       if (hashOf(path) !== release.sha512) await this.#fetch(release, path)
-      this.#downloaded = { release, path }
+      this.#downloaded = { release, path, feed }
       this.#events.call({ kind: 'downloaded', version: release.version })
     } catch (error) {
+      if (error instanceof DamagedError) {
+        this.#damaged = { sha512: release.sha512, until: performance.now() + DAMAGED_REST_MS }
+      }
       rmSync(path, { force: true })
       this.#events.call({ kind: 'error', error })
     }
@@ -143,7 +156,7 @@ export class UpdateEngine {
             clearTimeout(timer)
             timer = setTimeout(giveUp, STALL_LIMIT_MS)
             received += bytes.length
-            if (received > size) throw new Error('The package is longer than the feed says')
+            if (received > size) throw new DamagedError()
             hash.update(bytes)
             yield bytes
             const now = Math.floor((received / size) * 100)
@@ -154,7 +167,7 @@ export class UpdateEngine {
         written.createWriteStream(),
         { signal: stop.signal },
       )
-      if (hash.digest('hex') !== sha512) throw new Error('The package is damaged')
+      if (hash.digest('hex') !== sha512) throw new DamagedError()
       await written.close().catch(() => {})
       renameSync(part, path)
     } finally {
@@ -172,13 +185,20 @@ export class UpdateEngine {
 
   /** The installer waits for our end, which comes right after this. */
   readonly #installAtExit = () => {
-    const { path } = this.#downloaded ?? {}
-    if (path === undefined || !this.#isWhole()) return
+    const downloaded = this.#downloaded
+    if (downloaded === undefined || !this.#isWhole()) return
     const installer = this.options.installer()
     // A password question after the person has quit would only be closed.
     if (this.#form === 'at-quit' && !installer.unattended) return
-    const [program, args] = installer.command(path, this.#form, process.pid)
+    const { path, feed } = downloaded
+    const [program, args] = installer.command({ path, feed, form: this.#form, pid: process.pid })
     startForGood(program, args, { folder: this.options.folder })
+  }
+}
+
+class DamagedError extends Error {
+  constructor() {
+    super('The package is damaged')
   }
 }
 
