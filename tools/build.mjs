@@ -27,7 +27,12 @@ const processes = {
   'mcp-bridge': 'main/mcp/bridge/main.ts',
   ...(release
     ? { 'install-update': 'platform/desktop/updates/install-as-root.ts' }
-    : { demo: 'tools/demo/main.ts', bench: 'tools/bench/main.ts', agents: 'stand-ins/agents/main.ts' }),
+    : {
+        demo: 'tools/demo/main.ts',
+        bench: 'tools/bench/main.ts',
+        month: 'tools/month/main.ts',
+        agents: 'stand-ins/agents/main.ts',
+      }),
 }
 
 await rm(out, { recursive: true, force: true })

@@ -1,6 +1,6 @@
 import type { Shell } from '../../platform/shell'
 import { Cleanup } from '../base/cleanup'
-import { systemClock as clock } from '../base/clock'
+import type { Clock } from '../base/clock'
 import { Emitter } from '../base/events'
 import { type Connection, HttpClient } from '../base/http-client'
 import { Sockets } from '../base/sockets'
@@ -52,6 +52,7 @@ interface Start {
   shell: Shell
   line: CommandLine
   places: Places
+  clock: Clock
   connection?: Connection
   mainWindow: MainWindow
 }
@@ -198,6 +199,7 @@ function contextOf({
   shell,
   line,
   places,
+  clock,
   connection = new Sockets(() => line.standIns),
   mainWindow,
 }: Start): AppContext {

@@ -252,7 +252,7 @@ test('an application that was killed has no part in the next one of its process'
       asked.push(`${method} ${url.pathname}`)
       throw new Error('offline')
     }
-    await start(shell, line, places(), { send, stop() {} })
+    await start(shell, line, places(), { connection: { send, stop() {} } })
     return { kovela: windows[0]?.kovela, asked, willQuit }
   }
   const killed = await launch()

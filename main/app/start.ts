@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Shell } from '../../platform/shell'
-import { systemClock as clock } from '../base/clock'
+import { type Clock, systemClock } from '../base/clock'
 import { codeOf } from '../base/errors'
 import type { Connection } from '../base/http-client'
 import { forgetFiles } from '../base/state-file'
@@ -24,6 +24,13 @@ export interface Places {
   dataFolder: string
 }
 
+/** What the main process itself meets of the world besides the desktop. */
+export interface Surroundings {
+  clock?: Clock
+  /** How requests leave the main process, if not over the network. */
+  connection?: Connection
+}
+
 /** Keeps the application from starting. The message is for the seller. */
 export class StartError extends Error {}
 
@@ -31,11 +38,13 @@ const NO_WINDOW =
   '브라우저가 계속 종료되어 코벨라 화면을 열지 못하고 있습니다. 코벨라가 계속 다시 시도합니다.\n' +
   'Chrome, Edge 또는 Chromium이 열리는지 확인하고, 열리지 않으면 컴퓨터를 다시 시작해 주세요.'
 
-/**
- * From the start of the process to the main window. Resolves when the window shows its page. `connection`: how requests
- * of the main process itself leave it, if not over the network.
- */
-export async function start(shell: Shell, line: CommandLine, places: Places, connection?: Connection) {
+/** From the start of the process to the main window. Resolves when the window shows its page. */
+export async function start(
+  shell: Shell,
+  line: CommandLine,
+  places: Places,
+  { clock = systemClock, connection }: Surroundings = {},
+) {
   // Only tests and simulations have started another one in this process before.
   forgetFiles()
   configureDiagnostics()
@@ -81,7 +90,7 @@ export async function start(shell: Shell, line: CommandLine, places: Places, con
     throw new StartError('Chrome, Edge 또는 Chromium을 설치한 뒤 코벨라를 다시 시작해 주세요.', { cause })
   })
   const answering = import('./assemble').then(({ assemble }) =>
-    assemble({ shell, line, places, connection, mainWindow }),
+    assemble({ shell, line, places, clock, connection, mainWindow }),
   )
   await Promise.all([opened, answering])
 }

@@ -29,7 +29,7 @@ async function open(saved: ReturnType<SimulatedDesktop['savedCookies']>) {
     desktop,
     line,
     { page: '', assets: '', bridge: 'bridge.js', dataFolder },
-    connectionOver(network),
+    { connection: connectionOver(network) },
   )
   return desktop
 }

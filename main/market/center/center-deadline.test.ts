@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { systemClock as clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import { centerFailure, deadline } from './center-deadline'
 
@@ -6,19 +7,19 @@ const never = () => new Promise<never>(() => {})
 const stopped = { message: '수집이 중지되었습니다.' }
 
 test('ends work that takes too long or is stopped, and passes on every other end', async () => {
-  expect(await deadline(async () => 'done', 1000, 'late')).toBe('done')
-  await expect(deadline(() => Promise.reject(new Error('its own')), 1000, 'late')).rejects.toThrow(
+  expect(await deadline(clock, async () => 'done', 1000, 'late')).toBe('done')
+  await expect(deadline(clock, () => Promise.reject(new Error('its own')), 1000, 'late')).rejects.toThrow(
     /^its own$/,
   )
-  await expect(deadline(never, 5, '센터 시간 초과')).rejects.toMatchObject({
+  await expect(deadline(clock, never, 5, '센터 시간 초과')).rejects.toMatchObject({
     message: '센터 시간 초과',
     cls: 'upstream',
   })
   const stop = new AbortController()
-  const running = deadline(never, 1000, 'late', stop.signal)
+  const running = deadline(clock, never, 1000, 'late', stop.signal)
   stop.abort()
   await expect(running).rejects.toMatchObject(stopped)
-  await expect(deadline(never, 1000, 'late', stop.signal)).rejects.toMatchObject(stopped)
+  await expect(deadline(clock, never, 1000, 'late', stop.signal)).rejects.toMatchObject(stopped)
 })
 
 test.each([

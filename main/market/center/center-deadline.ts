@@ -1,4 +1,4 @@
-import { DeadlineError, systemClock, withDeadline } from '../../base/clock'
+import { type Clock, DeadlineError, withDeadline } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 
@@ -21,13 +21,14 @@ export function centerFailure(error: unknown): unknown {
  * what took too long. Inside `governedLoad` and `governedScript` it does not count the wait for the marketplace's pace.
  */
 export async function deadline<Result>(
+  clock: Clock,
   work: () => Promise<Result>,
   milliseconds: number,
   message: string,
   signal?: AbortSignal,
 ): Promise<Result> {
   try {
-    return await withDeadline(systemClock, milliseconds, work, signal)
+    return await withDeadline(clock, milliseconds, work, signal)
   } catch (error) {
     if (signal?.aborted && error === signal.reason) {
       throw new CodedError('STOPPED', '수집이 중지되었습니다.', { cause: error })

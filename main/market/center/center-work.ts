@@ -199,7 +199,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
     }: PageLimits,
     task: PageTask<Store, Page, Result>,
   ): Promise<Result> {
-    const { center, openPage } = this.deps
+    const { governor, center, openPage } = this.deps
     let ready: WebPage | undefined
     const wholeWork = async () => {
       const page = await kept.open(slot, openPage, center)
@@ -208,7 +208,7 @@ export class CenterWork<Store extends { storeId: string }, Page> {
       return task(own, store)
     }
     try {
-      return await deadline(wholeWork, limitMs, tooLong, signal)
+      return await deadline(governor.clock, wholeWork, limitMs, tooLong, signal)
     } catch (error) {
       throw centerFailure(error)
     } finally {

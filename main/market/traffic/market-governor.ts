@@ -68,6 +68,11 @@ export class MarketGovernor extends MarketAccess {
   #unitPause = PRODUCT_UNIT_PAUSE_MS
   #seq = 0
 
+  /** That of all work on the marketplaces. */
+  get clock(): Clock {
+    return this.deps.clock
+  }
+
   constructor(protected override readonly deps: GovernorDeps) {
     super(deps)
     const each = <Part>(make: (market: MarketArea) => Part): Record<MarketArea, Part> => ({

@@ -119,7 +119,7 @@ export class CenterPage {
       governor,
       'smartstore',
       page,
-      () => deadline(run, limitMs, tooLong),
+      () => deadline(governor.clock, run, limitMs, tooLong),
       () => {
         this.#assertSameSession()
         leaving?.()

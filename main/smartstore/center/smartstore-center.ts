@@ -66,7 +66,12 @@ function sellerCenter({
     },
     enter: (page) =>
       governedLoad(governor, market, page, () =>
-        deadline(() => page.load(WORK_PAGE, { timeoutMs: 31_000 }), 30_000, '페이지 로드 시간 초과 (30초)'),
+        deadline(
+          governor.clock,
+          () => page.load(WORK_PAGE, { timeoutMs: 31_000 }),
+          30_000,
+          '페이지 로드 시간 초과 (30초)',
+        ),
       ),
     async workFor(page, store, slot) {
       const { origin, pathname } = new URL(page.url())

@@ -68,6 +68,7 @@ const sellerCenter = (
     try {
       await governedLoad(governor, market, page, () =>
         deadline(
+          governor.clock,
           () => page.load(WORK_PAGE, { timeoutMs: 31 * SECOND }),
           30 * SECOND,
           '11번가 페이지 로드 시간 초과 (30초)',

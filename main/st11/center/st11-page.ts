@@ -112,7 +112,7 @@ export class St11Page {
       governor,
       'st11',
       page,
-      () => deadline(run, limitMs, tooLong),
+      () => deadline(governor.clock, run, limitMs, tooLong),
       leaving,
     )
     if (!('failure' in answer)) return answer

@@ -77,6 +77,7 @@ const sellerCenter = (
   enter: (page) =>
     governedLoad(governor, market, page, () =>
       deadline(
+        governor.clock,
         () => page.load(CENTER, { timeoutMs: 31 * SECOND }),
         30 * SECOND,
         '토스쇼핑 페이지 로드 시간 초과 (30초)',

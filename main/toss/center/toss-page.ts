@@ -152,7 +152,7 @@ export class TossPage {
   ): Promise<Answer> {
     const message = `${tooLong} — 페이지가 답하지 않음(화면 ${placeOf(this.deps.page.url())})`
     // The page's own limit is longer. It only stops a script that has blocked the page.
-    return deadline(() => run(timeoutMs + SECOND), timeoutMs, message)
+    return deadline(this.deps.governor.clock, () => run(timeoutMs + SECOND), timeoutMs, message)
   }
 }
 

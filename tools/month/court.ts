@@ -1,0 +1,29 @@
+import type { Finding } from './judges/finding'
+
+/** Hears what the judges have found. A fault counts when it lasts, and is named once. */
+export class Court {
+  /** When each finding appeared, in the time in which all was well. */
+  readonly #since = new Map<string, number>()
+  readonly #named = new Set<string>()
+
+  constructor(private readonly complain: (finding: Finding) => void) {}
+
+  get complaints(): number {
+    return this.#named.size
+  }
+
+  /** `wellMs`: for how long all has been well until now. */
+  hear(findings: Iterable<Finding>, wellMs: number) {
+    const seen = new Set<string>()
+    for (const finding of findings) {
+      const { text, patienceMs } = finding
+      seen.add(text)
+      const since = this.#since.get(text) ?? wellMs
+      this.#since.set(text, since)
+      if (wellMs - since < patienceMs || this.#named.has(text)) continue
+      this.#named.add(text)
+      this.complain(finding)
+    }
+    for (const text of this.#since.keys()) if (!seen.has(text)) this.#since.delete(text)
+  }
+}

@@ -1,0 +1,72 @@
+import { assertNever } from '../../main/base/assert-never'
+import type { Goods } from '../../stand-ins/goods'
+import type { Item } from '../../stand-ins/ownerclan/warehouse'
+import { statusOf as smartstoreStatus } from '../../stand-ins/smartstore/products/product'
+import { ON_SALE, SOLD_OUT } from '../../stand-ins/st11/product-details'
+import { summaryOf } from '../../stand-ins/toss/products/product'
+import type { Shop, World } from './world'
+
+/** A product of the seller as shoppers see it. */
+export interface Listing {
+  /** The marketplace's number for it. */
+  productNo: string
+  code: string
+  name: string
+  price: number
+  state: 'on sale' | 'sold out' | 'other'
+  /** What the supplier has under its code. */
+  item: Item | undefined
+}
+
+const itemKeyOf = (code: string) => /^(?:QV_)?(W[0-9A-Z]{6})/.exec(code)?.[1] ?? ''
+
+const stateOf = (status: string, onSale: string, soldOut: string): Listing['state'] =>
+  status === onSale ? 'on sale' : status === soldOut ? 'sold out' : 'other'
+
+/** What a shop shows at this moment. */
+export function listingsOf(world: World, { market, accountId }: Shop): Listing[] {
+  const { smartstore, toss, st11, warehouse } = world
+  const itemOf = (code: string) => warehouse.items.get(itemKeyOf(code))
+  switch (market) {
+    case 'smartstore':
+      return smartstore.products
+        .of(accountId)
+        .filter((product) => smartstoreStatus(product) !== 'DELETE')
+        .map((product) => {
+          const { code, channelNo, form } = product
+          const { name, salePrice: price } = form.product
+          const state = stateOf(smartstoreStatus(product), 'SALE', 'OUTOFSTOCK')
+          return { productNo: String(channelNo), code, name, price, state, item: itemOf(code) }
+        })
+    case 'toss':
+      return toss.products.of(accountId).map((product) => {
+        const { productManagementCode: code, productName: name } = product.form
+        const price = product.items[0]?.regularSalePrice ?? 0
+        const state = stateOf(summaryOf(product).status, 'SELLING', 'SOLD_OUT')
+        return { productNo: String(product.id), code, name, price, state, item: itemOf(code) }
+      })
+    case 'st11':
+      return (st11.products.get(accountId) ?? []).map((product) => {
+        const { prdNo, sellerPrdCd: code, prdNm: name, selPrc: price, selStatCd } = product
+        const state = stateOf(selStatCd, ON_SALE, SOLD_OUT)
+        return { productNo: String(prdNo), code, name, price, state, item: itemOf(code) }
+      })
+    default:
+      return assertNever(market)
+  }
+}
+
+/** What an order of it says about it. */
+export function goodsOf({ productNo, code, name, price, item }: Listing): Goods {
+  const [first] = item?.options ?? []
+  const [attribute] = first?.optionAttributes ?? []
+  const values = (item?.options ?? []).map(({ optionAttributes }) => optionAttributes[0]?.value ?? '')
+  return {
+    productNo,
+    code,
+    name,
+    price,
+    cost: item?.price ?? 0,
+    ...(attribute && { option: { name: attribute.name, values } }),
+  }
+}
