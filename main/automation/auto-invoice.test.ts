@@ -161,6 +161,13 @@ test('after a crash a number that was on its way is uncertain, and one that had 
   await start().run()
   expect(sent).toHaveLength(1)
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 확인 필요'])
+  // The store shows it now.
+  writeFileSync(file, left)
+  work.notices.length = 0
+  line.invoiceNo = SENT.trackingNumber
+  await start().run()
+  expect([sent.length, work.notices]).toEqual([1, []])
+  line.invoiceNo = undefined
   work.held.pop()
   writeFileSync(file, left)
   const next = start()

@@ -20,6 +20,7 @@ import { Journal } from './journal'
 import { News, type NewsDeps } from './news'
 import { Rests } from './rests'
 
+const REGISTERED = '송장 ✓'
 const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
 const RETENTION = 30 * DAY
 
@@ -130,6 +131,7 @@ export class AutoInvoice {
     this.#running = true
     try {
       this.#recover()
+      this.#tellEnds()
       this.deps.publish()
       if (this.deps.enabled()) await this.#work()
     } finally {
@@ -279,7 +281,15 @@ export class AutoInvoice {
 
   /** Tells of all that did not end well, also in an earlier run that had no time for it. */
   #tellEnds() {
-    for (const row of this.#journal.list()) if (row.untold) this.#tell(row)
+    for (const row of this.#journal.list().filter(({ untold }) => untold)) {
+      const line = this.deps.lines().find((one) => lineKey(one) === lineKey(row))
+      if (row.state === 'failed') this.#tell(row)
+      else if (line?.invoiceNo === row.trackingNumber) {
+        this.#write([{ ...row, state: 'registered', reason: REGISTERED, untold: undefined }])
+      }
+      // The next collection may show that it has arrived.
+      else if (line !== undefined) this.#tell(row)
+    }
   }
 
   #tell(row: AutoInvoiceEntry) {
@@ -307,7 +317,6 @@ export class AutoInvoice {
   #recover() {
     this.#journal.recover()
     this.#remember()
-    this.#tellEnds()
   }
 
   #write(rows: readonly AutoInvoiceEntry[]) {
@@ -329,7 +338,7 @@ function outcomeOf(
   answer: IpcResult<InvoiceResult> | undefined,
 ): Pick<AutoInvoiceEntry, 'state' | 'reason'> {
   if (!answer?.ok) return { state: 'uncertain', reason: UNCERTAIN }
-  if (answer.data.registered.includes(productOrderNo)) return { state: 'registered', reason: '송장 ✓' }
+  if (answer.data.registered.includes(productOrderNo)) return { state: 'registered', reason: REGISTERED }
   const refusal = refusalOf(productOrderNo, answer.data)
   return refusal ? { state: 'failed', reason: refusal.reason } : { state: 'uncertain', reason: UNCERTAIN }
 }
