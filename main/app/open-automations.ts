@@ -59,6 +59,7 @@ export function openAutomations(
     kakao: kakaoEvents.emit.bind(kakaoEvents),
     kakaoDedupeKey,
     publish: collector.publishOwnerclanOrderState,
+    recollect: collector.refreshStoreOrders,
   }
 
   const autoCancel = started(
@@ -92,7 +93,6 @@ export function openAutomations(
         ordering,
         enabled: isOn,
         isOurs: life.lease.confirmed,
-        recollect: collector.refreshStoreOrders,
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
         confirm: actions.confirmMarketOrders,

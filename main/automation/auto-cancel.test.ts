@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { MINUTE } from '../../shared/base/time'
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
+import { OcRequestError } from '../ownerclan/request-error'
 import type { PurchaseRow } from '../ownerclan/services'
 import { AutoCancel } from './auto-cancel'
 import { someWork, statesIn } from './testing'
@@ -21,7 +22,7 @@ const boughtAs = (purchaseId: string): Partial<OrderLine> => ({
 function shop(statuses: Record<string, string>, work = someWork()) {
   const sent: string[] = []
   const supplier = {
-    answers: true,
+    failure: undefined as Error | undefined,
     approves: true,
     isOpen: true,
     rows: [] as PurchaseRow[],
@@ -33,7 +34,7 @@ function shop(statuses: Record<string, string>, work = someWork()) {
   const change = (kind: string, to: string) => async (_: unknown, id: string) => {
     sent.push(`${kind} ${id}`)
     supplier.asked()
-    if (!supplier.answers) throw new Error('network fetch failed')
+    if (supplier.failure) throw supplier.failure
     return (statuses[id] = to)
   }
   const start = () =>
@@ -168,9 +169,37 @@ test('an approval that was not sent for some lines is sent for those after a whi
   expect([sent.slice(1), states()]).toEqual([['approve 1-1,1-2', 'approve 1-1,1-2', 'approve 1-2'], ['done']])
 })
 
-test('what got no answer is never sent again', async () => {
+test('a supplier that is down is asked again to cancel a purchase, as long as it has not', async () => {
+  const statuses = { OC1: 'paid' }
+  const { work, autoCancel, supplier, sent, states } = shop(statuses)
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  supplier.failure = new OcRequestError('HTTP 429', { cls: 'upstream' })
+  await autoCancel.run()
+  expect([states(), work.notices]).toEqual([['pending'], []])
+  supplier.failure = undefined
+  work.pass(10 * MINUTE)
+  expect(work.recollected).toEqual(['s'])
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1', 'cancel OC1', 'approve 1-1'], ['done']])
+})
+
+test('a purchase that is packed just before it would be cancelled is asked for', async () => {
+  const statuses = { OC1: 'paid' }
+  const { work, autoCancel, supplier, sent, states } = shop(statuses)
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  supplier.asked = () => {
+    supplier.failure =
+      statuses.OC1 === 'paid' ? new OcRequestError('취소할 수 없는 주문상태입니다.') : undefined
+    statuses.OC1 = 'preparing'
+  }
+  await autoCancel.run()
+  expect([sent, states()]).toEqual([['cancel OC1', 'request OC1'], ['pending']])
+})
+
+test('what was refused or got no answer is never sent again', async () => {
   const { work, autoCancel, start, supplier, sent, states } = shop({ OC1: 'paid', OC2: 'cancelled' })
-  supplier.answers = supplier.approves = false
+  supplier.failure = new OcRequestError('주문을 찾을 수 없습니다.')
+  supplier.approves = false
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
   const line = work.order('2', { ...CANCELLED, ...boughtAs('OC2') })
   await autoCancel.run()

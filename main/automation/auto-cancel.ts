@@ -16,6 +16,7 @@ import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapsh
 import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { OwnerclanPurchaseState } from '../../shared/ownerclan/purchase-record'
 import type { Store } from '../../shared/stores/store-record'
+import type { Clock } from '../base/clock'
 import { diag } from '../diagnostics/diag'
 import type { PurchaseRow } from '../ownerclan/services'
 import {
@@ -26,15 +27,18 @@ import {
   isTerminal,
 } from './auto-cancel-journal'
 import { AutoCancelNews } from './auto-cancel-news'
+import { isPassing } from './auto-order-outcome'
 import { boardOrders } from './board-orders'
 import { doubtOf, mayBeSent, purchasesFor, UNLINKED } from './cancelled-purchases'
 import { type Journal, storeHash } from './journal'
 import type { NewsDeps } from './news'
+import { NextTry, type NextTryDeps } from './next-try'
 import { Rests } from './rests'
 
 const MOST_ORDERS = 20
 
-interface AutoCancelDeps extends NewsDeps {
+interface AutoCancelDeps extends NewsDeps, NextTryDeps {
+  clock: Clock
   /** `auto-cancel.json` in the data folder. */
   file: string
   /** This computer does the automatic work; with a store, the seller wants it there too. */
@@ -94,15 +98,20 @@ export class AutoCancel {
   #pauseTold = false
   /** The stores where nothing could be approved. */
   readonly #rests: Rests
+  readonly #next: NextTry
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoCancelDeps) {
     this.#journal = autoCancelJournal(deps.file, deps.clock, (line) => deps.isHeld(line, 'cancel'))
     this.#news = new AutoCancelNews(deps, this.#journal)
     this.#rests = new Rests(deps.clock)
+    this.#next = new NextTry(deps)
   }
 
-  readonly stop = () => void (this.#stopped = true)
+  readonly stop = () => {
+    this.#stopped = true
+    this.#next.stop()
+  }
 
   readonly mark = (line: OrderLine) => {
     const row = this.#journal.get(orderKey(line))
@@ -248,6 +257,7 @@ export class AutoCancel {
       classes = new Map(read)
     } catch {
       // Nothing was changed. The next run asks again.
+      this.#next.plan(store.storeId)
       return false
     }
     const found = [...classes.values()]
@@ -264,7 +274,11 @@ export class AutoCancel {
   }
 
   /** Cancels one purchase, or asks for it. Returns its new state, or undefined when the order ends here. */
-  async #cancelPurchase(turn: Turn, purchaseId: string, state: 'cancellable' | 'requestable') {
+  async #cancelPurchase(
+    turn: Turn,
+    purchaseId: string,
+    state: 'cancellable' | 'requestable',
+  ): Promise<OcCancelClass | undefined> {
     const { store } = turn
     const { oc } = this.deps
     const isRequest = state === 'requestable'
@@ -275,10 +289,14 @@ export class AutoCancel {
       this.#stop(turn, 'manual', reason)
       return undefined
     }
-    // On the disk before it is sent: it is never sent again.
-    turn.row = { ...turn.row, [list]: [...turn.row[list], purchaseId] }
+    // On the disk before it is sent: it is never sent again unless the supplier says that nothing has come of it.
+    const before = turn.row
+    turn.row = { ...before, [list]: [...before[list], purchaseId] }
     this.#journal.write(turn.row)
-    const answer = await (isRequest ? oc.request : oc.cancel)(store, purchaseId).catch(() => undefined)
+    let failure: unknown
+    const answer = await (isRequest ? oc.request : oc.cancel)(store, purchaseId).catch((error: unknown) => {
+      failure = error
+    })
     const wanted = isRequest ? 'cancelRequested' : 'cancelled'
     const result: OcCancelClass =
       answer === wanted
@@ -287,7 +305,14 @@ export class AutoCancel {
           : 'cancelled'
         : await oc.status(store, purchaseId).then(classifyOcOrder, () => 'unknown' as const)
     if (result !== 'cancelled' && !(isRequest && result === 'requested')) {
-      this.#stop(turn, 'failed', '오너클랜 자동 취소 실패')
+      // It has gone on just now.
+      if (!isRequest && result === 'requestable') return this.#cancelPurchase(turn, purchaseId, result)
+      if (result === 'shipped') this.#stop(turn, 'shipped')
+      else if (isPassing(failure)) {
+        // To cancel it twice would do no harm, and the next run looks at it first.
+        this.#journal.write(before)
+        this.#next.plan(store.storeId)
+      } else this.#stop(turn, 'failed', '오너클랜 자동 취소 실패')
       return undefined
     }
     this.#news.supplierDid(turn.row, isRequest ? 'cancel_oc_requested' : 'cancel_oc_cancelled')

@@ -53,7 +53,7 @@ test.each<[string, Error, string]>([
     if (orderNo === '1') throw error
   }
   work.pass(10 * MINUTE)
-  expect(supplier.recollected).toEqual(['s'])
+  expect(work.recollected).toEqual(['s'])
   await autoOrder.run()
   expect(bought).toEqual([...numbers.slice(2), '2'])
   for (let attempt = 3; attempt <= 5; attempt++) {

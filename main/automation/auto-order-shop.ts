@@ -38,8 +38,6 @@ export function autoOrderShop(work = someWork()) {
     short: [] as { storeId: string }[],
     /** What the backend says about this computer. */
     isOurs: true,
-    /** The stores that were to be collected again. */
-    recollected: [] as string[],
     /** The lines whose purchase was looked for. */
     lookedFor: [] as string[],
   }
@@ -53,7 +51,6 @@ export function autoOrderShop(work = someWork()) {
       enabled: () => true,
       linked: () => false,
       isOurs: async () => supplier.isOurs,
-      recollect: (storeIds) => void supplier.recollected.push(...storeIds),
       balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},
       confirm: async (_, productOrderNos) => {

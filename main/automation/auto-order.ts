@@ -19,7 +19,6 @@ import type { Store } from '../../shared/stores/store-record'
 import { entryOf } from '../../shared/stores/per-store'
 import { marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
-import type { Unsubscribe } from '../base/events'
 import type { SupplierOrdering } from '../ownerclan/services'
 import { AutoOrderConfirmations, type ConfirmationDeps } from './auto-order-confirmations'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
@@ -30,7 +29,8 @@ import { AutoOrderSearch } from './auto-order-search'
 import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
 import type { NewsDeps } from './news'
-import { REST, Rests } from './rests'
+import { NextTry, type NextTryDeps } from './next-try'
+import { Rests } from './rests'
 
 const MOST_ACTIONS = 20
 const GAP_MS = 200
@@ -39,7 +39,7 @@ const SUPPLIER_DOWN = 2
 /** The key under which the supplier itself rests. */
 const SUPPLIER = ''
 
-interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
+interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps, NextTryDeps {
   clock: Clock
   /** `auto-order.json` in the data folder. */
   file: string
@@ -51,8 +51,6 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps {
   ordering: () => SupplierOrdering
   /** Asks the backend whether this computer still does the automatic work. */
   isOurs: () => Promise<boolean>
-  /** Collects the orders of these stores again, which runs all automations. */
-  recollect: (storeIds: readonly string[]) => void
   /** The seller has ordered or linked the line. */
   linked: (line: OrderLine) => boolean
   /** Tells of purchases; the rates of what they earn are by order. */
@@ -85,11 +83,9 @@ export class AutoOrder {
   readonly #search: AutoOrderSearch
   /** The orders that could not be bought. */
   readonly #rests: Rests
+  readonly #next: NextTry
   #running = false
   #stopped = false
-  #cancelNext: Unsubscribe = () => {}
-  /** The stores of orders that are to be tried again soon. */
-  readonly #waiting = new Set<string>()
   /** When the log was told of orders without a time of payment, by store. */
   readonly #unpaidLogged = new Map<string, number>()
   /** What the run has bought. */
@@ -117,14 +113,15 @@ export class AutoOrder {
       journal: this.#journal,
       news: this.#news,
       found: (row, open) => this.#found(row, open),
-      absent: ({ storeId }) => this.#tryAgainLater(storeId),
+      absent: ({ storeId }) => this.#next.plan(storeId),
     })
     this.#rests = new Rests(deps.clock)
+    this.#next = new NextTry(deps)
   }
 
   readonly stop = () => {
     this.#stopped = true
-    this.#cancelNext()
+    this.#next.stop()
   }
 
   /** The seller buys the order now. It stays with the seller, even if that purchase fails. */
@@ -237,21 +234,9 @@ export class AutoOrder {
       this.#marks.show()
       if (run.outages < SUPPLIER_DOWN) continue
       this.#rests.begin(SUPPLIER)
-      this.#tryAgainLater(...sorted.map(({ storeId }) => storeId))
+      this.#next.plan(...sorted.map(({ storeId }) => storeId))
       return
     }
-  }
-
-  /** What the supplier could not do or tell just now is not left until the next regular collection. */
-  #tryAgainLater(...storeIds: string[]) {
-    for (const storeId of storeIds) this.#waiting.add(storeId)
-    this.#cancelNext()
-    const again = () => {
-      const waiting = [...this.#waiting]
-      this.#waiting.clear()
-      this.deps.recollect(waiting)
-    }
-    this.#cancelNext = this.deps.clock.after(REST, again, { background: true })
   }
 
   /** Orders that were paid too long ago are left to the seller. */
@@ -380,7 +365,7 @@ export class AutoOrder {
     if (isShort) this.#marks.balance.mark(storeId)
     run.outages = isOutage(error) ? run.outages + 1 : 0
     if (state === 'retry') this.#rests.begin(orderKey(row))
-    if (state === 'retry' || state === 'uncertain') this.#tryAgainLater(storeId)
+    if (state === 'retry' || state === 'uncertain') this.#next.plan(storeId)
     this.#news.tell(ended)
     logAutoOrder(ended, log)
     return isShort ? 'no-money' : undefined

@@ -52,6 +52,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
   const held: MarketOrderAction[] = []
   const notices: LocalNotice[] = []
   const messages: KakaoEvent[] = []
+  const recollected: string[] = []
   return {
     folder,
     clock,
@@ -60,6 +61,8 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
     held,
     notices,
     messages,
+    /** The stores that were to be collected again. */
+    recollected,
     /** An order of one line, as a collection has found it. */
     order(orderNo: string, change: Partial<OrderLine> = {}): OrderLine {
       const line = someLine({
@@ -95,6 +98,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
       kakao: (events: KakaoEvent[]) => void messages.push(...events),
       kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),
       publish: () => {},
+      recollect: (storeIds: readonly string[]) => void recollected.push(...storeIds),
       blocked: () => false,
     },
   }
