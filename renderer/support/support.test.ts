@@ -26,9 +26,9 @@ test('a refused setting returns to what is stored, and stopping the start with t
   await expect.poll(() => screen.calls('app.setSettings').at(-1)).toEqual([{ launchAtLogin: false }])
 
   screen.answer({ app: { setSettings: refusing('INVALID', '설정 형식이 올바르지 않습니다.') } })
-  await screen.press('창을 닫으면 트레이로')
+  await screen.press('시스템 알림 표시')
   await screen.sees('설정 형식이 올바르지 않습니다.')
-  await screen.holds(`${boxOf('창을 닫으면 트레이로')}.checked`)
+  await screen.holds(`${boxOf('시스템 알림 표시')}.checked`)
 })
 
 test('work that stands still is told on every page, and can be started again', async () => {

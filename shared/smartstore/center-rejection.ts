@@ -37,7 +37,7 @@ export function naverRejection(
         optionUsable: options.optionUsable === true,
         optionCount: Array.isArray(options.optionCombinations) ? options.optionCombinations.length : 0,
       }),
-      shape: fingerprint(isRecord(sent) ? sent : undefined, 3),
+      shape: isRecord(sent) ? fingerprint(sent, 3) : 'undefined',
     },
   }
 }
