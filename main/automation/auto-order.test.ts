@@ -87,6 +87,9 @@ test('an order is not bought once another computer does the automatic work, and 
   autoOrder.mark(line)
   expect([bought, stateOf('2'), line.autoOrder, work.notices]).toEqual([[], undefined, undefined, []])
   supplier.isOurs = true
+  // The backend may only have been away for a moment.
+  work.pass(10 * MINUTE)
+  expect(work.recollected).toEqual(['s'])
   await autoOrder.run()
   expect(bought).toEqual(['1', '2'])
 })

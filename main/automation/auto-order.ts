@@ -349,6 +349,8 @@ export class AutoOrder {
     const code = error instanceof OwnerclanOrderError ? error.code : undefined
     if (code === 'AUTO_ORDER_STOPPED' || code === 'OC_BUSY' || code === 'OC_MANUAL_ORDERED') {
       if (row.state !== 'manual') this.#journal.change(row, { state: 'retry', attempts: attempts - 1 })
+      // The backend gave no answer.
+      if (!run.isOurs && this.#mayGoOn()) this.#next.plan(storeId)
       return undefined
     }
     const isOnItsWay = row.state === 'placing' && run.ordering.purchases(attempt).length > 0

@@ -6,6 +6,7 @@ import { DAY } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { someLine } from '../../shared/orders/some-line'
 import { fakeClock } from '../base/fake-clock'
+import { makeUnreadable } from '../base/fake-unreadable'
 import { SentOrders } from './sent-orders'
 
 let folder: string
@@ -42,6 +43,15 @@ test('automatic work leaves alone what the seller has just sent, or may have sen
   expect(held()).toEqual([false, true])
   sent.settled('s', ['a'])
   expect(held()).toEqual([false, false])
+})
+
+test('while its file cannot be read, anything may have been sent', () => {
+  const line = someLine({ productOrderNo: 'a' })
+  start().sending('s', 'dispatch', ['b'])
+  const readable = makeUnreadable(join(folder, 'sent-orders.json'))
+  expect(start().isHeld(line, 'dispatch')).toBe(true)
+  readable()
+  expect(start().isHeld(line, 'dispatch')).toBe(false)
 })
 
 test('what was under way when the application ended is marked until the store shows its result', () => {

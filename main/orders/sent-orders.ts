@@ -42,7 +42,8 @@ export class SentOrders implements SentActions {
         if (late) deps.changed()
       },
       content: () => Object.fromEntries(this.#sent),
-      write: { flush: true },
+      // After a power cut the automations try again what does not stand here.
+      write: { flush: true, flushFolder: true },
     })
   }
 
@@ -65,7 +66,7 @@ export class SentOrders implements SentActions {
     action: MarketOrderAction,
   ): boolean => {
     const key = lineKey(line)
-    return this.#open.has(key) || this.#sent.get(key)?.action === action
+    return this.#kept.unread || this.#open.has(key) || this.#sent.get(key)?.action === action
   }
 
   settled(storeId: string, productOrderNos: readonly string[]) {
