@@ -11,6 +11,7 @@ import { systemClock } from '../../base/clock'
 import { filesIn } from '../../base/state-file'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
+import { CHANNELS } from './channels'
 import { type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverAccounts } from './naver-accounts'
 
@@ -225,4 +226,21 @@ test('a logout stays one after a restart', async () => {
   await restart()
   const [kept] = accounts.slots.all
   expect(await accounts.checkSlot(kept!, { force: true, login: true })).toEqual({ state: 'logged-out' })
+})
+
+test('one short list of stores takes none from its login, and deletes no other login', async () => {
+  const hana = await loggedInSlot(hanaNaver.naverId)
+  const dori = await loggedInSlot(doriNaver.naverId)
+  await accounts.listAccountChannels()
+  const first = (list: object[]) => list.slice(0, 1)
+  center.fail(`GET ${CHANNELS}`, { times: 1, change: first })
+  await checkAnew(hana)
+  center.fail(`GET ${CHANNELS}`, { times: 1, change: () => [] })
+  await checkAnew(dori)
+  expect(await states()).toEqual(['logged-in', 'logged-in', 'logged-in', 'logged-in'])
+
+  center.fail(`GET ${CHANNELS}`, { times: 2, change: first })
+  await checkAnew(hana)
+  expect(await states()).toEqual(['logged-in', 'logged-out', 'logged-in', 'logged-in'])
+  expect(accounts.slots.all).toHaveLength(2)
 })

@@ -17,7 +17,7 @@ import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { CHANNELS, channelView, isGood, jsonOf, parseChannels, type SmartstoreChannel } from './channels'
 import { CENTER } from '../hosts'
-import { holdSameAccount, NaverSessions, type NaverSessionSlot, slotLogId } from './naver-sessions'
+import { hashesOf, holdSameAccount, NaverSessions, type NaverSessionSlot, slotLogId } from './naver-sessions'
 import { NaverPartition } from './partition'
 import { SmartstoreError } from '../smartstore-error'
 
@@ -48,6 +48,8 @@ interface Check {
 
 const CHECK_LIFE_MS = 30 * SECOND
 const REQUEST_LIMIT_MS = 10 * SECOND
+/** How often the center is asked in one check for the stores of a login. */
+const MOST_ANSWERS = 3
 
 const INIT = '/api/login/init'
 const INIT_QUERY = 'needLoginInfoForAngular=true&stateName=home'
@@ -318,6 +320,33 @@ export class NaverAccounts {
   }
 
   async #learnStores(slot: NaverSessionSlot, login: boolean) {
+    const channels = await this.#knownChannels(slot, login)
+    // The slot may have been merged into another one meanwhile.
+    if (channels !== undefined && this.slots.has(slot)) this.#assignStores(slot, channels)
+  }
+
+  /**
+   * Where stores would lose their login, or one of two logins would be deleted, only the second equal answer in a row
+   * counts. Returns undefined when there is none: the next check asks again.
+   */
+  async #knownChannels(slot: NaverSessionSlot, login: boolean): Promise<SmartstoreChannel[] | undefined> {
+    let channels = await this.#readChannels(slot, login)
+    for (let left = MOST_ANSWERS; left > 1; left--) {
+      const channelHashes = hashesOf(channels)
+      const isShorter = slot.channelHashes.some((hash) => !channelHashes.includes(hash))
+      const isDouble = this.slots.all.some(
+        (other) => other.slotId !== slot.slotId && holdSameAccount(other, { channelHashes }),
+      )
+      if (!isShorter && !isDouble) return channels
+      // oxlint-disable-next-line no-await-in-loop -- one answer after the other
+      const next = await this.#readChannels(slot, login)
+      if (hashesOf(next).join() === channelHashes.join()) return next
+      channels = next
+    }
+    return undefined
+  }
+
+  async #readChannels(slot: NaverSessionSlot, login: boolean): Promise<SmartstoreChannel[]> {
     const answer = await this.request(slot, CHANNELS, { login })
     this.#isBlock(answer)
     const { status } = answer
@@ -325,9 +354,7 @@ export class NaverAccounts {
     if (isGood(answer) || status === 404 || status === 410) {
       checkContract(json, 'smartstore', 'account', CHANNELS, status)
     }
-    const channels = parseChannels(json)
-    // The slot may have been merged into another one meanwhile.
-    if (this.slots.has(slot)) this.#assignStores(slot, channels)
+    return parseChannels(json)
   }
 
   #assignStores(slot: NaverSessionSlot, channels: SmartstoreChannel[]) {

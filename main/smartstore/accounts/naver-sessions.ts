@@ -169,7 +169,7 @@ export class NaverSessions implements AccountSlots<NaverSessionSlot> {
     channels: readonly string[],
     accounts: ReadonlyMap<string, string | undefined>,
   ): NaverSessionSlot[] {
-    slot.channelHashes = [...new Set(channels.map(channelHash))].toSorted()
+    slot.channelHashes = hashesOf(channels.map((accountId) => ({ accountId })))
     this.#verified.add(slot.slotId)
     this.#unused.delete(slot.slotId)
     for (const [storeId, accountId] of accounts) this.#remap(storeId, accountId, slot)
@@ -280,8 +280,14 @@ const without = ({ slotId }: AccountSlot, slots: readonly NaverSessionSlot[]) =>
 const byAge = (a: NaverSessionSlot, b: NaverSessionSlot) =>
   a.createdAt - b.createdAt || (a.slotId < b.slotId ? -1 : 1)
 
+/** By which a login is recognised: those of its stores, in one order. */
+export const hashesOf = (channels: readonly { accountId: string }[]): string[] =>
+  [...new Set(channels.map(({ accountId }) => channelHash(accountId)))].toSorted()
+
+type Hashes = Pick<NaverSessionSlot, 'channelHashes'>
+
 /** Whether two slots have the same login. Logins without any store are never the same. */
-export const holdSameAccount = (a: NaverSessionSlot, b: NaverSessionSlot): boolean =>
+export const holdSameAccount = (a: Hashes, b: Hashes): boolean =>
   a.channelHashes.length > 0 && a.channelHashes.join() === b.channelHashes.join()
 
 function parseState(json: unknown): NaverSessionsState {

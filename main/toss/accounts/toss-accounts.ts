@@ -130,7 +130,7 @@ export class TossAccounts {
   }
 
   /** Whether the account has the store's shop. Without a store any account will do. */
-  statusOf({ merchants }: TossAccount, storeId?: string): LoginStatus {
+  statusOf({ merchants }: Pick<TossAccount, 'merchants'>, storeId?: string): LoginStatus {
     const merchantId = storeId === undefined ? undefined : this.storeOf(storeId)?.merchantId
     return merchantId === undefined || merchants.some((merchant) => merchant.merchantId === merchantId)
       ? { state: 'logged-in' }
@@ -233,7 +233,12 @@ export class TossAccounts {
   async #statusOn(slot: TossSlot, storeId: string, maxAgeMs?: number): Promise<LoginStatus> {
     if (this.deps.governor.isLoggedOut('toss', slot.slotId)) return { state: 'logged-out' }
     try {
-      return this.statusOf(await this.#check(slot, {}, maxAgeMs), storeId)
+      const status = this.statusOf(await this.#check(slot, {}, maxAgeMs), storeId)
+      const hadShop = this.statusOf(slot, storeId).state === 'logged-in'
+      if (status.state === 'logged-in' || !hadShop) return status
+      // One short list of shops must not take a store from its login.
+      this.forgetCheck(slot)
+      return this.statusOf(await this.#check(slot, {}), storeId)
     } catch (error) {
       if (error instanceof LoggedOutError) return { state: 'logged-out' }
       throw error

@@ -147,6 +147,15 @@ test('a store whose shop the account has lost is refused, and the others go on',
   setup.accounts.forgetCheck(setup.slot)
 })
 
+test('one short list of shops takes no store from its login', async () => {
+  setup.accounts.forgetCheck(setup.slot)
+  const shorten = ({ success }: { success: { merchantMappingInfo: object[] } }) => {
+    success.merchantMappingInfo = []
+  }
+  setup.merchantApi.fail('* /*', { times: 1, change: shorten })
+  expect(await work(living, who)).toEqual([living.toss.merchantId, '88001'])
+})
+
 test('an answer from before a login says nothing about it', async () => {
   setup.logOut(hanaToss.email)
   setup.accounts.forgetCheck(setup.slot)
