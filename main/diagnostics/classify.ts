@@ -22,7 +22,7 @@ export const isFailureClass = (value: unknown): value is FailureClass =>
 
 /** Returns the failure class of anything that was caught. */
 export function classifyError(error: unknown): FailureClass {
-  if (error instanceof ContractChangedError) return 'drift'
+  if (error instanceof ContractChangedError) return error.cls
   if (!isRecord(error)) return 'unknown'
   const { cls, code, name } = error
   if (isFailureClass(cls)) return cls

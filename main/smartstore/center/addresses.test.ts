@@ -87,6 +87,17 @@ test('a new address is found by the search, created once and chosen, though the 
   expect(releaseAddresses.at(-1)).toMatchObject({ id: created.id, alias: form.alias })
 })
 
+test('an address whose answer was lost is found in the list, and chosen', async () => {
+  setup.center.fail(CREATE, { ending: 'dropped', carriedOut: true })
+  const { id } = await addresses.createNaverAddressBook(living.storeId, { ...form, alias: '두 번째 창고' })
+  expect(settings.naverAddresses?.[living.storeId]?.releaseAddressId).toBe(id)
+  setup.center.clearFailures()
+  setup.center.fail(CREATE, { ending: 'dropped' })
+  const lost = addresses.createNaverAddressBook(living.storeId, { ...form, alias: '세 번째 창고' })
+  await expect(lost).rejects.toThrow('연결')
+  expect(settings.naverAddresses?.[living.storeId]?.releaseAddressId).toBe(id)
+})
+
 test.each([
   {
     fails: () =>

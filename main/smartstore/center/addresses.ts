@@ -99,7 +99,11 @@ export class NaverAddresses {
     const empty = await request(`/api/addressbook?${account}`)
     const known = new Set((await listNaverAddressRaw(request, accountNo)).map(({ id }) => id))
     const body = naverAddressBookBody(empty, accountNo, input, place)
-    const answer = await request('/api/addressbook', 'POST', body)
+    let lost: unknown
+    const answer = await request('/api/addressbook', 'POST', body).catch((error: unknown) => {
+      if (isRefusal(error)) throw error
+      lost = error
+    })
 
     // Only the list shows whether the address was really added, and as which kind.
     const { id: told } = recordOf(answer)
@@ -114,6 +118,7 @@ export class NaverAddresses {
     }
     const found =
       added.find(({ id }) => id === told) ?? added.find(({ alias }) => alias === input.alias) ?? added[0]
+    if (found === undefined && lost !== undefined) throw lost
     const entry = toEntry(found)
     if (entry?.type !== input.addressBookType) {
       logUnconfirmed(storeId, added, answer)
@@ -218,6 +223,10 @@ async function placeOf(request: CenterRequest, input: NaverAddressInput) {
   }
   return naverAddressInfoBody(place, input)
 }
+
+/** After any other failure the address may have been added. */
+const isRefusal = (error: unknown) =>
+  error instanceof CenterRequestError && error.status >= 400 && error.status < 500
 
 const LOG = { area: 'smartstore', operation: 'addresses' } as const
 

@@ -10,6 +10,8 @@ const item = (...parts: string[]) => `<input type=radio name="selItm" value="${p
 /** What the office answers, by the end of the address; anything else fails. */
 let office: Record<string, unknown>
 let created: unknown[]
+/** The office makes a template, and its answer does not arrive. */
+let isLost: boolean
 let opened: unknown[]
 let settings: AppSettings
 let addresses: St11Addresses
@@ -18,6 +20,10 @@ async function call(url: string, init?: St11CallInit): Promise<never> {
   if (init?.body !== undefined) created.push(init.body)
   const key = Object.keys(office).find((part) => url.includes(part))
   if (key === undefined) throw new Error('HTTP 500')
+  if (isLost && init?.body !== undefined) {
+    office[key] = [{ prdInfoTmpltNo: 513, ...Object(init.body) }]
+    throw new Error('시간 초과')
+  }
   const answer = init?.body === undefined ? office[key] : { data: 512 }
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the page returns whatever the office sends
   return answer as never
@@ -34,6 +40,7 @@ beforeEach(() => {
     'return-change-cost': { returnDeliveryFee: 2500, changeDeliveryFee: 0 },
   }
   created = []
+  isLost = false
   opened = []
   settings = migrateAppSettings({
     st11Delivery: {
@@ -120,6 +127,12 @@ test.each([
   expect(created).toMatchObject([
     { prdInfoTmpltNm: `코벨라 기본 ${term}일`, sendCloseClfCd: '01', sendCompletionTerm: term },
   ])
+})
+
+test('a template whose answer was lost is found in the list', async () => {
+  isLost = true
+  expect(await addresses.createSt11SendCloseTemplate('s', 4)).toBe(513)
+  expect(created).toHaveLength(1)
 })
 
 test('the number of a new template must be one', () => {

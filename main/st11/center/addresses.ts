@@ -136,7 +136,20 @@ async function createTemplate(page: Page, name: string, kind: '01' | '03', days:
     weekDayPaymentCompletionHm: '',
     saturdayPaymentCompletionHm: '',
   }
-  return parseSendCloseResponse(await page.call(TEMPLATES, { body }))
+  try {
+    return parseSendCloseResponse(await page.call(TEMPLATES, { body }))
+  } catch (error) {
+    // The answer may have been lost, and a second try would make another one.
+    const templates = await page.call(TEMPLATES).then(templatesIn, () => [])
+    const made = templates.findLast(
+      (template) =>
+        template.prdInfoTmpltNm === name &&
+        template.sendCloseClfCd === kind &&
+        template.sendCompletionTerm === days,
+    )
+    if (made === undefined) throw error
+    return made.prdInfoTmpltNo
+  }
 }
 
 /** The office returns the new number as it is, as text, or in `data`. */
