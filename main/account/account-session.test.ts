@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
@@ -6,6 +6,7 @@ import { failures, standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { seller } from '../../stand-ins/seed'
 import { systemClock } from '../base/clock'
+import { makeUnreadable } from '../base/fake-unreadable'
 import { HttpClient } from '../base/http-client'
 import { Sockets } from '../base/sockets'
 import { AccountSession } from './account-session'
@@ -304,4 +305,43 @@ test('an absent backend is no reason to call a person', async () => {
   heal()
   await session.comeBack()
   expect(person.waits).toBe(false)
+})
+
+test.each(['token', 'credentials'])('a locked %s at the start is no sign-out', async (name) => {
+  await start().session.signIn(email, password, name === 'credentials')
+  if (name === 'credentials') backend.trigger('end-sessions')
+  const heal = makeUnreadable(join(folder, name))
+  const { session, told, person } = start()
+  await expect(session.restore()).rejects.toMatchObject({ code: 'SECRET_UNREAD' })
+  expect(person.waits).toBe(false)
+  heal()
+  await session.comeBack()
+  expect(told.at(-1)).toBe('start')
+})
+
+test('who has signed out with a full disk stays out', async () => {
+  const { session } = start()
+  await session.signIn(email, password, true)
+  // Nothing can be written there any more.
+  mkdirSync(join(folder, 'signed-out.tmp/in-the-way'), { recursive: true })
+  await session.signOut()
+  expect(await start().session.restore()).toBeUndefined()
+})
+
+test('a new password whose answer was lost is found out by signing in', async () => {
+  const { session, credentials } = start()
+  await session.signIn(email, password, true)
+  const change = { currentPassword: password, newPassword: 'new' }
+  const lost = { ending: 'dropped', carriedOut: true, times: 1 } as const
+  site.fail('PUT /user/me/password', lost)
+  expect(await session.changePassword(change)).toEqual({})
+  expect(credentials.getKovelaCredential()?.password).toBe('new')
+
+  site.fail('PUT /user/me/password', lost)
+  site.fail(SIGN_IN, { ...failures.dropped, times: 1 })
+  const next = { currentPassword: 'new', newPassword: 'newer' }
+  await expect(session.changePassword(next)).rejects.toMatchObject({ code: 'NETWORK' })
+  expect(await session.changePassword(next)).toEqual({})
+  expect(credentials.getKovelaCredential()?.password).toBe('newer')
+  await expect(session.changePassword(change)).rejects.toMatchObject({ code: 'PASSWORD_WRONG' })
 })

@@ -1,10 +1,11 @@
 import { existsSync, rmSync } from 'node:fs'
 import type { KovelaUser, PasswordChange, SavedAccount, SignInResult } from '../../shared/account/user'
 import { reportStray } from '../base/errors'
-import { writeState } from '../base/state-file'
+import { renameFile, writeState } from '../base/state-file'
 import { type CredentialStore, CredentialStoreError } from './credential-store'
 import type { KovelaApi } from './kovela-api'
 import { KovelaApiError } from './kovela-request'
+import { SecretUnreadError } from './secure-file'
 
 export interface SignedInServices {
   /** `checkLogins`: a person has signed in, so this computer may claim the lease and renew lost marketplace logins. */
@@ -39,6 +40,8 @@ export class AccountSession {
   /** The session is still to be restored or renewed: the page has not asked yet, or the backend was away. */
   #unsettled = true
   #renewal: Promise<boolean> | undefined
+  /** A new password, if nobody knows whether the backend has taken it. */
+  #doubtful: string | undefined
 
   constructor(private readonly deps: AccountSessionDeps) {
     this.#signedOut = existsSync(deps.signedOutFile)
@@ -71,7 +74,11 @@ export class AccountSession {
   /** Fills the sign-in form. No other call gives a password to the page. */
   async savedCredential(): Promise<SavedAccount | undefined> {
     await this.deps.keyStoreReady
-    return this.deps.credentials.getKovelaCredential()
+    try {
+      return this.deps.credentials.getKovelaCredential()
+    } catch {
+      return undefined
+    }
   }
 
   async signIn(email: string, password: string, remember: boolean): Promise<SignInResult> {
@@ -114,12 +121,33 @@ export class AccountSession {
     newPassword,
   }: PasswordChange): Promise<{ credentialWarning?: string }> {
     const { api, credentials } = this.deps
-    await api.changePassword({ currentPassword, newPassword })
+    try {
+      await api.changePassword({ currentPassword, newPassword })
+    } catch (error) {
+      // When the answer was lost, the next try is refused because of the old password.
+      const isDoubtful = isAway(error) || this.#doubtful === newPassword
+      if (!isDoubtful || !(await this.#isPassword(newPassword))) throw error
+    }
+    this.#doubtful = undefined
     const credentialWarning = warningOf(() => {
       const saved = this.#remembered()
       if (saved) credentials.saveKovelaCredential(saved.email, newPassword)
     }, '저장된 계정의 비밀번호를 바꾸지 못했습니다. 다음 로그인 때 새 비밀번호를 입력하세요.')
     return credentialWarning === undefined ? {} : { credentialWarning }
+  }
+
+  /** Signs in with it to find out. */
+  async #isPassword(password: string): Promise<boolean> {
+    const { api } = this.deps
+    this.#doubtful = password
+    try {
+      const email = this.#email ?? (await api.profile()).email
+      await api.signIn(email, password, this.#untilNextDecision())
+      return true
+    } catch (error) {
+      if (!isAway(error)) this.#doubtful = undefined
+      return false
+    }
   }
 
   async #restoreKovelaSession(wanted: () => boolean): Promise<KovelaUser | undefined> {
@@ -156,7 +184,15 @@ export class AccountSession {
   /** Signs in again when the session has expired. All calls that find it expired share one sign-in. */
   async #renew(): Promise<boolean> {
     if (this.#signedOut) return true
-    const saved = this.#remembered()
+    let saved: SavedAccount | undefined
+    try {
+      saved = this.#remembered()
+    } catch {
+      // As if the backend were away: the account may be readable in a minute.
+      this.#unsettled = true
+      void this.#stop()
+      return false
+    }
     if (saved === undefined) {
       this.#end()
       return false
@@ -195,13 +231,19 @@ export class AccountSession {
 
   #rememberSignOut(signedOut: boolean) {
     const { signedOutFile: file } = this.deps
+    // A full disk must not let the next start sign in again, so the mark is written before it is needed.
+    const ready = `${file}.ready`
     this.#signedOut = signedOut
     try {
-      if (signedOut) writeState(file, true)
-      // Only with `recursive` it tries again while a virus scanner has the file.
-      else rmSync(file, { force: true, recursive: true, maxRetries: 5 })
+      if (!signedOut) {
+        if (existsSync(file)) renameFile(file, ready)
+        else if (!existsSync(ready)) writeState(ready, true)
+      } else if (existsSync(ready)) renameFile(ready, file)
+      else writeState(file, true)
     } catch (error) {
       reportStray(error)
+      // Only with `recursive` it tries again while a virus scanner has the file.
+      if (!signedOut) rmSync(file, { force: true, recursive: true, maxRetries: 5 })
     }
   }
 
@@ -233,11 +275,12 @@ export class AccountSession {
  * from a proxy that stands before it.
  */
 const isAway = (error: unknown) =>
-  error instanceof KovelaApiError &&
-  (error.code === 'NETWORK' ||
-    error.status === 429 ||
-    error.status >= 500 ||
-    (error.code === `HTTP_${error.status}` && error.status !== 401))
+  error instanceof SecretUnreadError ||
+  (error instanceof KovelaApiError &&
+    (error.code === 'NETWORK' ||
+      error.status === 429 ||
+      error.status >= 500 ||
+      (error.code === `HTTP_${error.status}` && error.status !== 401)))
 
 /** What to tell the person when their account could not be remembered or forgotten. */
 function warningOf(work: () => void, otherwise: string): string | undefined {

@@ -1,5 +1,5 @@
 import type { KeyStore } from '../../platform/shell'
-import { SecureFile } from './secure-file'
+import { SecretUnreadError, SecureFile } from './secure-file'
 
 interface AuthTokenDeps {
   file: string
@@ -14,6 +14,7 @@ export class AuthToken {
   readonly #keyStore: KeyStore
   readonly #file: SecureFile
   #token: { value: string | undefined } | undefined
+  #isUnread = false
   #warned = false
 
   constructor(deps: AuthTokenDeps) {
@@ -27,9 +28,19 @@ export class AuthToken {
     return this.#token.value
   }
 
+  /** The same for the start of a session. Throws a `SecretUnreadError` when nobody can tell now whether there is one. */
+  findToken(): string | undefined {
+    // Only here: each try may take a moment in which everything stands still.
+    if (this.#isUnread) this.#token = undefined
+    const found = this.loadToken()
+    if (this.#isUnread) throw new SecretUnreadError()
+    return found
+  }
+
   /** The token is used from now on, even if it could not be saved. */
   saveToken(value: string) {
     this.#token = { value }
+    this.#isUnread = false
     if (!this.#canEncrypt()) return
     try {
       this.#file.replace(() => value)
@@ -40,6 +51,7 @@ export class AuthToken {
 
   deleteToken() {
     this.#token = { value: undefined }
+    this.#isUnread = false
     this.forgetToken()
   }
 
@@ -55,6 +67,7 @@ export class AuthToken {
   #read(): string | undefined {
     if (!this.#canEncrypt()) return undefined
     const reading = this.#file.read()
+    this.#isUnread = reading.state === 'unreadable'
     if (reading.state === 'read') return reading.content
     if (reading.state !== 'absent') {
       console.warn('저장된 로그인 토큰을 읽지 못했습니다. 다시 로그인해 주세요.')

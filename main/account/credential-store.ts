@@ -12,7 +12,7 @@ import { entryOf } from '../../shared/stores/per-store'
 import type { PerStore } from '../../shared/account/settings-record'
 import type { SavedAccount } from '../../shared/account/user'
 import { CodedError } from '../base/errors'
-import { SecureFile } from './secure-file'
+import { SecretUnreadError, SecureFile } from './secure-file'
 
 const MESSAGES = {
   INVALID_CREDENTIAL: '아이디와 비밀번호를 모두 입력해 주세요.',
@@ -47,8 +47,12 @@ export class CredentialStore {
     this.#file = new SecureFile(deps)
   }
 
+  /** Throws a `SecretUnreadError` when nobody can tell now whether there is one. */
   getKovelaCredential(): SavedAccount | undefined {
-    return this.#load().kovela
+    if (!this.#keyStore.available()) return undefined
+    const reading = this.#file.read()
+    if (reading.state === 'unreadable') throw new SecretUnreadError()
+    return reading.state === 'read' ? documentIn(reading.content).kovela : undefined
   }
 
   saveKovelaCredential(email: string, password: string) {

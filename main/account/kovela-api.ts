@@ -65,7 +65,7 @@ export class KovelaApi {
   async restore(): Promise<KovelaUser | undefined> {
     const { token } = this.#deps
     await token.ready
-    const used = token.loadToken()
+    const used = token.findToken()
     if (used === undefined) return undefined
     try {
       return await this.profile()

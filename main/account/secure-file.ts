@@ -29,6 +29,15 @@ function forgetOldCopies(file: string) {
   }
 }
 
+/** A secret is there and cannot be read now. Nobody must take that for an answer: it may be there again in a minute. */
+export class SecretUnreadError extends CodedError {
+  override readonly publicCode = true
+
+  constructor() {
+    super('SECRET_UNREAD', '저장된 로그인 정보를 읽지 못했습니다. 잠시 후 다시 시도합니다.')
+  }
+}
+
 interface SecureFileDeps {
   file: string
   keyStore: Pick<KeyStore, 'encrypt' | 'decrypt'>
@@ -59,7 +68,8 @@ export class SecureFile {
         cause: 'error' in reading ? reading.error : undefined,
       })
     }
-    writeStateBytes(file, next)
+    // A power failure must leave the old content or the new.
+    writeStateBytes(file, next, { flush: true, flushFolder: true })
   }
 
   remove() {
