@@ -23,8 +23,8 @@ interface ComputerDeps {
   world: World
   /** What the person does with a login window. */
   logIn: (window: SimulatedWindow, session: SimulatedSession) => Promise<void>
-  /** Hears of every request that has arrived somewhere. */
-  arrived: (call: LoggedCall) => void
+  /** The application has ended in the middle of its work. */
+  crashed: () => void
 }
 
 /** In memory where there is such a folder: a month of flushed files would only wear the disk. */
@@ -36,6 +36,7 @@ export class Computer {
   #run: Run | undefined
   #isAsleep = false
   #isOnline = true
+  #isFailing = false
   #cookies: ReturnType<SimulatedDesktop['savedCookies']> = new Map()
 
   constructor(private readonly deps: ComputerDeps) {}
@@ -60,12 +61,12 @@ export class Computer {
   }
 
   async start() {
-    const { world, logIn, arrived } = this.deps
+    const { world, logIn } = this.deps
     const { time, dice } = world
     const clock = new ComputerClock(time)
     const network = new Network({ clock, sites: world.sites, travelMs: () => dice.whole(30, 200) })
     network.online = this.#isOnline
-    network.onArrived(arrived)
+    network.onArrived((call) => this.#arrived(call))
     const desktop = new SimulatedDesktop({
       clock,
       network,
@@ -79,12 +80,8 @@ export class Computer {
     this.#run = { clock, network, desktop }
     this.#isAsleep = false
     const line = { launchedAtLogin: false, asInstalled: true, madeUpForm: true }
-    const places = {
-      page: '',
-      assets: join(import.meta.dirname, 'assets'),
-      bridge: '',
-      dataFolder: this.dataFolder,
-    }
+    const assets = join(import.meta.dirname, 'assets')
+    const places = { page: '', assets, bridge: '', dataFolder: this.dataFolder }
     await start(desktop, line, places, { clock, connection: connectionOver(network) })
   }
 
@@ -97,10 +94,11 @@ export class Computer {
   }
 
   sleep() {
-    this.#run?.desktop.power.tell('suspend')
+    const run = this.#run
+    run?.desktop.power.tell('suspend')
     this.deps.world.time.after(5 * SECOND, () => {
-      this.#run?.clock.suspend()
-      this.#isAsleep = true
+      run?.clock.suspend()
+      this.#isAsleep = run === this.#run
     })
   }
 
@@ -117,7 +115,7 @@ export class Computer {
     return new Promise((resolve) => {
       desktop.app.onWillQuit(() => {
         // The others that listen still have to end their work.
-        setImmediate(() => {
+        queueMicrotask(() => {
           this.kill()
           resolve()
         })
@@ -134,7 +132,20 @@ export class Computer {
     this.#run = undefined
   }
 
+  /** The power fails right after the next request that changes something has arrived, before its answer is back. */
+  failAtNextChange() {
+    this.#isFailing = true
+  }
+
   throwAway() {
     rmSync(this.dataFolder, { recursive: true, force: true })
+  }
+
+  #arrived(call: LoggedCall) {
+    const isChange = this.deps.world.heard(call)
+    if (!isChange || !this.#isFailing) return
+    this.#isFailing = false
+    this.kill()
+    this.deps.crashed()
   }
 }

@@ -6,13 +6,13 @@ export class Court {
   readonly #since = new Map<string, number>()
   readonly #named = new Set<string>()
 
-  constructor(private readonly complain: (finding: Finding) => void) {}
+  constructor(private readonly complain: (finding: Finding, number: number) => void) {}
 
   get complaints(): number {
     return this.#named.size
   }
 
-  /** `wellMs`: for how long all has been well until now. */
+  /** `findings`: all of this moment. `wellMs`: for how long all has been well until now. */
   hear(findings: Iterable<Finding>, wellMs: number) {
     const seen = new Set<string>()
     for (const finding of findings) {
@@ -20,10 +20,14 @@ export class Court {
       seen.add(text)
       const since = this.#since.get(text) ?? wellMs
       this.#since.set(text, since)
-      if (wellMs - since < patienceMs || this.#named.has(text)) continue
-      this.#named.add(text)
-      this.complain(finding)
+      if (wellMs - since >= patienceMs) this.name(finding)
     }
     for (const text of this.#since.keys()) if (!seen.has(text)) this.#since.delete(text)
+  }
+
+  name(finding: Finding) {
+    if (this.#named.has(finding.text)) return
+    this.#named.add(finding.text)
+    this.complain(finding, this.#named.size)
   }
 }

@@ -81,11 +81,12 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     sites: [...backend.sites, ...ownerclan.sites, ...smartstore.sites, ...toss.sites, ...st11.sites],
     /** Those that the application runs. */
     shops,
-    /** Writes down what a call has changed. */
+    /** Writes down what a call has changed. Returns whether it was meant to change something. */
     heard({ host, method, path, operation, body, status }: LoggedCall) {
       const name = operation ?? path
-      if (method === 'GET' || !CHANGE.test(name)) return
+      if (method === 'GET' || !CHANGE.test(name)) return false
       history.add(`${host} ${name} ${status ?? ''} ${JSON.stringify(body)}`)
+      return true
     },
   }
 }

@@ -1,0 +1,160 @@
+import { HOUR, MINUTE } from '../../../shared/base/time'
+import { doriNaver, hanaNaver, hanaSt11, hanaToss } from '../../../stand-ins/seed'
+import type { Failure, Site } from '../../../stand-ins/server'
+import { fillDisk } from '../full-disk'
+import type { Seller } from '../seller'
+import type { Wellness } from '../wellness'
+import type { World } from '../world'
+import type { Plan } from './plan'
+
+interface Life {
+  world: World
+  seller: Seller
+  wellness: Wellness
+}
+
+/** Something that goes wrong. `begin` returns what ends it. */
+interface Trouble {
+  name: string
+  /** In minutes. */
+  lasts: readonly [least: number, most: number]
+  begin: () => () => unknown
+}
+
+const failures: readonly (readonly [name: string, failure: Failure])[] = [
+  ['fails', { status: 500 }],
+  ['is asked too much', { status: 429 }],
+  ['is slow', { delayMs: 6000 }],
+  ['is silent', { ending: 'silence' }],
+  ['loses its answers', { ending: 'dropped', carriedOut: true, times: 20 }],
+]
+
+/** What goes wrong on one day. */
+export function planTroubles(plan: Plan, life: Life) {
+  const { dice } = life.world
+  const count = dice.pick([0, 1, 1, 2, 2, 3])
+  for (let number = 0; number < count; number++) {
+    plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () =>
+      happen(life, dice.pick(troublesOf(life))),
+    )
+  }
+  if (dice.roll() < 0.4) plan(dice.whole(2, 14) * HOUR, () => life.seller.computer.failAtNextChange())
+  planNight(plan, life)
+}
+
+function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble) {
+  const over = wellness.trouble(name)
+  const end = begin()
+  world.time.after(world.dice.whole(...lasts) * MINUTE, async () => {
+    await end()
+    over()
+  })
+}
+
+function troublesOf({ world, seller }: Life): Trouble[] {
+  const { dice, ownerclan, backend, smartstore, toss, st11, warehouse } = world
+  const { computer } = seller
+  const services: [name: string, site: Site<any>][] = [
+    ['the supplier', ownerclan.api],
+    ['the backend', backend.site],
+    ['SmartStore', smartstore.center],
+    ['Toss', toss.api],
+    ['11번가', st11.office],
+  ]
+  const [service, site] = dice.pick(services)
+  const [fault, failure] = dice.pick(failures)
+  const failing: Trouble = {
+    name: `${service} ${fault}`,
+    lasts: [2, 90],
+    begin: () => site.fail('* /*', failure),
+  }
+  const lostLogins: [name: string, logOut: () => unknown][] = [
+    ...[hanaNaver, doriNaver].map(({ naverId }): [string, () => unknown] => [
+      naverId,
+      () => smartstore.center.events.get('login-ends')?.run({ naverId }),
+    ]),
+    [hanaToss.email, () => toss.logOut(hanaToss.email)],
+    [hanaSt11.loginId, () => st11.sessions.logOut(st11.account(hanaSt11.loginId))],
+  ]
+  const [account, logOut] = dice.pick(lostLogins)
+  return [
+    failing,
+    failing,
+    failing,
+    {
+      name: 'the backend is away for an afternoon',
+      lasts: [180, 300],
+      begin: () => backend.site.fail('* /*', { status: 503 }),
+    },
+    {
+      name: 'no money at the supplier',
+      lasts: [30, 300],
+      begin() {
+        const pay = (balance: number) => warehouse.accounts.forEach((one) => void (one.balance = balance))
+        pay(0)
+        return () => pay(50_000_000)
+      },
+    },
+    {
+      name: 'no network',
+      lasts: [1, 120],
+      begin() {
+        computer.online = false
+        return () => void (computer.online = true)
+      },
+    },
+    {
+      name: 'the session at the backend ends',
+      lasts: [5, 5],
+      begin() {
+        backend.trigger('end-sessions')
+        return () => seller.signInAgain()
+      },
+    },
+    {
+      name: 'another computer does the automatic work',
+      lasts: [20, 240],
+      begin() {
+        backend.trigger('other-computer')
+        return () => backend.trigger('no-computer')
+      },
+    },
+    {
+      name: `the login of ${account} is lost`,
+      lasts: [10, 180],
+      begin() {
+        logOut()
+        return () => seller.logInWhereAsked()
+      },
+    },
+    {
+      name: 'the clock is an hour late',
+      lasts: [60, 240],
+      begin() {
+        computer.wrongMs = -HOUR
+        return () => void (computer.wrongMs = 0)
+      },
+    },
+    {
+      name: 'the disk is full',
+      lasts: [5, 60],
+      begin: () => fillDisk(),
+    },
+  ]
+}
+
+/** The shop closes at eleven at night and opens at eight. */
+function planNight(plan: Plan, { world, seller, wellness }: Life) {
+  const night = world.dice.pick(['asleep', 'asleep', 'off', 'on', 'on'] as const)
+  if (night === 'on') return
+  plan(16 * HOUR, async () => {
+    const over = wellness.trouble(`the computer is ${night} at night`)
+    if (night === 'asleep') seller.computer.sleep()
+    else await seller.computer.quit()
+    world.time.after(9 * HOUR, async () => {
+      if (night === 'asleep') seller.computer.wake()
+      else await seller.open()
+      over()
+    })
+  })
+}
