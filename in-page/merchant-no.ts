@@ -9,6 +9,6 @@ export async function merchantNo(): Promise<string> {
   if (!answer.ok) throw new Error(`판매관리 HTML HTTP ${answer.status}`)
   // For some stores the page contains its state as a string within a string, with escaped quotes.
   const [, found] = /merchantNo\\?"\s*:\s*\\?"(\d+)/.exec(await answer.text()) ?? []
-  if (found === undefined) throw new Error('merchantNo 를 찾지 못했습니다.')
+  if (found === undefined) throw new Error('merchantNo를 찾지 못했습니다.')
   return found
 }

@@ -151,6 +151,18 @@ test('all stores come in the order of the backend, or none', async () => {
   account.stores.splice(0, Infinity, ...seeded)
 })
 
+test('an empty field of a store is missing, not null', async () => {
+  const change = (store: object) => ({
+    ...store,
+    area2extraFee: null,
+    credentials: { naver: { accountId: null } },
+  })
+  site.fail(`GET /stores/${webStore.storeId}`, { change })
+  const store = await api.getStore(webStore.storeId)
+  expect(store).toMatchObject({ storeId: webStore.storeId, credentials: { naver: {} } })
+  expect(JSON.stringify(store)).not.toContain('null')
+})
+
 test('the page gets no password of a store, and the backend only what may change', async () => {
   const view = await api.saveStoreSettings(webStore.storeId, {
     description: '',

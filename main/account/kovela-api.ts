@@ -11,7 +11,7 @@ import type {
   StoreCreateRequest,
   StoreSettingsView,
 } from '../../shared/stores/store-record'
-import { creationBody, settingsPatch, settingsView } from '../../shared/stores/store-wire'
+import { creationBody, settingsPatch, settingsView, withoutNulls } from '../../shared/stores/store-wire'
 import type { KovelaUser } from '../../shared/account/user'
 import type { AppInfo, AutomationLeaseReply } from '../../shared/market/automation-lease'
 import type { LlmRequest } from '../../shared/products/prepare/types'
@@ -126,7 +126,7 @@ export class KovelaApi {
       // oxlint-disable-next-line no-await-in-loop
       const page = await this.#ask<Page<Store>>('GET', `/stores?limit=100${next}`)
       if (!Array.isArray(page.items)) throw unreadableAnswer()
-      stores.push(...page.items)
+      stores.push(...page.items.map(withoutNulls))
       cursor = page.cursor
       if (cursor && seen.has(cursor)) throw unreadableAnswer()
       if (cursor) seen.add(cursor)
@@ -135,8 +135,8 @@ export class KovelaApi {
   }
 
   /** The result contains the supplier's password, so it must not reach the page. */
-  getStore(storeId: string) {
-    return this.#ask<Store>('GET', `/stores/${encodeURIComponent(storeId)}`)
+  async getStore(storeId: string) {
+    return withoutNulls(await this.#ask<Store>('GET', `/stores/${encodeURIComponent(storeId)}`))
   }
 
   async getStoreSettings(storeId: string): Promise<StoreSettingsView> {
@@ -145,19 +145,22 @@ export class KovelaApi {
 
   async saveStoreSettings(storeId: string, patch: Record<string, unknown>): Promise<StoreSettingsView> {
     const body = settingsPatch(patch)
-    return settingsView(await this.#ask<Store>('PATCH', `/stores/${encodeURIComponent(storeId)}`, { body }))
+    const route = `/stores/${encodeURIComponent(storeId)}`
+    return settingsView(withoutNulls(await this.#ask<Store>('PATCH', route, { body })))
   }
 
   async createStore(input: StoreCreateRequest): Promise<StoreSettingsView> {
-    return settingsView(await this.#ask<Store>('POST', '/stores', { body: creationBody(input) }))
+    const body = creationBody(input)
+    return settingsView(withoutNulls(await this.#ask<Store>('POST', '/stores', { body })))
   }
 
   deleteStore(storeId: string) {
     return this.#tell('DELETE', `/stores/${encodeURIComponent(storeId)}`)
   }
 
-  convertStore(storeId: string, body: StoreConvertRequest) {
-    return this.#ask<StoreConvertResult>('POST', `/stores/${encodeURIComponent(storeId)}/convert`, { body })
+  async convertStore(storeId: string, body: StoreConvertRequest) {
+    const route = `/stores/${encodeURIComponent(storeId)}/convert`
+    return withoutNulls(await this.#ask<StoreConvertResult>('POST', route, { body }))
   }
 
   registerOwnerclanPartner(storeId: string) {

@@ -220,7 +220,7 @@ export class AutoInvoice {
         orderSeverity: 'normal',
         storeId,
         title: `송장 자동 등록 ${count}건`,
-        body: '오너클랜 송장을 스마트스토어에 등록했습니다',
+        body: '오너클랜 송장을 마켓에 등록했습니다',
       })
     }
   }

@@ -111,7 +111,7 @@ test('purchases are linked one by one, and a note that somebody else wrote stays
   expect(refresh).toHaveBeenCalledOnce()
   await expect(links.link('s', '1', ['C', 'A'])).rejects.toMatchObject({
     code: 'OC_LINK_INVALID',
-    message: expect.stringContaining('선택한 OC 주문 A은'),
+    message: expect.stringContaining('선택한 OC 주문 A는'),
   })
   links.mark('s', ['11'])
   await expect(links.link('s', '1', ['C'])).rejects.toMatchObject({ code: 'OC_INPUT' })

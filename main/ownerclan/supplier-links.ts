@@ -1,3 +1,4 @@
+import { withParticle } from '../../shared/base/particles'
 import { isRecord } from '../../shared/base/checks'
 import { DAY } from '../../shared/base/time'
 import type { OrderLine, OrderPart, OrderSheet } from '../../shared/orders/order-line'
@@ -183,7 +184,7 @@ export class SupplierLinks implements SupplierMarks {
     if (truncated) throw refused('OC_REVIEW', '오너클랜 조회가 불완전하여 연결할 수 없습니다.')
     const gone = purchaseIds.filter((id) => !candidates.has(id)).join(', ')
     if (gone !== '') {
-      const message = `선택한 OC 주문 ${gone}은 수취인·주문시각·상태·빈 메모 조건을 더 이상 만족하지 않습니다. 아무 주문도 변경하지 않았습니다.`
+      const message = `선택한 OC 주문 ${withParticle(gone, '은/는')} 수취인·주문시각·상태·빈 메모 조건을 더 이상 만족하지 않습니다. 아무 주문도 변경하지 않았습니다.`
       throw refused('OC_LINK_INVALID', message)
     }
 

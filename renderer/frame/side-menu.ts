@@ -2,7 +2,7 @@ import { button, element, mark, type MarkState } from '../ui/elements'
 import { guideNavLink } from '../ui/guide-link'
 import { markTabs } from '../ui/hooks'
 import { icon } from '../ui/icons'
-import { repaint, tag } from '../ui/repaint'
+import { chosenInView, repaint, tag } from '../ui/repaint'
 import type { Home } from './home-parts'
 import {
   type NavContext,
@@ -34,6 +34,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
   const list = element('div', undefined, 'nav-list scroll')
   const foot = element('div', undefined, 'nav-foot')
   menu.append(tag(list, 'nav-list'), foot)
+  const revealChosen = chosenInView(list, '.nav-store[aria-pressed="true"]')
   const toggle = button('', toggleNavigation)
   toggle.className = 'quiet menu-toggle'
   toggle.ariaLabel = '메뉴 접기/펼치기'
@@ -63,6 +64,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     toggle.ariaExpanded = String(!isNowFolded)
     toggle.title = isNowFolded ? '메뉴 펼치기 ([)' : '메뉴 접기 ([)'
     onFolded(isNowFolded)
+    revealChosen()
   }
 
   function renderNavigation() {
@@ -72,6 +74,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
       list.replaceChildren(...drawn.filter(({ bottom }) => !bottom).map(({ section }) => section))
       foot.replaceChildren(...drawn.filter(({ bottom }) => bottom).map(({ section }) => section))
     })
+    revealChosen()
     const group = navigation.find((one) => one.tabs && one.items.some(({ id }) => id === currentPage()))
     tabs.hidden = group === undefined
     tabs.replaceChildren(...(group?.items ?? []).map((item) => pressable(item.id)))

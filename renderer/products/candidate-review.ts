@@ -21,6 +21,7 @@ export interface CandidateReview<Item> {
   facts: readonly string[]
   notes?: readonly HTMLElement[]
   alert?: string
+  /** What stands below the product's name. */
   columns: readonly ReviewColumn<Item>[]
   items: readonly Item[]
   id: (item: Item) => string
@@ -31,7 +32,8 @@ export interface CandidateReview<Item> {
   danger?: boolean
 }
 
-const ROW_HEIGHT = 32
+/** Two lines: the name has the first one for itself, since it decides what is chosen. */
+const ROW_HEIGHT = 48
 /** A longer list can be searched. */
 const SHORT_LIST = 20
 
@@ -85,7 +87,11 @@ export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
   })
   const allCell = element('th')
   allCell.append(all)
-  headRow.append(allCell, ...columns.map(({ title, isFigure }) => element('th', title, isFigure && 'figure')))
+  headRow.append(
+    allCell,
+    element('th', '상품명', 'name'),
+    ...columns.map(({ title, isFigure }) => element('th', title, isFigure && 'figure')),
+  )
   for (const cell of headRow.cells) cell.role = 'columnheader'
   head.append(headRow)
   table.append(head, body)
@@ -114,12 +120,12 @@ export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
     box.ariaLabel = `${name(item)} 선택`
     const tick = element('td')
     tick.append(box)
-    row.append(tick)
-    for (const { value, isFigure } of columns) {
-      const cell = element('td', value(item), isFigure ? 'figure cut' : 'cut')
-      cell.title = value(item)
-      row.append(cell)
-    }
+    const cells = [
+      element('td', name(item), 'name cut'),
+      ...columns.map(({ value, isFigure }) => element('td', value(item), isFigure ? 'figure cut' : 'cut')),
+    ]
+    for (const cell of cells) cell.title = cell.textContent
+    row.append(tick, ...cells)
     for (const cell of row.cells) cell.role = 'cell'
     row.addEventListener('click', ({ target }) => {
       // The box has changed by itself already.

@@ -22,6 +22,7 @@ import { openCandidateReview } from './candidate-review'
 import { finalTally, planFacts, planNotes, runningTally } from './deletion-texts'
 import type { CardStore } from './registration-card'
 import { GOES_ON, line, unfinishedList, workingView } from './run-output'
+import { startNotice } from './start-notice'
 import { countField, workCard } from './work-card'
 
 interface CardParts {
@@ -31,13 +32,11 @@ interface CardParts {
   onBusy: (isRunning: boolean) => void
 }
 
-const STARTED = '삭제를 시작했습니다. 다른 작업을 하셔도 됩니다 — 끝나면 알림으로 알려 드립니다.'
-
 const statusLabels: Readonly<Record<string, string>> = PRODUCT_STATUS_LABELS
 
 /** Deletes products of a store that have never sold, and shows every deletion there, whoever has started it. */
 export function deletionCard({ storeId, title, marketplaceType }: CardStore, { isShown, onBusy }: CardParts) {
-  const { slot, card, cover } = workCard({
+  const { card, controls, cover } = workCard({
     title: '상품 삭제',
     notice:
       marketplaceType === 'toss'
@@ -53,6 +52,7 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
   let revision = 0
   /** Results name products by their numbers only. */
   const names = new Map<string, string>()
+  const started = startNotice('삭제를 시작했습니다. 다른 작업을 하셔도 됩니다.')
 
   const count = countField(MAX_DELETE_COUNT)
   const order = element('select')
@@ -69,11 +69,11 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
     if (review.box.checked) void preview(request)
     else askToDelete(request)
   })
-  const controls = element('div', undefined, 'controls')
+  controls.classList.add('controls')
   controls.append(count.label, order, review.label, run)
   const output = element('div', undefined, 'output')
   output.ariaLive = 'polite'
-  card.append(controls, output)
+  card.append(output)
   for (const control of [count.input, review.box]) control.addEventListener('input', apply)
 
   function apply() {
@@ -87,8 +87,8 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
     confirmAction(
       '상품 삭제 확인',
       `${request.count}개 · ${PRODUCT_DELETE_ORDERS[request.order]}\n판매된 적 있는 상품과 노출 상위 상품(네이버: 최근 ${VISIT_DAYS}일 방문수 상위 ${POPULAR_KEEP}개)은 빼고 바로 삭제합니다. 삭제는 되돌릴 수 없습니다.`,
-      () => kovela.actions.deleteProducts(storeId, request),
-      { meta: title, danger: true, submitLabel: '상품 삭제', success: STARTED },
+      () => started.start(() => kovela.actions.deleteProducts(storeId, request)),
+      { meta: title, danger: true, submitLabel: '상품 삭제', success: started.text },
     )
 
   async function preview(request: DeleteRequest) {
@@ -128,23 +128,22 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
         alert:
           '선택한 상품을 삭제합니다. 묶음마다 직전에 판매 이력을 다시 확인하며, 삭제는 되돌릴 수 없습니다.',
         columns: [
-          { title: '상품명', value: ({ productName }) => productName },
-          { title: '상태', value: ({ status }) => statusLabels[status] ?? status, width: '84px' },
-          { title: '가격', value: ({ price }) => money(price), isFigure: true, width: '104px' },
-          { title: '등록일', value: ({ registeredAt }) => calendarDay(registeredAt), width: '108px' },
+          { title: '상태', value: ({ status }) => statusLabels[status] ?? status, width: '64px' },
+          { title: '가격', value: ({ price }) => money(price), isFigure: true, width: '88px' },
+          { title: '등록일', value: ({ registeredAt }) => calendarDay(registeredAt), width: '80px' },
           {
             title: '상품번호',
             value: ({ channelProductNo }) => channelProductNo,
             isFigure: true,
-            width: '128px',
+            width: '96px',
           },
         ],
         items: plan.candidates,
         id: ({ id }) => id,
         name: ({ productName }) => productName,
         submitLabel: (chosen) => (chosen > 0 ? `선택한 ${chosen}개 삭제` : '삭제할 상품을 고르세요'),
-        submit: (ids) => kovela.actions.deleteReviewedProducts(storeId, ids),
-        success: STARTED,
+        submit: (ids) => started.start(() => kovela.actions.deleteReviewedProducts(storeId, ids)),
+        success: started.text,
         danger: true,
       })
     const told = line(`삭제 후보 ${plan.candidates.length}개를 찾았습니다. `)
@@ -156,32 +155,21 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
   function showProgress(record: DeletionProgress) {
     revision += 1
     running = record.state === 'running'
+    if (record.state === 'failed') started.failed(failureOf(record))
     apply()
     onBusy(running)
     output.replaceChildren(...progressView(record))
   }
 
+  const failureOf = ({ error = '' }: DeletionProgress) => `삭제하지 못했습니다: ${error}`
+
   function progressView(record: DeletionProgress): HTMLElement[] {
-    const {
-      state,
-      stage,
-      result,
-      error = '',
-      batches,
-      batchesDone,
-      deleted,
-      failed,
-      uncertain,
-      skipped,
-    } = record
+    const { state, stage, result, batches, batchesDone, deleted, failed, uncertain, skipped } = record
     if (state === 'done') return result ? resultView(result, record.finishedAt) : []
     if (state === 'failed') {
       // What was deleted before the failure is gone all the same.
       const isBegun = deleted + failed + uncertain + skipped > 0
-      return [
-        line(`삭제하지 못했습니다: ${error}`, 'error'),
-        ...(isBegun ? [line(finalTally(record), 'warning')] : []),
-      ]
+      return [line(failureOf(record), 'error'), ...(isBegun ? [line(finalTally(record), 'warning')] : [])]
     }
     if (stage === 'planning') {
       return workingView('삭제할 상품을 고르는 중… 판매 이력과 상품 목록을 확인합니다.', GOES_ON)
@@ -229,5 +217,5 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
   })
 
   apply()
-  return { slot, cover, end }
+  return { card, cover, end }
 }

@@ -7,7 +7,7 @@ import type { StoreListRow } from '../../shared/stores/store-record'
 import { button, element } from '../ui/elements'
 import { figure, orderDate } from '../ui/formats'
 import { guideLink } from '../ui/guide-link'
-import { repaint, tag } from '../ui/repaint'
+import { chosenInView, repaint, tag } from '../ui/repaint'
 
 interface OverviewParts {
   collect: () => void
@@ -38,6 +38,7 @@ export function productsOverview({ collect, selected, select }: OverviewParts) {
   heading.append(element('h2', '상품 현황'), age, refresh, guideLink('product-register'))
   const area = element('div', undefined, 'scroll')
   section.append(heading, area)
+  const revealChosen = chosenInView(area, '[aria-current]')
 
   area.addEventListener('keydown', (event) => {
     const rows = [...area.querySelectorAll<HTMLElement>('tbody tr')]
@@ -64,6 +65,7 @@ export function productsOverview({ collect, selected, select }: OverviewParts) {
     refresh.disabled = snapshot === undefined || running
     refresh.classList.toggle('turning', running)
     repaint(area, () => area.replaceChildren(tableOf(stores, collections, snapshot)))
+    revealChosen()
   }
 
   function tableOf(

@@ -74,7 +74,7 @@ export function productForm(saved: SavedSettings, { save, revert, history }: For
       ratesRow.append(...rates.map((input, index) => field(rateLabels[index] ?? '', input)))
       registering.append(
         ratesRow,
-        line('원가 × 비율 ÷ 0.75 를 100원 단위 올림한 값이 판매가, 25% 즉시할인'),
+        line('원가 × 비율 ÷ 0.75를 100원 단위 올림한 값이 판매가, 25% 즉시할인'),
         examples,
       )
     }

@@ -86,6 +86,9 @@ export interface ProductDraft {
 
 const numberIn = (text: string) => (text.trim() === '' ? Number.NaN : Number(text))
 
+/** A text field has its own line ends, whatever was saved. */
+const lines = (text: unknown) => String(text).replaceAll(/\r\n?/g, '\n')
+
 interface Saved {
   market: MarketplaceType
   view: StoreSettingsView
@@ -104,7 +107,7 @@ export function productDraft(inputs: ProductInputs, saved: Saved): ProductDraft 
       if (value === '' ? stored === undefined : Number(value) === stored) continue
       if (!Number.isFinite(numberIn(value))) problems.add('숫자 입력을 확인하세요.')
       store[key] = Number(value)
-    } else if (value !== (stored ?? '')) store[key] = value
+    } else if (value !== lines(stored ?? '')) store[key] = value
   }
   const blank = productFields.filter(
     (field) => 'required' in field && String(inputs.fields[field.key]).trim() === '',

@@ -76,6 +76,13 @@ test.each<[string, Partial<ProductInputs>, object]>([
   expect(productDraft({ ...same, ...typed }, saved)).toMatchObject(draft)
 })
 
+test('line ends are no change', () => {
+  const html = (detailHeaderHtml: string) => ({ ...saved, view: { ...view, detailHeaderHtml } })
+  const typed = { ...same, ...fields({ detailHeaderHtml: '<b>\n새해\n</b>' }) }
+  expect(productDraft(typed, html('<b>\r\n새해\r</b>')).changes).toBe(0)
+  expect(productDraft(typed, html('<b>\r\n새해</b>')).changes).toBe(1)
+})
+
 test('asks only for what begins by the save, with the limits of the marketplace', () => {
   const fill = { enabled: true, mode: 'count' as const, count: 1000 }
   const rotate = { enabled: true, intervalDays: 5, count: 50 }

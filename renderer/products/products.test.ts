@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { DeletionProgress } from '../../shared/products/deletion-record'
 import { leaveOpen } from '../testing/attention'
-import { refused } from '../testing/order-actions'
+import { done, refused } from '../testing/order-actions'
 import { registrationOf, someResult } from '../testing/products'
 import type { Screen } from '../testing/screen'
 import { stage } from '../testing/test-stage'
@@ -100,6 +100,32 @@ test('a refused start leaves the card as it was', async () => {
   await screen.press('상품 등록')
   await screen.sees('이미 진행 중입니다.')
   await screen.misses('상품 등록 진행 중')
+})
+
+test('a run that has failed by then is not told as begun', async () => {
+  const failed = {
+    state: 'failed',
+    error: '센터 로그인이 필요합니다.',
+    startedAt: Date.now() + 60_000,
+  } as const
+  screen.answer({
+    actions: {
+      addRandomProducts: async () => {
+        await screen.tell('productRegistration', 'onUpdated', registrationOf('store-1', failed))
+        return done(undefined)
+      },
+    },
+  })
+  await screen.press('10개 등록')
+  await screen.press('상품 등록')
+  await screen.sees('등록하지 못했습니다: 센터 로그인이 필요합니다.')
+  await screen.misses('등록을 시작했습니다')
+
+  await screen.press('10개 삭제')
+  await screen.press('상품 삭제')
+  await screen.sees('삭제를 시작했습니다')
+  await screen.tell('productDeletion', 'onUpdated', { ...deletion, state: 'failed', error: 'HTTP 500' })
+  await screen.misses('삭제를 시작했습니다')
 })
 
 test('deletes only what was left chosen, and nothing by an Enter that was meant for another field', async () => {

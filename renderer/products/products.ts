@@ -119,7 +119,7 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
       onBusy: (isRunning) => registration.block(isRunning),
     })
     const cards = element('div', undefined, 'work-cards')
-    cards.append(registration.slot, deletion.slot)
+    cards.append(registration.card, deletion.card)
 
     const own = productSettings(store, isCurrent, (labels) => {
       if (!isCurrent()) return

@@ -25,6 +25,7 @@ import {
   runPrefix,
 } from './registration-texts'
 import { GOES_ON, line, type Unfinished, unfinishedList, workingView } from './run-output'
+import { startNotice } from './start-notice'
 import { countField, workCard } from './work-card'
 
 export interface CardStore {
@@ -42,7 +43,6 @@ interface CardParts {
 
 /** The page offers less than one run could take, so that a typing error does not fill a store. */
 const MOST_AT_ONCE = 500
-const STARTED = '등록을 시작했습니다. 다른 작업을 하셔도 됩니다 — 끝나면 알림으로 알려 드립니다.'
 const CONFLICT = '이 스토어의 상품 작업이 진행 중입니다.'
 
 const refused = (code: string, message: string) => ({ ok: false, error: { code, message } }) as const
@@ -53,7 +53,7 @@ export function registrationCard(
   { isShown, onBusy }: CardParts,
 ) {
   const paused = ST11_REGISTER_PAUSED && marketplaceType === 'st11'
-  const { slot, card, heading, cover } = workCard({
+  const { card, heading, controls, cover } = workCard({
     title: '상품 등록',
     notice: paused
       ? ST11_REGISTER_PAUSED_MESSAGE
@@ -63,6 +63,7 @@ export function registrationCard(
     description: registerLimitText(marketplaceType),
     covered: { title: '상품 삭제 진행 중', text: '삭제가 끝나면 등록을 다시 사용할 수 있습니다.' },
   })
+  const started = startNotice('등록을 시작했습니다. 다른 작업을 하셔도 됩니다.')
   let running = false
   let previewing = false
   let blocked = false
@@ -130,7 +131,8 @@ export function registrationCard(
   const output = element('div', undefined, 'output')
   output.ariaLive = 'polite'
   const fill = pauseRow(storeId, isShown)
-  card.append(random, pasted, output, fill.row)
+  controls.append(random, pasted)
+  card.append(output, fill.row)
 
   function showMethod(shown: 'random' | 'codes') {
     method.show(shown)
@@ -165,7 +167,7 @@ export function registrationCard(
     confirmAction(question, `${wanted}개 상품을 등록합니다.`, () => start(action), {
       meta: title,
       submitLabel: '상품 등록',
-      success: STARTED,
+      success: started.text,
     })
 
   /** The answer says only that the registration has begun. From then on its records tell how it stands. */
@@ -176,9 +178,11 @@ export function registrationCard(
     setRunning(true)
     output.replaceChildren(...workingView('등록 준비 중… 후보·한도·중복을 확인합니다.', GOES_ON))
     const before = revision
-    const answer = await action().catch((error: unknown) =>
-      refused('UNKNOWN', (error instanceof Error && error.message) || '등록을 시작하지 못했습니다.'),
-    )
+    const answer = await started
+      .start(action)
+      .catch((error: unknown) =>
+        refused('UNKNOWN', (error instanceof Error && error.message) || '등록을 시작하지 못했습니다.'),
+      )
     if (!answer.ok && before === revision && isShown()) {
       setRunning(false)
       output.replaceChildren(line(answer.error.message, 'error'))
@@ -222,9 +226,8 @@ export function registrationCard(
         facts,
         notes: excludedList(),
         columns: [
-          { title: '상품명', value: ({ productName }) => productName },
-          { title: '판매가', value: ({ salePrice }) => money(salePrice), isFigure: true, width: '104px' },
-          { title: '카테고리', value: ({ category }) => category || '—', width: '30%' },
+          { title: '판매가', value: ({ salePrice }) => money(salePrice), isFigure: true, width: '72px' },
+          { title: '카테고리', value: ({ category }) => category || '—' },
           { title: '옵션 형태', value: ({ optionKind }) => optionLabels[optionKind], width: '140px' },
         ],
         items: candidates,
@@ -232,7 +235,7 @@ export function registrationCard(
         name: ({ productName }) => productName,
         submitLabel: (chosen) => (chosen > 0 ? `선택한 ${chosen}개 등록` : '등록할 상품을 고르세요'),
         submit: (ids) => start(() => kovela.actions.registerReviewedProducts(storeId, ids)),
-        success: STARTED,
+        success: started.text,
       })
     const told = line(`등록 후보 ${candidates.length}개를 찾았습니다. `)
     told.append(button('목록 보기', open))
@@ -252,6 +255,7 @@ export function registrationCard(
     }
     const { result } = record
     const failure = `${runPrefix(record)}등록하지 못했습니다: ${record.error ?? ''}`
+    if (record.state === 'failed') started.failed(failure)
     const list = result ? leftOutOf(record, result) : []
     // The list stays in its place: the seller may be reading it while the products still get their search texts.
     for (const child of output.querySelectorAll(':scope > *'))
@@ -288,7 +292,7 @@ export function registrationCard(
   showMethod('random')
   apply()
   return {
-    slot,
+    card,
     /** While products of the store are being deleted. */
     block(isBlocked: boolean) {
       blocked = isBlocked

@@ -14,7 +14,7 @@ export function workingView(text: string, note?: string): HTMLElement[] {
   return note === undefined ? [working] : [working, line(note)]
 }
 
-export const GOES_ON = '다른 작업을 하셔도 됩니다. 끝나면 알림으로 알려 드립니다.'
+export const GOES_ON = '다른 작업을 하셔도 됩니다.'
 
 /** A product for which the run did not do what was asked. */
 export interface Unfinished {
@@ -37,10 +37,7 @@ export function unfinishedList(title: string, items: readonly Unfinished[]): HTM
   const body = table.createTBody()
   for (const { kind, product, reason } of items) {
     const row = body.insertRow()
-    for (const text of [kind, product, reason]) {
-      const cell = row.insertCell()
-      cell.textContent = cell.title = text
-    }
+    for (const text of [kind, product, reason]) row.insertCell().textContent = text
   }
   const area = element('div', undefined, 'scroll')
   // Reached by keyboard too, since it may scroll.

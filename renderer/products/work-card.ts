@@ -3,11 +3,11 @@ import { field } from '../ui/fields'
 import { workingView } from './run-output'
 
 export interface WorkCard {
-  /** Holds the card and what lies over it. */
-  slot: HTMLElement
   card: HTMLElement
   heading: HTMLElement
-  /** Covers the card while the store's other work on products runs. */
+  /** The controls that start the work. */
+  controls: HTMLElement
+  /** Shows in place of the controls that the store's other work on products runs. */
   cover: (isCovered: boolean) => void
 }
 
@@ -29,19 +29,18 @@ export function workCard({ title, notice, description, covered }: CardTexts): Wo
   if (notice !== undefined) card.append(element('p', notice, 'alert'))
   card.append(element('p', description, 'muted'))
 
-  // It lies beside the card, not in it: what is inert isn't read out.
-  const panel = element('div', undefined, 'cover')
+  const panel = element('div', undefined, 'covered')
   panel.role = 'status'
   panel.hidden = true
   panel.append(...workingView(covered.title, covered.text))
-  const slot = element('div', undefined, 'card-slot')
-  slot.append(card, panel)
+  const controls = element('div', undefined, 'work-controls')
+  card.append(panel, controls)
   return {
-    slot,
     card,
     heading,
+    controls,
     cover(isCovered) {
-      card.inert = isCovered
+      controls.hidden = isCovered
       panel.hidden = !isCovered
     },
   }

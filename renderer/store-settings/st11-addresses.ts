@@ -1,3 +1,4 @@
+import { withParticle } from '../../shared/base/particles'
 import type { St11DeliverySetting } from '../../shared/account/settings-record'
 import type { St11AddressBookView } from '../../shared/st11/address-book'
 import { ask } from '../ui/bridge'
@@ -135,7 +136,7 @@ function lists(view: St11AddressBookView, state: Book, parts: CenterSectionParts
   const empty = choices.filter(({ items }) => items.length === 0)
   if (empty.length > 0) {
     const missing = empty.map((choice) => choice.missing).join('·')
-    const text = `11번가 셀러오피스에 등록된 ${missing}이 없습니다. 상품을 등록하려면 새로 만들어야 합니다.`
+    const text = `11번가 셀러오피스에 등록된 ${withParticle(missing, '이/가')} 없습니다. 상품을 등록하려면 새로 만들어야 합니다.`
     return [emptyBox(text, ...empty.map(({ label, create }) => button(`+ 새 ${label} 만들기`, create)))]
   }
 
@@ -149,7 +150,9 @@ function lists(view: St11AddressBookView, state: Book, parts: CenterSectionParts
   )
   const names = lost.map(({ label }) => label).join('·')
   return [
-    ...(lost.length > 0 ? [warningLine(`저장된 ${names}을 11번가에서 찾지 못했습니다. 다시 고르세요.`)] : []),
+    ...(lost.length > 0
+      ? [warningLine(`저장된 ${withParticle(names, '을/를')} 11번가에서 찾지 못했습니다. 다시 고르세요.`)]
+      : []),
     ...choices.map(({ label, key, items, create }) =>
       choiceList({
         label,

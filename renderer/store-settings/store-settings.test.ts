@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { someAddressBook } from '../testing/center-setup'
 import { refusing, type Screen } from '../testing/screen'
@@ -102,4 +103,22 @@ test('proposes what an 11st store has not saved yet, and saves it only when it i
   await screen.sees('설정을 저장했습니다.')
   await screen.misses('아직 저장되지 않았습니다.')
   await count(screen, 0)
+})
+
+test('the tab of the section in view is marked', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  const marked = () =>
+    screen.page.evaluate(`document.querySelector('.jump-tabs [aria-pressed="true"]').innerText`)
+  expect(await marked()).toBe('기본 정보')
+  const scrollTo = (top: number) =>
+    screen.page.evaluate(`document.querySelector('.jump-tabs').closest('.scroll').scrollTop = ${top}`)
+  await scrollTo(1e6)
+  await expect.poll(marked).toBe('자동화 설정')
+  await scrollTo(0)
+  await expect.poll(marked).toBe('기본 정보')
+  // Near the end of the page, where its section cannot come to the top.
+  await screen.page.emulateMediaFeatures([{ name: 'prefers-reduced-motion', value: 'reduce' }])
+  await screen.press('스토어 상태')
+  await setTimeout(500)
+  expect(await marked()).toBe('스토어 상태')
 })

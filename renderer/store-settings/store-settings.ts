@@ -13,6 +13,7 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { notifySetupChanged } from '../ui/hooks'
 import type { CenterSection } from './center-draft'
+import { jumpTabs } from './jump-tabs'
 import { naverAddresses } from './naver-addresses'
 import { st11Addresses } from './st11-addresses'
 import { accountFields, type SettingsPatch, storeFields } from './store-fields'
@@ -84,10 +85,7 @@ export function renderStoreSettings(
     ['스토어 상태', settingsSection('스토어 상태', state.element)],
     ['자동화 설정', settingsSection('자동화 설정', ...automationRows(openAutomation))],
   ] as const
-  const tabs = element('nav', undefined, 'text-tabs jump-tabs')
-  tabs.ariaLabel = '스토어 설정 바로가기'
-  tabs.append(...sections.map(([name, section]) => button(name, () => revealSetupTarget(section))))
-  for (const [, section] of sections) section.tabIndex = -1
+  const tabs = jumpTabs('스토어 설정 바로가기', sections)
 
   const form = element('form', undefined, 'page-foot save-bar')
   form.id = FORM

@@ -2,12 +2,13 @@
 export function revealSetupTarget(
   node: HTMLElement | undefined,
   focus: HTMLElement | undefined = node,
+  block: ScrollLogicalPosition = 'center',
 ): void {
   if (node === undefined) return
   // Waits a frame: the drawer that led here is still closing, which changes the layout.
   requestAnimationFrame(() => {
     const calm = matchMedia('(prefers-reduced-motion: reduce)').matches
-    node.scrollIntoView({ block: 'center', behavior: calm ? 'instant' : 'smooth' })
+    node.scrollIntoView({ block, behavior: calm ? 'instant' : 'smooth' })
     focus?.focus({ preventScroll: true })
     node.classList.remove('revealed')
     // Forces a layout without the class: otherwise the animation would not restart.

@@ -60,7 +60,7 @@ function drawReport(report: ErrorReportItem, isNew: boolean, open: () => void) {
 export const reportTime = (time: number): string => new Date(time).toLocaleString('ko-KR')
 
 export const fixedIn = ({ status, fixedVersion }: ErrorReportItem): string =>
-  status === 'deployed' && fixedVersion ? `v${fixedVersion} 에서 수정됨` : ''
+  status === 'deployed' && fixedVersion ? `v${fixedVersion}에서 수정됨` : ''
 
 export function alertLine(text: string): HTMLElement {
   const made = element('p', text, 'error')

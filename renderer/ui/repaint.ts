@@ -96,6 +96,28 @@ function redraw(container: HTMLElement, draw: () => void) {
   focus?.restore()
 }
 
+/**
+ * Brings the chosen one of many tagged rows into view, and moves nothing around the area. It does so once for each
+ * choice, so that the seller can scroll on.
+ */
+export function chosenInView(area: HTMLElement, selector: string) {
+  let shown: string | undefined
+  return () => {
+    const row = area.querySelector<HTMLElement>(selector)
+    // In a folded menu there is nothing to see, so its opening counts as a new choice.
+    const chosen = row?.checkVisibility() ? row.dataset[TAG] : undefined
+    if (row && chosen !== undefined && chosen !== shown) {
+      const { top, bottom } = row.getBoundingClientRect()
+      const start = area.getBoundingClientRect().top + area.clientTop
+      const above = top - start - (area.querySelector('thead')?.offsetHeight ?? 0)
+      const below = bottom - start - area.clientHeight
+      if (above < 0) area.scrollTop += above
+      else if (below > 0) area.scrollTop += below
+    }
+    shown = chosen
+  }
+}
+
 /** Removing a focused field fires the same events as leaving it. They are dropped, or half a word would be saved. */
 function silently(control: HTMLElement | undefined, draw: () => void) {
   const drop = (event: Event) => event.stopImmediatePropagation()

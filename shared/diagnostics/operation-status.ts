@@ -72,7 +72,7 @@ export function deriveDiagnosticStatus(
     return trouble('오류 중', '최근 요청이 실패했습니다. 자동으로 다시 시도합니다.')
   }
   if (storeProblemsOf(row, stores) > 0) {
-    const description = '일부 스토어 문제 · 아래 스토어별 확인'
+    const description = '일부 스토어 문제 · ‘스토어별’에서 확인'
     return { label: '일부 문제', tone: 'error', description, needsAttention: false }
   }
   const recovered = failures24h > 0 && lastSuccessAt > lastFailureAt

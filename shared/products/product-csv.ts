@@ -43,13 +43,13 @@ export function readCsv(text: string, onRow: (fields: string[]) => void) {
     for (;;) {
       const start = at + 1
       at = text.indexOf('"', start)
-      if (at === -1) throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표가 닫히지 않았습니다.')
+      if (at === -1) throw new ProductCsvError('스마트스토어 상품 엑셀 CSV의 따옴표가 닫히지 않았습니다.')
       field += text.slice(start, at)
       at += 1
       if (endsField()) return field
       // Two quotes stand for one.
       if (code() !== QUOTE) {
-        throw new ProductCsvError('스마트스토어 상품 엑셀 CSV 의 따옴표 뒤에 잘못된 글자가 있습니다.')
+        throw new ProductCsvError('스마트스토어 상품 엑셀 CSV의 따옴표 뒤에 잘못된 글자가 있습니다.')
       }
       field += '"'
     }

@@ -1,3 +1,4 @@
+import { withParticle } from '../base/particles'
 import type { LoginState } from '../market/login'
 import { isMarketplace, marketplaces } from '../market/marketplace'
 import { missingRegisterSettings } from '../products/register-settings'
@@ -106,7 +107,7 @@ function registerStep(input: StoreSetupInput): StoreSetupStep {
   const step = { id: 'register', label: REGISTER_LABEL } as const
   const missing = missingRegisterSettings(input)
   return missing.length > 0
-    ? { ...step, state: 'todo', detail: `${missing.join(', ')}를 입력하고 저장하세요.` }
+    ? { ...step, state: 'todo', detail: `${withParticle(missing.join(', '), '을/를')} 입력하고 저장하세요.` }
     : { ...step, state: 'done', detail: '필수 항목 입력됨' }
 }
 

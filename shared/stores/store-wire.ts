@@ -1,3 +1,4 @@
+import { isRecord } from '../base/checks'
 import { isMarketplace } from '../market/marketplace'
 import type { Store, StoreCreateRequest, StoreCredentials, StoreSettingsView } from './store-record'
 import { marketOf, naverAccountIdOf } from './stores'
@@ -6,6 +7,14 @@ import { marketOf, naverAccountIdOf } from './stores'
  * The fields of a store that may reach the page, and those that may be sent to the backend. Both are lists of what is
  * allowed, so that a new field is not passed on by accident.
  */
+
+/** The backend writes `null` into an empty field, which is missing everywhere else. */
+export function withoutNulls<Answer>(answer: Answer): Answer {
+  if (!isRecord(answer)) return answer
+  const fields = Object.entries(answer).filter(([, value]) => value !== null)
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- every field that is needed is still there
+  return Object.fromEntries(fields.map(([key, value]) => [key, withoutNulls(value)])) as Answer
+}
 
 export function settingsView(store: Store): StoreSettingsView {
   const marketplaceType = marketOf(store)

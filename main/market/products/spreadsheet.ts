@@ -153,7 +153,7 @@ export async function downloadSignedFile(
   const checked = (text: string, base?: URL): URL => {
     if (!URL.canParse(text, base)) throw refuse(`${label} 파일 주소가 올바르지 않습니다.`)
     const url = new URL(text, base)
-    if (url.protocol !== 'https:') throw refuse(`${label} 파일 주소가 https 가 아닙니다.`)
+    if (url.protocol !== 'https:') throw refuse(`${label} 파일 주소가 https가 아닙니다.`)
     const known = hosts?.some((host) => url.hostname === host || url.hostname.endsWith(`.${host}`))
     if (known === false) throw refuse(`${label} 파일 주소의 호스트가 예상과 다릅니다(${url.hostname}).`)
     return url

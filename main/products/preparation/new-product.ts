@@ -135,9 +135,13 @@ async function askModel(api: Pick<KovelaApi, 'llmChat'>, request: LlmRequest) {
     return result
   } catch (error) {
     if (!(error instanceof KovelaApiError)) throw error
-    const { status, message } = error
-    if (status === 429) throw new CodedError('RATE_LIMITED', message, { cls: 'upstream', cause: error })
+    const { status } = error
+    const server = '상품 정보를 만드는 AI 서버'
+    if (status === 429) {
+      throw new CodedError('RATE_LIMITED', `${server}에 요청이 많습니다`, { cls: 'upstream', cause: error })
+    }
     if (status !== 0 && status < 500) throw error
+    const message = `${server}가 응답하지 않습니다${status === 0 ? '' : ` (HTTP ${status})`}`
     throw new CodedError('LLM_UNAVAILABLE', message, { cls: 'upstream', cause: error })
   }
 }

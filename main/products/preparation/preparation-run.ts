@@ -136,7 +136,7 @@ export class PreparationRun {
       return stop.message
     }
     const again = queue.fail(productId, error)
-    if (stop) return `준비 중단: ${stop.message}`
+    if (stop && again) return interrupted(stop.message)
     const next = again ? '앱을 다시 켤 때 재시도합니다.' : '최대 3회 시도를 마쳤습니다.'
     return `상품 정보 준비 실패: ${messageOf(error, '상품 준비 실패')} — ${next}`
   }
@@ -191,7 +191,7 @@ export class PreparationRun {
     const open = this.#codes.filter((code) => !settled.has(code) && !this.#handedOver.has(code))
     if (this.#stop.isSupplier) this.queue.defer(open, reason)
     else this.queue.interrupt(open, reason)
-    const told = this.#stop.isSupplier ? reason : `준비 중단: ${reason}`
+    const told = this.#stop.isSupplier ? reason : interrupted(reason)
     failed.push(...open.map((productId) => ({ productId, reason: told })))
   }
 
@@ -201,6 +201,8 @@ export class PreparationRun {
     this.queue.remove(products.map(({ productId }) => productId))
   }
 }
+
+const interrupted = (reason: string) => `준비 중단: ${reason} — 잠시 후 다시 시도합니다`
 
 const idsOf = (...lists: readonly (readonly { productId: string }[])[]) =>
   new Set(lists.flat().map(({ productId }) => productId))

@@ -156,7 +156,10 @@ test('what the model could not prepare is prepared later', async () => {
   expect(first.groups).toEqual([])
   expect(first.error).toBeUndefined()
   expect(first.failed.map(({ reason }) => reason)).toEqual(
-    Array.from({ length: 4 }, () => '준비 중단: 요청에 실패했습니다. (HTTP 503)'),
+    Array.from(
+      { length: 4 },
+      () => '준비 중단: 상품 정보를 만드는 AI 서버가 응답하지 않습니다 (HTTP 503) — 잠시 후 다시 시도합니다',
+    ),
   )
   expect(queue().map(({ tries }) => tries)).toEqual([1, 1, 0, 0])
   backend.site.clearFailures()

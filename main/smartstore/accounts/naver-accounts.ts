@@ -303,8 +303,8 @@ export class NaverAccounts {
     const { answer, blocked } = access ?? init
     const code = answer.status
     if (code === 404 || code === 410) drifted(`known path HTTP ${code}`, code)
-    if (isPage(init.answer)) drifted('login/init 응답이 JSON 이 아님', code, true)
-    if (access && isPage(access.answer)) drifted('front-access-control 응답이 JSON 이 아님', code, true)
+    if (isPage(init.answer)) drifted('login/init 응답이 JSON이 아님', code, true)
+    if (access && isPage(access.answer)) drifted('front-access-control 응답이 JSON이 아님', code, true)
     if (isGood(answer)) diag.touch('smartstore', 'login')
 
     const status: LoginStatus =

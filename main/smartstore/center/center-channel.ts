@@ -15,7 +15,7 @@ export class ChannelError extends CodedError {}
 /** Lets the page's session work for the page's store. */
 export async function switchChannel(page: CenterPage) {
   const { accountId } = page.store
-  if (!accountId) throw new ChannelError('WRONG_ACCOUNT', '스토어에 네이버 계정 ID 가 없습니다')
+  if (!accountId) throw new ChannelError('WRONG_ACCOUNT', '스토어에 네이버 계정 ID가 없습니다')
   const refusal = await page.centerCall(channel.call('switchPage', accountId), {
     limitMs: 45_000,
     tooLong: '채널 전환 시간 초과',

@@ -30,7 +30,7 @@ export const centerSessions =
   async (storeId, work) => {
     const store = await center.storeOf(storeId)
     const { accountId } = store
-    if (!accountId) throw new Error('스토어에 네이버 계정 ID 가 없습니다')
+    if (!accountId) throw new Error('스토어에 네이버 계정 ID가 없습니다')
     const kept = new KeptPage()
     const job = { label: '스마트스토어 센터 작업', job: '센터 작업', priority: 'product', kept } as const
     let batches = 0

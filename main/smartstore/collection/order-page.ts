@@ -38,7 +38,7 @@ export function classifyPageMessage(message: string): FailureClass {
   const [, status] = /HTTP (\d{3})/.exec(message) ?? []
   if (status !== undefined) return classifyHttpStatus(Number(status))
   if (/형식 오류|merchantNo/.test(message)) return 'drift'
-  return message.includes('계정 ID 가 없') ? 'business' : 'unknown'
+  return message.includes('계정 ID가 없') ? 'business' : 'unknown'
 }
 
 /** Checks the numbers of products that were read with the orders, and logs the result. */

@@ -119,7 +119,7 @@ test.each<{
   {
     route: PAGE,
     failure: { body: '<html>' },
-    outcome: ['error', 'merchantNo 를 찾지 못했습니다.'],
+    outcome: ['error', 'merchantNo를 찾지 못했습니다.'],
     cls: 'drift',
   },
   {

@@ -52,12 +52,12 @@ const enrichmentPort = (page: CenterPage, accountId: string): EnrichmentPort => 
     const headers = { 'content-type': 'application/json;charset=utf-8' }
     const { status, ok, text } = await page.exchange(CONVERT, { method: 'POST', headers, body })
     if (status >= 400 && status < 500) {
-      return { refusal: `센터가 상세설명 SmartEditor ONE 변환을 거절해 HTML 로 둡니다 (HTTP ${status})` }
+      return { refusal: `센터가 상세설명 SmartEditor ONE 변환을 거절해 HTML로 둡니다 (HTTP ${status})` }
     }
     if (!ok) throw new CenterRequestError(status, {}, `HTTP ${status}`)
     const answer = documentIn(text)
     return answer === undefined
-      ? { refusal: '센터가 상세설명 SmartEditor ONE 변환 문서를 주지 않아 HTML 로 둡니다' }
+      ? { refusal: '센터가 상세설명 SmartEditor ONE 변환 문서를 주지 않아 HTML로 둡니다' }
       : { document: answer }
   },
 

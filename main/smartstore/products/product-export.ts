@@ -64,7 +64,7 @@ function failureOf(outcome: Exclude<ExportOutcome, { state: 'complete' }>): Erro
       return new ExcelFormatError(outcome.message, outcome.headers)
     case 'no-token': {
       const keys = outcome.keys.join(', ') || '없음'
-      return drift(`스마트스토어 상품 엑셀 만들기 응답에 token 이 없습니다(응답 항목: ${keys}).`)
+      return drift(`스마트스토어 상품 엑셀 만들기 응답에 token이 없습니다(응답 항목: ${keys}).`)
     }
     case 'timeout': {
       const message = `스마트스토어 상품 엑셀 만들기 시간 초과 (${EXCEL_MAX_WAIT_MS / MINUTE}분) — ${detailOf(outcome)}`

@@ -349,7 +349,10 @@ test('the preparation asks the center, and hears when there is none', async () =
     await lookups.recommendTags('컵')
   }
   const run = registration.registerProducts(storeId, { ids: ['W000001'] })
-  await expect(run).rejects.toMatchObject({ code: 'CENTER_UNAVAILABLE', message: 'HTTP 502' })
+  await expect(run).rejects.toMatchObject({
+    code: 'CENTER_UNAVAILABLE',
+    message: '스마트스토어센터를 읽지 못했습니다: HTTP 502',
+  })
 })
 
 test('a group waits for a deletion, and fails while the stock is edited', async () => {

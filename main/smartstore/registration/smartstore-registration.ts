@@ -214,7 +214,7 @@ function preparationCenter(center: RegisterCenter, candidates: Candidates): Prep
       return await answer
     } catch (error) {
       if (codeOf(error) === 'CONTRACT_CHANGED') throw error
-      const message = messageOf(error, '센터에 연결할 수 없습니다.')
+      const message = `스마트스토어센터를 읽지 못했습니다: ${messageOf(error, '응답 없음')}`
       throw new CodedError('CENTER_UNAVAILABLE', message, { cause: error, cls: classifyError(error) })
     }
   }

@@ -132,7 +132,7 @@ function requestOf(url: string, { method, headers, body, form, file, as }: St11C
         ? ['application/x-www-form-urlencoded', encoded(form)]
         : []
   if (file !== undefined && content !== undefined) {
-    throw new Error('file 은 body 또는 form 과 동시에 지정할 수 없습니다.')
+    throw new Error('file은 body 또는 form과 동시에 지정할 수 없습니다.')
   }
   return {
     method: method ?? (content === undefined && file === undefined ? 'GET' : 'POST'),

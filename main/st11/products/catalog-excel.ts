@@ -93,7 +93,7 @@ export function readDownloadUrl(answer: string): string {
   const text = unquoted(answer.trim())
   if (!URL.canParse(text)) throw changed(`${LABEL} 파일 주소 응답 형식이 바뀌었습니다(주소 아님)`)
   const { protocol, hostname, href } = new URL(text)
-  if (protocol !== 'https:') throw changed(`${LABEL} 파일 주소가 https 가 아닙니다.`)
+  if (protocol !== 'https:') throw changed(`${LABEL} 파일 주소가 https가 아닙니다.`)
   const isExpected = FILE_HOST === undefined ? hostname.endsWith(`.${FILE_DOMAIN}`) : hostname === FILE_HOST
   if (!isExpected) throw changed(`${LABEL} 파일 주소의 호스트가 예상과 다릅니다(${hostname}).`)
   return href

@@ -32,7 +32,7 @@ export async function fetchTossProductExcel({ clock, http, session }: ExcelDeps)
   })
   const { executionId } = execution
   if (first === undefined && executionId === undefined) {
-    throw new CodedError('TOSS_EXCEL_CHANGED', `${LABEL} 만들기 응답에 executionId 가 없습니다.`, {
+    throw new CodedError('TOSS_EXCEL_CHANGED', `${LABEL} 만들기 응답에 executionId가 없습니다.`, {
       cls: 'drift',
     })
   }

@@ -84,7 +84,7 @@ test.each<[string, () => unknown, string]>([
   [
     'has no number',
     () => setup.api.fail(EXPORT, { body: { resultType: 'SUCCESS', success: { status: 'REQUESTED' } } }),
-    'executionId 가 없습니다.',
+    'executionId가 없습니다.',
   ],
   ['is no file', () => setup.files.fail('GET /exports/:name', { body: 'x' }), '파일을 읽지 못했습니다'],
 ])('an export that %s leaves the catalog as it was', async (_, arrange, message) => {

@@ -106,7 +106,7 @@ class WinnerWalk {
         this.#isSpent &&
         `상품 상세 조회를 한 번에 ${DETAIL_LIMIT}건까지만 해서 일부만 확인했습니다. 같은 요청을 다시 하면 이어서 확인합니다`,
       cutAt !== undefined &&
-        `가격관리 목록을 ${cutAt}쪽(${rows.length}개)까지만 읽어, 격차율이 가장 작은 순서가 아닐 수 있고 total 은 읽은 범위의 수입니다`,
+        `가격관리 목록을 ${cutAt}쪽(${rows.length}개)까지만 읽어, 격차율이 가장 작은 순서가 아닐 수 있고 total은 읽은 범위의 수입니다`,
     ]
     const note = notes.filter(Boolean).join(' · ')
     return {

@@ -23,6 +23,11 @@ export function toast(result: IpcResult, success = '작업이 완료되었습니
   }, LIFETIME_MS)
 }
 
+/** Takes a notice back that has turned out to be wrong. */
+export function retractToast(text: string): void {
+  if (shown?.textContent === text) shown.remove()
+}
+
 /** Everything outside the topmost dialog is inert, so the notice goes inside it. */
 export function placeToast(): void {
   const place = topDialog() ?? document.body

@@ -21,7 +21,7 @@ export const selfCheckFailed = advice(
 export const requestFailed = advice(
   'wait',
   '요청 실패',
-  '판매자센터나 오너클랜에 보낸 요청이 실패했습니다. 원인은 함께 기록된 분류로 봅니다. network·upstream 은 잠깐의 장애, auth 는 로그인 문제, business 는 상대가 거절한 것입니다.',
+  '판매자센터나 오너클랜에 보낸 요청이 실패했습니다. 원인은 함께 기록된 분류로 봅니다. network·upstream은 잠깐의 장애, auth는 로그인 문제, business는 상대가 거절한 것입니다.',
   ['함께 기록된 분류(cls)의 안내를 따릅니다.', '조금 뒤 같은 일을 다시 해 봅니다.'],
   '여러 번 해도 같은 일만 계속 실패하면 신고해 주세요.',
 )
@@ -95,7 +95,7 @@ export const mcp = advice(
   'AI 연결(MCP) 문제',
   '바깥의 AI(Claude·Codex 등)와 AI 도우미가 코벨라에 접속하는 통로에 문제가 생겼습니다. 이 통로는 이 컴퓨터 안에만 있습니다.',
   ['「앱 설정」의 「외부 연동」에서 「AI 연결 켜짐」인지 보고, 스위치를 껐다가 다시 켭니다.', RESTART_APP],
-  '다시 켠 뒤에도 AI 가 접속하지 못하면 신고해 주세요.',
+  '다시 켠 뒤에도 AI가 접속하지 못하면 신고해 주세요.',
 )
 
 export const updateFailed = advice(
@@ -112,10 +112,10 @@ export const updateFailed = advice(
 export const agent = advice(
   'user',
   'AI 도우미 실행 실패',
-  '이 컴퓨터에 설치된 Claude Code 나 Codex 가 시작하지 못했거나 답하다가 멈췄습니다. 대개 그 프로그램의 로그인이 풀렸거나, 사용 한도를 다 썼거나, 설치가 잘못된 것입니다.',
+  '이 컴퓨터에 설치된 Claude Code나 Codex가 시작하지 못했거나 답하다가 멈췄습니다. 대개 그 프로그램의 로그인이 풀렸거나, 사용 한도를 다 썼거나, 설치가 잘못된 것입니다.',
   [
-    '터미널에서 Claude Code 나 Codex 를 직접 실행해 로그인돼 있는지, 사용 한도가 남았는지 확인합니다.',
-    '「AI 도우미」 창에서 다른 AI 를 골라 다시 물어봅니다.',
+    '터미널에서 Claude Code나 Codex를 직접 실행해 로그인돼 있는지, 사용 한도가 남았는지 확인합니다.',
+    '「AI 도우미」 창에서 다른 AI를 골라 다시 물어봅니다.',
   ],
   '그 프로그램은 따로 잘 되는데 코벨라의 AI 도우미에서만 실패하면 신고해 주세요.',
 )

@@ -1,0 +1,55 @@
+import { revealSetupTarget } from '../stores/reveal-setup'
+import { button, element } from '../ui/elements'
+
+/** How long after the last movement the page counts as standing still. */
+const STILL_MS = 150
+
+/** Leads to the sections of a long page and marks the one in view. */
+export function jumpTabs(label: string, sections: readonly (readonly [name: string, HTMLElement])[]) {
+  const tabs = element('nav', undefined, 'text-tabs jump-tabs')
+  tabs.ariaLabel = label
+  let still: ReturnType<typeof setTimeout> | undefined
+  /** A press marks its section, even where the page is too short to bring that to the top. */
+  let pressed = false
+  const buttons = sections.map(([name, section], index) =>
+    button(name, () => {
+      mark(index)
+      pressed = true
+      wait()
+      revealSetupTarget(section, section, 'start')
+    }),
+  )
+  for (const [, section] of sections) section.tabIndex = -1
+  tabs.append(...buttons)
+  mark(0)
+
+  function mark(index: number) {
+    for (const [place, tab] of buttons.entries()) tab.ariaPressed = String(place === index)
+  }
+
+  function wait(area?: Element) {
+    clearTimeout(still)
+    still = setTimeout(() => {
+      if (!pressed && area) mark(inView(area))
+      pressed = false
+    }, STILL_MS)
+  }
+
+  /** Looks further down the further the page is scrolled, so that each section has its turn. */
+  function inView(area: Element) {
+    const { scrollTop, scrollHeight, clientHeight } = area
+    const share = scrollTop / Math.max(1, scrollHeight - clientHeight)
+    const line = area.getBoundingClientRect().top + share * clientHeight
+    return Math.max(
+      0,
+      sections.findLastIndex(([, section]) => section.getBoundingClientRect().top <= line),
+    )
+  }
+
+  const onScroll = ({ target }: Event) => {
+    if (!tabs.isConnected) removeEventListener('scroll', onScroll, true)
+    else if (target instanceof Element && target.contains(tabs)) wait(target)
+  }
+  addEventListener('scroll', onScroll, true)
+  return tabs
+}
