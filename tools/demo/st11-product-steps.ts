@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { AppSettings } from '../../shared/account/settings-record'
 import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import type { RegisterPreview, RegistrationProgress } from '../../shared/products/registration-record'
@@ -25,6 +27,17 @@ const productsOf = ({ standIns }: Demo): Product[] =>
   (standIns.st11.products.get(st11.sellerNo) ?? []).filter(({ sellerPrdCd }) =>
     productIdFromSellerCode(sellerPrdCd),
   )
+
+/** How many products the store has for the application: those that it has registered, once it has listed them. */
+function countedProducts({ application, standIns }: Demo): number {
+  const file = join(application.dataFolder, 'product-catalog', `${storeId}.json`)
+  if (!existsSync(file)) {
+    const all = standIns.st11.products.get(st11.sellerNo) ?? []
+    return all.filter(({ selStatCd }) => ['103', '104'].includes(selStatCd)).length
+  }
+  const { items }: { items: Record<string, unknown[]> } = JSON.parse(readFileSync(file, 'utf8'))
+  return Object.values(items).flat().length
+}
 
 /** Whether buyers see the product as it should be, and not only as the form has left it. */
 function isComplete({ standIns }: Demo, product: Product): boolean {
@@ -117,16 +130,21 @@ export const st11ProductSteps: readonly Step[] = [
       const { application } = demo
       const change = (settings: Partial<AppSettings>) =>
         ask(application, `app.setSettings(${JSON.stringify(settings)})`)
-      await application.ask('work.run', { name: 'product catalog' })
-      const count = productsOf(demo).length + ADDED
+      const before = productsOf(demo)
+      const count = countedProducts(demo) + ADDED
       await change({ autoFillStores: { [storeId]: { enabled: true, mode: 'count', count } } })
-      await application.ask('work.run', { name: 'auto-fill st11' })
-      await change({ autoFillStores: {} })
-      const complete = productsOf(demo).filter((product) => isComplete(demo, product)).length
-      if (productsOf(demo).length !== count) {
-        throw new Error(`${productsOf(demo).length} products instead of ${count}, ${complete} complete`)
+      const addedOnes = () => productsOf(demo).filter((product) => !before.includes(product))
+      const isFilled = async () => {
+        // It leaves the store alone while something else still works there.
+        await application.ask('work.run', { name: 'auto-fill st11' })
+        return addedOnes().length > 0
       }
-      return ADDED
+      await until(isFilled, 'the store is filled up', DONE_MS)
+      await change({ autoFillStores: {} })
+      const added = addedOnes()
+      const complete = added.filter((product) => isComplete(demo, product)).length
+      if (added.length !== ADDED || complete !== ADDED) throw new Error(`${complete} of ${added.length}`)
+      return complete
     },
   },
 ]
