@@ -1,13 +1,9 @@
 import { isRecord } from '../shared/base/checks'
 import { fingerprint } from '../shared/diagnostics/contract-shape'
-import { type CenterOrderCounts, LOOKBACK_DAYS } from '../shared/orders/snapshot'
-import { DAY } from '../shared/base/time'
+import type { CenterOrderCounts } from '../shared/orders/snapshot'
 import { request } from './center-request'
-import { merchantNo } from './merchant-no'
 import { type GraphqlQuery, missingRows, ORDER_PAGE_SIZE, orderKinds } from './order-query'
 import { uncheckedFetch } from './own-fetch'
-
-const MOST_PAGES = 10
 
 const counters = {
   'order-delivery': [
@@ -89,35 +85,22 @@ export type DeliveryRow = Row<(typeof deliveryFields)[number]>
 /** A response that the orders don't depend on. */
 export type SideReading = { value: unknown; shape: string } | { failure: string }
 
-/** One store's orders, reduced to the fields that we use. */
-export interface OrderPageResult {
+/** What the center's home page shows. */
+export interface OrderSummary {
   counts: CenterOrderCounts
-  orders: OrderRow[]
-  deliveries: DeliveryRow[]
   /** Missing when they were not requested. */
   productCounts?: SideReading
   productStatuses?: SideReading
 }
 
-export interface OrderQuestion {
-  now: number
-  orders: GraphqlQuery
-  deliveries: GraphqlQuery
-  /** The paths of the numbers of products; missing when they are not wanted. */
+/** The paths of the numbers of products; missing when they are not wanted. */
+export interface SummaryQuestion {
   productCounts?: string
   productStatuses?: string
 }
 
-/** Reads the orders of the store that the page works for. Changes nothing. */
-export async function readOrders(question: OrderQuestion): Promise<OrderPageResult> {
-  const { now } = question
-  const common = {
-    merchantNo: await merchantNo(),
-    serviceType: 'MP',
-    rangeType: 'PAY_COMPLETED',
-    dateRange_from: String(now - LOOKBACK_DAYS * DAY),
-    dateRange_to: String(now),
-  }
+/** Reads the numbers of the store that the page works for. Changes nothing. */
+export async function readSummary(question: SummaryQuestion): Promise<OrderSummary> {
   const counts = {
     ...(await readCounters('order-delivery')),
     ...(await readCounters('claim')),
@@ -125,21 +108,41 @@ export async function readOrders(question: OrderQuestion): Promise<OrderPageResu
   }
   const productCounts = await readAside(question.productCounts, '상품 현황 조회 실패', productCountFields)
   const productStatuses = await readAside(question.productStatuses, '상품 상태별 수 조회 실패')
-  const orders = await readList(question.orders, 'orderStatusList', orderFields, {
-    ...common,
+  return { counts, productCounts, productStatuses }
+}
+
+export interface ListQuestion {
+  query: GraphqlQuery
+  /** The store's own number, which the center wants besides its session. */
+  merchantNo: string
+  /** Only what was paid in this time. */
+  from: number
+  to: number
+  /** Counted from 1. */
+  page: number
+}
+
+/** A page of a list, reduced to the fields that we use. */
+export interface ListPage<Read> {
+  rows: Read[]
+  /** There are further pages. */
+  more: boolean
+}
+
+export const readOrderPage = (question: ListQuestion): Promise<ListPage<OrderRow>> =>
+  readPage(question, 'orderStatusList', orderFields, {
     paging_size: ORDER_PAGE_SIZE,
     sellerOrderSearchTypes: orderKinds,
   })
-  const deliveries = await readList(question.deliveries, 'deliveryList', deliveryFields, {
-    ...common,
+
+export const readDeliveryPage = (question: ListQuestion): Promise<ListPage<DeliveryRow>> =>
+  readPage(question, 'deliveryList', deliveryFields, {
     paging_size: 100,
     sort_type: 'RECENTLY_ORDER_YMDT',
     sort_direction: 'DESC',
     orderStatus: 'ALL',
     detailedOrderStatus: 'ALL',
   })
-  return { counts, orders, deliveries, productCounts, productStatuses }
-}
 
 const json = { accept: 'application/json' }
 
@@ -170,31 +173,35 @@ async function readAside(
   }
 }
 
-async function readList<Field extends string>(
-  query: GraphqlQuery,
+async function readPage<Field extends string>(
+  { query, merchantNo, from, to, page }: ListQuestion,
   name: string,
   fields: readonly Field[],
-  variables: object,
-): Promise<Row<Field>[]> {
-  const rows: Row<Field>[] = []
-  for (let number = 1; number <= MOST_PAGES; number++) {
-    // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
-    const answer: any = await request('/o/v3/graphql', {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ ...query, variables: { ...variables, paging_page: number } }),
-    })
-    if (answer?.errors?.length > 0) throw new Error(`GraphQL 조회 오류 (${query.operationName})`)
-    const list = answer?.data?.[name]
-    if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
-    // Otherwise a store that is busy would look like one without orders.
-    if (list.elements.length === 0 && missingRows([], list.pagination, number) > 0) {
-      throw new Error('센터가 주문 목록을 비워 보냈습니다')
-    }
-    for (const element of list.elements) rows.push(kept(element, fields))
-    if (!(number < Number(list.pagination.totalPages))) break
+  more: object,
+): Promise<ListPage<Row<Field>>> {
+  const variables = {
+    merchantNo,
+    serviceType: 'MP',
+    rangeType: 'PAY_COMPLETED',
+    dateRange_from: String(from),
+    dateRange_to: String(to),
+    paging_page: page,
+    ...more,
   }
-  return rows
+  const answer: any = await request('/o/v3/graphql', {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ ...query, variables }),
+  })
+  if (answer?.errors?.length > 0) throw new Error(`GraphQL 조회 오류 (${query.operationName})`)
+  const list = answer?.data?.[name]
+  if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
+  // Otherwise a store that is busy would look like one without orders.
+  if (list.elements.length === 0 && missingRows([], list.pagination, page) > 0) {
+    throw new Error('센터가 주문 목록을 비워 보냈습니다')
+  }
+  const rows = list.elements.map((element: Record<string, Plain>) => kept(element, fields))
+  return { rows, more: page < Number(list.pagination.totalPages) }
 }
 
 function kept<Field extends string, Value>(

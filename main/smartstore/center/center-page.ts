@@ -1,4 +1,5 @@
 import text from '../../../in-page/center-request?text'
+import merchantText from '../../../in-page/merchant-no?text'
 import type { CenterAnswer, CenterRequestOptions } from '../../../in-page/center-request'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
@@ -14,6 +15,8 @@ import { LoggedOutError, type MarketGovernor } from '../../market/traffic/market
 import type { SharedSession } from './shared-session'
 
 const center = pageScript<typeof import('../../../in-page/center-request')>(text)
+
+const merchant = pageScript<typeof import('../../../in-page/merchant-no')>(merchantText)
 
 /** The center refused a request that a script sent, or the script itself failed. In that case `status` is 0. */
 export class CenterRequestError extends CodedError {
@@ -80,6 +83,8 @@ interface CenterPageDeps {
   isSameSession: () => boolean
   /** Only while a person has the account's center open, and may choose another of its stores there at any time. */
   shared?: Pick<SharedSession, 'worksFor'>
+  /** The numbers of the stores at the center, by their account ids. They never change. */
+  merchantNos: Map<string, string>
 }
 
 /** A hidden page of the seller center that works for one store. `CenterWork` makes it, and ends it. */
@@ -148,6 +153,23 @@ export class CenterPage {
     throw new CodedError('OTHER_STORE_CHOSEN', '센터 화면에서 다른 스토어를 선택해 중단했습니다.', {
       cls: 'business',
     })
+  }
+
+  /** The store's own number, which the order queries want. With it they fail while the session works for another store. */
+  async merchantNo(): Promise<string> {
+    const { merchantNos, store } = this.deps
+    const { accountId = '' } = store
+    const known = merchantNos.get(accountId)
+    if (known !== undefined) return known
+    const read = await this.centerCall(merchant.call('merchantNo'))
+    await this.assertOwnStore()
+    merchantNos.set(accountId, read)
+    return read
+  }
+
+  /** Call it when a query has failed: the number may be the reason. */
+  forgetMerchantNo() {
+    this.deps.merchantNos.delete(this.store.accountId ?? '')
   }
 
   /** The account id of the store for which the session works by now, when it is not this one. */

@@ -37,7 +37,13 @@ function seller({ due = true, loginOpen = false, failure }: Options = {}) {
           checked.push(store.storeId)
           // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nobody looks at it
           const page = {} as WebPage
-          const own = new CenterPage({ governor, store, page, isSameSession: () => true })
+          const own = new CenterPage({
+            governor,
+            store,
+            page,
+            isSameSession: () => true,
+            merchantNos: new Map(),
+          })
           return task(own, store)
         },
       },

@@ -56,6 +56,7 @@ function sellerCenter({
   listStores,
   observeAssets,
 }: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> {
+  const merchantNos = new Map<string, string>()
   return {
     market,
     lockKind: 'naver-center',
@@ -84,7 +85,7 @@ function sellerCenter({
       // The center cannot be opened during the work, because that waits for the account.
       const shared = session.sharedSession(slot)
       const isSameSession = () => session.renewals(slot) === renewals
-      const own = new CenterPage({ governor, page, store, isSameSession, shared })
+      const own = new CenterPage({ governor, page, store, isSameSession, shared, merchantNos })
       // Whoever had the account before may have worked for another store of it.
       const choose = () => switchChannel(own)
       await (shared ? shared.borrow(store.accountId, choose) : choose())

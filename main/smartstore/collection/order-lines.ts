@@ -1,22 +1,26 @@
-import type { DeliveryRow, OrderPageResult, OrderRow } from '../../../in-page/order-page'
+import type { DeliveryRow, OrderRow } from '../../../in-page/order-page'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { classifyOrderLine } from '../../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
 import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
 import { naverSettlementWithDelivery } from '../../../shared/smartstore/naver-settlement'
+import type { StoreRows } from './store-reading'
 
 /** Turns a store's rows from the center into order lines, and into the receivers of the orders that still need work. */
 export function normalize(
   store: Pick<CollectorStore, 'storeId' | 'title'>,
-  { orders, deliveries }: Pick<OrderPageResult, 'orders' | 'deliveries'>,
+  { orders, deliveries, isCut = false }: StoreRows,
 ): { orders: OrderLine[]; sheets: OrderSheet[] } {
   const deliveryOf = new Map(deliveries.map((row) => [text(row.productOrderNo), row]))
   // An order that arrives during the reading moves others to the next page, so the same row may come twice.
   const rows = new Map(orders.map((row) => [text(row.productOrderNo), row]))
   const charged = new Set<string>()
-  const lines = [...rows].map(([productOrderNo, row]) =>
-    lineOf(store, row, deliveryOf.get(productOrderNo) ?? {}, charged),
-  )
+  // Whether it is confirmed stands in the delivery. An old order without one must not look like a new one.
+  const lines = [...rows].map(([productOrderNo, row]) => {
+    const delivery =
+      deliveryOf.get(productOrderNo) ?? (isCut ? { placingOrderDateTime: row.orderDateTime } : {})
+    return lineOf(store, row, delivery, charged)
+  })
   const sheets = new OrderSheets()
   const open = lines.filter((line) => line.productOrderStatus === 'PAYED' || line.section === 'claim')
   for (const line of open) {

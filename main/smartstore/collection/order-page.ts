@@ -1,5 +1,5 @@
 import text from '../../../in-page/order-page?text'
-import type { OrderPageResult, SideReading } from '../../../in-page/order-page'
+import type { ListQuestion, OrderSummary, SideReading } from '../../../in-page/order-page'
 import type { Script } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import {
@@ -18,19 +18,24 @@ import { deliveriesQuery, ordersQuery } from './queries'
 
 const orderPage = pageScript<typeof import('../../../in-page/order-page')>(text)
 
-/** The script that reads a store's orders. `readCounts`: also reads the numbers of its products. */
-export function orderScript(now: number, readCounts: boolean): Script<OrderPageResult> {
+/** The script that reads the store's counters. `readCounts`: also reads the numbers of its products. */
+export function summaryScript(readCounts: boolean): Script<OrderSummary> {
   // A paused capability isn't read until a person has resumed it.
   const unlessPaused = (capability: string, path: string) =>
     readCounts && !diag.isPaused(`smartstore.${capability}`) ? path : undefined
-  return orderPage.call('readOrders', {
-    now,
-    orders: ordersQuery,
-    deliveries: deliveriesQuery,
+  return orderPage.call('readSummary', {
     productCounts: unlessPaused('product-counts', PRODUCT_COUNTS_PATH),
     productStatuses: unlessPaused('product-statuses', PRODUCT_STATUSES_PATH),
   })
 }
+
+type Question = Omit<ListQuestion, 'query'>
+
+export const orderListPage = (question: Question) =>
+  orderPage.call('readOrderPage', { ...question, query: ordersQuery })
+
+export const deliveryPage = (question: Question) =>
+  orderPage.call('readDeliveryPage', { ...question, query: deliveriesQuery })
 
 /** Classifies a failure of the script by its text, because nothing else of the error leaves the page. */
 export function classifyPageMessage(message: string): FailureClass {
@@ -44,7 +49,7 @@ export function classifyPageMessage(message: string): FailureClass {
 /** Checks the numbers of products that were read with the orders, and logs the result. */
 export const productNumbers = (
   storeId: string,
-  { productCounts, productStatuses }: OrderPageResult,
+  { productCounts, productStatuses }: OrderSummary,
 ): ProductNumbers => ({
   productCounts: checked(storeId, productCounts, {
     operation: 'product-counts',

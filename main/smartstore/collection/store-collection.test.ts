@@ -115,13 +115,6 @@ test.each<{
     cls: 'unknown',
   },
   { route: SWITCH, failure: { status: 204 }, outcome: ['error', '채널 전환 HTTP 204'], cls: 'unknown' },
-  { route: PAGE, failure: { status: 500 }, outcome: ['error', '판매관리 HTML HTTP 500'], cls: 'upstream' },
-  {
-    route: PAGE,
-    failure: { body: '<html>' },
-    outcome: ['error', 'merchantNo를 찾지 못했습니다.'],
-    cls: 'drift',
-  },
   {
     route: LIST,
     failure: { body: { errors: [{ message: 'busy' }] } },
@@ -137,6 +130,14 @@ test.each<{
     },
     outcome: ['error', '센터가 주문 목록을 비워 보냈습니다'],
     cls: 'unknown',
+  },
+  // After a failed query the store's number is read anew.
+  { route: PAGE, failure: { status: 500 }, outcome: ['error', '판매관리 HTML HTTP 500'], cls: 'upstream' },
+  {
+    route: PAGE,
+    failure: { body: '<html>' },
+    outcome: ['error', 'merchantNo를 찾지 못했습니다.'],
+    cls: 'drift',
   },
   {
     route: DELIVERIES,
@@ -294,8 +295,16 @@ test('the stores of one account are read in one page, and each gets its own orde
   expect(smartstore.groupOf(living)).toBe(smartstore.groupOf(camping))
   setup.orders.addMonth(camping.accountId ?? '', 4000)
   setup.orders.of(living.accountId ?? '')[0]!.arrivalGuaranteed = true
+  // Far beyond the newest deliveries.
+  const late = setup.orders.of(camping.accountId ?? '')[2500]!
+  Object.assign(late, { status: 'PAYED', placedAt: late.paidAt, claim: undefined, invoiceNo: undefined })
   numbersDue = true
   const results = await collect([living, camping])
+  expect(results[1]!.orders[2500]).toMatchObject({
+    category: '발송대기',
+    amount: late.goods.price * late.quantity,
+    deliveryOrderStatus: expect.any(String),
+  })
   for (const [index, { accountId }] of [living, camping].entries()) {
     const own = setup.orders.of(accountId ?? '')
     const { store, orders, sheets } = results[index]!
@@ -323,8 +332,8 @@ test('the stores of one account are read in one page, and each gets its own orde
     })
   }
   expect(numbers[0]).toMatchObject({ productCounts: { onSale: 1284 }, productStatuses: { outOfStock: 37 } })
-  // The page itself once, and once more after each choice of a store.
-  expect(setup.center.calls(PAGE)).toHaveLength(3)
+  // The page itself, and the number of the one store whose last query was blocked.
+  expect(setup.center.calls(PAGE)).toHaveLength(2)
   expect(logged('order-collect')).toEqual([
     ['SUCCESS', undefined],
     ['SUCCESS', undefined],

@@ -2,7 +2,6 @@ import type { WebPage } from '../../../platform/shell'
 import type { FailureClass } from '../../../shared/base/failure-class'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { StoreCollectionState, StoreCollectResult } from '../../../shared/orders/snapshot'
-import type { OrderPageResult } from '../../../in-page/order-page'
 import type { Clock } from '../../base/clock'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { diag } from '../../diagnostics/diag'
@@ -15,8 +14,9 @@ import { failedReading, STOPPED } from '../../market/store-orders'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError, RenewedSessionError } from '../center/center-page'
 import type { SmartstoreCenter } from '../center/smartstore-center'
-import { classifyPageMessage, orderScript, productNumbers } from './order-page'
+import { classifyPageMessage, productNumbers } from './order-page'
 import { normalize } from './order-lines'
+import { readStore, type StoreRead } from './store-reading'
 
 export interface SmartstoreOrdersDeps {
   clock: Pick<Clock, 'now'>
@@ -33,20 +33,17 @@ interface Outcome {
   message?: string
   cls?: FailureClass
   /** What was read, and whether the numbers of products belonged to it. */
-  read?: { page: OrderPageResult; numbersDue: boolean }
-}
-
-/** The account that the stores are read in, and the page that they share. */
-interface Visit {
-  slot: AccountSlot | undefined
-  limits: PageLimits
+  read?: { page: StoreRead; numbersDue: boolean }
 }
 
 const UNREACHED: Outcome = { state: 'error', message: '스마트스토어에 연결할 수 없습니다.', cls: 'auth' }
 /** The store was found on another account, whose turn it is not. A record of its own, by which that is told apart. */
 const MOVED = { ...UNREACHED }
 
-/** Reads the orders of SmartStore stores. The stores of one account share one visit to the center and one page. */
+/**
+ * Reads the orders of SmartStore stores. Those of one account share a page, but the account comes free after each of them:
+ * a person who works on an order must not wait for all.
+ */
 export class SmartstoreOrders implements MarketOrders {
   constructor(private readonly deps: SmartstoreOrdersDeps) {}
 
@@ -55,47 +52,49 @@ export class SmartstoreOrders implements MarketOrders {
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
-    // A person may log the account in again meanwhile, which moves its stores to a new slot. Read those there.
-    for (const store of await this.#visit(stores, run)) {
-      // oxlint-disable-next-line no-await-in-loop -- one after another
-      for (const still of await this.#visit([store], run)) run.finished(this.#result(still, MOVED))
-    }
-  }
-
-  /** Returns the stores that have moved to another account. */
-  async #visit(stores: readonly CollectorStore[], run: CollectionRun): Promise<CollectorStore[]> {
-    const slot = stores[0] && this.deps.session.slots.get(stores[0].storeId)
-    // Without an account no request is sent, so don't wait for the lane.
-    if (slot === undefined) return this.#collectEach(stores, run)
-    const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY } as const
-    return this.deps.center.hold(slot, job, () => this.#collectEach(stores, run, slot))
-  }
-
-  async #collectEach(stores: readonly CollectorStore[], run: CollectionRun, slot?: AccountSlot) {
-    const { signal } = run
     const kept = new KeptPage()
-    const moved: CollectorStore[] = []
     try {
       for (const store of stores) {
-        if (signal.aborted) break
-        run.started(store)
+        if (run.signal.aborted) break
         // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
-        const outcome = await this.#collectStore(store, { slot, limits: { kept, signal } })
-        if (outcome === MOVED) moved.push(store)
-        else run.finished(this.#result(store, outcome))
+        run.finished(this.#result(store, await this.#collect(store, kept, run)))
       }
     } finally {
       kept.end()
     }
-    return moved
   }
 
-  async #collectStore(store: CollectorStore, { slot, limits }: Visit): Promise<Outcome> {
+  async #collect(store: CollectorStore, kept: KeptPage, run: CollectionRun): Promise<Outcome> {
+    const outcome = await this.#visit(store, kept, run)
+    // A person may log the account in again meanwhile, which moves its stores to a new slot. Read those there.
+    return outcome === MOVED ? this.#visit(store, kept, run) : outcome
+  }
+
+  async #visit(store: CollectorStore, kept: KeptPage, run: CollectionRun): Promise<Outcome> {
+    const slot = this.deps.session.slots.get(store.storeId)
+    const read = () => {
+      run.started(store)
+      return this.#collectStore(store, slot, { kept, signal: run.signal })
+    }
+    // Without an account no request is sent, so don't wait for the lane.
+    if (slot === undefined) return read()
+    const job = { label: '주문 수집', priority: 'order', waitMs: Number.POSITIVE_INFINITY } as const
+    return this.deps.center.hold(slot, job, read).catch((error: unknown) => failedReading(error))
+  }
+
+  async #collectStore(
+    store: CollectorStore,
+    slot: AccountSlot | undefined,
+    limits: PageLimits,
+  ): Promise<Outcome> {
     const { governor, center } = this.deps
+    const { signal } = limits
     try {
-      return await center.onPage(slot, store, { ...limits, readsOnly: true }, (page) => this.#read(page))
+      return await center.onPage(slot, store, { ...limits, readsOnly: true }, (page) =>
+        this.#read(page, signal),
+      )
     } catch (error) {
-      if (limits.signal?.aborted) return STOPPED
+      if (signal?.aborted) return STOPPED
       if (error instanceof OtherAccountError) return MOVED
       if (error instanceof LoggedOutError) {
         if (error instanceof RenewedSessionError) return UNREACHED
@@ -109,14 +108,17 @@ export class SmartstoreOrders implements MarketOrders {
     }
   }
 
-  async #read(center: CenterPage): Promise<Outcome> {
+  async #read(center: CenterPage, signal?: AbortSignal): Promise<Outcome> {
     const { clock, productNumbers: numbers, selfCheck } = this.deps
     const numbersDue = numbers.due(center.store.storeId)
-    const page = await center.centerCall(orderScript(clock.now(), numbersDue), {
-      limitMs: 45_000,
-      tooLong: '주문 수집 시간 초과 (45초)',
-      failed: '주문 조회 실패',
-    })
+    const page = await readStore(center, { now: clock.now(), readCounts: numbersDue, signal }).catch(
+      async (error: unknown) => {
+        center.forgetMerchantNo()
+        // That would be the reason.
+        if (error instanceof CenterRequestError) await center.assertOwnStore()
+        throw error
+      },
+    )
     await center.assertOwnStore()
     // A failed check must not cost the orders. It is tried again next time.
     await selfCheck(center.page).catch(logCheckUnavailable)

@@ -111,6 +111,7 @@ test('sales are read from this store only, whichever one the seller chooses in t
           page: page.page,
           store: collectorStore(camping),
           isSameSession: () => true,
+          merchantNos: new Map(),
         }),
       )
       await expect(port.orders(time)).rejects.toThrow('주문 이력 조회 오류: 판매자 권한이 없습니다.')

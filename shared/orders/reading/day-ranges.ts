@@ -10,13 +10,14 @@ export interface DayRange {
 /** The marketplaces search one month at most, and February is the shortest. */
 const LONGEST_DAYS = 28
 
-/** The days in which orders are searched, the oldest first. */
+/** The days in which orders are searched, the oldest first. Tomorrow is one of them, for computers whose clock is behind. */
 export function orderRanges(now: number, lookbackDays = LOOKBACK_DAYS): DayRange[] {
   const today = koreanDay(now)
+  const last = daysAfter(today, 1)
   const ranges: DayRange[] = []
-  for (let startDate = daysAfter(today, -lookbackDays); startDate <= today; ) {
+  for (let startDate = daysAfter(today, -lookbackDays); startDate <= last; ) {
     const endDate = daysAfter(startDate, LONGEST_DAYS - 1)
-    ranges.push({ startDate, endDate: endDate < today ? endDate : today })
+    ranges.push({ startDate, endDate: endDate < last ? endDate : last })
     startDate = daysAfter(startDate, LONGEST_DAYS)
   }
   return ranges

@@ -10,9 +10,9 @@ const texts = (ranges: readonly { startDate: string; endDate: string }[]) =>
   ranges.map(({ startDate, endDate }) => `${startDate} ${endDate}`)
 
 test.each([
-  ['a month', at('2026-03-15'), undefined, ['2026-02-13 2026-03-12', '2026-03-13 2026-03-15']],
-  ['three days', at('2026-03-15'), 2, ['2026-03-13 2026-03-15']],
-  ['tomorrow in Korea', Date.parse('2026-03-15T20:00:00Z'), 0, ['2026-03-16 2026-03-16']],
+  ['a month', at('2026-03-15'), undefined, ['2026-02-13 2026-03-12', '2026-03-13 2026-03-16']],
+  ['three days', at('2026-03-15'), 2, ['2026-03-13 2026-03-16']],
+  ['tomorrow in Korea', Date.parse('2026-03-15T20:00:00Z'), 0, ['2026-03-16 2026-03-17']],
 ])('orders are searched in ranges that the marketplace allows: %s', (_, now, days, expected) => {
   expect(texts(orderRanges(now, days))).toEqual(expected)
 })

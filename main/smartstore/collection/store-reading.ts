@@ -1,0 +1,113 @@
+import type { DeliveryRow, ListPage, ListQuestion, OrderRow, OrderSummary } from '../../../in-page/order-page'
+import type { Script } from '../../../platform/shell'
+import { DAY, koreanDay } from '../../../shared/base/time'
+import { startOfDay } from '../../../shared/orders/reading/day-ranges'
+import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
+import type { CenterPage } from '../center/center-page'
+import { deliveryPage, orderListPage, summaryScript } from './order-page'
+
+/** One store's orders, reduced to the fields that we use. */
+export interface StoreRows {
+  orders: OrderRow[]
+  deliveries: DeliveryRow[]
+  /** The center has more deliveries than were read. */
+  isCut?: boolean
+}
+
+export interface StoreRead extends StoreRows, OrderSummary {}
+
+/** Each request has this limit of its own: a busy shop needs dozens. */
+const LIMITS = {
+  limitMs: 45_000,
+  tooLong: '주문 수집 시간 초과 (45초)',
+  failed: '주문 조회 실패',
+}
+const MOST_PAGES = 10
+
+interface Wanted {
+  now: number
+  /** Also read the numbers of the store's products. */
+  readCounts: boolean
+  signal?: AbortSignal
+}
+
+/** Reads the orders of the store that the page works for. */
+export async function readStore(page: CenterPage, { now, readCounts, signal }: Wanted): Promise<StoreRead> {
+  const rows = new RowReader(page, signal)
+  const summary = await page.centerCall(summaryScript(readCounts), LIMITS)
+  // This computer's clock may be behind.
+  const [from, to] = [now - LOOKBACK_DAYS * DAY, now + DAY]
+  const { rows: orders } = await rows.orders(from, to)
+  const { rows: deliveries, isWhole } = await rows.deliveries(from, to)
+  if (isWhole) return { ...summary, orders, deliveries }
+  return {
+    ...summary,
+    orders,
+    deliveries: [...deliveries, ...(await rows.late(orders, deliveries))],
+    isCut: true,
+  }
+}
+
+/** Reads what was paid in a time, page by page. */
+export class RowReader {
+  constructor(
+    private readonly page: CenterPage,
+    private readonly signal?: AbortSignal,
+  ) {}
+
+  orders(from: number, to: number) {
+    return this.#read(orderListPage, from, to)
+  }
+
+  deliveries(from: number, to: number) {
+    return this.#read(deliveryPage, from, to)
+  }
+
+  /** The deliveries that the newest pages don't reach, of the lines that need theirs, by the days of these lines. */
+  async late(orders: readonly OrderRow[], known: readonly DeliveryRow[]): Promise<DeliveryRow[]> {
+    const missing = new Map(orders.filter(needsDelivery).map((row) => [numberOf(row), row]))
+    for (const row of known) missing.delete(numberOf(row))
+    const found: DeliveryRow[] = []
+    // Most buyers pay at once, and the others within days.
+    for (const [first, last] of [
+      [0, 1],
+      [1, 4],
+    ] as const) {
+      for (const day of new Set([...missing.values()].map(dayOf))) {
+        if (![...missing.values()].some((row) => dayOf(row) === day)) continue
+        const start = startOfDay(day)
+        // oxlint-disable-next-line no-await-in-loop -- one day after another
+        const { rows } = await this.deliveries(start + first * DAY, start + last * DAY - 1)
+        for (const row of rows) if (missing.delete(numberOf(row))) found.push(row)
+      }
+    }
+    return found
+  }
+
+  async #read<Row>(
+    script: (question: Omit<ListQuestion, 'query'>) => Script<ListPage<Row>>,
+    from: number,
+    to: number,
+  ): Promise<{ rows: Row[]; isWhole: boolean }> {
+    const merchantNo = await this.page.merchantNo()
+    const rows: Row[] = []
+    for (let page = 1; page <= MOST_PAGES; page++) {
+      this.signal?.throwIfAborted()
+      // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
+      const read = await this.page.centerCall(script({ merchantNo, from, to, page }), LIMITS)
+      rows.push(...read.rows)
+      if (!read.more) return { rows, isWhole: true }
+    }
+    return { rows, isWhole: false }
+  }
+}
+
+const numberOf = ({ productOrderNo }: OrderRow | DeliveryRow) => String(productOrderNo)
+const dayOf = ({ orderDateTime }: OrderRow) => koreanDay(Number(orderDateTime))
+
+/** Its line can be worked on, or its tracking number was registered lately. */
+const needsDelivery = ({ productOrderStatus, claimStatus, orderDateTime }: OrderRow) =>
+  Number(orderDateTime) > 0 &&
+  (productOrderStatus === 'PAYED' ||
+    productOrderStatus === 'DELIVERING' ||
+    (Boolean(claimStatus) && !/(DONE|REJECT)$/.test(String(claimStatus))))
