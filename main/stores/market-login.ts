@@ -21,7 +21,7 @@ import { type StoreList, isCollected } from './store-list'
 
 interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | 'kakaoDedupeKey'> {
   clock: Clock
-  stores: Pick<StoreList, 'knownStores' | 'get' | 'storeMarkets' | 'listStoresWithAccounts' | 'onChanged'>
+  stores: Pick<StoreList, 'knownStores' | 'get' | 'storeMarkets' | 'listStoresAfterCheck' | 'onChanged'>
   marketplaces: Record<MarketplaceType, MarketSessionApi>
   credentialSlots: Record<MarketplaceType, SavedLogins>
   governor: Pick<MarketGovernor, 'isLoggedOut' | 'cooldown' | 'onChange'>
@@ -226,7 +226,7 @@ export class MarketLogin {
   async #loginStores(): Promise<LoginStoreRow[]> {
     const { clock, stores, marketplaces, credentialSlots, settings } = this.deps
     // Math.abs, because the clock may have been set back.
-    if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.listStoresWithAccounts()
+    if (Math.abs(clock.now() - this.#listedAt) > LIST_AGE_MS) await stores.listStoresAfterCheck()
     const isReady = (market: MarketplaceType, storeId: string) =>
       autoLoginReady(credentialSlots, settings(), market, storeId)
     /** Stores whose slot is not known any more, by the account that they log in with. */

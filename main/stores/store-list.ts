@@ -24,6 +24,8 @@ export class StoreList {
   #byId: ReadonlyMap<string, Store> = new Map()
   #asked = 0
   #answered = 0
+  /** The logins were checked since the sign-in. */
+  #hasChecked = false
 
   constructor(private readonly deps: StoreListDeps) {}
 
@@ -38,13 +40,26 @@ export class StoreList {
   /** The marketplace of a store. One that was never listed counts as a SmartStore. */
   readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
-  /** Asks the backend, and checks which stores each login serves. */
+  /** Asks the backend. Which stores each login serves is checked meanwhile: with many accounts that takes a while. */
   readonly listStoresWithAccounts = async (): Promise<Store[]> => {
     const { stores, isNewest } = await this.#ask()
     if (!isNewest) return stores
-    await this.deps.reconcileSessions().catch(reportStray)
     this.#changed.emit()
+    void this.#checkLogins()
     return stores
+  }
+
+  /** The same for whoever must know which stores have a login. */
+  readonly listStoresAfterCheck = async (): Promise<Store[]> => {
+    const { stores, isNewest } = await this.#ask()
+    if (isNewest) await this.#checkLogins()
+    return stores
+  }
+
+  async #checkLogins() {
+    await this.deps.reconcileSessions().catch(reportStray)
+    this.#hasChecked = true
+    this.#changed.emit()
   }
 
   /** An answer that arrives after a newer one is returned but not kept. */
@@ -74,14 +89,11 @@ export class StoreList {
     }
   }
 
-  /** Our stores for the collectors, fresh from the backend. */
+  /** Our stores, to collect from all of them. A store that was added elsewhere may not have its login here yet. */
   readonly collectorStores = async (): Promise<CollectorStore[]> =>
-    collected(await this.listStoresWithAccounts())
+    this.#hasChecked ? this.storesForWork() : collected(await this.listStoresAfterCheck())
 
-  /**
-   * The same for work in one of them. That checks the store's own login, and a person who waits for it must not wait for
-   * those of all other accounts.
-   */
+  /** The same for work in one of them, which checks the store's own login. */
   readonly storesForWork = async (): Promise<CollectorStore[]> => {
     const { stores, isNewest } = await this.#ask()
     if (isNewest) this.#changed.emit()
@@ -105,6 +117,7 @@ export class StoreList {
   }
 
   signedOut() {
+    this.#hasChecked = false
     this.#show([])
   }
 

@@ -63,7 +63,7 @@ function fakeMarket(accountId: string) {
 }
 
 /** The services of this room, as after a start of the application. */
-function shop(clock = fakeClock()) {
+function shop(clock = fakeClock(), reconcileSessions = async () => {}) {
   const file = (name: string) => join(folder, name)
   const token = new AuthToken({ file: file('auth-token.bin'), keyStore: new FakeKeyStore(), now: Date.now })
   token.saveToken(backend.signIn())
@@ -72,7 +72,7 @@ function shop(clock = fakeClock()) {
   const verification = new OwnerclanVerification({ file: file('ownerclan-verification.json'), clock })
   const marketplaces = { naver: fakeMarket('ncp_new'), toss: fakeMarket('77'), st11: fakeMarket('88') }
   const collections = new Map<string, StoreCollection>()
-  const list = new StoreList({ api, marketplaces, reconcileSessions: async () => {} })
+  const list = new StoreList({ api, marketplaces, reconcileSessions })
   const login = new OwnerclanClient({ http, clock: impatientClock }).verifyLogin
   const registerPartner = vi.fn<(storeId: string, userName: string) => void>()
   const setup = new StoreSetup({
@@ -414,4 +414,19 @@ test('a late answer never brings back an older list, nor one after a sign-out', 
   await pending
   expect(list.knownStores()).toEqual([])
   expect(list.storeMarkets(tossStore.storeId)).toBe('toss')
+})
+
+test('only the first collection waits until it is known which stores have a login', async () => {
+  let goOn = () => {}
+  const reconcile = vi.fn(() => new Promise<void>((resolve) => (goOn = resolve)))
+  const { list } = shop(fakeClock(), reconcile)
+  expect(await list.listStoresWithAccounts()).not.toEqual([])
+  const first = list.collectorStores()
+  const early = await Promise.race([first, new Promise((resolve) => setTimeout(resolve, 50, 'waits'))])
+  expect(early).toBe('waits')
+  goOn()
+  await first
+  reconcile.mockClear()
+  expect(await list.collectorStores()).toEqual(await first)
+  expect(reconcile).not.toHaveBeenCalled()
 })
