@@ -39,7 +39,7 @@ export function openInquiries(
       collector.start()
     },
     stop: () => collector.stop(),
-    automatic: (on) => collector.setAuto(on),
+    automatic: collector.setAuto,
     slept: () => collector.refreshInquiriesAfterWake(delayIn(WAKE_DELAY.inquiries)),
     refresh: () => void collector.refreshInquiries(),
   })

@@ -43,7 +43,7 @@ export function openOrders(
   life.add({
     start: () => collector.start(),
     stop: () => collector.stop(),
-    automatic: (on) => collector.setAuto(on),
+    automatic: collector.setAuto,
     slept: () => collector.refreshOrdersAfterWake(delayIn(WAKE_DELAY.orders)),
     refresh: collector.refreshOrders,
   })

@@ -99,9 +99,7 @@ export class InquiryCollector {
     this.#inbox.reset()
   }
 
-  setAuto(auto: boolean) {
-    this.#runs.setAuto(auto)
-  }
+  readonly setAuto = (auto: boolean, forNow?: boolean) => this.#runs.setAuto(auto, forNow)
 
   /** Reads one store, or all. Resolves when that has ended. */
   readonly refreshInquiries = (storeId?: string): Promise<void> =>

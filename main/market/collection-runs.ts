@@ -44,6 +44,10 @@ export class CollectionRuns {
   #isFull = false
   #askedForAll = false
   readonly #askedStores = new Set<string>()
+  /** What was asked for while the list of stores could not be read: these stores, or all. */
+  #missed: ReadonlySet<string> | 'all' = new Set()
+  /** The computer has slept during the run, so what was read before is old. */
+  #hasSlept = false
   #cancelTimer: Unsubscribe = () => {}
 
   constructor(private readonly deps: CollectionRunsDeps) {
@@ -72,18 +76,34 @@ export class CollectionRuns {
     this.#run = undefined
     this.#askedForAll = false
     this.#askedStores.clear()
+    this.#missed = new Set()
+    this.#hasSlept = false
     this.#cancelTimer()
     this.#schedule.reset()
   }
 
-  /** Sets whether this computer collects by itself. A run that is under way continues. */
-  setAuto(auto: boolean) {
-    if (!this.#schedule.setAutomatic(auto) || !this.#life) return
-    if (auto) this.#planAll(this.deps.startDelay())
-    else {
+  /**
+   * Sets whether this computer collects by itself. A run that is under way continues. `forNow`: only the confirmation is
+   * missing that it still does the automatic work. Once that has come it goes on with its plan.
+   */
+  setAuto(auto: boolean, forNow = false) {
+    if (!this.#schedule.setAutomatic(auto, forNow) || !this.#life) return
+    const { clock, startDelay, intervalMs } = this.deps
+    const { at, retryAt } = this.#schedule.plan
+    if (!auto) {
       this.#cancelTimer()
       this.#show()
+    } else if (at === undefined) this.#planAll(startDelay())
+    else if (!this.#run) {
+      // It is further away than ever when the clock was set back.
+      this.#arm(Math.min(at - clock.now(), intervalMs))
+      this.#show({ nextRunAt: at, retryAt })
     }
+  }
+
+  /** Call it when the store's reading begins during a run: whoever has asked for it before needs no other. */
+  begun(storeId: string) {
+    this.#askedStores.delete(storeId)
   }
 
   /** Resolves when the stores have been read, or all when none is named. */
@@ -91,18 +111,25 @@ export class CollectionRuns {
     if (!this.#life) return
     if (storeIds.length === 0) this.#askedForAll = true
     for (const storeId of storeIds) this.#askedStores.add(storeId)
-    const { signal } = this.#life
-    const { governor, priority } = this.deps
-    // The run outlives this call, so it must not inherit the caller's lane or priority.
-    this.#run ??= governor.detached(() =>
-      governor.withPriority(priority, () => this.#collect(signal), { user: false }),
-    )
+    this.#begin()
     await this.#run
   }
 
   /** Runs after a delay: right after waking the network isn't ready, and other computers wake at the same time. */
   refreshAfterWake(delayMs: number) {
-    if (this.#life && this.#schedule.automatic && !this.#run) this.#planAll(delayMs)
+    if (!this.#life || !this.#schedule.automatic) return
+    this.#hasSlept = this.running
+    this.#planAll(delayMs)
+  }
+
+  #begin() {
+    const { signal } = this
+    if (signal === undefined) return
+    const { governor, priority } = this.deps
+    // The run outlives this call, so it must not inherit the caller's lane or priority.
+    this.#run ??= governor.detached(() =>
+      governor.withPriority(priority, () => this.#collect(signal), { user: false }),
+    )
   }
 
   async #collect(signal: AbortSignal) {
@@ -113,20 +140,36 @@ export class CollectionRuns {
       const asked = all ? undefined : new Set(this.#askedStores)
       this.#askedForAll = false
       this.#askedStores.clear()
+      if (all) this.#hasSlept = false
       this.#cancelTimer()
       this.#show({ running: true, full: all })
       // oxlint-disable-next-line no-await-in-loop -- one pass after another
       const listed = await collect(asked, signal)
       if (signal.aborted) return
+      if (!listed) this.#miss(asked)
+      else if (all || this.#schedule.automatic) this.#missed = new Set()
+      // The list can be read again.
+      else this.#askForMissed()
+      const full = all && !this.#hasSlept
       if (!listed || !asked || failedStores().some((storeId) => asked.has(storeId))) othersOnly = false
       if (!this.#askedForAll && this.#askedStores.size === 0) {
         this.#run = undefined
-        this.#plan({ full: all, listFailed: !listed, failedStores: failedStores().length, othersOnly })
+        this.#plan({ full, listFailed: !listed, failedStores: failedStores().length, othersOnly })
         return
       }
       // Otherwise the next pass would find all stores due again.
-      if (all && listed) this.#schedule.planFull(clock.now() + intervalMs)
+      if (full && listed) this.#schedule.planFull(clock.now() + intervalMs)
     }
+  }
+
+  #miss(asked: ReadonlySet<string> | undefined) {
+    this.#missed = asked && this.#missed !== 'all' ? new Set([...this.#missed, ...asked]) : 'all'
+  }
+
+  #askForMissed() {
+    if (this.#missed === 'all') this.#askedForAll = true
+    else for (const storeId of this.#missed) this.#askedStores.add(storeId)
+    this.#missed = new Set()
   }
 
   #plan(outcome: Parameters<CollectionSchedule['finish']>[1]) {
@@ -137,6 +180,11 @@ export class CollectionRuns {
   }
 
   #ring() {
+    if (!this.#schedule.automatic) {
+      this.#askForMissed()
+      this.#begin()
+      return
+    }
     const failed = this.deps.failedStores()
     if (this.#schedule.fullDue(this.deps.clock.now())) void this.refresh()
     else if (failed.length > 0) void this.refresh(...failed)

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CollectorStore } from '../../shared/stores/store-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapshot'
+import { CodedError } from '../base/errors'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { recordedLog } from '../diagnostics/recorded-log'
 import type { MarketGovernor } from '../market/traffic/market-governor'
@@ -229,14 +230,56 @@ test('whoever waits for a store hears only of a reading that began after the cal
   wait('unknown')
   await settle()
   await next()
-  expect(answers.slice(1)).toEqual([['b1', false]])
-  await clock.advance(MINUTE)
-  expect(answers.slice(2)).toEqual([['unknown', false]])
+  expect(answers.slice(1)).toEqual([
+    ['b1', false],
+    ['unknown', false],
+  ])
   wait('a1')
   await settle()
   collector.stop()
   await settle()
   expect(answers.slice(3)).toEqual([['a1', false]])
+})
+
+test('a store for which somebody waits goes before all others, and is read once', async () => {
+  collector.start()
+  stores.push(store('c1'), store('d1'))
+  const next = held()
+  collector.refreshOrders()
+  await settle()
+  const answers: unknown[] = []
+  // One that is still to come, and one that is being read just now.
+  for (const storeId of ['d1', 'a1']) {
+    void collector.refreshStoreOrdersAndWait(storeId).then((well) => answers.push([storeId, well]))
+  }
+  await next()
+  await next()
+  expect(answers).toEqual([])
+  await next()
+  await next()
+  expect(answers).toEqual([
+    ['a1', true],
+    ['d1', true],
+  ])
+  reading = async () => {}
+  await next()
+  expect(groups).toEqual([['a1', 'a2'], ['a1'], ['d1'], ['b1'], ['c1']])
+  expect(snapshot().running).toBe(false)
+})
+
+test('a store is collected once after the last of several actions', async () => {
+  collector.start()
+  collector.refreshStoreOrdersLater('a1')
+  await clock.advance(20_000)
+  collector.refreshStoreOrdersLater('a1')
+  await clock.advance(29_999)
+  expect(groups).toEqual([])
+  await clock.advance(MINUTE)
+  expect(groups).toEqual([['a1']])
+  collector.refreshStoreOrdersLater('a1')
+  collector.refreshOrders()
+  await clock.advance(MINUTE)
+  expect(groups).toEqual([['a1'], ['a1', 'a2'], ['b1']])
 })
 
 test('nobody waits for a store that is logged out or deleted meanwhile', async () => {
@@ -307,85 +350,45 @@ test('the computer that does the automatic work collects every hour, and failed 
   expect(clock.pending()).toBe(0)
 })
 
-test('a failed store is tried again at its time, however often others are read before', async () => {
-  collector.setAuto(true)
-  collector.start()
-  states.set('b1', { state: 'error' })
-  await clock.advance(30_000)
-  const { nextRunAt } = snapshot()
-  for (let time = 0; time < 3; time++) {
-    // oxlint-disable-next-line no-await-in-loop -- time passes
-    await clock.advance(MINUTE / 2)
-    collector.refreshStoreOrders(['a1'])
+test.each([true, false])(
+  'a list of stores that cannot be read takes no orders (automatic: %s)',
+  async (auto) => {
+    collector.setAuto(auto)
+    collector.start()
+    collector.refreshOrders()
+    await settle()
+    const listed = listStores
+    listStores = () => Promise.reject(new Error('offline'))
+    const log = recordedLog()
+    collector.refreshOrders()
+    await settle()
+    const failure = '스토어 목록을 가져오지 못해 주문을 새로 읽지 못했습니다.'
+    expect(snapshot()).toMatchObject({ failure, running: false })
+    expect(rows()).toEqual(['a1 ok', 'a2 ok', 'b1 ok'])
+    expect(snapshot().orders).toHaveLength(3)
+    expect(collector.getOrderSheet('a1', 'order-a1')).toMatchObject({ receiverName: '김다솜' })
+    expect(log).toMatchObject([{ code: 'COLLECT_FAILED', message: '주문 수집 실패: offline' }])
+
+    listStores = listed
+    groups = []
+    await clock.advance(3 * MINUTE)
+    expect(groups).toEqual([['a1', 'a2'], ['b1']])
+    expect(snapshot().failure).toBeUndefined()
+  },
+)
+
+test('a marketplace that cannot be asked fails only its own stores', async () => {
+  stores.push(store('t1', { marketplaceType: 'toss' }))
+  reading = async () => {
+    if (groups.length === 1 && snapshot().stores.length === 1) {
+      throw new CodedError('MARKET_LANE_WAIT', '다른 작업이 끝나지 않았습니다.')
+    }
   }
-  await settle()
-  expect(snapshot().nextRunAt).toBe(nextRunAt)
-  groups = []
-  await clock.advance(1.5 * MINUTE)
-  expect(groups).toEqual([['b1']])
-  // It has failed twice now.
-  expect(snapshot().nextRunAt).toBe(clock.now() + 6 * MINUTE)
-})
-
-test('a store that is read in between puts off no collection of all stores', async () => {
-  const all = [['a1', 'a2'], ['b1']]
-  collector.setAuto(true)
   collector.start()
-  const first = snapshot().nextRunAt
-  collector.refreshStoreOrders(['b1'])
-  await settle()
-  expect(snapshot().nextRunAt).toBe(first)
-  await clock.advance(30_000)
-  expect(groups).toEqual([['b1'], ...all])
-
-  collector.refreshOrdersAfterWake(MINUTE)
-  collector.refreshStoreOrders(['b1'])
-  await settle()
-  groups = []
-  await clock.advance(MINUTE)
-  expect(groups).toEqual(all)
-
-  // Another computer gives the automatic work over while a store is read here.
-  collector.setAuto(false)
-  const next = held()
-  collector.refreshStoreOrders(['b1'])
-  await settle()
-  collector.setAuto(true)
-  reading = async () => {}
-  await next()
-  groups = []
-  await clock.advance(30_000)
-  expect(groups).toEqual(all)
-})
-
-test('all stores are not collected again at once because one was asked for meanwhile', async () => {
-  collector.setAuto(true)
-  collector.start()
-  const next = held()
-  await clock.advance(30_000)
-  collector.refreshStoreOrders(['b1'])
-  reading = async () => {}
-  await next()
-  expect(groups).toEqual([['a1', 'a2'], ['b1'], ['b1']])
-  expect(snapshot().nextRunAt).toBe(clock.now() + 60 * MINUTE)
-})
-
-test('without the list of stores nobody knows anything, until it can be read again', async () => {
-  collector.setAuto(true)
-  collector.start()
-  await clock.advance(MINUTE)
-  expect(snapshot().orders).toHaveLength(3)
-  listStores = () => Promise.reject(new Error('offline'))
-  const log = recordedLog()
   collector.refreshOrders()
   await settle()
-  const message = '스토어 목록을 가져오지 못했습니다.'
-  expect(snapshot()).toMatchObject({ orders: [], stores: [1, 2, 3].map(() => ({ state: 'error', message })) })
-  expect(() => collector.getOrderSheet('a1', 'order-a1')).toThrow()
-  expect(log).toMatchObject([{ code: 'COLLECT_FAILED', message: '주문 수집 실패: offline' }])
-  listStores = async () => stores
-  await clock.advance(3 * MINUTE)
-  expect(snapshot().orders).toHaveLength(3)
+  expect(rows()).toEqual(['a1 ok', 'a2 error', 'b1 ok', 't1 ok'])
+  expect(snapshot().stores[1]?.message).toBe('다른 작업이 끝나지 않았습니다.')
 })
 
 test('what a store has shown stays to be seen while it cannot be read, and counts for nobody', async () => {
@@ -395,7 +398,6 @@ test('what a store has shown stays to be seen while it cannot be read, and count
   collector.refreshOrders()
   await settle()
   expect(seen()).toEqual([])
-  // The same store twice, and then all because nobody knows which there are.
   for (const state of ['error', 'logged-out'] as const) {
     states.set('a1', { state })
     collector.refreshStoreOrders(['a1'])
@@ -404,13 +406,6 @@ test('what a store has shown stays to be seen while it cannot be read, and count
     expect([seen(), categories()]).toEqual([['a1'], ['a2 신규주문', 'b1 신규주문']])
     expect(snapshot().stores.find(({ storeId }) => storeId === 'a1')).toMatchObject({ state, readAt: 7 })
   }
-  const listed = listStores
-  listStores = () => Promise.reject(new Error('offline'))
-  collector.refreshOrders()
-  await settle()
-  expect([seen()?.toSorted(), categories()]).toEqual([['a1', 'a2', 'b1'], []])
-
-  listStores = listed
   states.clear()
   collector.refreshOrders()
   await settle()

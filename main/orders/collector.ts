@@ -3,7 +3,7 @@ import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
 import { resolveCrossOrderHeuristics } from '../../shared/ownerclan/match'
 import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
@@ -15,11 +15,16 @@ import { storeCollectionFailed } from '../market/traffic/collection-schedule'
 import { delayIn } from '../market/traffic/jitter'
 import type { MarketGovernor } from '../market/traffic/market-governor'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
-import type { MarketOrders } from '../market/market-orders'
+import { centerFailure } from '../market/center/center-deadline'
+import type { CollectionRun, MarketOrders } from '../market/market-orders'
+import { failedReading } from '../market/store-orders'
 import { OrderBoard } from './order-board'
 import type { OrderSupplier } from './supplier'
 
-const REFRESH_WAIT_MS = MINUTE
+/** Some stores take a minute, and others that are being read come first. */
+const REFRESH_WAIT_MS = 5 * MINUTE
+/** An action is often followed by the next one, which must not wait for the store's collection. */
+const LATER_MS = 30 * SECOND
 
 interface OrderCollectorDeps {
   clock: Clock
@@ -47,6 +52,10 @@ export class OrderCollector {
   readonly #progress = new CollectProgressTracker()
   readonly #runs: CollectionRuns
   readonly #collected = new Emitter<{ previous: OrdersSnapshot | undefined; snapshot: OrdersSnapshot }>()
+  /** These go before all others in a run. */
+  readonly #awaitedStores = new Set<string>()
+  /** The stores whose collection waits until the seller has paused, with what cancels it. */
+  readonly #later = new Map<string, Unsubscribe>()
   /** Callbacks of callers that wait for a store's next result. */
   readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
   readonly #removedStores = new Set<string>()
@@ -83,14 +92,14 @@ export class OrderCollector {
     this.#runs.stop()
     this.#progress.reset()
     this.#previous = undefined
+    for (const storeId of this.#later.keys()) this.#dropLater(storeId)
+    this.#awaitedStores.clear()
     this.#board.reset()
     this.#tellWaiting(undefined)
   }
 
   /** Sets whether this computer collects by itself. A run that is under way continues. */
-  setAuto(auto: boolean) {
-    this.#runs.setAuto(auto)
-  }
+  readonly setAuto = (auto: boolean, forNow?: boolean) => this.#runs.setAuto(auto, forNow)
 
   readonly isRunning = (): boolean => this.#runs.running
 
@@ -100,6 +109,19 @@ export class OrderCollector {
 
   readonly refreshStoreOrders = (storeIds: readonly string[]) => {
     if (storeIds.length > 0) void this.#runs.refresh(...storeIds)
+  }
+
+  /** Collects the store once the seller has changed nothing there for a while. What was changed shows already. */
+  readonly refreshStoreOrdersLater = (storeId: string) => {
+    this.#dropLater(storeId)
+    if (this.#runs.signal === undefined) return
+    const cancel = this.deps.clock.after(LATER_MS, () => this.refreshStoreOrders([storeId]))
+    this.#later.set(storeId, cancel)
+  }
+
+  #dropLater(storeId: string) {
+    this.#later.get(storeId)?.()
+    this.#later.delete(storeId)
   }
 
   /**
@@ -125,6 +147,7 @@ export class OrderCollector {
       const cancel = this.deps.clock.after(timeoutMs, () => settle(false))
       this.#waiting.add(hear)
     })
+    this.#awaitedStores.add(storeId)
     this.refreshStoreOrders([storeId])
     return read
   }
@@ -159,67 +182,101 @@ export class OrderCollector {
 
   async #collect(asked: ReadonlySet<string> | undefined, signal: AbortSignal): Promise<boolean> {
     this.#progress.reset()
+    let failure = '스토어 목록을 가져오지 못해 주문을 새로 읽지 못했습니다.'
     try {
-      await this.#collectStores(signal, asked)
+      const listed = await this.deps.listStores()
+      signal.throwIfAborted()
+      failure = '주문 수집을 끝내지 못했습니다.'
+      await this.#collectStores(listed, asked, signal)
       return true
     } catch (error) {
       if (signal.aborted) return false
-      const message = `주문 수집 실패: ${messageOf(error, '원인 미상')}`
-      this.#log('COLLECT_FAILED', message, error)
-      this.#board.change({ progress: this.#progress.finish(this.deps.clock.now()) })
-      this.#board.fail('스토어 목록을 가져오지 못했습니다.')
+      this.#log('COLLECT_FAILED', `주문 수집 실패: ${messageOf(error, '원인 미상')}`, error)
+      this.#board.change({ failure, progress: this.#progress.finish(this.deps.clock.now()) })
       this.#tellWaiting(undefined)
       return false
     }
   }
 
-  /** Rejects when the run is stopped, or when something fails that concerns more than one store. */
-  async #collectStores(signal: AbortSignal, asked: ReadonlySet<string> | undefined) {
-    const { clock, listStores, markets, supplier } = this.deps
-    const listed = await listStores()
-    signal.throwIfAborted()
+  /** Rejects when the run is stopped, or when something fails that concerns more than one marketplace. */
+  async #collectStores(
+    listed: readonly CollectorStore[],
+    asked: ReadonlySet<string> | undefined,
+    signal: AbortSignal,
+  ) {
+    const { clock, markets, supplier } = this.deps
     if (!asked) this.#board.keepOnly(new Set(listed.map(({ storeId }) => storeId)))
-    const groups = this.#groupsOf(
-      listed.filter(({ storeId }) => !this.#removedStores.has(storeId) && (asked?.has(storeId) ?? true)),
-    )
+    const present = listed.filter(({ storeId }) => !this.#removedStores.has(storeId))
+    const groups = this.#groupsOf(present.filter(({ storeId }) => asked?.has(storeId) ?? true))
     const stores = groups.flat()
-    const revisions = new Map(stores.map(({ storeId }) => [storeId, this.#board.revision(storeId)]))
+    const revisions = new Map<string, number>()
     const isCurrent = ({ store: { storeId } }: StoreCollectResult) =>
       this.#board.revision(storeId) === revisions.get(storeId)
 
-    const collected: StoreCollectResult[] = []
-    const started = ({ storeId }: CollectorStore) => {
+    const collected = new Map<string, StoreCollectResult>()
+    const show = ({ storeId }: CollectorStore) => {
       if (!signal.aborted && this.#progress.collecting(storeId, clock.now())) this.#publishProgress()
+    }
+    const started = (store: CollectorStore) => {
+      const { storeId } = store
+      if (this.#removedStores.has(storeId)) return
+      // What was changed before is in what is read from now on.
+      revisions.set(storeId, this.#board.revision(storeId))
+      this.#runs.begun(storeId)
+      this.#dropLater(storeId)
+      show(store)
     }
     const finished = (result: StoreCollectResult) => {
       if (signal.aborted) return
       const { storeId, state } = result.store
       this.#progress.result(storeId, state, result.orders.length, clock.now())
       if (isCurrent(result)) {
-        collected.push(result)
+        collected.set(storeId, result)
         this.#accept(result, false)
       }
       this.#publishProgress()
     }
     this.#progress.begin(stores, !asked, clock.now())
-    for (const group of groups) {
+    const left = new Set(stores)
+    const isLeft = (store: CollectorStore) => left.has(store) && !this.#removedStores.has(store.storeId)
+    for (;;) {
+      const awaited = this.#takeAwaited(present)
+      const group = awaited
+        ? [awaited]
+        : groups.map((all) => all.filter(isLeft)).find(({ length }) => length > 0)
+      if (group === undefined) break
+      for (const store of group) left.delete(store)
       const [first] = group
       if (first === undefined) continue
+      for (const { storeId } of group) revisions.set(storeId, this.#board.revision(storeId))
       // Show the store as being collected while it still waits for the marketplace.
-      started(first)
+      show(first)
       // oxlint-disable-next-line no-await-in-loop -- one after another
-      await markets[first.marketplaceType].collectSlotStores(group, { signal, started, finished })
+      await readGroup(markets[first.marketplaceType], group, { signal, started, finished })
       signal.throwIfAborted()
     }
 
+    // What is left isn't in the list.
+    for (const storeId of this.#awaitedStores) this.#tellWaiting({ storeId, title: '', state: 'error' })
+    this.#awaitedStores.clear()
+
     if (this.#progress.ownerclan()) this.#publishProgress()
-    await supplier.enrich(listed, collected, signal)
+    const results = [...collected.values()]
+    await supplier.enrich(listed, results, signal)
     signal.throwIfAborted()
-    this.#compareWithOthers(collected)
-    for (const result of collected) if (isCurrent(result)) this.#accept(result, true)
+    this.#compareWithOthers(results)
+    for (const result of results) if (isCurrent(result)) this.#accept(result, true)
     const now = clock.now()
-    this.#board.change({ running: false, collectedAt: now, progress: this.#progress.finish(now) })
+    const progress = this.#progress.finish(now)
+    this.#board.change({ running: false, failure: undefined, collectedAt: now, progress })
     this.#tellCollected()
+  }
+
+  /** The next store for which somebody waits. */
+  #takeAwaited(present: readonly CollectorStore[]): CollectorStore | undefined {
+    const store = present.find(({ storeId }) => this.#awaitedStores.has(storeId))
+    if (store !== undefined) this.#awaitedStores.delete(store.storeId)
+    return store
   }
 
   #groupsOf(stores: readonly CollectorStore[]): CollectorStore[][] {
@@ -272,5 +329,22 @@ export class OrderCollector {
   #log(code: string, message: string, error: unknown) {
     const cls = classifyError(error)
     diag.log({ level: 'warn', area: 'smartstore', operation: 'order-collect', code, message, cls })
+  }
+}
+
+/** A marketplace that can't be asked fails only its own stores. */
+async function readGroup(market: MarketOrders, group: readonly CollectorStore[], run: CollectionRun) {
+  const left = new Map(group.map((store) => [store.storeId, store]))
+  const finished = (result: StoreCollectResult) => {
+    left.delete(result.store.storeId)
+    run.finished(result)
+  }
+  try {
+    await market.collectSlotStores(group, { ...run, finished })
+  } catch (error) {
+    const { state, message } = failedReading(centerFailure(error))
+    for (const { storeId, title } of left.values()) {
+      run.finished({ store: { storeId, title, state, message }, orders: [] })
+    }
   }
 }

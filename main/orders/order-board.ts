@@ -120,23 +120,6 @@ export class OrderBoard {
     this.#dropSheets(({ storeId }) => !storeIds.has(storeId))
   }
 
-  /** Shows every store as failed. */
-  fail(message: string) {
-    const { stores, orders, earlier = [] } = this.#current
-    this.change({
-      stores: stores.map(({ storeId, title, readAt }) => ({
-        storeId,
-        title,
-        state: 'error',
-        message,
-        readAt,
-      })),
-      orders: [],
-      earlier: [...earlier, ...orders],
-    })
-    this.#sheets.clear()
-  }
-
   /** Call it when the store was logged out or deleted. */
   clearStore(storeId: string, removed: boolean) {
     this.outdate(storeId)

@@ -141,10 +141,14 @@ export function storeErrors(openStores: () => void) {
   return {
     element: list,
     update(snapshot: OrdersSnapshot | undefined) {
-      errors = (snapshot?.stores ?? []).flatMap((store) => {
-        const text = storeErrorText(store, snapshot?.running === true)
+      const { failure, stores = [], running = false } = snapshot ?? {}
+      const general =
+        failure === undefined || running ? [] : [{ storeId: '', text: failure, kind: '주문 수집' }]
+      const ofStores = stores.flatMap((store) => {
+        const text = storeErrorText(store, running)
         return text === undefined ? [] : [{ storeId: store.storeId, text, kind: kindOf(store) }]
       })
+      errors = [...general, ...ofStores]
       list.hidden = errors.length === 0
       draw()
     },

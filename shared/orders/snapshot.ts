@@ -76,5 +76,7 @@ export interface OrdersSnapshot {
   manualOnly: boolean
   nextRunAt?: number
   collectedAt?: number
+  /** Why the last collection has read nothing. All stores are shown as they were before. */
+  failure?: string
   progress?: CollectProgress
 }

@@ -12,8 +12,11 @@ export interface SignedInMember {
   /** After a sign-in, and again when a session was renewed: what runs already goes on. */
   start?(userId: string | undefined): void
   stop?(): void
-  /** Whether this computer does the automatic work. Called before the start and after each answer of the lease. */
-  automatic?(on: boolean): void
+  /**
+   * Whether this computer does the automatic work. Called before the start and after each answer of the lease. `forNow`:
+   * it may still be the one that does, but the backend can't confirm that.
+   */
+  automatic?(on: boolean, forNow: boolean): void
   /**
    * Goes on with what the last run left unfinished. Called after `start`, once it is known that this computer does the
    * automatic work. The next member waits until it has resolved.
@@ -34,10 +37,7 @@ interface SignedInDeps {
   /** An installed copy may take the automatic work over from another computer. */
   installed: boolean
   governor: Pick<MarketGovernor, 'detached'>
-  lease: Pick<
-    AutomationLeaseManager,
-    'start' | 'stop' | 'claim' | 'snapshot' | 'automationOwner' | 'onChanged'
-  >
+  lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'claim' | 'snapshot' | 'standing' | 'onChanged'>
   listStores: () => Promise<readonly Store[]>
   /** Asks the marketplaces whether this computer is logged in to any of them. */
   reachesStores: () => Promise<boolean>
@@ -112,15 +112,16 @@ export class SignedInLife {
       // These are not the stores of whoever has signed in since.
       if (term !== this.#term) return
       // oxlint-disable-next-line no-await-in-loop -- in their order
-      if (this.deps.lease.automationOwner()) await member.resume?.(stores)
+      if (lease.standing() === 'owner') await member.resume?.(stores)
     }
     if (checkLogins && term === this.#term) await this.deps.checkLogins()
   }
 
   #syncAutomatic() {
     if (!this.signedIn()) return
-    this.#automatic = this.deps.lease.automationOwner()
-    this.#each((member) => member.automatic?.(this.#automatic))
+    const standing = this.deps.lease.standing()
+    this.#automatic = standing === 'owner'
+    this.#each((member) => member.automatic?.(this.#automatic, standing === 'unconfirmed'))
   }
 
   /** A member that throws must not keep the others from starting or stopping. */

@@ -57,12 +57,17 @@ export class CollectionSchedule {
     return this.#automatic
   }
 
-  /** Returns whether the mode has changed. */
-  setAutomatic(automatic: boolean): boolean {
-    if (automatic === this.#automatic) return false
-    this.reset()
+  /** Empty before the first one was made. */
+  get plan(): CollectionPlan {
+    return { at: this.#retryAt ?? this.#nextFullAt, retryAt: this.#retryAt }
+  }
+
+  /** Returns whether the mode has changed. `forNow`: it will come back, and go on with its plan. */
+  setAutomatic(automatic: boolean, forNow = false): boolean {
+    const hasChanged = automatic !== this.#automatic
+    if (!automatic && !forNow) this.reset()
     this.#automatic = automatic
-    return true
+    return hasChanged
   }
 
   /** Plans the next collection of all stores. Collecting single stores before that doesn't postpone it. */
@@ -71,8 +76,9 @@ export class CollectionSchedule {
   }
 
   /** A collection has just ended. */
-  finish(now: number, { full, listFailed, failedStores, othersOnly }: CollectionOutcome): CollectionPlan {
-    if (!this.#automatic) return {}
+  finish(now: number, outcome: CollectionOutcome): CollectionPlan {
+    if (!this.#automatic) return this.#finishByHand(now, outcome)
+    const { full, listFailed, failedStores, othersOnly } = outcome
     const failed = listFailed || failedStores > 0
     const appointed = failed && othersOnly ? this.#retryAt : undefined
     if (appointed === undefined) this.#failures = failed ? this.#failures + 1 : 0
@@ -83,6 +89,18 @@ export class CollectionSchedule {
     this.#nextFullAt = nextFull
     this.#retryAt = failed ? Math.min(nextFull, retry) : undefined
     return { at: this.#retryAt ?? nextFull, retryAt: this.#retryAt }
+  }
+
+  /** Without the automatic mode only what could not even begin is tried again. */
+  #finishByHand(now: number, { full, listFailed }: CollectionOutcome): CollectionPlan {
+    if (full && !listFailed && this.#nextFullAt !== undefined) {
+      this.#nextFullAt = now + this.interval
+      this.#retryAt = undefined
+    }
+    this.#failures = listFailed ? this.#failures + 1 : 0
+    return listFailed && this.#failures <= RETRIES
+      ? { at: now + collectionRetryDelay(this.#failures, this.interval) }
+      : {}
   }
 
   /** Whether the timer that fires now is for all stores. */
