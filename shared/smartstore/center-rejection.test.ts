@@ -51,7 +51,7 @@ test('whatever comes instead of an answer or a form still makes a report', () =>
     fields: [],
     codes: [],
     request: { fields: [] },
-    product: { shape: 'non-json' },
+    product: { shape: 'undefined' },
   })
 })
 
