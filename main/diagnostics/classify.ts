@@ -35,6 +35,9 @@ export function classifyError(error: unknown): FailureClass {
   return TIME_OUT_TEXT.test(message) ? 'upstream' : 'unknown'
 }
 
+/** The service or our network is down, which says nothing about what was asked. The same may work later. */
+export const isPassing = (error: unknown): boolean => ['network', 'upstream'].includes(classifyError(error))
+
 function classifyBackendError({ code, status }: Record<string, unknown>): FailureClass | undefined {
   if (code === 'NETWORK') return 'network'
   if (status === 401 || code === 'UNAUTHENTICATED') return 'auth'

@@ -1,19 +1,22 @@
-import { HOUR } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import { marketplaces } from '../../shared/market/marketplace'
 import { sellerCode } from '../../shared/products/seller-code'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
 import { messageOf } from '../base/errors'
-import { classifyFollowUp } from '../diagnostics/classify'
+import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { productNameIn } from './notice-payload'
 import { FAILURE_PREFIX } from './task-file'
+import { urgencyOf } from './task-types'
 
 /** The first failures are tried again at the next poll, a few minutes later. */
 const QUICK_ATTEMPTS = 3
 /** After each further failure the to-do waits longer, and then for a person. */
 const RETRY_WAITS = [1, 3, 6, 12]
+/** While a marketplace is down, what is sold out uses up no try: it must not be sold for hours once the shop is back. */
+const SOLD_OUT_WAIT = 15 * MINUTE
 
 /** Whether the to-do has failed and its next try is not due yet, or is up to a person. */
 export function isResting({ state, retryAt = Number.POSITIVE_INFINITY }: LocalTask, now: number): boolean {
@@ -35,13 +38,14 @@ export const titleOf = ({ title, storeId }: Store): string => title || storeId
 
 /** Counts a failed attempt, and decides when the next one is due. */
 export function countFailure(task: LocalTask, { error, now, store, itemKey, isNamed }: Failure) {
-  const attempts = (task.attempts ?? 0) + 1
+  const isOutage = urgencyOf(task) !== 'later' && isPassing(error)
+  const attempts = Math.min((task.attempts ?? 0) + 1, isOutage ? QUICK_ATTEMPTS : Number.POSITIVE_INFINITY)
   const message = `${isNamed && store ? `${titleOf(store)}: ` : ''}${messageOf(error)}`
-  const hours = RETRY_WAITS[attempts - QUICK_ATTEMPTS]
+  const wait = isOutage ? SOLD_OUT_WAIT : (RETRY_WAITS[attempts - QUICK_ATTEMPTS] ?? 0) * HOUR
   const next =
-    hours === undefined
+    wait === 0
       ? "자동 재시도를 마쳤습니다. 센터에서 확인한 뒤 '다시 시도'를 누르세요"
-      : `${hours}시간 뒤 자동으로 다시 시도합니다`
+      : `${wait < HOUR ? `${wait / MINUTE}분` : `${wait / HOUR}시간`} 뒤 자동으로 다시 시도합니다`
   task.attempts = attempts
   delete task.retryAt
   if (attempts < QUICK_ATTEMPTS) {
@@ -50,7 +54,7 @@ export function countFailure(task: LocalTask, { error, now, store, itemKey, isNa
   } else {
     task.state = 'failed'
     task.result = `${FAILURE_PREFIX}${message} — ${next}`
-    if (hours !== undefined) task.retryAt = now + hours * HOUR
+    if (wait > 0) task.retryAt = now + wait
   }
 
   const product = [

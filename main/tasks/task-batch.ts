@@ -8,7 +8,7 @@ import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf } from '../base/errors'
-import { classifyFollowUp } from '../diagnostics/classify'
+import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { isLoginLost } from '../market/center/lost-login'
 import type { RegisteredProducts } from '../market/products/catalog'
@@ -34,6 +34,10 @@ const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다
 
 /** Failures that say only that it is not the time: another work on the products, or another computer. */
 const WAITING = ['MARKET_COOLDOWN', 'PRODUCTS_BUSY', 'AUTOMATION_STOPPED', 'NOTICES_UNREAD']
+
+/** So many to-dos in a row without an answer tell that a store's center is down. The others wait for it. */
+const MOST_UNANSWERED = 2
+const NO_ANSWER = '판매자센터가 응답하지 않습니다. 잠시 뒤 다시 시도합니다'
 
 /** The state of a to-do is the first of these that one of its stores has. */
 const WEIGHTIEST = ['pending', 'manual', 'done'] as const
@@ -77,6 +81,8 @@ export class TaskBatch {
   readonly #logins = new Map<string, Promise<boolean>>()
   /** Why a marketplace is left alone for now. */
   readonly #pauses = new Map<MarketplaceType, string>()
+  /** How many to-dos in a row each store's center has not answered. */
+  readonly #unanswered = new Map<string, number>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
   readonly #found = new Map<string, Map<string, readonly ProductRow[]>>()
 
@@ -225,8 +231,9 @@ export class TaskBatch {
     try {
       const result = await work()
       if (result !== undefined) setStoreResult(task, storeId, result)
+      if (result?.state === 'done') this.#unanswered.delete(storeId)
     } catch (error) {
-      const wait = await this.#waitAfter(error, store)
+      const wait = (await this.#waitAfter(error, store)) ?? this.#outageAfter(error, store)
       if (wait !== undefined) setStoreResult(task, storeId, { state: 'pending', result: wait })
       else {
         dropStoreResult(task, storeId)
@@ -285,6 +292,13 @@ export class TaskBatch {
     return LOGIN_WAIT_RESULT
   }
 
+  /** Returns why the store's further to-dos wait, once several have told that its center is down. */
+  #outageAfter(error: unknown, { storeId }: Store): string | undefined {
+    const count = isPassing(error) ? (this.#unanswered.get(storeId) ?? 0) + 1 : 0
+    this.#unanswered.set(storeId, count)
+    return count > MOST_UNANSWERED ? NO_ANSWER : undefined
+  }
+
   async #handle({ task, itemKey, handler }: Turn, store: Store): Promise<TaskStoreResult | Ending> {
     const { storeId } = store
     const { book, center, clock } = this.deps
@@ -292,7 +306,8 @@ export class TaskBatch {
     const obstacle = center.obstacle(storeId, task)
     if (obstacle !== undefined) return obstacle
     if (isOvertaken(task, storeId, book.about(itemKey))) return SUPERSEDED
-    const pause = this.#pauses.get(marketOf(store))
+    const isDown = (this.#unanswered.get(storeId) ?? 0) >= MOST_UNANSWERED
+    const pause = this.#pauses.get(marketOf(store)) ?? (isDown ? NO_ANSWER : undefined)
     if (pause !== undefined) return { state: 'pending', result: pause }
     const run: TaskRun = {
       notification: task.notification,

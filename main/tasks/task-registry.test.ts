@@ -164,6 +164,28 @@ test('failures are tried again ever later, and then by a person only', async () 
   expect(book.tasks[0]?.state).toBe('done')
 })
 
+test('while a center is down, what is sold out uses up no try, and most to-dos wait without asking', async () => {
+  const { registry, book, next, clock, calls } = openTasks({ products: ofCodes(0, 1, 2, 3, 4) })
+  const down = () => new CodedError('HTTP', 'HTTP 503', { cls: 'upstream' })
+  const isDown = Array.from({ length: 400 }, down)
+  next.find = isDown
+  registry.take(codes.map((itemKey) => notice(itemKey, {}, { itemKey })))
+  await registry.worked()
+  expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(3)
+  expect(book.tasks.map(({ attempts }) => attempts)).toEqual([1, 1, 0, 0, 0])
+  for (let poll = 0; poll < 96; poll++) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await clock.advance(HOUR / 12)
+    // oxlint-disable-next-line no-await-in-loop
+    await registry.retry()
+  }
+  expect(book.attention()[0]?.result).toContain('HTTP 503 — 15분 뒤 자동으로 다시 시도합니다')
+  isDown.length = 0
+  await clock.advance(HOUR / 4)
+  await registry.retry()
+  expect(book.tasks.map((task) => task.state)).toEqual(codes.map(() => 'done'))
+})
+
 test('a store that only waits for its login does not wait for the next try in another one', async () => {
   const { registry, book, state, next, clock, changes } = openTasks({
     stores: { a: 'naver', b: 'naver' },

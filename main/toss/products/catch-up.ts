@@ -17,7 +17,7 @@ import {
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { addMissing, type KeptState, keepState } from '../../base/state-file'
-import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { classifyFollowUp, isPassing } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TaskObstacle } from '../../market/products/edits'
@@ -210,7 +210,7 @@ export class TossCatchUp {
       const item = await this.deps.ocItem(store, itemKey)
       return item && itemSnapshot(item)
     } catch (error) {
-      return ['network', 'upstream'].includes(classifyError(error)) ? 'later' : undefined
+      return isPassing(error) ? 'later' : undefined
     }
   }
 }

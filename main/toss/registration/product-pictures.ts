@@ -16,7 +16,7 @@ import { mapConcurrent } from '../../base/concurrent'
 import { CodedError, messageOf } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
 import { pageScript } from '../../base/page-script'
-import { classifyError } from '../../diagnostics/classify'
+import { classifyError, isPassing } from '../../diagnostics/classify'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossPage } from '../center/toss-page'
 import { classOfFileAnswer, isSuccess, PictureDownloads, type SourcePicture } from './picture-download'
@@ -39,9 +39,6 @@ interface Converted {
   jpeg: Uint8Array
   fills: boolean
 }
-
-/** Nobody's picture is broken: it may work later. */
-const isPassing = (error: unknown) => ['network', 'upstream'].includes(classifyError(error))
 
 /** Brings the supplier's pictures into Toss's own storage: it accepts products with no others. */
 export class ProductPictures {
