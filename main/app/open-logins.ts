@@ -92,7 +92,14 @@ export function openLogins(
     setOwnerclanBalance: (stores: readonly { storeId: string; since: number }[]) =>
       loginContinue.setOwnerclanBalance(stores),
     handlers: {
-      ...marketHandlers({ list, marketplaces, smartstore: markets.naver.session, credentialSlots, logins }),
+      ...marketHandlers({
+        list,
+        marketplaces,
+        smartstore: markets.naver.session,
+        credentialSlots,
+        logins,
+        accountsChecked: (accounts) => emit('smartstore', 'onAccountsChecked', accounts),
+      }),
       login: { stop: () => loginContinue.stop() },
       loginAlerts: { get: () => loginAlerts.snapshot() },
     } satisfies RoomHandlers,

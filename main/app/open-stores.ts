@@ -1,7 +1,7 @@
 import type { InquiryCollector } from '../inquiries/collector'
 import type { OrderCollector } from '../orders/collector'
 import type { Marketplaces } from '../stores/marketplaces'
-import { storeHandlers } from '../stores/store-handlers'
+import { rowsOf, storeHandlers } from '../stores/store-handlers'
 import { StoreList } from '../stores/store-list'
 import { StoreSetup } from '../stores/store-setup'
 import type { AppContext } from './app-context'
@@ -22,7 +22,7 @@ interface StoresOptions {
 
 /** The list of the seller's stores, and what each of them still needs. */
 export function openStores(
-  { clock }: AppContext,
+  { clock, emit }: AppContext,
   { api, settings, centerCredentials }: Account,
   life: Life,
   { markets, ownerclan, orders, inquiries }: StoresOptions,
@@ -39,6 +39,14 @@ export function openStores(
     collectionOf: (storeId) => orders.getOrdersSnapshot().stores.find((store) => store.storeId === storeId),
     ownerclan,
     clock,
+  })
+  let told = ''
+  list.onChanged(() => {
+    if (!life.signedIn()) return
+    const rows = rowsOf(list.knownStores(), { settings, setup })
+    const text = JSON.stringify(rows)
+    if (text !== told) emit('stores', 'onUpdated', rows)
+    told = text
   })
   return {
     marketplaces,

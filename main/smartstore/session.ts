@@ -66,7 +66,8 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
       return reconciling
     },
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
-    listAccountChannels: () => accounts.listAccountChannels(),
+    listAccountChannels: (checked?: Parameters<NaverAccounts['listAccountChannels']>[0]) =>
+      accounts.listAccountChannels(checked),
     selectedSlot: (slotKey: string, accountId: string) => accounts.selectedChannelSlot(slotKey, accountId),
     /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),

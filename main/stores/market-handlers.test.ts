@@ -20,6 +20,7 @@ test('the stores of an account that was logged in to add one are collected, thos
     credentialSlots: nothing,
     smartstore: { ...nothing, loginNewAccount: async () => account, loginAccount: async () => account },
     logins: { ...nothing, accountLoggedIn },
+    accountsChecked() {},
   })
   expect(await smartstore.loginNewAccount()).toBe(account)
   expect(await smartstore.loginAccount('a')).toBe(account)
@@ -37,6 +38,7 @@ test('a password is saved only when it is known to which marketplace it goes', a
   const { smartstore } = marketHandlers({
     list: {
       get: (storeId) => (stores.has(storeId) ? nothing : undefined),
+      ...nothing,
       storeMarkets,
       listStoresWithAccounts: async () => [...stores.add('a')].map(() => nothing),
     },
@@ -44,6 +46,7 @@ test('a password is saved only when it is known to which marketplace it goes', a
     credentialSlots: nothing,
     smartstore: nothing,
     logins: { ...nothing, saveCredential: (storeId) => savedTo.push(storeMarkets(storeId)) },
+    accountsChecked() {},
   })
   await smartstore.saveCredential('a', 'hana', 'secret')
   expect(savedTo).toEqual(['toss'])

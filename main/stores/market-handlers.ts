@@ -1,6 +1,6 @@
 import type { Handlers } from '../../shared/bridge-contract'
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { NaverAccountLogin } from '../../shared/smartstore/accounts'
+import type { NaverAccountLogin, NaverAccountView } from '../../shared/smartstore/accounts'
 import type { SavedLogins } from '../market/login/credential-slots'
 import type { SmartstoreSession } from '../smartstore/session'
 import type { MarketLogin } from './market-login'
@@ -8,11 +8,13 @@ import type { Marketplaces } from './marketplaces'
 import type { StoreList } from './store-list'
 
 interface MarketHandlersDeps {
-  list: Pick<StoreList, 'get' | 'listStoresWithAccounts' | 'storeMarkets'>
+  list: Pick<StoreList, 'get' | 'knownStores' | 'listStoresWithAccounts' | 'storesForWork' | 'storeMarkets'>
   marketplaces: Marketplaces
   smartstore: Pick<SmartstoreSession, 'listAccountChannels' | 'loginNewAccount' | 'loginAccount'>
   credentialSlots: Record<MarketplaceType, SavedLogins>
   logins: Pick<MarketLogin, 'login' | 'logout' | 'getCredential' | 'saveCredential' | 'accountLoggedIn'>
+  /** Shows the accounts whose stores have been read so far. */
+  accountsChecked: (accounts: NaverAccountView[]) => void
 }
 
 /** Calls about marketplace logins. Those of `smartstore` that take a store id serve stores of every marketplace. */
@@ -22,6 +24,7 @@ export function marketHandlers({
   smartstore,
   credentialSlots,
   logins,
+  accountsChecked,
 }: MarketHandlersDeps): Pick<Handlers, 'smartstore' | 'toss' | 'st11'> {
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   /** A password must not go to another marketplace only because the list of stores hasn't been read yet. */
@@ -52,9 +55,12 @@ export function marketHandlers({
   return {
     smartstore: {
       async listAccountChannels() {
-        // The result marks the stores that the seller has added, so that list must be fresh.
-        await list.listStoresWithAccounts()
-        return smartstore.listAccountChannels()
+        // The result marks the stores that the seller has added, so that list should be fresh. The logins are checked
+        // here.
+        await list.storesForWork().catch((error: unknown) => {
+          if (list.knownStores().length === 0) throw error
+        })
+        return smartstore.listAccountChannels(accountsChecked)
       },
       loginNewAccount: () => withItsStores(smartstore.loginNewAccount()),
       loginAccount: (slotKey) => withItsStores(smartstore.loginAccount(slotKey)),

@@ -124,23 +124,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
     async list() {
       const stores = await list.listStoresWithAccounts()
       await setup.ensureOwnerclanChecked(stores)
-      return stores.map((store): StoreListRow => {
-        const { storeId, title, status, managedBy, convertedAt } = store
-        const marketplaceType = marketOf(store)
-        const row = { storeId, title, status, managedBy, convertedAt, marketplaceType }
-        if (!isAppManaged(store)) return row
-        const centerSetup = { marketplaceType, saved: isSetUp(storeId, marketplaceType) }
-        return {
-          ...row,
-          missingInfo: missingOperatingInfo(
-            store.ownerclanUserName,
-            Boolean(store.ownerclanPassword),
-            centerSetup,
-          ),
-          registerSetupMissing: missingRegisterSettings(store),
-          setupIncomplete: setup.isIncomplete(store),
-        }
-      })
+      return rowsOf(stores, deps)
     },
 
     async getSettings(storeId) {
@@ -243,6 +227,29 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
 /** Nobody knows whether the backend has made the change. */
 const isUnclear = (error: unknown) =>
   error instanceof KovelaApiError && (error.status === 0 || error.status >= 500)
+
+/** The stores as the page may see them. */
+export function rowsOf(
+  stores: readonly Store[],
+  { settings, setup }: Pick<StoreHandlersDeps, 'settings' | 'setup'>,
+): StoreListRow[] {
+  return stores.map((store) => {
+    const { storeId, title, status, managedBy, convertedAt } = store
+    const marketplaceType = marketOf(store)
+    const row = { storeId, title, status, managedBy, convertedAt, marketplaceType }
+    if (!isAppManaged(store)) return row
+    const saved = centerSetupSaved(settings.getSettings(), storeId, marketplaceType)
+    return {
+      ...row,
+      missingInfo: missingOperatingInfo(store.ownerclanUserName, Boolean(store.ownerclanPassword), {
+        marketplaceType,
+        saved,
+      }),
+      registerSetupMissing: missingRegisterSettings(store),
+      setupIncomplete: setup.isIncomplete(store),
+    }
+  })
+}
 
 const marketIn = ({ toss, st11 }: StoreCredentials): MarketplaceType =>
   toss ? 'toss' : st11 ? 'st11' : 'naver'

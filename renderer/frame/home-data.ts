@@ -36,8 +36,8 @@ export class HomeData {
   readonly #listeners: DataListener[] = []
   /** The list of stores that was requested at the start, until the stores page takes it. */
   #firstList?: Promise<IpcResult<StoreListRow[]>>
-  /** Once the stores page has sent its list, the one requested at the start is outdated. */
-  #hasStoresOfPage = false
+  /** There is a newer list than the one requested at the start. */
+  #hasNewerList = false
 
   constructor(
     readonly user: KovelaUser,
@@ -75,6 +75,7 @@ export class HomeData {
         failed,
       }),
       kovela.app.onSettingsUpdated((next) => this.takeSettings(next)),
+      kovela.stores.onUpdated((next) => this.#takeNewList(next)),
     ]
     return {
       filled: Promise.allSettled([list, orders]),
@@ -87,7 +88,7 @@ export class HomeData {
 
   async #takeFirstList(list: Promise<IpcResult<StoreListRow[]>>, isCurrent: () => boolean) {
     const answer = await ask(list)
-    if (!isCurrent() || !answer.ok || this.#hasStoresOfPage) return false
+    if (!isCurrent() || !answer.ok || this.#hasNewerList) return false
     this.#takeList(answer.data)
     return true
   }
@@ -106,10 +107,17 @@ export class HomeData {
       this.tell()
       return
     }
-    this.#hasStoresOfPage = true
+    this.#hasNewerList = true
     const known = new Set(stores.map(({ storeId }) => storeId))
     for (const storeId of this.#connections.keys()) if (!known.has(storeId)) this.#connections.delete(storeId)
     this.#takeList(stores)
+  }
+
+  /** The main process has read another list: a store was added or deleted elsewhere, or the first list had failed. */
+  #takeNewList(rows: readonly StoreListRow[]) {
+    // The answer to an earlier request may still be on its way.
+    this.#hasNewerList = true
+    this.#takeList(rows)
   }
 
   #takeList(rows: readonly StoreListRow[]) {

@@ -21,8 +21,9 @@ export interface AddPage {
 export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): void {
   const { center, shop, shopAsObject } = market
   let busy = false
-  /** While accounts are loading the ticked shops are not visible, so they can't be added. */
+  /** While accounts are loading some ticked shops are not visible, so none can be added. */
   let listing = false
+  let listTurn = 0
   const notice = element('p', undefined, 'add-notice')
   notice.role = 'status'
   const accounts = element('div', undefined, 'shop-accounts')
@@ -72,21 +73,32 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
     accounts.replaceChildren(card)
   }
 
-  function showAccounts(listed: readonly ShopAccount[], newest?: string) {
+  /** Returns what adds an account that is not shown yet, above the button for another login. */
+  function beginAccounts(...waiting: HTMLElement[]) {
     const draw = table.start()
+    const groups = new Map<string, HTMLElement>()
+    logInNew.textContent = `다른 계정으로 ${center} 로그인`
+    logInNew.className = ''
+    accounts.replaceChildren(...waiting, logInNew)
+    return (account: ShopAccount) => {
+      const shown = groups.get(account.slotKey)
+      if (shown) return shown
+      const group = element('section', undefined, 'shop-account')
+      group.append(element('h3', account.heading), ...drawAccount(account, draw))
+      groups.set(account.slotKey, group)
+      const next = waiting.find(({ isConnected }) => isConnected) ?? logInNew
+      next.before(group)
+      return group
+    }
+  }
+
+  function showAccounts(listed: readonly ShopAccount[], newest?: string, show = beginAccounts()) {
     if (listed.length === 0) showLoginCard()
-    else {
-      const groups = listed.map((account) => {
-        const group = element('section', undefined, 'shop-account')
-        group.append(element('h3', account.heading), ...drawAccount(account, draw))
-        return { group, isNewest: account.slotKey === newest }
-      })
-      logInNew.textContent = `다른 계정으로 ${center} 로그인`
-      logInNew.className = ''
-      accounts.replaceChildren(...groups.map(({ group }) => group), logInNew)
-      const found = groups.find(({ isNewest }) => isNewest)?.group
-      found?.classList.add('newest')
-      found?.scrollIntoView({ block: 'nearest' })
+    for (const account of listed) {
+      const group = show(account)
+      if (account.slotKey !== newest) continue
+      group.classList.add('newest')
+      group.scrollIntoView({ block: 'nearest' })
     }
     update()
   }
@@ -104,17 +116,23 @@ export function addFlow(place: HTMLElement, market: AddMarket, page: AddPage): v
 
   /** Returns whether the accounts could be read. */
   async function list(newest?: string): Promise<boolean> {
+    const turn = ++listTurn
+    const isShown = () => page.isActive() && turn === listTurn
     listing = true
-    accounts.replaceChildren(element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted'))
+    const waiting = element('p', `로그인한 ${center} 계정을 확인하는 중…`, 'muted')
+    const show = beginAccounts(waiting)
     update()
-    const answer = await market.listAccounts?.()
-    if (answer === undefined || !page.isActive()) return false
+    const answer = await market.listAccounts?.((ready) => {
+      if (isShown()) for (const account of ready) show(account)
+    })
+    if (answer === undefined || !isShown()) return false
     if (answer.ok) {
       listing = false
-      showAccounts(answer.data, newest)
+      waiting.remove()
+      showAccounts(answer.data, newest, show)
     } else {
       const again = button('다시 시도', () => list(newest))
-      accounts.replaceChildren(element('p', answer.error.message, 'error'), again)
+      accounts.replaceChildren(element('p', answer.error.message, 'error'), again, logInNew)
     }
     return answer.ok
   }

@@ -42,8 +42,11 @@ export interface AddMarket extends Marketplace {
   columns: string[]
   /** An account has only one shop, so it is ticked at once. */
   single?: true
-  /** The accounts whose logins this computer keeps, where a marketplace lists them. */
-  listAccounts?: () => Promise<IpcResult<ShopAccount[]>>
+  /**
+   * The accounts whose logins this computer keeps, where a marketplace lists them. That takes seconds for each, so
+   * `checked` gets those that are ready.
+   */
+  listAccounts?: (checked: (accounts: ShopAccount[]) => void) => Promise<IpcResult<ShopAccount[]>>
   /** Opens a login window and waits until it has closed. */
   logIn: (slotKey?: string) => Promise<IpcResult<AddedLogin>>
 }
@@ -99,8 +102,14 @@ const addNaver: AddMarket = {
   loaded: '로그인한 계정의 스마트스토어를 불러왔습니다.',
   nothing: '추가할 수 있는 스마트스토어가 없습니다.',
   columns: ['판매자 계정 ID', '권한'],
-  listAccounts: () =>
-    reading(kovela.smartstore.listAccountChannels(), (accounts) => accounts.map(naverAccount)),
+  async listAccounts(checked) {
+    const leave = kovela.smartstore.onAccountsChecked((accounts) => checked(accounts.map(naverAccount)))
+    const answer = await reading(kovela.smartstore.listAccountChannels(), (accounts) =>
+      accounts.map(naverAccount),
+    )
+    leave()
+    return answer
+  },
   logIn: (slotKey) =>
     reading(
       slotKey === undefined ? kovela.smartstore.loginNewAccount() : kovela.smartstore.loginAccount(slotKey),

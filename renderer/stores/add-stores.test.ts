@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { NaverAccountView } from '../../shared/smartstore/accounts'
 import { someNaverAccounts, someTossLogin } from '../testing/center-accounts'
 import type { Screen, ScreenOptions } from '../testing/screen'
 import { refusing } from '../testing/screen'
@@ -108,6 +109,23 @@ test('a further login keeps what was ticked and typed for SmartStore, and shows 
   await screen.page.keyboard.press('Escape')
   await screen.holds(`document.querySelector('.store-title h2')?.innerText === '달토끼상점'`)
   expect(await screen.focused()).toBe('button + 스토어 추가')
+})
+
+test('accounts appear one by one, beside the button for another login', async () => {
+  const [first, second] = someNaverAccounts()
+  let finish = () => {}
+  const all = new Promise<NaverAccountView[]>((resolve) => (finish = () => resolve([first!, second!])))
+  const screen = await openFlow('스마트스토어', {
+    handlers: { smartstore: { listAccountChannels: () => all } },
+  })
+  await screen.holds(`findControl('다른 계정으로 스마트스토어센터 로그인')?.disabled === false`)
+  await screen.tell('smartstore', 'onAccountsChecked', [first!])
+  await screen.press('초승달문구 선택')
+  // The others may still come.
+  expect(await screen.page.evaluate(`${submit}.disabled`)).toBe(true)
+  finish()
+  await screen.sees('네이버 계정 2')
+  await screen.holds(`!${submit}.disabled`)
 })
 
 test('an account that was logged in anew leads the keyboard to its shops', async () => {

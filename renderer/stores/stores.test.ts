@@ -42,6 +42,21 @@ test('a store can be chosen while the list is read, and stays when that fails', 
   await screen.holds(shown('솔방울캠핑'))
 })
 
+test('the page follows each new list: after a failure, and after changes on another computer', async () => {
+  const screen = await stage.open({ handlers: { stores: { list: refusing('HTTP_429', '요청이 많습니다') } } })
+  await screen.press('스토어')
+  await screen.sees('요청이 많습니다')
+  screen.answer({ stores: { list: () => screen.backend.stores } })
+  await screen.tell('stores', 'onUpdated', screen.backend.stores)
+  await screen.holds(shown('달토끼상점'))
+  const rest = screen.backend.stores.filter(({ title }) => title !== '달토끼상점')
+  screen.backend.stores = [...rest, { ...rest[0]!, storeId: 'new', title: '새벽시장' }]
+  await screen.tell('stores', 'onUpdated', screen.backend.stores)
+  await screen.misses('달토끼상점')
+  await screen.press('새벽시장')
+  await screen.holds(shown('새벽시장'))
+})
+
 test('a store is deleted only by its exact name; a refusal keeps the dialog', async () => {
   const screen = await stage.open({ backend: someBackend({ stores: 1 }) })
   await screen.press('스토어')

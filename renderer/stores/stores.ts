@@ -39,6 +39,7 @@ export function storesPage(home: Home): HomePage {
       if (states !== collected && !initial) visit?.refreshStatuses()
       collected = states
     },
+    stores: () => visit?.takeNewList(),
     logins: () => visit?.refreshStatuses(),
   }
 }
@@ -133,6 +134,20 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     const storeId = defaultStoreId(stores, remembered)
     if (storeId === undefined) showEmpty()
     else choose(storeId)
+  }
+
+  /** Another computer may have added or deleted one. What the seller is doing here goes on. */
+  function takeNewList() {
+    if (!isCurrent() || JSON.stringify(data.stores) === JSON.stringify(stores)) return
+    const before = new Set(stores.map(({ storeId }) => storeId))
+    stores = data.stores
+    const hadList = isListed
+    isListed = true
+    if (stores.some(({ storeId }) => !before.has(storeId))) refreshStatuses()
+    const isGone = chosen !== '' && !stores.some(({ storeId }) => storeId === chosen)
+    if (busy || adding || unsaved > 0 || (hadList && !isGone)) return
+    if (isGone) chosen = ''
+    reload()
   }
 
   function showEmpty() {
@@ -282,5 +297,5 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
 
   reload()
   if (wanted.add) add()
-  return { show, refreshStatuses, hasEdits: () => unsaved > 0 }
+  return { show, refreshStatuses, takeNewList, hasEdits: () => unsaved > 0 }
 }

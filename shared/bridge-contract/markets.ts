@@ -1,4 +1,4 @@
-import { call, optional, record, text } from './define'
+import { call, event, optional, record, text } from './define'
 import type { LoginStatus } from '../market/login'
 import type { NaverAccountLogin, NaverAccountView } from '../smartstore/accounts'
 import type { St11AccountLogin } from '../st11/accounts'
@@ -14,6 +14,8 @@ export interface SavedCenterAccount {
 /** Despite their name these calls serve the stores of every marketplace. */
 export const smartstore = {
   listAccountChannels: call<() => NaverAccountView[]>([]),
+  /** Those that have been checked so far, while `listAccountChannels` runs. */
+  onAccountsChecked: event<NaverAccountView[]>('smartstore:accountsChecked'),
   loginNewAccount: call<() => NaverAccountLogin>([]),
   loginAccount: call<(slotKey: string) => NaverAccountLogin>([text]),
   status: call<(storeId: string, options?: Record<string, unknown>) => LoginStatus>([text, optional(record)]),

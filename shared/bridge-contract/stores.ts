@@ -1,4 +1,4 @@
-import { anything, type ArgumentCheck, call, number, optional, record, text } from './define'
+import { anything, type ArgumentCheck, call, event, number, optional, record, text } from './define'
 import type { StoreSetupView } from '../stores/store-setup-record'
 import type {
   ConvertedStoreSettings,
@@ -40,6 +40,8 @@ const creation: ArgumentCheck<StoreCreateRequest> = (value): value is StoreCreat
 
 export const stores = {
   list: call<() => StoreListRow[]>([]),
+  /** Each new list, also after a change on another computer. */
+  onUpdated: event<StoreListRow[]>('stores:updated'),
   getSettings: call<(storeId: string) => StoreSettings>([text]),
   saveSettings: call<(storeId: string, patch: Record<string, unknown>) => StoreSettings>([text, record]),
   setupAll: call<() => StoreSetupView[]>([]),

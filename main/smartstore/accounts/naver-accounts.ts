@@ -175,12 +175,24 @@ export class NaverAccounts {
     }
   }
 
-  /** All accounts with their stores, for the person to choose from. Checks every account again. */
-  async listAccountChannels(): Promise<NaverAccountView[]> {
+  /**
+   * All accounts with their stores, for the person to choose from. Checks every account again, and calls `checked` with
+   * those that it has behind it.
+   */
+  async listAccountChannels(
+    checked: (accounts: NaverAccountView[]) => void = () => {},
+  ): Promise<NaverAccountView[]> {
+    const done = new Set<string>()
     for (const slot of this.slots.all) {
       // oxlint-disable-next-line no-await-in-loop -- the center sees one request at a time
       if (this.slots.has(slot)) await this.checkSlot(slot, { force: true })
+      done.add(slot.slotId)
+      checked(this.#accountViews().filter((_, index) => done.has(this.slots.all[index]?.slotId ?? '')))
     }
+    return this.#accountViews()
+  }
+
+  #accountViews(): NaverAccountView[] {
     return this.slots.all.map((slot, index) => {
       const last = this.#states.get(slot.slotId)
       const failed = last?.state === 'error' ? 'error' : 'logged-out'
