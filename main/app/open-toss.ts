@@ -3,6 +3,7 @@ import { productsByIds } from '../market/products/pool-choice'
 import { delayIn } from '../market/traffic/jitter'
 import { openTossCenter } from '../toss/center/toss-center'
 import { TossCatchUp } from '../toss/products/catch-up'
+import { inspectionTick } from '../toss/registration/inspection-tick'
 import { openTossSession } from '../toss/session'
 import { openTossShop } from '../toss/shop'
 import { TossTemplates } from '../toss/templates/toss-templates'
@@ -15,7 +16,7 @@ import type { RoomHandlers } from './room-handlers'
 
 /** The logins of Toss Shopping, and all work in its seller center. */
 export function openToss(
-  { shell, clock, governor, ends, loginSignals }: AppContext,
+  { shell, line, clock, governor, ends, loginSignals }: AppContext,
   { credentialSlots, centerCredentials, settings, files }: Account,
   life: Life,
   shared: SharedByMarkets,
@@ -71,12 +72,37 @@ export function openToss(
       logRecurring(error, { ...entry, message })
     },
   })
-  const shop = openTossShop({ ...shared, center, session, obstacle: catchUp.obstacle })
   const { getSettings, setSettings } = settings
   const templates = new TossTemplates({ clock, center, getSettings, setSettings })
+  const { market, inspection } = openTossShop({
+    ...shared,
+    center,
+    session,
+    templates,
+    obstacle: catchUp.obstacle,
+    quick: line.quickPace,
+  })
+  life.recurring({
+    name: 'toss inspection',
+    every: 30 * MINUTE,
+    where: 'owner',
+    run: inspectionTick({
+      listStores: () => rooms.stores().list.listStoresWithAccounts(),
+      isBusy,
+      isCenterBusy: () => accounts.queues.products.lock.isBusy(),
+      checkStatus: session.checkStatus,
+      productOperations,
+      isFollowing: inspection.isFollowing,
+      pass: inspection.pass,
+    }),
+    failed(error) {
+      const message = '토스쇼핑 검수 추적 대상 스토어를 가져오지 못했습니다'
+      logRecurring(error, { area: 'toss', operation: 'inspection', code: 'INSPECTION_FAILED', message })
+    },
+  })
   return {
     session,
-    ...shop,
+    ...market,
     handlers: {
       stores: {
         tossTemplates: templates.tossTemplates,

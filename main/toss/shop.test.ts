@@ -6,6 +6,7 @@ import { DAY, koreanDay } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Order } from '../../stand-ins/orders/order'
+import { testRegistration } from '../../tools/toss-registration'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-setup'
 import { systemClock } from '../base/clock'
 import type { Market } from '../market/market'
@@ -44,7 +45,8 @@ async function collect(): Promise<StoreCollectResult> {
 
 beforeAll(async () => {
   setup = await tossSetup()
-  shop = openTossShop({
+  const { market } = openTossShop({
+    ...testRegistration(),
     clock: systemClock,
     http: setup.http,
     governor: setup.governor,
@@ -58,6 +60,7 @@ beforeAll(async () => {
     productNumbers: { due: () => board.length === 0, carry: (_storeId, read) => ({ ...read }) },
     refreshStoreOrders() {},
   })
+  shop = market
   actions = new OrderActions({
     center: shop.orderCenter,
     orders: {

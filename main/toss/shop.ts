@@ -1,11 +1,9 @@
 import type { Market, MarketContext } from '../market/market'
 import type { MarketSessionApi } from '../market/market-session'
 import type { ProductEdits } from '../market/products/edits'
-import { unbuiltProducts } from '../market/products/market-products'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import { TossOrderCenter } from './actions/toss-order-center'
-import type { TossCenter } from './center/toss-center'
 import { TossOrders } from './collection/toss-orders'
 import { TossInquiries } from './inquiries/toss-inquiries'
 import { TossAskedEdits } from './products/asked-edits'
@@ -13,35 +11,27 @@ import { tossScan } from './products/catalog-scan'
 import { tossDeletion } from './products/deletion'
 import { TossProductEdits } from './products/product-edits'
 import { tossWinnerCandidates } from './products/winner-candidates'
+import { openTossRegistration, type RegistrationOptions } from './registration/open-registration'
 import { TrackedProducts } from './registration/tracked-products'
 import { tossSales } from './sales'
 
 interface TossShopDeps
-  extends Pick<
-    MarketContext,
-    | 'clock'
-    | 'http'
-    | 'governor'
-    | 'file'
-    | 'catalog'
-    | 'productNumbers'
-    | 'getOrdersSnapshot'
-    | 'refreshStoreOrders'
-  > {
-  center: TossCenter
+  extends Omit<RegistrationOptions, 'orders' | 'sold' | 'tracked'>,
+    Pick<MarketContext, 'productNumbers' | 'getOrdersSnapshot' | 'refreshStoreOrders'> {
   session: Pick<MarketSessionApi, 'openInCenter'>
   /** Why to-dos must wait in a store. */
   obstacle: NonNullable<ProductEdits['obstacle']>
 }
 
 /** What the seller sells on Toss Shopping: the orders, the inquiries and the products. */
-export function openTossShop(deps: TossShopDeps): Market {
+export function openTossShop(deps: TossShopDeps) {
   const { clock, file, center, session, productNumbers, refreshStoreOrders } = deps
   const orders = new TossOrders({ clock })
   const sold = new SoldHistories({ clock, folder: file('toss-sold-history') })
   const tracked = new TrackedProducts({ clock, file })
   const products = { ...deps, sold, tracked, orders: () => deps.getOrdersSnapshot().orders }
-  return {
+  const { inspection, products: registering } = openTossRegistration(products)
+  const market: Market = {
     orders: new StoreOrders({ clock, center: center.orders, source: orders, sold, productNumbers }),
     orderCenter: new TossOrderCenter({
       center: center.orders,
@@ -52,7 +42,7 @@ export function openTossShop(deps: TossShopDeps): Market {
     inquiries: new TossInquiries({ clock, center: center.orders }),
     sales: tossSales(center.orders),
     products: {
-      ...unbuiltProducts,
+      ...registering,
       deletion: tossDeletion(products),
       scan: tossScan(products),
       edits: new TossProductEdits(products),
@@ -60,4 +50,5 @@ export function openTossShop(deps: TossShopDeps): Market {
       winnerCandidates: tossWinnerCandidates(products),
     },
   }
+  return { market, inspection }
 }

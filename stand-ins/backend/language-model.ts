@@ -11,7 +11,8 @@ export class LanguageModel {
   readonly next = new Map<string, object | null>()
 
   readonly answer = ({ systemPrompt, userContent }: Asked): object | null => {
-    const key = /"(\w+)":/.exec(systemPrompt.slice(systemPrompt.lastIndexOf('## 출력')))?.[1] ?? ''
+    const key =
+      /"(\w+)":/.exec(systemPrompt.slice(Math.max(0, systemPrompt.lastIndexOf('## 출력'))))?.[1] ?? ''
     const set = this.next.get(key)
     if (set !== undefined) {
       this.next.delete(key)
@@ -54,6 +55,12 @@ const answers: Record<string, (content: string) => object> = {
   selectedTags(content) {
     const offered: unknown = JSON.parse(/태그 후보 목록.*?: (\[.*\])$/m.exec(content)?.[1] ?? '[]')
     return { selectedTags: Array.isArray(offered) ? offered.slice(0, 5) : [] }
+  },
+  categoryId(content) {
+    const title = titleIn(content)
+    const leaves = [...content.matchAll(/^(\d+)=.*?([^> ]+)$/gm)]
+    const named = leaves.find(([, , name = '']) => title.includes(name)) ?? leaves[0]
+    return { categoryId: Number(named?.[1]) || 'NONE' }
   },
   scenarios: () => ({
     scenarios: ['의자', '야외의자', '휴대용의자', '낚시의자', '접이식', '캠핑용품', '미니의자', '경량의자'],

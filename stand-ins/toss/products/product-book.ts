@@ -46,7 +46,10 @@ export class ProductBook {
   /** Newest first, with deleted ones while the list has them. */
   listed(merchantId: string, now: number): Product[] {
     return this.#all(merchantId, now)
-      .filter(({ listedAt, deletedAt = now }) => listedAt <= now && now < deletedAt + this.deleteMs)
+      .filter(
+        ({ listedAt, deletedAt }) =>
+          listedAt <= now && (deletedAt === undefined || now < deletedAt + this.deleteMs),
+      )
       .toReversed()
   }
 
@@ -81,6 +84,11 @@ export class ProductBook {
     this.#inspect(product, now)
     this.#of(merchantId).set(product.id, product)
     return product
+  }
+
+  /** As if it had never been there. */
+  forget(merchantId: string, id: number) {
+    this.#products.get(merchantId)?.delete(id)
   }
 
   /** Items without an id are new, and those that are missing are gone. Every picture is stored, also a known one. */

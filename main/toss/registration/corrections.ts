@@ -1,0 +1,169 @@
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import { isInReview } from '../../../shared/toss/products/status'
+import type { CategoryRules } from '../../../shared/toss/registration/category'
+import {
+  buildReclassifyPrompt,
+  pickReclassifiedLeaf,
+} from '../../../shared/toss/registration/category-prompts'
+import { correctCounts, hasCounts } from '../../../shared/toss/registration/option-correction'
+import type { KovelaApi } from '../../account/kovela-api'
+import type { Clock } from '../../base/clock'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import { productsByIds } from '../../market/products/pool-choice'
+import type { TossPage } from '../center/toss-page'
+import { deleteAndConfirm, fetchTossTemplate, getProduct, updateProduct } from '../products/product-requests'
+import { productUpdateBody, type TossUpdateBody } from '../products/update-body'
+import { TossRequestError } from '../toss-error'
+import type { CategoryChoice } from './category-choice'
+import { type TossLimits, TossRegistrationLimitedError } from './limits'
+import type { PendingProducts } from './pending-products'
+import { type FormDeps, ProductForm } from './product-form'
+import { detailOf, type ProductPictures } from './product-pictures'
+import type { Submission } from './submission'
+import type { TossInspectionItem, TrackedProducts } from './tracked-products'
+
+/**
+ * `busy`: Toss inspects the product and takes no changes. `waits`: the next pass goes on. `unchanged`: the same would come
+ * out again. `kept`: the product would have to be deleted, and may not.
+ */
+export type Correction = 'done' | 'failed' | 'busy' | 'waits' | 'unchanged' | 'kept'
+
+interface CorrectionDeps extends FormDeps {
+  clock: Pick<Clock, 'now'>
+  api: Pick<KovelaApi, 'productsByIds' | 'getStoreSettings' | 'forbiddenWords'>
+  catalog: Pick<RegisteredProducts, 'removeIds'>
+  categories: Pick<CategoryChoice, 'choose' | 'ask'>
+  rules: CategoryRules
+  pictures: Pick<ProductPictures, 'prepare' | 'storeDetail' | 'storeCut'>
+  tracked: TrackedProducts
+  pending: Pick<PendingProducts, 'find' | 'adopt'>
+  limits: Pick<TossLimits, 'cooldown'>
+  submission: Submission
+}
+
+interface Asked {
+  storeId: string
+  item: TossInspectionItem
+}
+
+/** Mends what Toss has refused. Each of them saves how far it has come, so that a restart loses nothing. */
+export class Corrections {
+  constructor(private readonly deps: CorrectionDeps) {}
+
+  /** Registers the product in another category, which takes several passes: the old one has to go first. */
+  async category(
+    page: TossPage,
+    { storeId, item, mayDelete }: Asked & { mayDelete: () => boolean },
+  ): Promise<Correction> {
+    const { tracked, limits, submission, pending, api, catalog } = this.deps
+    const { productId, tossProductId, corrections } = item
+    if (limits.cooldown.isOn(storeId)) throw new TossRegistrationLimitedError()
+    if (!item.deleted && !mayDelete()) return 'kept'
+    const product = await this.#pooled(page, productId)
+    if (product === undefined) return 'failed'
+    const replacementCategoryId =
+      item.replacementCategoryId ?? (await this.#otherCategory(page, item, product))
+    if (replacementCategoryId === undefined) return 'failed'
+    const chosen = { ...item, replacementCategoryId }
+    tracked.follow(storeId, chosen)
+    // All that can fail comes before the old product is deleted.
+    const store = await page.meanwhile(api.getStoreSettings(storeId))
+    const form = await ProductForm.open(this.deps, page, store)
+    const filled = await form.fill(page, product, replacementCategoryId)
+    if (!item.deleted) {
+      // Preparing has taken a while.
+      if (!mayDelete()) return 'kept'
+      const state = await deleteAndConfirm(page, tossProductId)
+      if (state === 'kept') return 'failed'
+      tracked.follow(storeId, { ...chosen, deleted: true })
+      catalog.removeIds(storeId, [tossProductId])
+      // The new one has the same code.
+      if (state === 'leaving') return 'waits'
+    }
+    const sent = { ...filled, productId }
+    const row = (await pending.find(page, [productId])).get(productId)
+    if (row === undefined) {
+      await submission.send(page, storeId, sent, corrections + 1)
+      return 'waits'
+    }
+    // An earlier attempt has sent it, and its answer was lost.
+    const { categoryId, sourcePath } = filled
+    const { registeredAt } = item
+    const registration = { productId, categoryId, sourcePath, registeredAt, corrections: corrections + 1 }
+    return (await pending.adopt(page, storeId, row, registration)) ? 'done' : 'waits'
+  }
+
+  /** Shows only the middle of the first picture, or gets the pictures of the detail page anew. */
+  async pictures(
+    page: TossPage,
+    { storeId, item }: Asked,
+    kind: 'thumbnail' | 'detail',
+  ): Promise<Correction> {
+    const { pictures, api } = this.deps
+    const detail = await getProduct(page, item.tossProductId)
+    if (isInReview(detail.productInfo.inspectionStatus)) return 'busy'
+    const field = kind === 'detail' ? 'PRODUCT_DESCRIPTION_HTML' : 'PRODUCT_THUMBNAILS'
+    if (!detail.editableFields.includes(field)) return 'failed'
+    const body = productUpdateBody(detail)
+    const [first] = body.productThumbnails
+    const thumbnail = first?.productThumbnailUrl ?? ''
+    if (kind === 'detail') {
+      const product = await this.#pooled(page, item.productId)
+      const store = await page.meanwhile(api.getStoreSettings(storeId))
+      const html = await pictures.storeDetail(
+        page,
+        product ? detailOf(product, store) : detail.html,
+        thumbnail,
+      )
+      return this.#update(page, { storeId, item }, { ...body, productDescriptionHtml: { html } })
+    }
+    const productThumbnailUrl = await pictures.storeCut(page, thumbnail)
+    const productThumbnails = [{ productThumbnailIndex: 0, productThumbnailUrl }]
+    return this.#update(page, { storeId, item }, { ...body, productThumbnails })
+  }
+
+  /** Counts anew how many pieces one purchase has. */
+  async options(page: TossPage, { storeId, item }: Asked): Promise<Correction> {
+    const detail = await getProduct(page, item.tossProductId)
+    if (isInReview(detail.productInfo.inspectionStatus)) return 'busy'
+    const template = await fetchTossTemplate(page, detail.leafCategoryId)
+    if (!hasCounts(template)) return 'unchanged'
+    const product = await this.#pooled(page, item.productId)
+    const body = productUpdateBody(detail)
+    const items = correctCounts(body.items, template, detail, product)
+    return items ? this.#update(page, { storeId, item }, { ...body, items }) : 'unchanged'
+  }
+
+  async #update(page: TossPage, { storeId, item }: Asked, body: TossUpdateBody): Promise<Correction> {
+    try {
+      await updateProduct(page, item.tossProductId, body)
+    } catch (error) {
+      if (isInspectionRefusal(error)) return 'busy'
+      throw error
+    }
+    const { failures: _failures, ...rest } = item
+    this.deps.tracked.follow(storeId, { ...rest, corrections: item.corrections + 1 })
+    return 'done'
+  }
+
+  async #pooled(page: TossPage, productId: string): Promise<PreparedProduct | undefined> {
+    const [product] = await page.meanwhile(productsByIds(this.deps.api, [productId]))
+    return product
+  }
+
+  async #otherCategory(
+    page: TossPage,
+    { categoryId, sourcePath }: TossInspectionItem,
+    { title }: PreparedProduct,
+  ): Promise<number | undefined> {
+    const { rules, categories } = this.deps
+    const asked = { categoryId, title, sourcePath }
+    const question = buildReclassifyPrompt(rules, asked)
+    if (question === undefined) return undefined
+    const answer = await categories.ask(page, question.prompt)
+    return pickReclassifiedLeaf(rules, answer, { ...asked, ...question })
+  }
+}
+
+const isInspectionRefusal = (error: unknown): boolean =>
+  error instanceof TossRequestError && /검수|LLM_INSPECTION_READY|변경할 수 없는 상태/.test(error.reason)

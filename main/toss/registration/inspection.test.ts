@@ -1,0 +1,213 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import { productOptions } from '../../../shared/products/testing'
+import type { ProductForm, Reasons } from '../../../stand-ins/toss/products/product'
+import { tossStore } from '../../../stand-ins/seed'
+import { someTossStore, testRegistration, tossPoolOf } from '../../../tools/toss-registration'
+import { tossSetup } from '../../../tools/toss-setup'
+import { systemClock } from '../../base/clock'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { FakeCatalog } from '../../market/products/fake-catalog'
+import { fakeRun } from '../../market/products/fake-run'
+import { SoldHistories } from '../../market/sold-history'
+import { openTossRegistration } from './open-registration'
+import { textsIn } from './inspection'
+import { TrackedProducts } from './tracked-products'
+
+const { storeId, toss } = tossStore
+const { merchantId } = toss
+const CODE = 'QV_W000001'
+const CUP = 90101
+const POT = 90102
+
+let setup: Awaited<ReturnType<typeof tossSetup>>
+let log: DiagLogInput[]
+let orders: OrderLine[]
+let parts: ReturnType<typeof testRegistration>
+let tracked: TrackedProducts
+let app: ReturnType<typeof openTossRegistration>
+
+beforeAll(async () => {
+  setup = await tossSetup()
+  setup.registration.mostPerMinute = 1000
+})
+afterAll(() => setup.close())
+beforeEach(() => {
+  const folder = mkdtempSync(join(tmpdir(), 'toss-inspection-'))
+  const file = (name: string) => join(folder, name)
+  log = recordedLog()
+  orders = []
+  parts = testRegistration()
+  // It sleeps no longer than a moment.
+  const clock = { ...systemClock, sleep: async () => {} }
+  tracked = new TrackedProducts({ clock, file })
+  app = openTossRegistration({
+    clock,
+    file,
+    governor: setup.governor,
+    http: setup.http,
+    center: setup.access,
+    tracked,
+    sold: new SoldHistories({ clock, folder: file('sold') }),
+    catalog: new FakeCatalog(),
+    orders: () => orders,
+    ...parts,
+  })
+  setup.api.clearFailures()
+  setup.products.deleteMs = 0
+  setup.products.verdicts.clear()
+  return () => {
+    for (const { id } of there()) setup.products.forget(merchantId, id)
+    rmSync(folder, { recursive: true })
+  }
+})
+
+const there = () => setup.products.byCode(merchantId, CODE)
+const pass = () => app.inspection.pass(storeId)
+const followed = () => tracked.inspected(storeId)
+const codes = () => log.map(({ code }) => code)
+
+/** Registers a product whose inspections end so, one after another. */
+async function registered(refusals: readonly (Reasons | undefined)[], more: Partial<PreparedProduct> = {}) {
+  parts.api.products = tossPoolOf(1, more)
+  setup.products.verdicts.set(
+    CODE,
+    refusals.map((reasons) => ({ reasons })),
+  )
+  const run = fakeRun({ storeId, store: someTossStore, request: { ids: ['W000001'] } })
+  await app.products.registration.register(run)
+  expect(run.result).toMatchObject({ registered: [{}] })
+  return there()[0]!
+}
+
+const refused = (reason: string): Reasons => ({ productReasons: [{ detail: { reason } }] })
+
+test('a product that has passed is no longer followed', async () => {
+  const product = await registered([undefined])
+  product.inspection = 'LLM_INSPECTION_IN_PROGRESS'
+  await pass()
+  expect(followed()).toHaveLength(1)
+  product.inspection = 'COMPLETE'
+  await pass()
+  expect([followed(), there()]).toEqual([[], [product]])
+})
+
+test.each(['판매 금지 상품입니다', '알 수 없는 사유'])(
+  'a product that no correction can help is taken off for good: %s',
+  async (reason) => {
+    await registered([refused(reason)])
+    await pass()
+    expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[], [], ['W000001']])
+  },
+)
+
+test('a product in the wrong category is registered in another one, once', async () => {
+  const old = await registered([refused('카테고리가 맞지 않습니다'), refused('카테고리가 맞지 않습니다')])
+  expect(old.form.leafCategoryId).toBe(CUP)
+  const questions: string[] = []
+  parts.api.answer = (question) => {
+    questions.push(question)
+    return { categoryId: POT }
+  }
+  // The list still has the old one, with the same code.
+  setup.products.deleteMs = 60_000
+  await pass()
+  expect([there(), followed()]).toMatchObject([[], [{ deleted: true, replacementCategoryId: POT }]])
+  await pass()
+  const [replacement] = there()
+  expect(replacement?.form.leafCategoryId).toBe(POT)
+  await pass()
+  // It was refused again.
+  expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[], [], ['W000001']])
+  expect(questions).toHaveLength(1)
+})
+
+test.each([
+  ['대표 이미지에 여백이 있습니다', (form: ProductForm) => form.productThumbnails[0]?.productThumbnailUrl],
+  ['이미지를 다운로드할 수 없습니다', (form: ProductForm) => form.productDescriptionHtml.html],
+])('pictures are stored anew: %s', async (reason, picture) => {
+  const product = await registered([refused(reason), undefined])
+  const before = picture(product.form)
+  await pass()
+  expect(followed()).toMatchObject([{ corrections: 1 }])
+  expect(picture(product.form)).not.toBe(before)
+  expect(product.form.productThumbnails).toHaveLength(1)
+  await pass()
+  expect([followed(), there()]).toEqual([[], [product]])
+})
+
+test('the pieces of each option are counted anew, or the product goes', async () => {
+  const options = productOptions(['색상'], { '빨강 2개': [1000, 5], '파랑 3개': [1000, 5] })
+  const product = await registered([refused('구매옵션 수량'), undefined], {
+    options,
+    title: '수납 바구니',
+    titleWords: undefined,
+  })
+  expect(product.form.leafCategoryId).toBe(90201)
+  const counts = () =>
+    product.items.map(({ salesOptions }) =>
+      salesOptions.flatMap(({ salesOptionValue: { type, value } }) => (type === 'NUMBER' ? value : [])),
+    )
+  const right = counts()
+  for (const { salesOptions } of product.items) {
+    for (const option of salesOptions) {
+      if (option.salesOptionValue.type === 'NUMBER')
+        option.salesOptionValue = { ...option.salesOptionValue, value: 50 }
+    }
+  }
+  await pass()
+  expect([counts(), followed()]).toMatchObject([right, [{ corrections: 1 }]])
+  expect(codes()).toContain('TOSS_REJECT_OPTION_VALUES')
+})
+
+test('a product that has sold is never deleted', async () => {
+  await registered([refused('판매 금지')])
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the proof looks at
+  orders = [{ storeId, sellerProductCode: CODE, productOrderStatus: 'PAYED' } as OrderLine]
+  await pass()
+  expect([there().length, followed(), tracked.blocked(storeId)]).toEqual([1, [], []])
+})
+
+test.each([
+  ['the language model is out of order', 'network', 1],
+  ['the language model knows no category', undefined, 0],
+] as const)('when %s', async (_, cls, left) => {
+  await registered([refused('카테고리')])
+  parts.api.answer = () => {
+    if (cls) throw Object.assign(new Error('offline'), { cls })
+    return { categoryId: 'NONE' }
+  }
+  for (let times = 0; times < 3; times++) {
+    // oxlint-disable-next-line no-await-in-loop -- one pass after another
+    await pass()
+  }
+  expect([there().length, followed().length]).toEqual([left, left])
+})
+
+test('while Toss wants no more requests, nothing is counted or deleted', async () => {
+  await registered([refused('대표 이미지 비율')])
+  setup.api.fail('PUT /api-public/v2/shopping-internal/products/:id', { status: 429, times: 1 })
+  await expect(pass()).rejects.toMatchObject({ status: 429 })
+  setup.governor.clearCooldown('toss', 'test')
+  setup.api.fail('PUT /api-public/v2/shopping-internal/products/:id', {
+    times: 3,
+    body: { resultType: 'FAIL', error: { reason: '상품 정보 변경할 수 없는 상태: IN_PROGRESS' } },
+  })
+  for (let times = 0; times < 3; times++) {
+    // oxlint-disable-next-line no-await-in-loop -- one pass after another
+    await pass()
+  }
+  expect(followed()).toMatchObject([{ corrections: 0 }])
+  expect(followed()[0]).not.toHaveProperty('failures')
+  await pass()
+  expect(followed()).toMatchObject([{ corrections: 1 }])
+})
+
+test('all texts of a refusal count', () => {
+  expect(textsIn({ a: [{ b: '하나', c: 7 }, ' '], d: { e: null, f: '둘' } })).toEqual(['하나', '둘'])
+})

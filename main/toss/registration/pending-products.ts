@@ -1,0 +1,120 @@
+import { DAY } from '../../../shared/base/time'
+import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
+import type { TossListedProduct } from '../../../shared/toss/products/product'
+import type { Clock } from '../../base/clock'
+import { diag } from '../../diagnostics/diag'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import {
+  codeOfProduct,
+  findByCodes,
+  findProduct,
+  type FoundProduct,
+  listProducts,
+  type Page,
+} from '../products/product-requests'
+import type { TossPendingRegistration, TrackedProducts } from './tracked-products'
+
+/** Toss has never taken longer. */
+const GIVEN_UP_MS = 2 * DAY
+
+interface PendingDeps {
+  clock: Pick<Clock, 'now'>
+  tracked: TrackedProducts
+  catalog: Pick<RegisteredProducts, 'add' | 'count'>
+}
+
+export type ConfirmedProduct = TossPendingRegistration & { tossProductId: string; productName: string }
+
+/** Finds the products in Toss's list that it was asked to create, be it hours or a restart ago. */
+export class PendingProducts {
+  constructor(private readonly deps: PendingDeps) {}
+
+  /** Returns those that the list shows now. They are followed from here on, until Toss has inspected them. */
+  async confirm(page: Page, storeId: string): Promise<ConfirmedProduct[]> {
+    const { clock, tracked } = this.deps
+    const pending = tracked.pending(storeId)
+    if (pending.length === 0) return []
+    const rows = await this.find(
+      page,
+      pending.map(({ productId }) => productId),
+    )
+    const confirmed: ConfirmedProduct[] = []
+    const missing: TossPendingRegistration[] = []
+    for (const registration of pending) {
+      const row = rows.get(registration.productId)
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      if (row && (await this.adopt(page, storeId, row, registration))) {
+        const { productId: tossProductId, productName } = row
+        confirmed.push({ ...registration, tossProductId, productName })
+      } else if (!row) missing.push(registration)
+    }
+    const late = missing.filter(({ registeredAt }) => clock.now() - registeredAt > GIVEN_UP_MS)
+    if (late.length > 0 && (await this.#canSearch(page, storeId))) this.#giveUp(storeId, late)
+    return confirmed
+  }
+
+  /** The rows of these products, by the supplier's codes. */
+  async find(page: Page, itemKeys: readonly string[]): Promise<Map<string, FoundProduct>> {
+    const rows = await findByCodes(page, itemKeys.map(sellerCode))
+    return new Map(rows.map((row) => [productIdFromSellerCode(row.productManagementCode) ?? '', row]))
+  }
+
+  /** Takes over a product that stands at Toss. Returns false when it is gone although the list still has it. */
+  async adopt(
+    page: Page,
+    storeId: string,
+    row: FoundProduct,
+    pending?: TossPendingRegistration,
+  ): Promise<boolean> {
+    const { clock, tracked, catalog } = this.deps
+    const { productId: tossProductId, productName: name } = row
+    const productId = productIdFromSellerCode(row.productManagementCode) ?? ''
+    const isFollowed = tracked
+      .inspected(storeId)
+      .some((item) => item.productId === productId && item.tossProductId === tossProductId && !item.deleted)
+    if (!isFollowed && (pending !== undefined || !hasPassed(row))) {
+      const detail = await findProduct(page, tossProductId)
+      if (detail === undefined) return false
+      const found = {
+        productId,
+        categoryId: detail.leafCategoryId,
+        registeredAt: clock.now(),
+        corrections: 0,
+      }
+      tracked.follow(storeId, { ...(pending ?? found), tossProductId })
+    }
+    tracked.removePending(storeId, productId)
+    catalog.add(storeId, productId, { id: tossProductId, channelNos: [tossProductId], name })
+    return true
+  }
+
+  /** Asks for something that is certainly there. An answer without products proves nothing otherwise. */
+  async #canSearch(page: Page, storeId: string): Promise<boolean> {
+    const { items } = await listProducts(page)
+    const known = items.find(({ productItems }) => productItems.length > 0)
+    if (known === undefined) return !this.deps.catalog.count(storeId)
+    const code = await codeOfProduct(page, known.productId)
+    return code !== undefined && code !== '' && (await findByCodes(page, [code])).length > 0
+  }
+
+  #giveUp(storeId: string, late: readonly TossPendingRegistration[]) {
+    for (const { productId } of late) {
+      this.deps.tracked.removePending(storeId, productId)
+      diag.log({
+        level: 'warn',
+        area: 'toss',
+        operation: 'inspection',
+        storeId,
+        code: 'REGISTRATION_NOT_CREATED',
+        message: '등록 요청 후 48시간 동안 토스 상품이 생기지 않아 확인 대기를 해제했습니다',
+        cls: 'business',
+      })
+    }
+  }
+}
+
+/** Whether the list says that Toss has inspected the product and has nothing against it. */
+export const hasPassed = ({ productInspectionStatus, summaryStatus }: TossListedProduct): boolean =>
+  /^COMPLETED?$/.test(productInspectionStatus) &&
+  !/REJECT|REVISION/.test(summaryStatus.status) &&
+  !/확인\s*필요/.test(summaryStatus.label)

@@ -1,0 +1,235 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import type { RegistrationRequest } from '../../../shared/products/registration-record'
+import { sellerCode } from '../../../shared/products/seller-code'
+import type { Failure } from '../../../stand-ins/server'
+import { tossStore } from '../../../stand-ins/seed'
+import { someTossStore, testRegistration, tossPoolOf } from '../../../tools/toss-registration'
+import { tossSetup } from '../../../tools/toss-setup'
+import { systemClock } from '../../base/clock'
+import { recordedLog } from '../../diagnostics/recorded-log'
+import { FakeCatalog } from '../../market/products/fake-catalog'
+import { fakeRun } from '../../market/products/fake-run'
+import type { RegistrationRun } from '../../market/products/registration'
+import { SoldHistories } from '../../market/sold-history'
+import { openTossRegistration } from './open-registration'
+import { TrackedProducts } from './tracked-products'
+
+const { storeId, toss } = tossStore
+const { merchantId } = toss
+const CREATE = 'POST /api-public/v2/shopping-internal/products'
+
+let setup: Awaited<ReturnType<typeof tossSetup>>
+let folder: string
+let now: number
+let catalog: FakeCatalog
+let parts: ReturnType<typeof testRegistration>
+
+beforeAll(async () => {
+  setup = await tossSetup()
+})
+afterAll(() => setup.close())
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'toss-registration-'))
+  now = Date.now()
+  catalog = new FakeCatalog()
+  parts = testRegistration()
+  parts.api.products = tossPoolOf(3)
+  setup.api.clearFailures()
+  setup.api.forgetCalls()
+  setup.products.appearMs = 0
+  setup.registration.mostPerMinute = 1000
+  return () => {
+    for (const { form, ...product } of setup.products.of(merchantId)) {
+      if (form.productManagementCode.startsWith('QV_W0000')) setup.products.forget(merchantId, product.id)
+    }
+    rmSync(folder, { recursive: true })
+  }
+})
+
+/** As after a start of the application. */
+function opened({ quick = true } = {}) {
+  const file = (name: string) => join(folder, name)
+  const clock = {
+    ...systemClock,
+    now: () => now,
+    sleep: async (ms: number) => {
+      now += ms
+    },
+  }
+  const tracked = new TrackedProducts({ clock, file })
+  const sold = new SoldHistories({ clock, folder: file('sold') })
+  const { governor, http, access: center } = setup
+  const options = { clock, file, governor, http, center, tracked, sold, catalog, orders: () => [], ...parts }
+  return { tracked, ...openTossRegistration({ ...options, quick }) }
+}
+
+const runOf = (request: RegistrationRequest, more: Partial<RegistrationRun> = {}) =>
+  fakeRun({ storeId, store: someTossStore, request, ...more })
+
+async function register(request: RegistrationRequest, app = opened(), more: Partial<RegistrationRun> = {}) {
+  const run = runOf(request, more)
+  await app.products.registration.register(run)
+  return run.result
+}
+
+const listed = (itemKey: string) => setup.products.byCode(merchantId, sellerCode(itemKey))
+
+test('products of the pool stand at Toss, in a category with their options, and are followed', async () => {
+  const app = opened()
+  const { registered, failed, excluded } = await register({ count: 2 }, app)
+  expect([failed, excluded]).toEqual([[], []])
+  expect(registered.map(({ productId }) => productId)).toEqual(['W000001', 'W000002'])
+  const [product] = listed('W000001')
+  // The center has proposed it.
+  expect(product?.form.leafCategoryId).toBe(90101)
+  expect(registered[0]).toMatchObject({ originProductNo: String(product?.id) })
+  expect(app.tracked.pending(storeId)).toEqual([])
+  expect(app.tracked.inspected(storeId)).toHaveLength(2)
+  expect(catalog.lookup(storeId, 'W000001')).toMatchObject([{ id: String(product?.id) }])
+
+  expect((await register({ ids: ['W000001', 'W000003', 'W000003'] }, app)).excluded).toEqual([
+    { productId: 'W000001', productName: expect.any(String), reason: '이미 등록된 상품입니다.' },
+  ])
+  expect(listed('W000001')).toHaveLength(1)
+})
+
+test('90 seconds lie between two products, in which other work has them', async () => {
+  const pauses: number[] = []
+  const idle = async (until = 0) => {
+    pauses.push(until - now)
+    now = Math.max(now, until)
+  }
+  await register({ count: 3 }, opened({ quick: false }), { idle })
+  expect(pauses).toHaveLength(2)
+  expect(Math.min(...pauses)).toBeGreaterThan(60 * SECOND)
+  expect(Math.max(...pauses)).toBeLessThanOrEqual(90 * SECOND)
+  // Filling a store lends them even where nothing has to be waited for.
+  pauses.length = 0
+  parts.api.products = tossPoolOf(4)
+  await register({ ids: ['W000004'] }, opened(), { idle, options: { automatic: true } })
+  expect(pauses).toHaveLength(1)
+})
+
+test.each<[string, Failure]>([
+  ['the connection breaks', { carriedOut: true, ending: 'dropped' }],
+  ['Toss is out of order', { carriedOut: true, status: 500 }],
+  ['the answer is empty', { carriedOut: true, status: 200, body: '' }],
+])('a product is found again when %s', async (_, failure) => {
+  setup.api.fail(CREATE, { ...failure, times: 1 })
+  const { registered } = await register({ count: 1 })
+  expect(registered).toHaveLength(1)
+  expect(listed('W000001')).toHaveLength(1)
+})
+
+test('a product that never came into being is tried again only after two days', async () => {
+  setup.api.fail(CREATE, { ending: 'dropped', times: 1 })
+  const first = opened()
+  expect(await register({ count: 1 }, first)).toMatchObject({ registered: [], unconfirmed: 1 })
+  expect((await register({ ids: ['W000001'] })).excluded).toMatchObject([{ reason: /^등록 확인 대기 중/ }])
+  now += 48 * HOUR
+  // A list without anything proves nothing.
+  const empty = { resultType: 'SUCCESS', success: { items: [], paging: { totalCount: 0 } } }
+  catalog.add(storeId, 'W999999', { id: '1', channelNos: ['1'] })
+  const LIST = 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'
+  const repaired = setup.api.fail(LIST, { body: empty })
+  expect((await register({ ids: ['W000001'] })).excluded).toHaveLength(1)
+  repaired()
+  expect((await register({ ids: ['W000001'] })).registered).toHaveLength(1)
+})
+
+test('a product that appears late is confirmed after a restart', async () => {
+  setup.products.appearMs = HOUR
+  expect(await register({ count: 2 })).toMatchObject({ registered: [], unconfirmed: 2 })
+  for (const itemKey of ['W000001', 'W000002']) listed(itemKey)[0]!.listedAt = 0
+  const { tracked, products } = opened()
+  products.registration.afterwards(storeId)
+  await expect.poll(() => tracked.pending(storeId)).toEqual([])
+  expect(tracked.inspected(storeId)).toMatchObject([{ productId: 'W000001', corrections: 0 }, {}])
+})
+
+test.each<[string, Failure]>([
+  ['429', { status: 429 }],
+  ['403', { status: 403 }],
+  [
+    'TEMPORARY_ERROR',
+    { body: { resultType: 'FAIL', error: { errorCode: 'TEMPORARY_ERROR', reason: '잠시 후' } } },
+  ],
+])('the store rests when Toss wants no more products: %s', async (_, failure) => {
+  setup.api.fail(CREATE, failure)
+  const app = opened()
+  const { stopped, failed } = await register({ count: 3 }, app)
+  setup.governor.clearCooldown('toss', 'test')
+  expect([stopped, failed]).toEqual(['토스 등록 요청이 몰려 30분 쉬었다가 이어서 등록합니다.', []])
+  expect(setup.api.calls(CREATE)).toHaveLength(1)
+  expect([app.tracked.pending(storeId), app.products.registration.allowance(storeId)]).toEqual([[], 700])
+  const { closed, rests } = opened().products.registration
+  expect(closed(storeId)).toMatchObject({
+    message: '토스가 등록을 일시 제한했습니다. 잠시 후 다시 시도하세요.',
+  })
+  expect(rests.isOn(storeId)).toBe(true)
+  now += 30 * MINUTE
+  expect(closed(storeId)).toBeUndefined()
+})
+
+test('a pause of all requests fails no product', async () => {
+  const app = opened()
+  setup.api.fail(CREATE, { status: 400, body: { resultType: 'FAIL', error: { reason: '상품명' } }, times: 1 })
+  vi.spyOn(setup.governor, 'yieldUnit').mockImplementationOnce(async () => {
+    setup.governor.observe('toss', 429)
+  })
+  const result = await register({ count: 3 }, app)
+  setup.governor.clearCooldown('toss', 'test')
+  expect(result.failed).toMatchObject([{ productId: 'W000001', reason: '상품명' }])
+  expect(result.stopped).toContain('30분')
+  expect(app.tracked.pending(storeId)).toEqual([])
+})
+
+test('a store gets no more products while too many are on their way or inspected', async () => {
+  const app = opened()
+  const waiting = { categoryId: 1, registeredAt: now, corrections: 0 }
+  for (let index = 0; index < 10; index++)
+    app.tracked.addPending(storeId, { productId: `W1${index}`, ...waiting })
+  expect((await register({ count: 1 }, app)).stopped).toContain('확인 대기 상품이 10개')
+  for (let index = 0; index < 10; index++) app.tracked.removePending(storeId, `W1${index}`)
+
+  const inspected = Array.from({ length: 31 }, (_, index) => {
+    const wanted = { code: `QV_W9${index}`, name: '컵', price: 1000 }
+    const product = setup.products.add(merchantId, wanted, { inspection: 'LLM_INSPECTION_IN_PROGRESS' })
+    const tossProductId = String(product.id)
+    app.tracked.follow(storeId, { ...waiting, productId: `W9${index}`, tossProductId })
+    return product
+  })
+  expect((await register({ count: 1 }, app)).stopped).toBe(
+    '토스 검수중 상품 31개 — 검수가 줄면 이어서 등록합니다.',
+  )
+  expect(await app.products.filling.takesMore?.(storeId)).toBe(false)
+  inspected[0]!.inspection = 'COMPLETE'
+  expect((await register({ count: 1 }, app)).registered).toHaveLength(1)
+  for (const { id } of inspected) setup.products.forget(merchantId, id)
+})
+
+test('a preview shows the category and changes nothing', async () => {
+  parts.api.products = [
+    ...tossPoolOf(1),
+    ...tossPoolOf(2, { naver: { category: { id: '1' } }, options: [] }).slice(1),
+  ]
+  const { preview } = opened().products.registration
+  const { candidates } = await preview(someTossStore, { count: 2 })
+  expect(candidates.map(({ category }) => category)).toEqual([
+    '스포츠/레져 > 캠핑 > 취사용품 > 컵',
+    'AI 추천 예정',
+  ])
+  expect(listed('W000001')).toEqual([])
+})
+
+test('three products in a row that find no connection end the run', async () => {
+  recordedLog()
+  parts.api.products = tossPoolOf(6)
+  setup.api.fail('GET /api-public/v1/shopping-internal/products/categories/*', { ending: 'dropped' })
+  const { stopped, excluded } = await register({ count: 6 })
+  expect([excluded.length, stopped]).toEqual([3, expect.stringContaining('연결')])
+})
