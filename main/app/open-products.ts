@@ -1,9 +1,7 @@
 import { MINUTE } from '../../shared/base/time'
-import type { Store } from '../../shared/stores/store-record'
-import { isOurs, marketOf } from '../../shared/stores/stores'
+import { isOurs } from '../../shared/stores/stores'
 import { delayIn } from '../market/traffic/jitter'
 import { STARTUP_DELAY } from '../market/traffic/market-limits'
-import { unbuiltScan } from '../market/products/catalog'
 import type { OrderCollector } from '../orders/collector'
 import { CatalogUpkeep } from '../products/catalog/catalog-upkeep'
 import type { ProductCatalog } from '../products/catalog/product-catalog'
@@ -51,11 +49,10 @@ export function openProducts(
   })
   life.busyWhile(deletion.isDeletingProducts)
 
-  const isRead = (store: Store) => isOurs(store) && markets[marketOf(store)].products.scan !== unbuiltScan
   const upkeep = new CatalogUpkeep({
     clock,
     catalog,
-    stores: async () => (await list.listStoresWithAccounts()).filter(isRead),
+    stores: async () => (await list.listStoresWithAccounts()).filter(isOurs),
     automationOwner: life.automationOwner,
     busy: (storeId) =>
       productOperations.centerProductOperation(storeId) !== undefined ||

@@ -89,7 +89,7 @@ function newProduct({ code, name, cost, category, keywords, colours }: NewGoods,
     certificateInformation: [],
     tags: keywords,
     options: colours.map((colour, index) => ({
-      key: `${code}-${index + 1}`,
+      key: String(index + 1),
       price: cost,
       quantity: 1000,
       optionAttributes: [{ name: '색상', value: colour }],

@@ -17,7 +17,6 @@ import { HttpClient } from '../../main/base/http-client'
 import { Sockets } from '../../main/base/sockets'
 import { readWorkbook } from '../../main/base/workbook'
 import { ProductOperations } from '../../main/market/product-operations'
-import { unbuiltRegistration } from '../../main/market/products/registration'
 import { OwnerclanClient } from '../../main/ownerclan/client'
 import { OwnerclanPartner } from '../../main/ownerclan/partner'
 import { Preparation } from '../../main/products/preparation/preparation'
@@ -153,11 +152,11 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
     isDeletingProducts: () => false,
     refreshStoreOrders() {},
   })
-  const unbuilt = { registration: unbuiltRegistration }
+  const market = { registration: smartstore }
   const registration = new ProductRegistration({
     clock,
     api,
-    markets: { naver: { registration: smartstore }, toss: unbuilt, st11: unbuilt },
+    markets: { naver: market, toss: market, st11: market },
     runTasks: async () => {},
     records,
     guard: new RegistrationGuard({

@@ -32,6 +32,8 @@ export async function startStandIns(): Promise<StandIns> {
   const trial = trialShop()
   const smartstore = standInSmartstore()
   const toss = standInToss()
+  // The application makes no pauses here.
+  toss.registration.mostPerMinute = 1000
   const st11 = standInSt11()
   const updates = standInUpdates()
   buySoldGoods(ownerclan.warehouse, { smartstore: smartstore.orders, toss: toss.orders, st11: st11.orders })

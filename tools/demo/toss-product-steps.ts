@@ -93,7 +93,14 @@ export const tossProductSteps: readonly Step[] = [
       const { application, standIns } = demo
       const before = standIns.toss.products.of(merchantId)
       const request = JSON.stringify({ count: COUNT, order: 'oldest' })
-      await ask(application, `actions.deleteProducts(${quoted}, ${request})`)
+      const begin = () => ask(application, `actions.deleteProducts(${quoted}, ${request})`)
+      const hasBegun = () =>
+        begin().then(
+          () => true,
+          () => false,
+        )
+      // The last to-do of the step before may not have ended.
+      await until(hasBegun, 'the deletion begins', DONE_MS)
       const progress = () => ask<DeletionProgress>(application, `productDeletion.get(${quoted})`)
       await until(async () => (await progress()).state !== 'running', 'the products are gone', DONE_MS)
       const { result, error } = await progress()

@@ -1,6 +1,5 @@
 import type { PlannedPrice, PriceTarget, SupplierOption } from '../../../shared/products/center-price'
 import type { SoldOutOption } from '../../../shared/products/center-product'
-import { NotImplementedError } from '../../base/errors'
 
 export interface PriceChangeResult {
   /** As it was given. */
@@ -49,10 +48,3 @@ export interface AskedProductEdits {
     options?: readonly SoldOutOption[],
   ) => Promise<SoldOutResult>
 }
-
-const refuse = async () => {
-  throw new NotImplementedError()
-}
-
-/** Keeps the place of a marketplace whose products are not built. */
-export const unbuiltAskedEdits: AskedProductEdits = { setPrices: refuse, soldOut: refuse }

@@ -1,5 +1,3 @@
-import { NotImplementedError } from '../../base/errors'
-
 /** A product of ours, as the catalog of its store lists it. */
 export interface CatalogRow {
   /** On SmartStore the channel number, because the center's export has no other. */
@@ -41,10 +39,6 @@ export type CatalogScan = (
   storeId: string,
   context: CatalogScanContext,
 ) => Promise<ScannedProduct[] | CatalogProgress>
-
-export const unbuiltScan: CatalogScan = async () => {
-  throw new NotImplementedError()
-}
 
 /**
  * The products of ours in each store, by the supplier's code (`itemKey`), without asking a marketplace. What returns

@@ -1,7 +1,6 @@
 import { batches } from '../../../shared/base/lists'
 import type { CenterProductRow } from '../../../shared/products/center-product'
 import type { ProductStatus } from '../../../shared/products/product-status'
-import { NotImplementedError } from '../../base/errors'
 
 /** A product as the deletion needs it. A row without `channelNos` is never deleted: nobody can say whether it sold. */
 export interface DeleteProductRow extends Omit<CenterProductRow, 'stockQuantity'> {
@@ -103,11 +102,3 @@ export const productsByNumber = (
     }
     return found.filter((row) => row.accountId === accountId && row.status !== 'DELETE')
   })
-
-/** Keeps the place of a marketplace whose products are not built. */
-export const unbuiltDeletion: MarketDeletion = {
-  progressTimeoutMs: 0,
-  async withCenter() {
-    throw new NotImplementedError()
-  },
-}

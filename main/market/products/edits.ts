@@ -2,7 +2,7 @@ import type { ProductRow, OptionZeroResult, SoldOutOption } from '../../../share
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import type { CenterRejection } from '../../../shared/smartstore/center-rejection-record'
 import type { Store } from '../../../shared/stores/store-record'
-import { CodedError, NotImplementedError } from '../../base/errors'
+import { CodedError } from '../../base/errors'
 
 /** Why a to-do is not carried out in a store now. `pending`: it waits. `skipped`: it is given up there. */
 export interface TaskObstacle {
@@ -43,18 +43,4 @@ export class SaveRefusedError extends CodedError {
   ) {
     super('SAVE_REFUSED', message, { cls: 'business' })
   }
-}
-
-const refuse = async () => {
-  throw new NotImplementedError()
-}
-
-/** Keeps the place of a marketplace whose products are not built: what concerns them waits. */
-export const unbuiltEdits: ProductEdits = {
-  findMany: refuse,
-  zeroStock: refuse,
-  zeroOptions: refuse,
-  sync: refuse,
-  obstacle: () => ({ state: 'pending', result: new NotImplementedError().message }),
-  editPage: () => '',
 }

@@ -5,7 +5,7 @@ import type {
   RegistrationResult,
 } from '../../../shared/products/registration-record'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
-import { CodedError, NotImplementedError } from '../../base/errors'
+import { CodedError } from '../../base/errors'
 import type { StoreRests } from './limits'
 
 export interface RegistrationOptions {
@@ -90,16 +90,3 @@ export class StoreSetupError extends CodedError {
     super(code, `${reason} ${guidance}`, { cls: 'business' })
   }
 }
-
-const unbuilt = () => refusal(new NotImplementedError().message)
-const refuse = async () => {
-  throw unbuilt()
-}
-
-/** Keeps the place of a marketplace on which nothing can be registered yet. */
-export const unbuiltRegistration = {
-  register: refuse,
-  preview: refuse,
-  requireSetup: refuse,
-  closed: unbuilt,
-} satisfies MarketRegistration

@@ -14,7 +14,6 @@ import {
   refusal,
   type RegistrationRun,
   StoreSetupError,
-  unbuiltRegistration,
 } from '../../market/products/registration'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
@@ -62,11 +61,11 @@ beforeEach(() => {
     requireSetup: () => {},
   }
   const records = new RegistrationRecords({ changed: (record) => (progress = record) })
-  const unbuilt = { registration: unbuiltRegistration }
+  const only = { registration: market }
   registration = new ProductRegistration({
     clock,
     api: { getStoreSettings: async () => ({ ...store, serviceCenterPhone: phone }) },
-    markets: { naver: unbuilt, toss: { registration: market }, st11: unbuilt },
+    markets: { naver: only, toss: only, st11: only },
     records,
     guard: new RegistrationGuard({
       lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },

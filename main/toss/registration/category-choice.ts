@@ -2,9 +2,10 @@ import { recordOf } from '../../../shared/base/checks'
 import { SECOND } from '../../../shared/base/time'
 import { textOf } from '../../../shared/orders/reading/values'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
-import type { CategoryRules } from '../../../shared/toss/registration/category'
+import { type CategoryRules, wordsIn } from '../../../shared/toss/registration/category'
 import { buildVerifyPrompt, pickVerifiedLeaf } from '../../../shared/toss/registration/category-prompts'
-import { TOSS_BOOK_EXCLUDED } from '../../../shared/toss/registration/payload'
+import { leafOf, SEPARATOR, type TossLeaf } from '../../../shared/toss/registration/category-tables'
+import { sourcePathOf, TOSS_BOOK_EXCLUDED } from '../../../shared/toss/registration/payload'
 import { rowsIn } from '../../../shared/toss/template-rules'
 import type { KovelaApi } from '../../account/kovela-api'
 import { type Clock, withDeadline } from '../../base/clock'
@@ -15,6 +16,7 @@ import { isLimited } from './limits'
 
 const CATEGORIES = '/v2/shopping-internal/products/categories'
 const ADULT_EXCLUDED = '성인 전용 토스 카테고리 상품은 등록할 수 없습니다'
+const MOST_SEARCHES = 6
 const MODEL_LIMIT_MS = 8 * SECOND
 const SYSTEM =
   '상품 카테고리를 판단합니다. 응답은 {"categoryId": 숫자 또는 "NONE"} JSON 객체 하나만 짧게 출력하세요.'
@@ -51,7 +53,7 @@ export class CategoryChoice {
   async choose(page: Page, { product, name, thumbnail, forced }: Wanted) {
     const { categories } = this.deps
     const known = categories.resolveTossCategory(product)
-    const sourcePath = known?.sourcePath
+    const sourcePath = sourcePathOf(product)
     const find = async () => {
       if (forced !== undefined) return this.usable(page, forced)
       const approved = known?.source === 'approved' ? await this.usable(page, known.categoryId) : undefined
@@ -84,18 +86,23 @@ export class CategoryChoice {
   async usable(page: Page, id: number): Promise<number | undefined> {
     const { names, leaf } = await categoryAt(page, id)
     if (leaf !== undefined) return leaf
-    const path = this.deps.categories.leafPath(id) ?? names.join(' > ')
+    const path = this.deps.categories.leafPath(id) ?? names.join(SEPARATOR)
     const name = names.at(-1) || path.split('>').at(-1)?.trim()
     if (!name) return undefined
-    const search = new URLSearchParams({ query: name, pageSize: '30' })
-    const { results } = recordOf(await page.call(`${CATEGORIES}/search?${search}`))
-    const moved = rowsIn(results).find(
-      ({ isLeaf, isHide, categoryPath }) =>
-        isLeaf === true && isHide !== true && plain(textOf(categoryPath)) === plain(path),
-    )
-    const newId = Number(moved?.id)
-    if (moved === undefined || newId === id) return undefined
-    return (await categoryAt(page, newId)).leaf
+    const moved = (await leavesNamed(page, name)).find((other) => other.path === spaced(path))
+    return moved === undefined || moved.id === id ? undefined : (await categoryAt(page, moved.id)).leaf
+  }
+
+  /** Asks the center for categories that the product's own words name. */
+  async similar(page: Page, { title }: Pick<PreparedProduct, 'title'>, sourcePath = ''): Promise<TossLeaf[]> {
+    // The last words of a path say most.
+    const words = new Set([...sourcePath.split('>').toReversed().flatMap(wordsIn), ...wordsIn(title)])
+    const found: TossLeaf[] = []
+    for (const word of [...words].slice(0, MOST_SEARCHES)) {
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      found.push(...(await leavesNamed(page, word)))
+    }
+    return found
   }
 
   async #proposed(page: Page, productName: string, imageUrl: string): Promise<number | undefined> {
@@ -140,4 +147,14 @@ async function categoryAt(page: Pick<Page, 'call'>, id: number) {
   return { names, leaf: last.isLeaf === true && last.isHide !== true ? Number(last.id) : undefined }
 }
 
-const plain = (path: string) => path.replaceAll(/\s*>\s*/g, '>').trim()
+/** The leaves for sale that a word finds. */
+async function leavesNamed(page: Pick<Page, 'call'>, query: string): Promise<TossLeaf[]> {
+  const search = new URLSearchParams({ query, pageSize: '30' })
+  const { results } = recordOf(await page.call(`${CATEGORIES}/search?${search}`))
+  return rowsIn(results).flatMap(({ id, isLeaf, isHide, categoryPath }) =>
+    isLeaf === true && isHide !== true ? leafOf(Number(id), spaced(textOf(categoryPath))) : [],
+  )
+}
+
+/** Answers write paths without white space. */
+const spaced = (path: string) => path.trim().replaceAll(/\s*>\s*/g, SEPARATOR)

@@ -32,7 +32,7 @@ interface CorrectionDeps extends FormDeps {
   clock: Pick<Clock, 'now'>
   api: Pick<KovelaApi, 'productsByIds' | 'getStoreSettings' | 'forbiddenWords'>
   catalog: Pick<RegisteredProducts, 'removeIds'>
-  categories: Pick<CategoryChoice, 'choose' | 'ask'>
+  categories: Pick<CategoryChoice, 'choose' | 'ask' | 'similar'>
   rules: CategoryRules
   pictures: Pick<ProductPictures, 'prepare' | 'storeDetail' | 'storeCut'>
   tracked: TrackedProducts
@@ -154,11 +154,13 @@ export class Corrections {
   async #otherCategory(
     page: TossPage,
     { categoryId, sourcePath }: TossInspectionItem,
-    { title }: PreparedProduct,
+    product: PreparedProduct,
   ): Promise<number | undefined> {
     const { rules, categories } = this.deps
-    const asked = { categoryId, title, sourcePath }
-    const question = buildReclassifyPrompt(rules, asked)
+    const asked = { categoryId, title: product.title, sourcePath }
+    const isKnown = rules.leafPath(categoryId) !== undefined
+    const more = isKnown ? [] : await categories.similar(page, product, sourcePath)
+    const question = buildReclassifyPrompt(rules, asked, more)
     if (question === undefined) return undefined
     const answer = await categories.ask(page, question.prompt)
     return pickReclassifiedLeaf(rules, answer, { ...asked, ...question })

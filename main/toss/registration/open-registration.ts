@@ -65,11 +65,12 @@ export function openTossRegistration(options: RegistrationOptions) {
   const filling: MarketFilling = {
     every: 15 * MINUTE,
     mostProducts: 40,
-    capacity: async (storeId) => ({
-      current:
+    async capacity(storeId) {
+      const listed =
         catalog.count(storeId) ??
-        (await center.products.work(storeId, job, (page) => countTossProducts(page))),
-    }),
+        (await center.products.work(storeId, job, (page) => countTossProducts(page)))
+      return { current: listed + tracked.pending(storeId).length }
+    },
     async takesMore(storeId) {
       if (tracked.pending(storeId).length >= MOST_PENDING) return false
       const count = await center.products.work(storeId, job, (page) => limits.overInspected(page, storeId))

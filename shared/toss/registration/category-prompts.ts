@@ -32,13 +32,16 @@ ${linesOf(candidates)}`
   return { prompt, candidates }
 }
 
-/** Asks for another category than the one that Toss has refused. */
+/** Asks for another category than the one that Toss has refused. `more`: candidates that our tables may not have. */
 export function buildReclassifyPrompt(
   rules: CategoryRules,
   { categoryId, title, sourcePath }: Asked,
+  more: readonly TossLeaf[] = [],
 ): TossCategoryPrompt | undefined {
-  const all = rules.buildCandidates(categoryId, title, sourcePath)
-  const candidates = all.filter(({ id }) => id !== categoryId)
+  const all = [...rules.buildCandidates(categoryId, title, sourcePath), ...more]
+  const candidates = [...new Map(all.map((leaf) => [leaf.id, leaf])).values()].filter(
+    ({ id }) => id !== categoryId,
+  )
   if (title.trim() === '' || candidates.length === 0) return undefined
   const prompt = `상품명: ${title}
 현재 카테고리: ${rules.leafPath(categoryId) ?? categoryId}

@@ -25,7 +25,8 @@ let shipped: CategoryRules | undefined
 /** The rules with the tables that come with the application. */
 export const tossCategories = (): CategoryRules => (shipped ??= categoryRules(shippedTables()))
 
-const wordsIn = (text = ''): string[] => text.split(/[^0-9A-Za-z가-힣]+/).filter((word) => word.length >= 2)
+export const wordsIn = (text = ''): string[] =>
+  text.split(/[^0-9A-Za-z가-힣]+/).filter((word) => word.length >= 2)
 
 const parentOf = ({ path }: TossLeaf) => path.slice(0, Math.max(0, path.lastIndexOf(SEPARATOR)))
 

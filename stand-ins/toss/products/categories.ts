@@ -73,14 +73,10 @@ export const categories: readonly Category[] = rows.map(([id, path, options = pl
 export const categoryOf = (id: unknown): Category | undefined =>
   categories.find((category) => category.id === Number(id))
 
-/** What Toss itself proposes for a product: the leaf whose name has most in common with it. */
+/** What Toss itself proposes for a product: the leaf whose name has most in common with it, or any. */
 export function inferredCategory(productName: string): Category | undefined {
-  const words = productName.split(/\s+/)
-  const score = ({ names }: Category) =>
-    words.filter((word) => word.length > 1 && names.slice(1).some((name) => name.includes(word))).length
-  const best = categories
-    .filter(({ isHide }) => !isHide)
-    .toSorted((a, b) => score(b) - score(a))
-    .at(0)
-  return best && score(best) > 0 ? best : undefined
+  const words = productName.split(/\s+/).filter((word) => word.length > 1)
+  const isNamed = (name: string) => words.some((word) => name.includes(word) || word.includes(name))
+  const score = ({ names }: Category) => names.slice(1).filter(isNamed).length
+  return categories.filter(({ isHide }) => !isHide).toSorted((a, b) => score(b) - score(a))[0]
 }
