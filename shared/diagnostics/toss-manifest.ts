@@ -192,7 +192,12 @@ export const toss: CapabilityManifest = {
           each('', 'array', 'failedProductIds failedItemIds'),
         ),
       ],
-      ['main/toss/products/update-body.ts', 'main/toss/products/product-sync.ts'],
+      [
+        'main/toss/products/update-body.ts',
+        'main/toss/products/product-sync.ts',
+        'main/toss/registration/submission.ts',
+        'shared/toss/registration/payload.ts',
+      ],
     ),
     observed(
       'product-images',
@@ -206,45 +211,55 @@ export const toss: CapabilityManifest = {
       [post(`${PRODUCTS}/delete/by-product-ids`)],
       ['main/toss/products/deletion.ts'],
     ),
-    observed('categories', '카테고리 조회', [
-      get(`${PRODUCTS}/categories/path`, {
-        items: 'array',
-        'items[].id': 'number',
-        'items[].name': 'string',
-        ...each('items[].', 'boolean', 'isLeaf? isHide?'),
-        'items[].policy?': 'object',
-      }),
-      get(`${PRODUCTS}/categories/search`, {
-        results: 'array',
-        'results[].id': 'number',
-        ...each('results[].', 'boolean', 'isLeaf? isHide?'),
-        'results[].categoryPath?': 'string',
-      }),
-      post('/v1/shopping-internal/products/categories/inference', {
-        'categoryId?': CURSOR,
-        'categoryPath?': 'string|null',
-      }),
-    ]),
-    observed('register-rules', '등록 규칙 조회', [
-      get(`/v1/${CONSTRAINTS}/categories/{categoryId}`, { templateId: 'number' }),
-      get(`/v2/${CONSTRAINTS}/{templateId}`, {
-        salesOptions: 'array',
-        'salesOptions[].id': 'number',
-        'salesOptions[].key': 'string',
-        'salesOptions[].optionValueTemplate': 'object',
-        ...each('', 'array', 'selectOneSaleOptions searchOptions? productNoticeInfoTemplateTypes?'),
-      }),
-      get('/v1/shopping-internal/products/categories/{categoryId}/notice-categories', {
-        items: 'array',
-        'items[].categoryCode': 'string',
-      }),
-      get('/v2/shopping-internal/notices', {
-        items: 'array',
-        'items[].id': 'number',
-        'items[].title': 'string',
-      }),
-      post('/v3/shopping-internal/banish-words/check', { matchedBanishWords: 'array' }),
-    ]),
+    observed(
+      'categories',
+      '카테고리 조회',
+      [
+        get(`${PRODUCTS}/categories/path`, {
+          items: 'array',
+          'items[].id': 'number',
+          'items[].name': 'string',
+          ...each('items[].', 'boolean', 'isLeaf? isHide?'),
+          'items[].policy?': 'object',
+        }),
+        get(`${PRODUCTS}/categories/search`, {
+          results: 'array',
+          'results[].id': 'number',
+          ...each('results[].', 'boolean', 'isLeaf? isHide?'),
+          'results[].categoryPath?': 'string',
+        }),
+        post('/v1/shopping-internal/products/categories/inference', {
+          'categoryId?': CURSOR,
+          'categoryPath?': 'string|null',
+        }),
+      ],
+      ['main/toss/registration/category-choice.ts', 'shared/toss/registration/category.ts'],
+    ),
+    observed(
+      'register-rules',
+      '등록 규칙 조회',
+      [
+        get(`/v1/${CONSTRAINTS}/categories/{categoryId}`, { templateId: 'number' }),
+        get(`/v2/${CONSTRAINTS}/{templateId}`, {
+          salesOptions: 'array',
+          'salesOptions[].id': 'number',
+          'salesOptions[].key': 'string',
+          'salesOptions[].optionValueTemplate': 'object',
+          ...each('', 'array', 'selectOneSaleOptions searchOptions? productNoticeInfoTemplateTypes?'),
+        }),
+        get('/v1/shopping-internal/products/categories/{categoryId}/notice-categories', {
+          items: 'array',
+          'items[].categoryCode': 'string',
+        }),
+        get('/v2/shopping-internal/notices', {
+          items: 'array',
+          'items[].id': 'number',
+          'items[].title': 'string',
+        }),
+        post('/v3/shopping-internal/banish-words/check', { matchedBanishWords: 'array' }),
+      ],
+      ['main/toss/registration/product-form.ts', 'main/toss/products/product-requests.ts'],
+    ),
     observed(
       'templates',
       '배송·반품 양식',

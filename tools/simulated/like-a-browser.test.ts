@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { systemClock } from '../../main/base/clock'
 import { codeOf, messageOf } from '../../main/base/errors'
 import type { BrowserSession, Navigation, Shell, WebPage } from '../../platform/shell'
+import { picture } from '../../stand-ins/picture'
 import { cookie, html, json, noContent, redirect, Site, type Call, withCookies } from '../../stand-ins/server'
 import { standInShell } from '../stand-in-shell'
 import { SimulatedDesktop } from './desktop'
@@ -96,6 +97,22 @@ const inPage = (work: (page: WebPage, session: BrowserSession) => Promise<unknow
 const ask = (url: string, init = '{}') => `fetch('${url}', ${init}).then((answer) => answer.json())`
 const API = 'https://api.example/echo'
 
+/** The size of a picture, two of its pixels, and its size as a JPEG. */
+const drawn = (file: Buffer) => `(async () => {
+  const bitmapOf = (base64) =>
+    createImageBitmap(new Blob([Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0))])).catch(() => ({}))
+  const { width, height } = await bitmapOf('${file.toString('base64')}')
+  if (!width) return 'none'
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  const context = canvas.getContext('2d')
+  context.drawImage(await bitmapOf('${file.toString('base64')}'), 0, 0)
+  const { data } = context.getImageData(0, 0, width, height)
+  const [type, jpeg] = canvas.toDataURL('image/jpeg', 0.9).split(',')
+  const encoded = await bitmapOf(jpeg)
+  const pixel = (x, y) => [...data.slice((y * width + x) * 4, (y * width + x + 1) * 4)]
+  return [width, height, pixel(0, 0), pixel(15, 10), type, encoded.width, encoded.height]
+})()`
+
 test.each([
   [
     'the page and its names',
@@ -136,6 +153,8 @@ test.each([
     'a login and its end',
     `(async () => { await fetch('/login'); const during = await ${ask('/echo')}; await fetch('/logout'); return [during, await ${ask('/echo')}] })()`,
   ],
+  ['a picture', drawn(picture({ width: 30, height: 20, border: 5 }))],
+  ['a file that is no picture', drawn(Buffer.from('no picture'))],
   [
     'an answer without content',
     `fetch('/nothing').then(async (answer) => [answer.status, answer.url, await answer.text()])`,
