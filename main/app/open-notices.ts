@@ -46,12 +46,12 @@ export function openNotices(
     enabled: () => settings.getSettings().systemNotifications && shell.notices.available(),
     allows: ({ type = '', ...notice }) => appNoticePolicy(settings.getSettings(), { type, ...notice }).popup,
     storeTitle: (storeId) => stores.get(storeId)?.title,
-    show({ title, body, page }) {
+    show({ title, body, page, orders }) {
       const popup = shell.notices.show({
         title,
         body,
         onClick() {
-          const lead = () => openPage(page)
+          const lead = () => openPage(orders, page)
           if (mainWindow.isVisible()) lead()
           else leadLater = lead
           mainWindow.showAppWindow()
@@ -63,8 +63,11 @@ export function openNotices(
       if (popup) onScreen.add(popup)
     },
   })
-  const openPage = (page?: PopupPage) =>
-    page === undefined ? emit('notifications', 'onOpen') : emit('app', 'onNavigate', page)
+  const openPage = (orders: string[], page?: PopupPage) => {
+    if (page === 'new') emit('orders', 'onNews', orders)
+    if (page === undefined) emit('notifications', 'onOpen')
+    else emit('app', 'onNavigate', page)
+  }
   follow(() => popups.settingsChanged())
   ends.add(() => {
     popups.stop()

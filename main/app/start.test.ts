@@ -221,7 +221,7 @@ test('no timer outlives the application, and no icon in the tray', async () => {
 })
 
 test('a click on a popup leads its way once the page that opens for it listens', async () => {
-  const popup = { notificationId: 'order', title: '새 주문 1건', body: '', page: 'new' }
+  const popup = { notificationId: 'order', title: '새 주문 1건', body: '', page: 'new', order: 'a' }
   writeFileSync(
     join(dataFolder, 'system-notifications.json'),
     JSON.stringify({ seen: ['order'], pending: [popup] }),
@@ -232,10 +232,11 @@ test('a click on a popup leads its way once the page that opens for it listens',
   showNotice.mock.lastCall?.at(0).onClick()
   const heard = vi.fn()
   const kovela = windows[0]?.kovela
+  kovela?.orders.onNews(heard)
   kovela?.app.onNavigate(heard)
   await kovela?.notifications.get()
   await kovela?.notifications.get()
-  expect(heard.mock.calls).toEqual([['new']])
+  expect(heard.mock.calls).toEqual([[['a']], ['new']])
 })
 
 test('a second instance ends without a window', async () => {

@@ -1,12 +1,11 @@
 import type { OrderLine } from '../../shared/orders/order-line'
-import { isOcMissing } from '../../shared/orders/order-view'
+import { isOcMissing, lineKey, orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import type { PopupNotice } from './system-notifications'
 
 type Orders = Pick<OrdersSnapshot, 'stores' | 'orders'>
 
-const keyOf = ({ storeId, productOrderNo }: OrderLine) => JSON.stringify([storeId, productOrderNo])
 const isCertain = (info: OwnerclanInfo | undefined) => info?.state !== 'error' && info?.state !== 'unknown'
 
 /**
@@ -25,16 +24,16 @@ export class OrderMemory {
       this.#purchases.clear()
       return undefined
     }
-    const before = new Map(previous.orders.map((line) => [keyOf(line), line]))
+    const before = new Map(previous.orders.map((line) => [lineKey(line), line]))
     for (const { storeId, state } of next.stores) {
       const wasRead =
         previous.stores.some((store) => store.storeId === storeId && store.state === 'ok') ||
         previous.orders.some((line) => line.storeId === storeId)
       if (state !== 'ok' || wasRead) continue
       const remembered = this.#lines.get(storeId) ?? next.orders.filter((line) => line.storeId === storeId)
-      for (const line of remembered) before.set(keyOf(line), line)
+      for (const line of remembered) before.set(lineKey(line), line)
     }
-    const now = new Map(next.orders.map((line) => [keyOf(line), line]))
+    const now = new Map(next.orders.map((line) => [lineKey(line), line]))
     return [...before].map(([key, line]) => {
       if (isCertain(line.ownerclan)) return line
       const known = this.#purchases.has(key) ? this.#purchases.get(key) : now.get(key)?.ownerclan
@@ -47,7 +46,8 @@ export class OrderMemory {
       if (state !== 'ok') continue
       const own = orders.filter((line) => line.storeId === storeId)
       this.#lines.set(storeId, own)
-      for (const line of own) if (isCertain(line.ownerclan)) this.#purchases.set(keyOf(line), line.ownerclan)
+      for (const line of own)
+        if (isCertain(line.ownerclan)) this.#purchases.set(lineKey(line), line.ownerclan)
     }
   }
 }
@@ -59,11 +59,11 @@ export interface OrderNews {
 }
 
 export function newsIn(before: readonly OrderLine[], { orders }: Orders): OrderNews {
-  const known = new Set(before.map(keyOf))
-  const lacking = new Set(before.filter(isOcMissing).map(keyOf))
+  const known = new Set(before.map(lineKey))
+  const lacking = new Set(before.filter(isOcMissing).map(lineKey))
   return {
-    fresh: orders.filter((line) => !known.has(keyOf(line))),
-    missing: orders.filter((line) => isOcMissing(line) && !lacking.has(keyOf(line))),
+    fresh: orders.filter((line) => !known.has(lineKey(line))),
+    missing: orders.filter((line) => isOcMissing(line) && !lacking.has(lineKey(line))),
   }
 }
 
@@ -91,6 +91,7 @@ export function popupsOf({ fresh, missing }: OrderNews, { orders }: Orders): Pop
       return {
         ...notice,
         notificationId: `order:${identity}`,
+        order: orderKey(line),
         orderSeverity: isFresh.has(line) ? 'normal' : 'important',
       }
     })

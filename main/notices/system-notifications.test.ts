@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { SECOND } from '../../shared/base/time'
 import { fakeClock } from '../base/fake-clock'
-import { SystemNotifications } from './system-notifications'
+import { type PopupNotice, SystemNotifications } from './system-notifications'
 
 let folder: string
 beforeEach(() => {
@@ -21,7 +21,8 @@ function open(clock = fakeClock()) {
     enabled: () => settings.on,
     allows: ({ type }) => type !== settings.refused,
     storeTitle: () => '달토끼상점',
-    show: ({ title, body, page }) => void shown.push([title, body, page].filter(Boolean).join(' | ')),
+    show: ({ title, body, page, orders }) =>
+      void shown.push([title, body, page, ...orders].filter(Boolean).join(' | ')),
   })
   const offer = (...ids: string[]) =>
     queue.enqueue(
@@ -73,4 +74,20 @@ test('what the seller does not want to see is never shown later', async () => {
   offer('waits', 'while off')
   await clock.advance(60 * SECOND)
   expect(shown).toHaveLength(1)
+})
+
+test('one popup of several orders leads to these, and one that tells of other things too to all notices', async () => {
+  const { clock, queue, shown } = open()
+  const next = async (...notices: Partial<PopupNotice>[]) => {
+    queue.enqueue(
+      notices.map((notice) => ({ notificationId: `${Math.random()}`, title: 't', body: 'b', ...notice })),
+    )
+    await clock.advance(30 * SECOND)
+    return shown.at(-1)
+  }
+  const [fresh, missing] = [{ page: 'new', order: '1' } as const, { page: 'oc-missing', order: '2' } as const]
+  expect(await next(fresh, fresh)).toBe('알림 2건 · t | b | new | 1')
+  expect(await next(missing, missing)).toBe('알림 2건 · t | b | oc-missing | 2')
+  expect(await next(missing, fresh)).toBe('알림 2건 · t | b | new | 2 | 1')
+  expect(await next(fresh, { page: 'inquiries' })).toBe('알림 2건 · t | b | 1')
 })

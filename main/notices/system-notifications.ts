@@ -14,6 +14,13 @@ export interface PopupNotice
   extends Pick<LocalNotice, 'notificationId' | 'title' | 'body' | 'storeId'>,
     Partial<Pick<LocalNotice, 'type' | 'orderSeverity' | 'inquirySeverity'>> {
   page?: PopupPage
+  /** The key of the order that it is about. */
+  order?: string
+}
+
+export interface Popup extends Pick<PopupNotice, 'title' | 'body' | 'page'> {
+  /** The keys of the orders that it is about. */
+  orders: string[]
 }
 
 interface SystemNotificationsDeps {
@@ -24,7 +31,7 @@ interface SystemNotificationsDeps {
   enabled: () => boolean
   allows: (notice: PopupNotice) => boolean
   storeTitle: (storeId: string) => string | undefined
-  show: (popup: Pick<PopupNotice, 'title' | 'body' | 'page'>) => void
+  show: (popup: Popup) => void
 }
 
 /**
@@ -116,7 +123,8 @@ export class SystemNotifications {
     show({
       title: count === 1 ? first.title : `알림 ${count}건 · ${first.title}`,
       body: this.#withStore(first),
-      page: count === 1 ? first.page : undefined,
+      page: count === 1 ? first.page : pageOf([first, ...others]),
+      orders: [...new Set([first, ...others].flatMap(({ order = [] }) => order))],
     })
   }
 
@@ -124,6 +132,12 @@ export class SystemNotifications {
     const title = storeId && this.deps.storeTitle(storeId)
     return title && !body.startsWith(title) ? `${title} · ${body}` : body
   }
+}
+
+/** The notification centre, where several lead, tells nothing of orders. The list of new orders takes any of them. */
+function pageOf(notices: readonly PopupNotice[]): PopupPage | undefined {
+  if (notices.some(({ order }) => order === undefined)) return undefined
+  return notices.every(({ page }) => page === 'oc-missing') ? 'oc-missing' : 'new'
 }
 
 /** Notices of products carry much more, which would fill the file. */
@@ -136,6 +150,7 @@ const popupOf = ({
   orderSeverity,
   inquirySeverity,
   page,
+  order,
 }: PopupNotice): PopupNotice => ({
   notificationId,
   title,
@@ -145,6 +160,7 @@ const popupOf = ({
   orderSeverity,
   inquirySeverity,
   page,
+  order,
 })
 
 function popupsIn(json: unknown): { seen: string[]; pending: PopupNotice[]; lastShownAt?: number } {

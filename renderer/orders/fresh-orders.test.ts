@@ -1,15 +1,17 @@
 import { expect, test } from 'vitest'
 import type { CollectProgress } from '../../shared/orders/collect-progress-record'
 import { someLine } from '../../shared/orders/some-line'
+import { orderKey } from '../../shared/orders/order-view'
 import { freshOrders } from './fresh-orders'
+
+const state = { lookbackDays: 30, manualOnly: false, stores: [] }
 
 test('new orders stay new until all stores are collected again, and old ones never become new', () => {
   const fresh = freshOrders()
   const collected = (collectedAt: number, numbers: string[], full = true, initial = false) => {
     const orders = numbers.map((orderNo) => someLine({ orderNo, productOrderNo: `${orderNo}-1` }))
     const progress: CollectProgress = { startedAt: 1, full, phase: 'done', stores: [] }
-    const state = { running: false, lookbackDays: 30, manualOnly: false, stores: [] }
-    fresh.take({ ...state, orders, collectedAt, progress }, initial)
+    fresh.take({ ...state, running: false, orders, collectedAt, progress }, initial)
     return [...fresh.keys()].map((key) => JSON.parse(key)[1]).join(' ')
   }
   expect(collected(1, ['a'], true, true)).toBe('')
@@ -20,4 +22,17 @@ test('new orders stay new until all stores are collected again, and old ones nev
   // The store cannot be read for a while.
   expect(collected(5, [])).toBe('')
   expect(collected(6, ['a', 'b', 'c', 'd'])).toBe('d')
+})
+
+test('a window that opens during a collection takes no old order for a new one, and lists what a popup told of', () => {
+  const fresh = freshOrders()
+  const [old, told, next] = ['old', 'told', 'next'].map((orderNo) =>
+    someLine({ orderNo, productOrderNo: orderNo }),
+  )
+  if (!old || !told || !next) throw new Error('No order')
+  fresh.take({ ...state, running: true, orders: [old, told], collectedAt: 1 }, true)
+  fresh.add([orderKey(told)])
+  expect([...fresh.keys()]).toEqual([orderKey(told)])
+  fresh.take({ ...state, running: false, orders: [old, told, next], collectedAt: 2 }, false)
+  expect([...fresh.keys()]).toEqual([orderKey(next)])
 })

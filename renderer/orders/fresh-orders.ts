@@ -9,8 +9,14 @@ export function freshOrders() {
   let keys: ReadonlySet<string> = new Set()
   return {
     keys: () => keys,
+    /** Takes the orders that a popup told of: a window that opened since then can't know what was new. */
+    add: (told: readonly string[]) => {
+      keys = new Set([...keys, ...told])
+    },
     take(snapshot: OrdersSnapshot | undefined, initial: boolean) {
-      if (snapshot === undefined || snapshot.running || snapshot.collectedAt === collectedAt) return
+      if (snapshot === undefined || snapshot.collectedAt === collectedAt) return
+      // A window that opens while a collection runs sees the orders of the one before.
+      if (snapshot.running && !initial) return
       collectedAt = snapshot.collectedAt
       const lines = snapshot.orders.filter((line) => !known.has(lineKey(line)))
       for (const line of lines) known.add(lineKey(line))

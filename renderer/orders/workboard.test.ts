@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StoreCollection } from '../../shared/orders/snapshot'
+import { orderKey } from '../../shared/orders/order-view'
 import { orderScenes } from '../testing/order-scenes'
 import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
@@ -275,6 +276,10 @@ test('shows what the latest collection brought', async () => {
   await screen.tell('orders', 'onUpdated', { ...snapshot, orders, collectedAt: 5 })
   await screen.sees('새손님')
   expect(await receivers(screen)).toEqual(['새손님'])
+  // What a clicked popup was about.
+  await screen.tell('orders', 'onNews', [orderKey(line)])
+  await screen.tell('app', 'onNavigate', 'new')
+  expect(await receivers(screen)).toEqual([line.receiverName, '새손님'])
 })
 
 test('says which stores were not read, and when they are tried again', async () => {

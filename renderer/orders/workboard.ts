@@ -271,6 +271,7 @@ export function ordersPage(home: Home): HomePage {
 
   redraw()
   const takeNews = () => redraw(true)
+  const leaveNews = kovela.orders.onNews(fresh.add)
   onNewDay(isCurrent, () => afterPress(takeNews))
 
   /** Searches the orders of all states, and of all stores if none is given. */
@@ -306,6 +307,7 @@ export function ordersPage(home: Home): HomePage {
     stores: () => afterPress(updateBanner),
     inquiries: inquiries.showCount,
     keydown,
+    end: leaveNews,
   }
 }
 
