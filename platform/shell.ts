@@ -26,7 +26,6 @@ export interface Shell {
   readonly keyStore: KeyStore
   readonly tray: TrayService
   readonly notices: NoticeService
-  readonly badge: { set(count: number): boolean }
   readonly clipboard: Clipboard
   readonly loginItem: LoginItem
   readonly dialogs: Dialogs

@@ -16,6 +16,10 @@ import { reportsPage } from './support/sent-reports'
 import { statusPage } from './support/status-page'
 import { element } from './ui/elements'
 
+// The window's title is all that the taskbar shows of it.
+kovela.app.onOpenCount((count) => {
+  document.title = count > 0 ? `(${count}) 코벨라` : '코벨라'
+})
 const root = element('main', undefined, 'page')
 document.body.append(root)
 startPage(root, {

@@ -11,21 +11,31 @@ import { SIGN_IN_AGAIN, TrayIcon } from './window/tray'
 
 /** The icon in the tray, and what happens when the last window closes. */
 export function openDesktop(
-  { shell, assets, ends }: AppContext,
+  { shell, assets, ends, emit }: AppContext,
   { settings, onWaitsForPerson }: Account,
   life: Life,
   { mainWindow, inquiries, notices }: { mainWindow: MainWindow; inquiries: Inquiries; notices: Notices },
 ) {
   const { app } = shell
+  let openCount = 0
+  const showCount = () => emit('app', 'onOpenCount', openCount)
   const tray = new TrayIcon({
     shell,
     icon: join(assets, app.info.platform === 'darwin' ? 'tray/trayTemplate.png' : 'tray/tray.png'),
     showWindow: mainWindow.showAppWindow,
     quit: () => app.quit(),
     collect: life.refresh,
+    badge(count) {
+      openCount = count
+      showCount()
+    },
   })
   life.add({ stop: () => tray.updateManualTaskBadge(0) })
-  ends.add(inquiries.onOpenCount(tray.updateInquiryBadge), notices.onManualTasks(tray.updateManualTaskBadge))
+  ends.add(
+    inquiries.onOpenCount(tray.updateInquiryBadge),
+    notices.onManualTasks(tray.updateManualTaskBadge),
+    mainWindow.onPageShown(showCount),
+  )
   let told: { close(): void } | undefined
   ends.add(
     () => told?.close(),

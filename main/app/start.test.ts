@@ -95,7 +95,6 @@ function fakeShell({
     clipboard: { writeText },
     keyStore: new FakeKeyStore(),
     power: { on: nothing, preventSleep: () => false },
-    badge: { set: () => false },
     notices: { available: () => true, show: showNotice },
     tray: {
       create: ({ menu }: { menu: readonly (TrayMenuItem | 'separator')[] }) =>

@@ -69,7 +69,6 @@ export function createDesktop(options: ShellOptions, browser: DesktopBrowser, ho
     app,
     // An icon needs a native program with a window loop of its own.
     tray: host ?? { available: () => false, create: () => undefined },
-    badge: { set: () => false },
     notices: new Notices({ browser: browser.process, page, icon: options.icon }),
     clipboard: new SystemClipboard({ programs, appWindow: () => browser.appWindow() }),
     loginItem: createLoginItem({ ...options, host: host?.program }),

@@ -164,6 +164,17 @@ test('unsaved edits are left only after a question, whoever asks for another pag
   expect(screen.questions).toHaveLength(2)
 })
 
+test('the title of the window, which the taskbar shows, tells how much waits for the seller', async () => {
+  const screen = await stage.open()
+  for (const [count, shown] of [
+    [3, '(3) 코벨라'],
+    [0, '코벨라'],
+  ] as const) {
+    await screen.tell('app', 'onOpenCount', count)
+    expect(await screen.page.evaluate('document.title')).toBe(shown)
+  }
+})
+
 test('an enlarged page keeps every control within reach', async () => {
   const screen = await stage.open({ backend: { ...someBackend(), user: undefined } })
   // The usual window of 1180 by 760 at 150 %.

@@ -13,5 +13,7 @@ export const app = {
   getSettings: call<() => AppSettings>([]),
   setSettings: call<(patch: Record<string, unknown>) => AppSettings>([record]),
   onSettingsUpdated: event<AppSettings>('app:settingsUpdated'),
+  /** How many inquiries and tasks wait for the seller. */
+  onOpenCount: event<number>('app:openCount'),
   onNavigate: event<NoticePage>('app:navigate', (page) => pages.some((known) => known === page)),
 }

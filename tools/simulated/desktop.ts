@@ -98,7 +98,6 @@ export class SimulatedDesktop implements Shell {
   // This computer has a screen and a keyboard, and none of the rest.
   readonly tray = { available: () => false, create: () => undefined }
   readonly notices = { available: () => false, show: () => undefined }
-  readonly badge = { set: () => false }
   readonly clipboard = { writeText: async () => {}, writeTable: async () => {} }
   readonly loginItem = {
     available: () => false,

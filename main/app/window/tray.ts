@@ -1,12 +1,14 @@
 import type { Shell, Tray } from '../../../platform/shell'
 
 interface TrayIconDeps {
-  shell: Pick<Shell, 'tray' | 'notices' | 'badge'>
+  shell: Pick<Shell, 'tray' | 'notices'>
   icon: string
   showWindow: () => void
   /** Reads orders, inquiries and notices anew. */
   collect: () => void
   quit: () => void
+  /** Gets the number of things that wait for the seller. */
+  badge: (count: number) => void
 }
 
 export const SIGN_IN_AGAIN = '다시 로그인해 주세요'
@@ -86,6 +88,6 @@ export class TrayIcon {
     ]
     this.#tray?.setTooltip(parts.join(' · '))
     this.#tray?.setTitle(count > 0 ? String(count) : '')
-    this.deps.shell.badge.set(count)
+    this.deps.badge(count)
   }
 }

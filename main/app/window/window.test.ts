@@ -86,14 +86,13 @@ test('a window stays hidden over a restart that nobody saw, for a quarter of an 
 
 test('the tray tells what waits for the seller', () => {
   const tray = { setTooltip: vi.fn(), setTitle: vi.fn(), destroy() {} }
-  const badge = vi.fn(() => true)
+  const badge = vi.fn()
   const shell = {
     tray: { available: () => true, create: () => tray },
     notices: { available: () => true, show: () => undefined },
-    badge: { set: badge },
   }
   const nothing = () => {}
-  const icon = new TrayIcon({ shell, icon: '', quit: nothing, showWindow: nothing, collect: nothing })
+  const icon = new TrayIcon({ shell, icon: '', quit: nothing, showWindow: nothing, collect: nothing, badge })
   icon.create()
   const shown = () => [tray.setTooltip, tray.setTitle, badge].map(({ mock }) => mock.lastCall?.at(0))
   icon.updateInquiryBadge(3)
