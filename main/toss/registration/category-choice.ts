@@ -148,7 +148,7 @@ async function categoryAt(page: Pick<Page, 'call'>, id: number) {
 }
 
 /** The leaves for sale that a word finds. */
-async function leavesNamed(page: Pick<Page, 'call'>, query: string): Promise<TossLeaf[]> {
+export async function leavesNamed(page: Pick<Page, 'call'>, query: string): Promise<TossLeaf[]> {
   const search = new URLSearchParams({ query, pageSize: '30' })
   const { results } = recordOf(await page.call(`${CATEGORIES}/search?${search}`))
   return rowsIn(results).flatMap(({ id, isLeaf, isHide, categoryPath }) =>
