@@ -63,6 +63,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
       court.hear(judgeOrders(world, began, news.toldOf), wellness.ms)
     }
     const seconds = Number(process.hrtime.bigint() - started) / 1e9
+    for (const site of world.sites) site.forgetCalls()
     globalThis.gc?.()
     say(
       `day ${day}: ${seconds.toFixed(1)} s, ${seller.computer.timers} timers, ` +
