@@ -5,7 +5,7 @@ import { DesktopPrograms } from './programs/programs'
 const programs = new DesktopPrograms()
 // Without it the test would react to the real power service of this machine.
 programs.installed = () => undefined
-const power = new Power({ programs, name: 'Test', isTold: false })
+const power = new Power({ programs, name: 'Test' })
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
