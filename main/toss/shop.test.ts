@@ -3,18 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { DAY, koreanDay } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
-import type { StoreCollectResult } from '../../shared/orders/snapshot'
 import type { Order } from '../../stand-ins/orders/order'
-import { testRegistration } from '../../tools/toss-registration'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/toss-setup'
+import { tossShop } from '../../tools/toss-shop'
 import { systemClock } from '../base/clock'
-import type { Market } from '../market/market'
-import { OrderActions } from '../market/order-actions'
-import { FakeCatalog } from '../market/products/fake-catalog'
 import { SoldHistories } from '../market/sold-history'
 import { TossInquiries } from './inquiries/toss-inquiries'
-import { openTossShop } from './shop'
 
 const [store] = tossCollectorStores
 const { storeId } = store!
@@ -24,53 +18,13 @@ const HISTORIES = 'POST /api-public/v3/shopping-order/order/histories'
 const SHIPPING = 'PUT /api-public/v3/shopping-order/order/shipping-number'
 
 let setup: Awaited<ReturnType<typeof tossSetup>>
-let shop: Market
-let actions: OrderActions
-let board: OrderLine[] = []
-/** Pages that were shown to the seller. */
-const shown: unknown[] = []
+let shop: ReturnType<typeof tossShop>
 const folder = mkdtempSync(join(tmpdir(), 'toss-shop-'))
-
-async function collect(): Promise<StoreCollectResult> {
-  const results: StoreCollectResult[] = []
-  await shop.orders.collectSlotStores([store!], {
-    signal: new AbortController().signal,
-    started() {},
-    finished: (result) => void results.push(result),
-  })
-  const [result] = results
-  if (result?.store.state === 'ok') board = result.orders
-  return result!
-}
+const collect = () => shop.collect()
 
 beforeAll(async () => {
   setup = await tossSetup()
-  const { market } = openTossShop({
-    ...testRegistration(),
-    clock: systemClock,
-    http: setup.http,
-    governor: setup.governor,
-    file: (name) => join(folder, name),
-    catalog: new FakeCatalog(),
-    getOrdersSnapshot: () => ({ orders: board }),
-    obstacle: () => undefined,
-    center: setup.access,
-    session: { openInCenter: async (_storeId, place) => void shown.push(place?.url) },
-    // Like the real one it wants them once.
-    productNumbers: { due: () => board.length === 0, carry: (_storeId, read) => ({ ...read }) },
-    refreshStoreOrders() {},
-  })
-  shop = market
-  actions = new OrderActions({
-    center: shop.orderCenter,
-    orders: {
-      getOrdersSnapshot: () => ({ orders: board }),
-      publishConfirmedOrders: (id, numbers) => shop.orders.confirmed?.(id, numbers),
-      refreshStoreOrders: () => {},
-      refreshStoreOrdersAndWait: async () => (await collect()).store.state === 'ok',
-    },
-    sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },
-  })
+  shop = tossShop(setup, folder)
 })
 afterAll(async () => {
   await setup.close()
@@ -82,7 +36,8 @@ afterEach(() => {
 })
 
 const newOrder = () => setup.orders.addPaid(merchantId)
-const lineOf = ({ productOrderNo }: Order) => board.find((line) => line.productOrderNo === productOrderNo)
+const lineOf = ({ productOrderNo }: Order) =>
+  shop.board.orders.find((line) => line.productOrderNo === productOrderNo)
 const invoice = ({ productOrderNo }: Order, deliveryCompanyCode = 'CJGLS') => ({
   productOrderNo,
   trackingNumber: '6012-3456-7890',
@@ -122,14 +77,16 @@ test('lines are confirmed and get their tracking numbers, each with its own outc
   const [good, lost, dead, strange] = [newOrder(), newOrder(), newOrder(), newOrder()]
   await collect()
   const numbers = [good, lost].map(({ productOrderNo }) => productOrderNo)
-  expect(await actions.confirmMarketOrders(storeId, numbers)).toMatchObject({ data: { confirmed: numbers } })
+  expect(await shop.actions.confirmMarketOrders(storeId, numbers)).toMatchObject({
+    data: { confirmed: numbers },
+  })
   dead.trouble = 'without-effect'
   dead.placedAt = 1
   // The second one arrives, but its answer does not.
   setup.api.fail(SHIPPING, { skip: 1, times: 1, carriedOut: true, ending: 'dropped' })
   await collect()
   const items = [invoice(good), invoice(lost), invoice(dead), invoice(strange, 'ACE')]
-  expect(await actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
+  expect(await shop.actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
     data: {
       registered: numbers,
       failed: [],
@@ -148,7 +105,7 @@ test('an order that was confirmed elsewhere since it was read gets its number, a
   placed.placedAt = 1
   event('buyer-cancels', cancelled)
   const items = [invoice(placed), invoice(cancelled)]
-  expect(await actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
+  expect(await shop.actions.registerInvoices(storeId, items, { confirmFirst: true })).toMatchObject({
     data: {
       registered: [placed.productOrderNo],
       failed: [{ productOrderNo: cancelled.productOrderNo, reason: '클레임 진행 중인 주문입니다.' }],
@@ -161,11 +118,13 @@ test('a confirmation without an answer costs its line the tracking number, and s
   const order = newOrder()
   // Older than what every collection reads.
   order.purchase.orderedAt -= 5 * DAY
-  shop.orders.forget?.(storeId)
+  shop.market.orders.forget?.(storeId)
   await collect()
   const CONFIRM = 'PUT /api-public/v3/shopping-order/order/status-update'
   setup.api.fail(CONFIRM, { times: 1, carriedOut: true, ending: 'dropped' })
-  expect(await actions.registerInvoices(storeId, [invoice(order)], { confirmFirst: true })).toMatchObject({
+  expect(
+    await shop.actions.registerInvoices(storeId, [invoice(order)], { confirmFirst: true }),
+  ).toMatchObject({
     data: { registered: [], uncertain: [], failed: [{ productOrderNo: order.productOrderNo }] },
   })
   expect(setup.api.calls(SHIPPING)).toHaveLength(0)
@@ -178,7 +137,7 @@ test('a pause ends the sending, and what was not sent is told as failed', async 
   for (const order of [first, second]) order.placedAt = 1
   await collect()
   setup.api.fail(SHIPPING, { times: 1, status: 429 })
-  const result = await actions.registerInvoices(storeId, [invoice(first), invoice(second)], {
+  const result = await shop.actions.registerInvoices(storeId, [invoice(first), invoice(second)], {
     confirmFirst: true,
   })
   setup.governor.clearCooldown('toss', 'test')
@@ -197,7 +156,7 @@ test('cancellations count when the store shows them', async () => {
   refused.trouble = 'refused'
   await collect()
   const numbers = [good, refused].map(({ productOrderNo }) => productOrderNo)
-  expect(await actions.act('cancel', storeId, numbers)).toMatchObject({
+  expect(await shop.actions.act('cancel', storeId, numbers)).toMatchObject({
     data: {
       approved: [good.productOrderNo],
       failed: [{ productOrderNo: refused.productOrderNo, reason: '처리할 수 없는 클레임 단계입니다.' }],
@@ -212,7 +171,7 @@ test('a return is approved once, then collected; a rejection is left to the cent
   event('buyer-returns', order)
   await collect()
   const decide = (decision: 'approve' | 'reject' | 'collect-done') =>
-    actions.handleClaim?.(storeId, [order.productOrderNo], 'RETURN', decision)
+    shop.actions.handleClaim?.(storeId, [order.productOrderNo], 'RETURN', decision)
   expect(await decide('collect-done')).toMatchObject({ error: { code: 'TOSS_CLAIM_STATE' } })
   // What was decided during a pause was not sent, and can be decided again.
   setup.governor.observe('toss', 429)
@@ -225,7 +184,7 @@ test('a return is approved once, then collected; a rejection is left to the cent
   expect(await decide('collect-done')).toMatchObject({ ok: true })
   expect(order.claim).toBe('COLLECT_DONE')
   expect(await decide('reject')).toMatchObject({ error: { code: 'TOSS_CENTER_REQUIRED' } })
-  expect(shown).toEqual([expect.stringContaining('/claim?type=RETURN')])
+  expect(shop.board.shown).toEqual([expect.stringContaining('/claim?type=RETURN')])
 })
 
 test('a chat is answered once, and the answer is found there again', async () => {
@@ -268,7 +227,7 @@ test('a chat that a colleague has answered since it was read gets no second answ
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {
-  const read = shop.sales!
+  const read = shop.market.sales!
   const [from, yesterday, today] = [30, 1, 0].map((days) => koreanDay(Date.now() - days * DAY))
   const sales = await read(storeId, { from: from!, to: today! })
   expect(sales).toMatchObject({ period: { from, to: yesterday }, dataThrough: `${yesterday}T23:00:00` })

@@ -4,6 +4,7 @@ import type { ProductEdits } from '../market/products/edits'
 import { SoldHistories } from '../market/sold-history'
 import { StoreOrders } from '../market/store-orders'
 import { TossOrderCenter } from './actions/toss-order-center'
+import type { TossCenter } from './center/toss-center'
 import { TossOrders } from './collection/toss-orders'
 import { TossInquiries } from './inquiries/toss-inquiries'
 import { TossAskedEdits } from './products/asked-edits'
@@ -18,6 +19,7 @@ import { tossSales } from './sales'
 interface TossShopDeps
   extends Omit<RegistrationOptions, 'orders' | 'sold' | 'tracked'>,
     Pick<MarketContext, 'productNumbers' | 'getOrdersSnapshot' | 'refreshStoreOrders'> {
+  center: TossCenter
   session: Pick<MarketSessionApi, 'openInCenter'>
   /** Why to-dos must wait in a store. */
   obstacle: NonNullable<ProductEdits['obstacle']>

@@ -20,6 +20,7 @@ import { registrationFigures } from './registration-figures'
 import { settingsFigures } from './settings-figures'
 import { st11Figures } from './st11-figures'
 import { supplierFigures } from './supplier-figures'
+import { tossFigures } from './toss-figures'
 
 /*
  * `npm run bench` prints a line of JSON for each figure. It never fails: a busy machine is not a fault.
@@ -48,6 +49,7 @@ const groups: FigureGroup = {
   ...productFigures,
   ...assistantFigures,
   ...st11Figures,
+  ...tossFigures,
 }
 
 const wanted = process.argv[2] ?? ''

@@ -32,7 +32,7 @@ export interface RegistrationOptions
     >,
     Omit<SaleProofDeps, 'clock'> {
   api: Pick<KovelaApi, 'randomProducts' | 'productsByIds' | 'forbiddenWords' | 'llmChat' | 'getStoreSettings'>
-  center: TossCenter
+  center: Pick<TossCenter, 'products'>
   templates: Pick<TossTemplates, 'forProducts' | 'requireChoice'>
   tracked: TrackedProducts
   /** The stand-ins' categories. */
