@@ -50,7 +50,7 @@ export class HomeData {
 
   /**
    * Requests everything once and follows its changes. `filled` settles with the first answers, `listed` tells whether
-   * the list of stores was taken from them.
+   * the stores are known by then.
    */
   start(isCurrent: () => boolean, failed: (message: string) => void) {
     const [list, orders] = [kovela.stores.list(), kovela.orders.get()]
@@ -88,9 +88,10 @@ export class HomeData {
 
   async #takeFirstList(list: Promise<IpcResult<StoreListRow[]>>, isCurrent: () => boolean) {
     const answer = await ask(list)
-    if (!isCurrent() || !answer.ok || this.#hasNewerList) return false
-    this.#takeList(answer.data)
-    return true
+    if (!isCurrent()) return false
+    if (this.#hasNewerList) return true
+    if (answer.ok) this.#takeList(answer.data)
+    return answer.ok
   }
 
   /** The first call gets the list that was requested at the start: the stores page needn't wait for a second one. */

@@ -146,6 +146,20 @@ test('a seller without a store is led to adding one, after the launch question',
   await screen.sees('코벨라 시작하기')
 })
 
+test('a seller without a store is also led when the page hears of the list before its answer', async () => {
+  let answer = () => {}
+  const late = new Promise<void>((resolve) => (answer = resolve))
+  const list = async () => {
+    await late
+    return []
+  }
+  const screen = await stage.open({ backend: someBackend({ stores: 0 }), handlers: { stores: { list } } })
+  await screen.sees('절전 방지')
+  await screen.tell('stores', 'onUpdated', [])
+  answer()
+  await screen.sees('코벨라 시작하기')
+})
+
 test('unsaved edits are left only after a question, whoever asks for another page', async () => {
   const screen = await stage.open({
     handlers: { smartstore: { listAccountChannels: someNaverAccounts } },
