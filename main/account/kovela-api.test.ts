@@ -57,7 +57,7 @@ afterAll(async () => {
 
 const NO_ANSWER = { status: 0, code: 'NETWORK', message: '서버에 연결할 수 없습니다' }
 const UNREADABLE = { status: 0, code: 'NETWORK', message: '서버 응답을 읽을 수 없습니다' }
-const http503 = { status: 503, code: 'HTTP_503', message: '요청에 실패했습니다. (HTTP 503)' }
+const http503 = { status: 503, code: 'HTTP_503', message: '코벨라 서버 요청에 실패했습니다. (HTTP 503)' }
 
 test.each<{ name: string; failure: Failure; error: object; logged?: string }>([
   { name: 'a refusal', failure: failures.refused, error: { status: 400, ...failures.refused.body } },

@@ -144,5 +144,5 @@ function refusalIn({ status, text }: HttpAnswer): KovelaApiError {
   } catch {
     // An HTML page of a proxy, which means nothing to the seller.
   }
-  return new KovelaApiError(status, `HTTP_${status}`, `요청에 실패했습니다. (HTTP ${status})`)
+  return new KovelaApiError(status, `HTTP_${status}`, `코벨라 서버 요청에 실패했습니다. (HTTP ${status})`)
 }

@@ -182,6 +182,21 @@ test('the drawer opens by itself for new steps only, and for those that came und
   expect(await screen.page.evaluate(isOpen)).toBe(false)
 })
 
+test('the drawer shows the new step among those of many stores', async () => {
+  const backend = someBackend({ stores: 40 })
+  for (let store = 1; store <= 20; store++) leaveOpen(backend, `store-${store}`, { centerSetupSaved: false })
+  const screen = await stage.open({ backend })
+  await screen.holds(isOpen)
+  await screen.page.keyboard.press('Escape')
+  leaveOpen(backend, 'store-30', { login: 'logged-out' })
+  await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+  await screen.holds(isOpen)
+  await screen.holds(`(() => {
+    const { top, bottom } = document.querySelector('[data-order-control="go:store-30:login"]').getBoundingClientRect()
+    return top > 0 && bottom < innerHeight
+  })()`)
+})
+
 test('a login that could not be checked is checked again, also after the question itself failed', async () => {
   const backend = someBackend()
   leaveOpen(backend, 'store-1', { login: 'error' })

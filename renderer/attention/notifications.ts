@@ -65,7 +65,11 @@ export function notificationCentre(home: Home): HomePart {
 
   /** The drawer opens by itself for new steps, as soon as nothing is in the way. */
   function offerSteps() {
-    if (isCurrent() && unseen.isAny() && home.mayCover()) show(true)
+    const step = unseen.first()
+    if (!isCurrent() || step === undefined || !home.mayCover()) return
+    show(true)
+    // The drawer keeps its place, which may be far from what is new.
+    findTagged(list, `go:${step}`)?.closest('.attention-card')?.scrollIntoView({ block: 'nearest' })
   }
 
   function show(next: boolean) {

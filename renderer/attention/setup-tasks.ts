@@ -30,7 +30,7 @@ export function newSteps() {
       )
       known = new Set(open.filter((key) => known.has(key)))
     },
-    isAny: () => open.some((key) => !known.has(key)),
+    first: () => open.find((key) => !known.has(key)),
     shown: () => void (known = new Set(open)),
   }
 }

@@ -200,7 +200,10 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
       skipped: skipped.length,
     })
     return [
-      line(`삭제 완료${finishedAt === undefined ? '' : ` · ${orderDate(finishedAt)}`}`, 'done'),
+      line(
+        `${deleted.length > 0 ? '삭제 완료' : '삭제된 상품 없음'}${finishedAt === undefined ? '' : ` · ${orderDate(finishedAt)}`}`,
+        'done',
+      ),
       line(tally, failed.length + uncertain.length > 0 ? 'warning' : 'muted'),
       ...(plan ? [line(planFacts(plan).join(' · ')), ...notesOf(plan)] : []),
       ...unfinishedList(`실패·확인 필요·제외 목록 (${left.length}개)`, left),

@@ -316,7 +316,8 @@ const unfinished =
 
 function resultView(record: RegistrationProgress, result: RegistrationResult): HTMLElement[] {
   const { registered, failed, excluded, replaced, stopped, unconfirmed = 0 } = result
-  const outcome = record.state === 'failed' ? '등록 중단' : stopped === undefined ? '등록 완료' : '등록 대기'
+  const ended = registered.length + unconfirmed > 0 ? '등록 완료' : '등록된 상품 없음'
+  const outcome = record.state === 'failed' ? '등록 중단' : stopped === undefined ? ended : '등록 대기'
   const time = record.finishedAt === undefined ? '' : ` · ${orderDate(record.finishedAt)}`
   const tally = [
     `등록 ${registered.length}개`,

@@ -2,7 +2,7 @@ import type { StoreListRow } from '../../shared/stores/store-record'
 import { supportsOrderProcessing } from '../../shared/stores/store-switches'
 import { isAppManaged } from '../../shared/stores/stores'
 import { ask } from '../ui/bridge'
-import { element } from '../ui/elements'
+import { button, element } from '../ui/elements'
 
 /** Where the local storage keeps the last chosen store: the stores and products pages open with the same one. */
 export const SELECTED_STORE = 'kovela.selectedStore'
@@ -49,7 +49,7 @@ export function storeSelection(
     if (!isCurrent() || turn !== request) return
     message.replaceChildren()
     if (!answer.ok) {
-      message.append(element('p', answer.error.message, 'error'))
+      message.append(element('p', answer.error.message, 'error'), button('다시 시도', reload))
       return
     }
     stores = workStores(answer.data)

@@ -119,7 +119,7 @@ export const actionScenes: Scene[] = [
       })
       await pressStep(screen, '이몽룡', '발주확인+송장')
       await screen.press('발주확인+송장 등록')
-      await screen.sees('처리 완료')
+      await screen.sees('닫기')
     },
   },
   {

@@ -95,7 +95,8 @@ const CATEGORIES: readonly [OwnerclanErrorCategory, RegExp, (text: string) => st
   [
     'gateway',
     /bad gateway|service unavailable|gateway timeout|\b50[234]\b/i,
-    () => '오너클랜 서버에 일시적인 오류가 발생했습니다.',
+    // Our own backend is asked for an order too, and says so itself.
+    (text) => (text.startsWith('코벨라 ') ? text : '오너클랜 서버에 일시적인 오류가 발생했습니다.'),
   ],
   [
     'network',

@@ -133,3 +133,9 @@ it.each([
 ])('%s is a failure of the kind %s', (error, category) => {
   expect(classifyOrderError(error).category).toBe(category)
 })
+
+it('names the service that is down', () => {
+  expect(classifyOrderError('HTTP 503: HTTP 503').message).toContain('오너클랜 서버')
+  const ours = '코벨라 서버 요청에 실패했습니다. (HTTP 503)'
+  expect(classifyOrderError(ours)).toEqual({ category: 'gateway', message: ours })
+})

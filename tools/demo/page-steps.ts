@@ -1,10 +1,15 @@
 import { seller } from '../../stand-ins/seed'
 import { until } from '../until'
 import { press, sees } from './page-actions'
+import type { Application } from '../application'
 import type { Step } from './steps'
 
 /** E-mail, password, name and phone of a seller without an account. */
 const newcomer = ['newcomer@example.com', 'newcomer-1!', '새내기', '010-0000-5678']
+
+/** A picture must not show a dialog half-way through its animation. */
+const standsStill = (application: Application) =>
+  application.page('Promise.all(document.getAnimations().map((one) => one.finished))')
 
 export const pageSteps: readonly Step[] = [
   {
@@ -22,8 +27,7 @@ export const pageSteps: readonly Step[] = [
       await sees(application, '자동으로 실행할까요?')
       await press(application, '확인')
       await sees(application, '스토어 추가 시작')
-      // The picture must not show the dialog half-way through its animation.
-      await application.page('Promise.all(document.getAnimations().map((one) => one.finished))')
+      await standsStill(application)
       await picture('signed-up', application)
       const name = await application.page<string>(`document.querySelector('.user-menu').innerText.trim()`)
       await application.quit()
@@ -51,6 +55,7 @@ export const pageSteps: readonly Step[] = [
       let step: string | undefined
       const isShown = async () => (step = await application.page<string | undefined>(next)) !== undefined
       await until(isShown, 'the next step is shown')
+      await standsStill(application)
       await picture('first-start', application)
       await application.quit()
       return String(step)

@@ -4,6 +4,7 @@ import { HOUR } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 import { CenterLockError } from '../../market/center/center-slot-lock'
 import { LoginStatusError } from '../../market/center/center-work'
+import { MarketCooldownError } from '../../market/traffic/market-cooldown'
 import { LoggedOutError } from '../../market/traffic/market-governor'
 import { TossRequestError } from '../toss-error'
 import { TossOrders } from './toss-orders'
@@ -206,6 +207,10 @@ test.each([
   ],
   [new Error('김다솜'), { code: 'FAILED' }],
   [new LoggedOutError('toss'), undefined],
+  [
+    new MarketCooldownError('toss', { code: '429', startedAt: START, until: START + HOUR, level: 0 }),
+    undefined,
+  ],
   [new LoginStatusError('toss', 'wrong-account', '다른 계정'), undefined],
 ])('%s is told without what Toss says', (error, expected) => {
   const failure = new TossOrders({ clock: { now: () => START } }).failure(error)

@@ -9,6 +9,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { CenterLockError } from '../../market/center/center-slot-lock'
 import { LoginOpenError, LoginStatusError } from '../../market/center/center-work'
+import { MarketCooldownError } from '../../market/traffic/market-cooldown'
 import { LoggedOutError } from '../../market/traffic/market-governor'
 import type { ProductNumbers } from '../../market/market-orders'
 import type { SoldRecord } from '../../market/sold-history'
@@ -132,8 +133,8 @@ export class TossOrders implements OrderSource<TossPage> {
     if (error instanceof CenterLockError) return BUSY
     if (isLoggedOutAnswer(error)) return LOGGED_OUT
     // Nothing was asked, and what the seller reads is ours.
-    if ([LoginOpenError, LoginStatusError, LoggedOutError].some((kind) => error instanceof kind))
-      return undefined
+    const own = [LoginOpenError, LoginStatusError, LoggedOutError, MarketCooldownError]
+    if (own.some((kind) => error instanceof kind)) return undefined
     const cls = classifyFollowUp(error)
     if (codeOf(error) === 'TIMEOUT') {
       return { state: 'error', message: SLOW, code: 'TIMEOUT', cls, logged: `${SLOW} [${messageOf(error)}]` }

@@ -63,7 +63,8 @@ export function confirmDialog(group: WorkGroup): void {
     results.replaceChildren(...outcomeBlocks(outcomes, '발주확인 ✓'))
     const done = outcomes.filter(({ state }) => state === 'done').length
     if (done === outcomes.length) return answer
-    const message = `${done}건 발주확인 완료 · 미처리 주문을 확인하세요.`
+    const told = done > 0 ? `${done}건 발주확인 완료` : '발주확인을 마치지 못했습니다'
+    const message = `${told} · 미처리 주문을 확인하세요.`
     return { ok: false, error: { code: 'CENTER_CONFIRM_PARTIAL', message } }
   }
 }

@@ -45,6 +45,7 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
   )
 
   let finished = false
+  let registered = 0
   const confirmFirst = () => unconfirmed && confirmToo.box.checked
   const submit = view.submit('', async () => {
     if (!isValid()) return
@@ -64,6 +65,8 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
   function finish() {
     finished = submit.disabled = form.disabled = true
     submit.textContent = '처리 완료'
+    // Beside a refusal it would say that all went well.
+    submit.hidden = registered === 0
     view.finish()
   }
   for (const type of ['input', 'change']) form.addEventListener(type, update)
@@ -85,9 +88,10 @@ export function invoiceDialog(group: WorkGroup, action: 'register-invoice' | 'co
     }
     const outcomes = answer.data
     results.replaceChildren(...outcomeBlocks(outcomes, '송장 ✓'))
-    const done = outcomes.filter(({ state }) => state === 'done').length
-    if (done === outcomes.length) return answer
-    const message = `${done}건 송장 등록 완료 · 상품주문별 결과를 확인하세요.`
+    registered = outcomes.filter(({ state }) => state === 'done').length
+    if (registered === outcomes.length) return answer
+    const told = registered > 0 ? `${registered}건 송장 등록 완료` : '송장 등록을 마치지 못했습니다'
+    const message = `${told} · 상품주문별 결과를 확인하세요.`
     return { ok: false, error: { code: 'CENTER_DISPATCH_PARTIAL', message } }
   }
 }

@@ -127,7 +127,7 @@ test('a tracking number is sent once, as it was typed and with its courier', asy
   await screen.loseAnswers('actions:registerInvoices')
   await screen.press('송장 등록')
   await screen.sees('송장 등록 결과를 가져오지 못했습니다.')
-  expect(await isDisabled(screen, '처리 완료')).toBe(true)
+  await screen.misses('처리 완료')
 })
 
 test('the first parcel of an order can be registered alone, and a guessed number says so', async () => {

@@ -25,7 +25,9 @@ export function toast(result: IpcResult, success = '작업이 완료되었습니
 
 /** Takes a notice back that has turned out to be wrong. */
 export function retractToast(text: string): void {
-  if (shown?.textContent === text) shown.remove()
+  if (shown?.textContent !== text) return
+  shown.remove()
+  shown = undefined
 }
 
 /** Everything outside the topmost dialog is inert, so the notice goes inside it. */
