@@ -23,6 +23,8 @@ interface ComputerDeps {
   world: World
   /** What the person does with a login window. */
   logIn: (window: SimulatedWindow, session: SimulatedSession) => Promise<void>
+  /** Hears of every request that has arrived somewhere. */
+  arrived: (call: LoggedCall) => void
   /** The application has ended in the middle of its work. */
   crashed: () => void
 }
@@ -142,6 +144,7 @@ export class Computer {
   }
 
   #arrived(call: LoggedCall) {
+    this.deps.arrived(call)
     const isChange = this.deps.world.heard(call)
     if (!isChange || !this.#isFailing) return
     this.#isFailing = false

@@ -9,6 +9,7 @@ export class News {
   /** The orders of which it has said that they need a person. */
   readonly #orders = new Set<string>()
   readonly #notices = new Set<string>()
+  readonly #tasks = new Map<string, string>()
   #messages = 0
 
   constructor(
@@ -34,7 +35,13 @@ export class News {
     for (const { storeId, state, message } of board.stores) {
       if (state !== 'ok') history.add(`board: ${storeId} ${state} ${message ?? ''}`)
     }
-    const { notifications } = await this.seller.computer.call('notifications:get')
+    const { notifications, tasks } = await this.seller.computer.call('notifications:get')
+    for (const { state, result, stores, notification } of tasks) {
+      const text = `to-do: ${notification.type} ${notification.payload?.itemKey} ${state} ${result} ${JSON.stringify(stores)}`
+      if (this.#tasks.get(notification.notificationId) === text) continue
+      this.#tasks.set(notification.notificationId, text)
+      history.add(text)
+    }
     for (const { orderSeverity, notificationId, title, body } of notifications) {
       if (this.#notices.has(notificationId)) continue
       this.#notices.add(notificationId)

@@ -3,12 +3,14 @@ import { doriNaver, hanaNaver, hanaSt11, hanaToss, seller } from '../../stand-in
 import { CENTER as SMARTSTORE } from '../../stand-ins/smartstore/hosts'
 import { OFFICE } from '../../stand-ins/st11/hosts'
 import { CENTER as TOSS } from '../../stand-ins/toss/hosts'
+import type { LoggedCall } from '../../stand-ins/server'
 import type { SimulatedSession } from '../simulated/session'
 import type { SimulatedWindow } from '../simulated/window'
 import { loginCookie } from '../stand-in-shell'
 import { Computer } from './computer'
 import type { Wellness } from './wellness'
-import type { World } from './world'
+import { listingsOf } from './listings'
+import type { Shop, World } from './world'
 
 interface Login {
   cookie: () => { name: string; value: string; domain: string }
@@ -19,6 +21,8 @@ interface Login {
 /** The person who works with the application. */
 export class Seller {
   readonly computer: Computer
+  /** Since when the application does all that it can do by itself. */
+  servedSince = Infinity
   /** What is logged in where, by browser session. */
   readonly #logins = new Map<string, Login>()
   /** The account that the next new window is for. */
@@ -27,11 +31,13 @@ export class Seller {
   constructor(
     private readonly world: World,
     private readonly wellness: Wellness,
+    arrived: (call: LoggedCall) => void = () => {},
   ) {
     this.computer = new Computer({
       world,
       logIn: (window, session) => this.#logIn(window, session),
       crashed: () => this.#startAgain(),
+      arrived,
     })
   }
 
@@ -52,11 +58,57 @@ export class Seller {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.does(channel)
     }
+    await this.#setUpProducts()
     const enabledAt = this.world.time.now()
+    this.servedSince = enabledAt
     const autoOrder = { enabled: true, minMarginRate: 0, enabledAt }
     await this.does('app:setSettings', {
       autoOrderStores: Object.fromEntries(this.world.shops.map(({ storeId }) => [storeId, autoOrder])),
     })
+  }
+
+  /** What new products need: addresses, delivery terms, and how many there shall be. */
+  async #setUpProducts() {
+    const { shops } = this.world
+    const fills: Record<string, unknown> = {}
+    for (const shop of shops) {
+      const { storeId, market } = shop
+      const count = listingsOf(this.world, shop).filter(({ state }) => state !== 'other').length + 5
+      fills[storeId] = { enabled: true, mode: 'count', count }
+      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
+      await this.#chooseDelivery(storeId, market)
+    }
+    await this.does('app:setSettings', { autoFillStores: fills })
+  }
+
+  async #chooseDelivery(storeId: string, market: Shop['market']) {
+    if (market === 'smartstore') {
+      const book = await this.does('stores:naverAddresses', storeId)
+      await this.does('stores:saveNaverAddresses', storeId, {
+        releaseAddressId: book?.releaseAddresses[0]?.id,
+        returnAddressId: book?.refundExchangeAddresses[0]?.id,
+      })
+    } else if (market === 'toss') {
+      const { returns } = (await this.does('stores:tossTemplates', storeId)) ?? {}
+      await this.does('stores:saveTossTemplates', storeId, { exchangeRefundTemplateId: returns?.[0]?.id })
+      await this.does('stores:createTossDeliveryTemplate', storeId, {
+        name: '코벨라 배송',
+        deliveryCompanyId: 2,
+      })
+    } else {
+      const { selection } = (await this.does('stores:st11Addresses', storeId)) ?? {}
+      await this.does('stores:saveSt11Addresses', storeId, selection)
+    }
+  }
+
+  /** Answers all questions that the application shows. */
+  async answerQuestions(answer: string) {
+    if (this.computer.state !== 'on') return
+    const { inquiries } = await this.computer.call('inquiries:get')
+    for (const { key } of inquiries) {
+      // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
+      await this.does('inquiries:answer', key, answer)
+    }
   }
 
   /** Starts the application, and signs in where it does not remember that. */

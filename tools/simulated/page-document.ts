@@ -83,9 +83,25 @@ export class PageDocument {
   }
 }
 
-/** Has the value of a script that sees these names, as in a browser's console. */
-const evaluate = (scope: object, script: string): unknown =>
-  compileFunction('return eval(arguments[0])', [], { contextExtensions: [scope] })(script)
+const evaluated = compileFunction('with (arguments[0]) return eval(arguments[1])')
+const DATA = /JSON\.parse\(("(?:[^"\\]|\\.)*")\)/g
+
+/**
+ * Has the value of a script that sees these names, as in a browser's console. Its data is handed to it apart: a script
+ * that is the same to the letter as one before need not be compiled again.
+ */
+function evaluate(scope: object, script: string): unknown {
+  const data: string[] = []
+  const same = script.replaceAll(
+    DATA,
+    (_, text: string) => `JSON.parse(arguments[2][${data.push(text) - 1}])`,
+  )
+  return evaluated(
+    scope,
+    same,
+    data.map((text) => JSON.parse(text)),
+  )
+}
 
 /** As much of a document as our scripts read. */
 const documentOf = (html: string, base: URL) => ({

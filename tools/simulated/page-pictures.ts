@@ -28,9 +28,11 @@ function png(bytes: Buffer): Pixels {
   const start = bytes.indexOf('IDAT')
   const rows = inflateSync(bytes.subarray(start + 4, start + 4 + bytes.readUInt32BE(start - 4)))
   const data = new Uint8ClampedArray(width * height * 4).fill(255)
-  for (let at = 0; at < width * height; at++) {
-    const from = Math.floor(at / width) * (width * 3 + 1) + 1 + (at % width) * 3
-    data.set(rows.subarray(from, from + 3), at * 4)
+  let from = 0
+  for (let at = 0; at < data.length; at += 4) {
+    // Each row begins with the kind of its filter.
+    if (at % (width * 4) === 0) from++
+    for (let colour = 0; colour < 3; colour++) data[at + colour] = rows[from++] ?? 0
   }
   return { width, height, data }
 }

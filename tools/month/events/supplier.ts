@@ -41,6 +41,10 @@ function sellOut({ backend, history, time }: World, item: Item, backMs: number) 
   if (item.status !== 'available') return
   const turn = (status: Item['status'], type: string) => {
     item.status = status
+    // The backend hears of it as well, and offers only what there is.
+    for (const product of backend.pool.products) {
+      if (product.productId === item.key) product.status = status === 'available' ? 'valid' : 'invalid'
+    }
     backend.trigger('supplier-notice', { type, itemKey: item.key })
     history.add(`supplier: ${item.key} is ${status}`)
   }

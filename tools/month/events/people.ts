@@ -1,0 +1,87 @@
+import { HOUR, MINUTE } from '../../../shared/base/time'
+import { buyFor } from '../../../stand-ins/bought-goods'
+import type { Order } from '../../../stand-ins/orders/order'
+import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
+import type { Seller } from '../seller'
+import type { Shop, World } from '../world'
+import { anyTime, type Plan } from './plan'
+
+const ANSWER = '안녕하세요, 고객님. 확인 후 바로 처리해 드리겠습니다.'
+
+/** What the seller and a colleague do besides the application's own work. */
+export function planPeople(plan: Plan, world: World, seller: Seller) {
+  const { dice, shops } = world
+  for (let count = 0; count < 5; count++) plan(anyTime(world), () => ask(world, dice.pick(shops)))
+  for (const hour of [3, 8]) {
+    plan(hour * HOUR, async () => {
+      await seller.does('inquiries:refresh')
+      // The seller reads them first. Meanwhile the colleague answers some on the phone.
+      world.time.after(20 * MINUTE, () => seller.answerQuestions(ANSWER))
+      world.time.after(dice.whole(15, 25) * MINUTE, () => answerElsewhere(world))
+    })
+  }
+  for (let count = 0; count < 3; count++) {
+    plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => confirmElsewhere(world))
+    plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => buyByHand(world))
+  }
+}
+
+function ask({ smartstore, toss, dice }: World, { market, accountId }: Shop) {
+  if (market === 'smartstore') smartstore.questions.ask(accountId, dice.pick(['product', 'customer']))
+  else if (market === 'toss') toss.chats.ask(accountId)
+}
+
+function answerElsewhere({ smartstore, shops, history }: World) {
+  for (const { market, accountId } of shops) {
+    if (market !== 'smartstore') continue
+    const [question] = smartstore.questions.of(accountId, 'customer', false)
+    if (question === undefined) continue
+    smartstore.questions.reply(question, '오늘 출발했습니다.')
+    history.add(`colleague: answers ${question.id}`)
+  }
+}
+
+/** Orders that nobody has touched yet, also not the application. */
+const freshOrders = ({ shops, warehouse, byHand }: World) =>
+  shops.flatMap((shop) =>
+    shop.orders
+      .of(shop.accountId)
+      .slice(0, 20)
+      .filter(
+        ({ status, placedAt, claim, purchase, goods }) =>
+          status === 'PAYED' &&
+          placedAt === undefined &&
+          claim === undefined &&
+          warehouse.itemFor(goods)?.status === 'available' &&
+          warehouse.boughtFor(purchase.orderNo).length === 0 &&
+          !byHand.has(purchase.orderNo),
+      )
+      .map((order): [Shop, Order] => [shop, order]),
+  )
+
+function confirmElsewhere(world: World) {
+  const [found] = freshOrders(world)
+  if (found === undefined) return
+  const [, order] = found
+  order.placedAt = world.time.now()
+  world.byHand.add(order.purchase.orderNo)
+  world.history.add(`colleague: confirms ${order.productOrderNo} of ${order.purchase.orderNo}`)
+}
+
+/** At the supplier's own site, sometimes without a word about the order. */
+function buyByHand(world: World) {
+  const { dice, warehouse, history } = world
+  const [found] = freshOrders(world)
+  if (found === undefined) return
+  const [{ storeId, orders, accountId }, { purchase }] = found
+  const store = [...stores, tossStore, st11Store].find((one) => one.storeId === storeId)
+  const lines = orders.of(accountId).filter((line) => line.purchase === purchase)
+  if (store === undefined || lines.some(({ goods }) => warehouse.itemFor(goods)?.status !== 'available'))
+    return
+  world.byHand.add(purchase.orderNo)
+  const memo = dice.roll() < 0.5 ? '' : purchase.orderNo
+  for (const bought of buyFor(warehouse, store, purchase, lines, memo)) {
+    world.orderNos.set(bought, purchase.orderNo)
+    history.add(`colleague: buys ${bought.key} for ${purchase.orderNo}, noted as "${memo}"`)
+  }
+}

@@ -1,0 +1,91 @@
+import { groupBy } from '../../../shared/base/lists'
+import { HOUR } from '../../../shared/base/time'
+import { type Listing, listingsOf } from '../listings'
+import type { Shop, World } from '../world'
+import type { Finding } from './finding'
+
+interface Look {
+  listings: Map<string, Listing>
+  /** How many were on sale at the first look. */
+  firstCount: number
+}
+
+/** Whether the shops sell what the supplier has, each product once. */
+export class ProductJudge {
+  readonly #looks = new Map<Shop, Look>()
+  /** Since when each of the supplier's items is as it is now. */
+  readonly #states = new Map<string, { status: string; since: number }>()
+  /** What was deleted for no good reason. That cannot be mended any more. */
+  readonly #mistakes: Finding[] = []
+
+  /** `exchanges`: the shops in which old products make room for new ones. */
+  constructor(
+    private readonly world: World,
+    private readonly exchanges: (shop: Shop) => boolean,
+  ) {}
+
+  *look(): Generator<Finding> {
+    this.#watchSupplier()
+    for (const shop of this.world.shops) {
+      const listings = new Map(listingsOf(this.world, shop).map((one) => [one.productNo, one]))
+      const onSale = [...listings.values()].filter(({ state }) => state === 'on sale').length
+      const before = this.#looks.get(shop)
+      if (before) this.#findDeleted(shop, before.listings, listings)
+      const firstCount = before?.firstCount ?? onSale
+      this.#looks.set(shop, { listings, firstCount })
+      if (onSale < 0.8 * firstCount) {
+        yield fault(shop, 'runs empty', 24 * HOUR, ['supplier:', shop.accountId])
+      }
+      yield* faultsOf(shop, [...listings.values()].filter(isOurs))
+    }
+    yield* this.#mistakes
+  }
+
+  #watchSupplier() {
+    const { warehouse, time } = this.world
+    for (const { key, status } of warehouse.items.values()) {
+      if (this.#states.get(key)?.status !== status) this.#states.set(key, { status, since: time.now() })
+    }
+  }
+
+  #findDeleted(shop: Shop, before: ReadonlyMap<string, Listing>, now: ReadonlyMap<string, Listing>) {
+    const gone = [...before.values()].filter(({ productNo }) => !now.has(productNo))
+    if (gone.length === 0) return
+    const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.productNo))
+    for (const { productNo, code, item } of gone) {
+      this.world.history.add(`${shop.title} lost its product ${productNo} ${code}`)
+      const words = [productNo, code, ...(item ? [item.key] : [])]
+      const { status, since = 0 } = this.#states.get(item?.key ?? '') ?? {}
+      const isThere = status === 'available' && since < this.world.time.now() - HOUR
+      if (sold.has(productNo)) this.#mistakes.push(fault(shop, `deleted ${code}, which has sold`, 0, words))
+      else if (isThere && !this.exchanges(shop)) {
+        this.#mistakes.push(fault(shop, `deleted ${code}, which the supplier has`, 0, words))
+      }
+    }
+  }
+}
+
+/** The application keeps only those right that it has registered. */
+const isOurs = ({ code, item }: Listing) => item !== undefined && /^QV_\w{7}$/.test(code)
+
+const fault = (shop: Shop, text: string, patienceMs: number, words: readonly string[]): Finding => ({
+  judge: 'products',
+  text: `${shop.title}: ${text}`,
+  patienceMs,
+  words,
+})
+
+function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding> {
+  for (const [code, alike] of groupBy(listings, (one) => one.code)) {
+    if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 0, [code])
+  }
+  for (const { code, state, price, item } of listings) {
+    if (item === undefined) continue
+    const { status, price: cost, key } = item
+    const isThere = status === 'available'
+    if (state === 'on sale' && !isThere) yield fault(shop, `still sells ${code}`, HOUR, [key])
+    if (state === 'sold out' && isThere) yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
+    if (state === 'on sale' && price < cost)
+      yield fault(shop, `sells ${code} below its cost`, 2 * HOUR, [key])
+  }
+}

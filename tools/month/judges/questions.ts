@@ -1,0 +1,31 @@
+import type { World } from '../world'
+import type { Finding } from './finding'
+
+/** Whether buyers get one answer to each question, whoever gives it. */
+export function* judgeQuestions({ shops, smartstore, toss }: World): Generator<Finding> {
+  for (const { title, market, accountId } of shops) {
+    if (market === 'smartstore') {
+      for (const kind of ['product', 'customer'] as const) {
+        for (const { id, answers } of smartstore.questions.of(accountId, kind, true)) {
+          if (answers.length > 1) yield answeredTwice(title, String(id))
+        }
+      }
+    } else if (market === 'toss') {
+      for (const { roomId, messages } of toss.chats.of(accountId)) {
+        const [, second] = messages
+          .slice(messages.findLastIndex(isOfBuyer) + 1)
+          .filter(({ type }) => type === 'TEXT')
+        if (second) yield answeredTwice(title, String(roomId))
+      }
+    }
+  }
+}
+
+const isOfBuyer = ({ participantType }: { participantType?: string }) => participantType === 'USER'
+
+const answeredTwice = (title: string, id: string): Finding => ({
+  judge: 'questions',
+  text: `${title}: the question ${id} was answered twice`,
+  patienceMs: 0,
+  words: [id],
+})
