@@ -32,6 +32,7 @@ const processes = {
         bench: 'tools/bench/main.ts',
         month: 'tools/month/main.ts',
         'toss-categories': 'tools/toss-categories/main.ts',
+        pace: 'tools/bench/pace/main.ts',
         agents: 'stand-ins/agents/main.ts',
       }),
 }

@@ -13,6 +13,7 @@ import { platformFigures } from './platform-figures'
 import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
 import { inquiryFigures } from './inquiry-figures'
+import { paceFigures } from './pace-figures'
 import { pageFigures } from './page-figures'
 import { productFigures } from './product-figures'
 import { purchaseFigures } from './purchase-figures'
@@ -30,6 +31,7 @@ import { tossFigures } from './toss-figures'
 const groups: FigureGroup = {
   ...platformFigures,
   ...marketFigures,
+  ...paceFigures,
   ...diagnosticsFigures,
   ...settingsFigures,
   ...centerFigures,
@@ -55,9 +57,13 @@ const groups: FigureGroup = {
 const wanted = process.argv[2] ?? ''
 for (const [name, measure] of Object.entries(groups)) {
   if (!name.includes(wanted)) continue
-  // One after another, so that they do not slow each other down.
+  // One after another, so that they do not slow each other down. One that fails must not cost the others.
   // oxlint-disable-next-line no-await-in-loop
-  for (const figure of await measure()) {
+  const figures = await measure().catch((error: unknown) => {
+    console.error(`${name} could not be measured:`, error)
+    return []
+  })
+  for (const figure of figures) {
     console.log(JSON.stringify({ ...figure, value: Number(figure.value.toPrecision(4)) }))
   }
 }

@@ -64,9 +64,9 @@ export class Computer {
 
   async start() {
     const { world, logIn } = this.deps
-    const { time, dice } = world
+    const { time, sites, travelMs } = world
     const clock = new ComputerClock(time)
-    const network = new Network({ clock, sites: world.sites, travelMs: () => dice.whole(30, 200) })
+    const network = new Network({ clock, sites, travelMs })
     network.online = this.#isOnline
     network.onArrived((call) => this.#arrived(call))
     const desktop = new SimulatedDesktop({

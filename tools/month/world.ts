@@ -72,9 +72,12 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     },
   ]
   const history = new History(time.now, log)
+  const dice = new Dice(seed)
   return {
     time,
-    dice: new Dice(seed),
+    dice,
+    /** How long a request is on its way, and then its answer. */
+    travelMs: () => dice.whole(30, 200),
     ownerclan,
     warehouse,
     backend,

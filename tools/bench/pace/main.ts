@@ -1,0 +1,15 @@
+import { format } from 'node:util'
+import { ownTime } from '../../simulated/own-time'
+
+// `npm run bench -- pace` runs this as a process of its own, because its time is simulated.
+
+const time = ownTime(Date.UTC(2027, 0, 4, 1))
+const say = console.log
+for (const level of ['log', 'info', 'warn', 'error'] as const) {
+  console[level] = (...words: unknown[]) =>
+    process.env.PACE_LOG && process.stderr.write(`${format(...words)}\n`)
+}
+
+const { measurePace } = await import('./measure-pace')
+for (const figure of await measurePace(time)) say(JSON.stringify(figure))
+process.exit()
