@@ -67,3 +67,5 @@ for (const [name, measure] of Object.entries(groups)) {
     console.log(JSON.stringify({ ...figure, value: Number(figure.value.toPrecision(4)) }))
   }
 }
+// A group that has failed may have left its browser open.
+process.exit()
