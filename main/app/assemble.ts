@@ -110,6 +110,7 @@ export function assemble(start: Start) {
     stores,
     products,
     markets,
+    shared,
     pollNotices: () => notices.poll(),
   })
   const preparation: Preparation = openPreparation(context, account, ownerclan)

@@ -1,3 +1,4 @@
+import type { Store } from '../../shared/stores/store-record'
 import type { Market, MarketContext } from '../market/market'
 import { productsByNumber } from '../market/products/deletion'
 import { ProductCatalog } from '../products/catalog/product-catalog'
@@ -85,5 +86,15 @@ export function openShared(
       prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     }),
   } satisfies MarketContext
-  return { ...forMarkets, rooms }
+  return {
+    ...forMarkets,
+    rooms,
+    /** Asks the supplier anew. Undefined when it can't tell, or when the store has no account there. */
+    ocItem: async ({ ownerclanUserName, ownerclanPassword }: Store, itemKey: string) => {
+      if (!ownerclanUserName || !ownerclanPassword) return undefined
+      const { client } = rooms.ownerclan()
+      const token = await client.getToken(ownerclanUserName, ownerclanPassword)
+      return client.getItem(token, itemKey, { remaining: 1 }, true)
+    },
+  }
 }

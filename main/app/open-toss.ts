@@ -46,12 +46,7 @@ export function openToss(
     catalog,
     file: file('toss-catch-up.json'),
     productsByIds: (itemKeys) => productsByIds(api, itemKeys),
-    async ocItem({ ownerclanUserName, ownerclanPassword }, itemKey) {
-      if (!ownerclanUserName || !ownerclanPassword) return undefined
-      const { client } = rooms.ownerclan()
-      const token = await client.getToken(ownerclanUserName, ownerclanPassword)
-      return client.getItem(token, itemKey, { remaining: 1 }, true)
-    },
+    ocItem: shared.ocItem,
     dispatch: (notices) => rooms.tasks().dispatch(notices),
     isPending: (prefix) => rooms.tasks().isPending(prefix),
     listStores: () => rooms.stores().list.listStoresWithAccounts(),

@@ -1,4 +1,4 @@
-import { hasManual, needsAttention } from '../../shared/notices/attention'
+import { hasManual, needsAttention, NOT_IN_CENTER } from '../../shared/notices/attention'
 import type { LocalTask, TaskStoreResult } from '../../shared/tasks/task-record'
 import { hasSnapshot } from './notice-payload'
 import { SAME_AS_OC_RESULT } from './product-sync'
@@ -68,6 +68,10 @@ const isSettled = (entry: TaskStoreResult | undefined): boolean =>
  */
 const isLookedAt = (entry: TaskStoreResult | undefined): boolean =>
   entry !== undefined && entry.state !== 'pending' && entry.result !== NO_ITEM_RESULT
+
+/** When the last of these was made that has not found the product in the store. Later the product came there. */
+export const lastMissing = (storeId: string, about: readonly LocalTask[]): number =>
+  Math.max(0, ...about.filter((task) => storeResult(task, storeId)?.result === NOT_IN_CENTER).map(createdAt))
 
 const concerns = ({ notification }: LocalTask, storeId: string): boolean =>
   (notification.storeId ?? storeId) === storeId

@@ -5,7 +5,7 @@ import { automationRoutes } from './automation'
 import { errorReportRoutes } from './error-reports'
 import { LanguageModel } from './language-model'
 import { notificationRoutes, type SupplierItem } from './notifications'
-import { type ProductPool, productRoutes } from './products'
+import { followSupplier, type ProductPool, productRoutes } from './products'
 import { reportRoutes } from './reports'
 import { seededAccount, seededProducts } from './seed'
 import { Sessions, sessionRoutes, tokenOf } from './sessions'
@@ -54,7 +54,11 @@ export function standInBackend({
   storeRoutes(site, now, registerPartner)
   appSettingsRoutes(site)
   automationRoutes(site, accounts, now)
-  notificationRoutes(site, accounts, { now, supplierItem })
+  notificationRoutes(site, accounts, {
+    now,
+    supplierItem,
+    changed: (itemKey, item) => followSupplier(pool, itemKey, item, now()),
+  })
   reportRoutes(site)
   errorReportRoutes(site, accounts, now)
   productRoutes(site, pool)

@@ -46,12 +46,14 @@ interface NotificationOptions {
   now: () => number
   /** Asks the supplier, as the backend does before each notice. */
   supplierItem: (itemKey: string) => SupplierItem | undefined
+  /** The same news reaches the products that the backend offers to the stores. */
+  changed: (itemKey: string, item: SupplierItem) => void
 }
 
 export function notificationRoutes(
   site: BackendSite,
   accounts: readonly Account[],
-  { now, supplierItem }: NotificationOptions,
+  { now, supplierItem, changed }: NotificationOptions,
 ) {
   site.on('GET /notifications', (call) => {
     const [since, until] = [Number(call.query.since), Number(call.query.until)]
@@ -75,6 +77,7 @@ export function notificationRoutes(
       const kind = type || 'product.soldout'
       const key = itemKey || 'WR00001'
       const item = supplierItem(key)
+      if (item) changed(key, item)
       return tell({
         handler: 'system',
         type: kind,

@@ -1,6 +1,7 @@
 import { json, noContent } from '../server'
 import { type BackendSite, accountOf, refusal } from './account'
 import type { LanguageModel } from './language-model'
+import type { SupplierItem } from './notifications'
 import { SEARCH_HOST, type tagIndex } from './tag-index'
 
 /** A product that the maker's product selection offers to the stores. */
@@ -17,6 +18,17 @@ export interface ProductPool {
   model: LanguageModel
   tags: ReturnType<typeof tagIndex>
 }
+
+/** Brings a product of the pool up to date. One that a marketplace has stopped stays as it is. */
+export function followSupplier(pool: ProductPool, itemKey: string, item: SupplierItem, updatedAt: number) {
+  const product = pool.products.find(({ productId }) => productId === itemKey)
+  if (product === undefined || !['valid', 'outofstock'].includes(product.status)) return
+  const options = item.options.map((option) => ({ ...option, key: String(option.key) }))
+  Object.assign(product, { price: item.price, options, status: statusOf(item.status), updatedAt })
+}
+
+const statusOf = (status: string) =>
+  status === 'available' ? 'valid' : status === 'soldout' ? 'outofstock' : 'invalid'
 
 const LARGEST = 300 * 1024
 const MOST_AT_ONCE = 100

@@ -3,6 +3,7 @@ import { DAY, HOUR } from '../../../shared/base/time'
 import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
+import { Emitter } from '../../base/events'
 import { readState, stateFileOf, writeStateBytes } from '../../base/state-file'
 import type {
   CatalogProgress,
@@ -72,6 +73,10 @@ export class ProductCatalog implements RegisteredProducts {
   readonly #unsaved = new Set<string>()
   readonly #writes = new Map<string, Promise<void>>()
 
+  readonly #added = new Emitter<{ storeId: string; itemKey: string }>()
+  /** A marketplace has accepted a new product. */
+  readonly onAdded = this.#added.on
+
   constructor(private readonly deps: ProductCatalogDeps) {}
 
   readonly isBuilt = (storeId: string): boolean => this.#load(storeId) !== undefined
@@ -102,8 +107,10 @@ export class ProductCatalog implements RegisteredProducts {
     return age >= 0 && age < RECONCILE_OVERDUE_MS && this.lookup(storeId, itemKey) === 'absent'
   }
 
-  readonly add = (storeId: string, itemKey: string, row: CatalogRow) =>
+  readonly add = (storeId: string, itemKey: string, row: CatalogRow) => {
     this.#edit(storeId, { kind: 'add', itemKey, row })
+    this.#added.emit({ storeId, itemKey })
+  }
 
   readonly removeIds = (storeId: string, ids: readonly string[]) => {
     if (ids.length > 0) this.#edit(storeId, { kind: 'ids', ids })

@@ -11,23 +11,23 @@ import {
   TOSS_CATALOG_PENDING_RESULT,
   TOSS_CATCH_UP_PENDING_RESULT,
   TOSS_CATCH_UP_TASK_PREFIX,
+  TOSS_PAUSED_SINCE,
   TOSS_STOCK_PAUSED,
   TOSS_STOCK_PAUSED_RESULT,
 } from '../../../shared/toss/pause'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { addMissing, type KeptState, keepState } from '../../base/state-file'
-import { classifyFollowUp, isPassing } from '../../diagnostics/classify'
+import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TaskObstacle } from '../../market/products/edits'
 import {
-  catchUpNotification,
-  type CatchUpKind,
-  classifyCatchUp,
-  itemSnapshot,
-  productSnapshot,
-} from './catch-up-rules'
+  changeSince,
+  newsSince,
+  noticeForStore,
+  type SupplierChange,
+} from '../../market/products/supplier-news'
 
 /** Products of one store that are looked at in one step. */
 const CATCH_UP_BATCH = 50
@@ -141,13 +141,13 @@ export class TossCatchUp {
   async #select(storeId: string): Promise<StoreState> {
     const { catalog, clock, productsByIds } = this.deps
     const itemKeys = (catalog.itemKeys(storeId) ?? []).filter(isItemKey)
-    const counts: Record<CatchUpKind, number> = { soldout: 0, sync: 0, recheck: 0 }
+    const counts: Record<SupplierChange, number> = { soldout: 0, sync: 0, recheck: 0 }
     const queue: string[] = []
     for (const chunk of batches(itemKeys, CATCH_UP_CHUNK)) {
       // oxlint-disable-next-line no-await-in-loop -- little by little
       const products = byCode(await productsByIds(chunk))
       for (const itemKey of chunk) {
-        const kind = classifyCatchUp(products.get(itemKey))
+        const kind = changeSince(products.get(itemKey), TOSS_PAUSED_SINCE)
         if (kind === undefined) continue
         counts[kind]++
         queue.push(itemKey)
@@ -165,7 +165,7 @@ export class TossCatchUp {
   /** The queue gets shorter when the to-dos of its products were taken over: the same ones may come twice. */
   async #process(store: Store, state: StoreState) {
     const { storeId } = store
-    const { clock, productsByIds, dispatch } = this.deps
+    const { clock, productsByIds, ocItem, dispatch } = this.deps
     const batch = state.queue.slice(0, CATCH_UP_BATCH)
     const products = byCode(await productsByIds(batch))
     const attempts = { ...state.attempts }
@@ -174,23 +174,19 @@ export class TossCatchUp {
     const unresolved: string[] = []
     const now = clock.now()
     for (const itemKey of batch) {
-      const product = products.get(itemKey)
-      const run = { storeId, itemKey, startedAt: state.startedAt, now }
-      const kind = classifyCatchUp(product)
-      if (kind === undefined) continue
-      if (kind === 'soldout' && product) {
-        notices.push(catchUpNotification(run, { soldOut: product }))
-        continue
-      }
       // oxlint-disable-next-line no-await-in-loop -- one question after another
-      const found = kind === 'sync' && product ? productSnapshot(product) : await this.#ask(store, itemKey)
-      if (found === 'later') again.push(itemKey)
-      else if (found !== undefined) {
-        notices.push(catchUpNotification(run, { snapshot: found, name: product?.title }))
-      } else {
+      const news = await newsSince(TOSS_PAUSED_SINCE, products.get(itemKey), () => ocItem(store, itemKey))
+      if (news === 'later') again.push(itemKey)
+      else if (news === 'unknown') {
         attempts[itemKey] = (attempts[itemKey] ?? 0) + 1
         if (attempts[itemKey] < MOST_ATTEMPTS) again.push(itemKey)
         else unresolved.push(itemKey)
+      } else if (news !== undefined) {
+        // Within the store's run it is the same to-do.
+        const notificationId = `${TOSS_CATCH_UP_TASK_PREFIX}${storeId}:${itemKey}:${state.startedAt}`
+        const heading = { notificationId, createdAt: now, storeId, market: 'toss' } as const
+        const title = `토스쇼핑 ${'soldOut' in news ? '품절' : '상품 동기화'}(재개 확인)`
+        notices.push(noticeForStore({ ...heading, itemKey, title }, news))
       }
     }
     if (notices.length > 0) await dispatch(notices)
@@ -201,16 +197,6 @@ export class TossCatchUp {
     if (notices.length > 0) {
       const left = `남은 상품 ${state.queue.length}개`
       log(storeId, 'CATCH_UP_DISPATCHED', `재개 확인 작업 ${notices.length}개를 처리했습니다(${left})`)
-    }
-  }
-
-  /** `later`: the supplier could not be reached, which says nothing about the product. */
-  async #ask(store: Store, itemKey: string) {
-    try {
-      const item = await this.deps.ocItem(store, itemKey)
-      return item && itemSnapshot(item)
-    } catch (error) {
-      return isPassing(error) ? 'later' : undefined
     }
   }
 }
