@@ -50,7 +50,12 @@ export function tossShop(setup: Awaited<ReturnType<typeof tossSetup>>, folder: s
     orders: {
       getOrdersSnapshot: () => board,
       publishConfirmedOrders: (id, numbers) => market.orders.confirmed?.(id, numbers),
+      publishSeenOrders(_storeId, lines) {
+        const seen = new Map(lines.map((line) => [line.productOrderNo, line]))
+        board.orders = board.orders.map((line) => seen.get(line.productOrderNo) ?? line)
+      },
       refreshStoreOrders: () => {},
+      refreshStoreOrdersLater: () => {},
       refreshStoreOrdersAndWait: async () => (await collect()).store.state === 'ok',
     },
     sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },

@@ -75,6 +75,8 @@ test('orders are read from inside the office, and tracking numbers arrive there 
     orders: {
       getOrdersSnapshot: () => ({ orders: board }),
       publishConfirmedOrders() {},
+      publishSeenOrders: (_storeId, lines) => void (board = [...lines]),
+      refreshStoreOrdersLater() {},
       refreshStoreOrders() {},
       refreshStoreOrdersAndWait: async () => (await collect())?.store.state === 'ok',
     },

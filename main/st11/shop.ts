@@ -43,7 +43,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
       sold,
       productNumbers,
     }),
-    orderCenter: new St11OrderCenter({ center: center.orders, session, refs }),
+    orderCenter: new St11OrderCenter({ clock, center: center.orders, session, refs }),
     products: {
       ...products,
       deletion: st11Deletion(ofProducts),

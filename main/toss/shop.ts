@@ -36,6 +36,7 @@ export function openTossShop(deps: TossShopDeps) {
   const market: Market = {
     orders: new StoreOrders({ clock, center: center.orders, source: orders, sold, productNumbers }),
     orderCenter: new TossOrderCenter({
+      clock,
       center: center.orders,
       session,
       orders,

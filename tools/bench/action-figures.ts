@@ -33,6 +33,8 @@ export const actionFigures: FigureGroup = {
             ),
         }),
         publishConfirmedOrders() {},
+        publishSeenOrders() {},
+        refreshStoreOrdersLater() {},
         refreshStoreOrders() {},
         refreshStoreOrdersAndWait: async () => true,
       },

@@ -6,18 +6,14 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { OnPage } from '../../market/center/center-work'
-import {
-  type BeforeSending,
-  forLater,
-  type OrderCenter,
-  type OrderDesk,
-  type SendingResult,
-} from '../../market/order-actions'
+import type { OrderCenter, OrderDesk, SendingResult } from '../../market/order-actions'
+import { type BeforeSending, forLater } from '../../market/sending-lines'
 import { MarketCooldownError } from '../../market/traffic/market-cooldown'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { ChannelError } from '../center/center-channel'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
 import type { SmartstoreCenter } from '../center/smartstore-center'
+import { readChanged } from '../collection/changed-lines'
 import { approveCancellations } from './cancel-approval'
 import { confirmOrders } from './confirmation'
 import { dispatchOrders } from './dispatch'
@@ -26,6 +22,9 @@ import { RefusedError, type TaskProgress } from './task'
 const LIMIT_MS = 45 * SECOND
 /** For each further line that the center checks in a request of its own. */
 const LINE_MS = 2 * SECOND
+
+/** After it the whole store is read instead. */
+const LOOK_MS = 30 * SECOND
 
 /** What the log and the seller read. */
 function textsOf(action: MarketOrderAction) {
@@ -113,6 +112,8 @@ export class SmartstoreOrderCenter implements OrderCenter {
         const moreMs = LINE_MS * (productOrderNos.length - 1)
         return this.#run(visit, { action: 'cancel', productOrderNos, moreMs, task }, sending)
       },
+      look: (action, lines) =>
+        visit.onPage({ readsOnly: true, limitMs: LOOK_MS }, (page) => readChanged(page, action, lines)),
     }
   }
 

@@ -1,6 +1,6 @@
 import type { LineReason } from '../../../shared/orders/actions/action-results'
 import { classifyHttpStatus } from '../../diagnostics/classify'
-import type { BeforeSending } from '../../market/order-actions'
+import type { BeforeSending } from '../../market/sending-lines'
 
 /** What a task tells while it runs, so that it isn't lost when the time is up. */
 export interface TaskProgress {

@@ -7,6 +7,7 @@ import { hanaSt11 } from '../../../stand-ins/seed'
 import type { Order } from '../../../stand-ins/orders/order'
 import { standInSt11 } from '../../../stand-ins/st11'
 import { directPage } from '../../../tools/st11-direct'
+import { systemClock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import type { OnPage } from '../../market/center/center-work'
 import { MarketCooldownError } from '../../market/traffic/market-governor'
@@ -55,6 +56,7 @@ beforeEach(async () => {
     return task(pause ? { call: (): Promise<never> => Promise.reject(pause) } : page)
   }
   const center = new St11OrderCenter({
+    clock: systemClock,
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the work only asks the page
     center: { turn: async (_wanted, _job, work) => work(onPage as OnPage<St11Store, St11Page>, ownStore) },
     session: { openInCenter: async (_storeId, { url = '' } = {}) => void opened.push(url) },
@@ -66,6 +68,8 @@ beforeEach(async () => {
     orders: {
       getOrdersSnapshot: () => ({ orders: lines }),
       publishConfirmedOrders: () => {},
+      publishSeenOrders() {},
+      refreshStoreOrdersLater() {},
       refreshStoreOrders: (storeIds) => void refreshed.push(...storeIds),
       refreshStoreOrdersAndWait: collect,
     },

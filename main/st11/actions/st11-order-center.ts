@@ -3,24 +3,21 @@ import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
+import type { Clock } from '../../base/clock'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import {
-  type BeforeSending,
-  forLater,
-  type OrderCenter,
-  type OrderDesk,
-  sendLines,
-  unseen,
-} from '../../market/order-actions'
+import type { OrderCenter, OrderDesk } from '../../market/order-actions'
+import { type BeforeSending, forLater, sendLines, unseen } from '../../market/sending-lines'
 import type { St11Store } from '../accounts/st11-accounts'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
+import { readChanged } from '../collection/changed-lines'
 import type { OrderRefs, St11OrderRef } from '../collection/order-refs'
 import { OFFICE } from '../hosts'
 import { approveCancellations, confirmOrders, dispatchOrders, type Sender } from './order-requests'
 
 interface St11OrderCenterDeps {
+  clock: Pick<Clock, 'now'>
   center: Pick<St11Center, 'turn'>
   session: Pick<MarketSessionApi, 'openInCenter'>
   refs: Pick<OrderRefs, 'get'>
@@ -119,6 +116,10 @@ export class St11OrderCenter implements OrderCenter {
         })
         const failed = await send(found, sending, (sender) => approveCancellations(sender, found))
         return { failed, skipped: forLater(numbersOf(others), UNKNOWN_REQUEST) }
+      },
+      look: (action, lines) => {
+        const wanted = { action, storeId, lines, now: this.deps.clock.now() }
+        return onPage({ readsOnly: true }, (page) => readChanged(page, wanted))
       },
     }
   }

@@ -3,13 +3,8 @@ import type { LineReason } from '../../../shared/orders/actions/action-results'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { textOf } from '../../../shared/orders/reading/values'
 import { tossConfirmation, tossDeliveryCompany } from '../../../shared/toss/orders'
-import {
-  type BeforeSending,
-  type DispatchableRows,
-  sendLines,
-  type SendingResult,
-  forLater,
-} from '../../market/order-actions'
+import type { DispatchableRows, SendingResult } from '../../market/order-actions'
+import { type BeforeSending, sendLines, forLater } from '../../market/sending-lines'
 import type { TossPage } from '../center/toss-page'
 import type { TossClaimRecord } from '../collection/toss-orders'
 

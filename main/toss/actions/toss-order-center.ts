@@ -2,14 +2,17 @@ import { recordOf } from '../../../shared/base/checks'
 import type { IpcResult } from '../../../shared/bridge-contract/define'
 import type { ClaimDecision, ClaimType, MarketActions } from '../../../shared/orders/actions/action-results'
 import { marketActions, type MarketOrderAction } from '../../../shared/orders/actions/market-actions'
+import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { centerFailure } from '../../market/center/center-deadline'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
-import { forLater, type OrderCenter, type OrderDesk, unseen } from '../../market/order-actions'
+import type { OrderCenter, OrderDesk } from '../../market/order-actions'
+import { forLater, unseen } from '../../market/sending-lines'
 import type { TossStore } from '../accounts/toss-accounts'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
+import { readChanged } from '../collection/changed-lines'
 import type { TossClaimRecord, TossOrders } from '../collection/toss-orders'
 import { CENTER } from '../hosts'
 import {
@@ -22,6 +25,7 @@ import {
 } from './order-requests'
 
 interface TossOrderCenterDeps {
+  clock: Pick<Clock, 'now'>
   center: Pick<TossCenter['orders'], 'turn'>
   session: Pick<MarketSessionApi, 'openInCenter'>
   orders: Pick<TossOrders, 'claimsOf' | 'claimsSent' | 'outdate'>
@@ -136,6 +140,8 @@ export class TossOrderCenter implements OrderCenter {
   #desk(storeId: string, onPage: Visit): OrderDesk {
     const { orders } = this.deps
     let couriers: Couriers = new Map()
+    /** Once Toss has shown what was sent. */
+    let shown: ReturnType<TossOrders['outdate']> = () => {}
     return {
       async confirm(productOrderNos, sending) {
         let isWhole = false
@@ -157,7 +163,7 @@ export class TossOrderCenter implements OrderCenter {
         return found
       },
       async dispatch(rows, sending) {
-        orders.outdate(storeId)
+        shown = orders.outdate(storeId)
         return onPage({}, (page) => dispatchOrders(page, rows, { couriers, sending }))
       },
       cancel: async (productOrderNos, sending) => {
@@ -169,9 +175,15 @@ export class TossOrderCenter implements OrderCenter {
         const unknown = productOrderNos.filter((productOrderNo) => !known.has(productOrderNo))
         const skipped = forLater(unknown, '토스쇼핑 취소요청 정보를 다시 수집하세요.')
         if (requests.length === 0) return { failed: [], skipped }
-        orders.outdate(storeId)
+        shown = orders.outdate(storeId)
         const result = await onPage({}, (page) => approveCancellations(page, requests, sending))
         return { ...result, skipped }
+      },
+      look: async (action, lines) => {
+        const wanted = { action, storeId, lines, now: this.deps.clock.now() }
+        const found = await onPage({ readsOnly: true }, (page) => readChanged(page, wanted))
+        if (found.lines.length === lines.length) shown(found)
+        return found.lines
       },
     }
   }

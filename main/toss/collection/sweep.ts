@@ -1,8 +1,9 @@
 import { HOUR } from '../../../shared/base/time'
-import { timeOf } from '../../../shared/orders/reading/values'
+import { textOf, timeOf } from '../../../shared/orders/reading/values'
 import {
   productOrderNoOf,
   statusOf,
+  type TossClaim,
   type TossClaimType,
   type TossOrderRow,
 } from '../../../shared/toss/orders'
@@ -80,4 +81,23 @@ export function applyConfirmed(full: FullSweep, productOrderNos: readonly string
       : [key, row],
   )
   return { ...full, rows: new Map(rows) }
+}
+
+/** These rows and cancellations have changed since, and nothing else has. */
+export function applyChanges(
+  full: FullSweep,
+  changedRows: readonly TossOrderRow[],
+  cancellations: readonly TossClaim[],
+): FullSweep {
+  const changed = new Map(changedRows.map((row) => [productOrderNoOf(row), row]))
+  const claims = cancellations.map((claim): [string, FoundClaim] => [
+    `CANCEL:${textOf(claim.id)}`,
+    { type: 'CANCEL', claim },
+  ])
+  return {
+    ...full,
+    rows: new Map([...full.rows, ...changed]),
+    delayed: new Map([...full.delayed].filter(([productOrderNo]) => !changed.has(productOrderNo))),
+    claims: new Map([...full.claims, ...claims]),
+  }
 }

@@ -17,9 +17,10 @@ import type { FailedReading, OrderSource, StoreReading } from '../../market/stor
 import type { TossPage } from '../center/toss-page'
 import { countTossProducts } from '../products/product-requests'
 import { isLoggedOutAnswer, TossRequestError } from '../toss-error'
+import type { FoundChanges } from './changed-lines'
 import { linesOf, readReceiver } from './order-lines'
 import { OrderPages } from './order-pages'
-import { allTabs, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
+import { allTabs, applyChanges, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
 import { mergeSweep, urgentTabs } from './sweep'
 
 /** A claim that the store has, without anything about the buyer. */
@@ -66,11 +67,18 @@ export class TossOrders implements OrderSource<TossPage> {
     memory.claims = memory.claims.filter(({ id }) => !claimIds.includes(id))
   }
 
-  /** The store may have changed in ways that only a reading of everything shows. */
-  outdate(storeId: string) {
+  /**
+   * The store may have changed in ways that only a reading of everything shows. Call the returned function if Toss has
+   * shown all that was changed: then later readings need not read everything.
+   */
+  outdate(storeId: string): (found: Pick<FoundChanges, 'rows' | 'claims'>) => void {
     const memory = this.#memoryOf(storeId)
-    memory.changes++
+    const { full } = memory
+    const changes = ++memory.changes
     memory.full = undefined
+    return ({ rows, claims }) => {
+      if (full !== undefined && memory.changes === changes) memory.full ??= applyChanges(full, rows, claims)
+    }
   }
 
   confirmed(storeId: string, productOrderNos: readonly string[]) {
