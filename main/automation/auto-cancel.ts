@@ -144,8 +144,11 @@ export class AutoCancel {
 
   async #serve(store: Store) {
     const approvals: Approval[] = []
-    for (const [key, [first]] of boardOrders(this.#lines)) {
+    for (const [key, [first, ...others]] of boardOrders(this.#lines)) {
       if (first?.storeId !== store.storeId) continue
+      // Most orders are of no concern, and there are thousands.
+      if (![first, ...others].some(isCancelClaim) && this.#journal.get(orderKey(first)) === undefined)
+        continue
       // While the store is collected again, its lines show what the supplier said before.
       if (!this.#mayGoOn(store.storeId) || !this.#mayServe(store)) break
       // It may have been collected meanwhile, and the buyer may want the goods after all.

@@ -18,11 +18,21 @@ interface Login {
   page: string
 }
 
+const other = {
+  email: 'sora@sorashop.example',
+  password: 'sora-kovela-1!',
+  name: '한소라',
+  phone: '010-0000-7777',
+}
+
 /** The person who works with the application. */
 export class Seller {
   readonly computer: Computer
   /** Since when the application does all that it can do by itself. */
   servedSince = Infinity
+  /** Somebody else is signed in. */
+  hasLent = false
+  #isKnown = false
   /** What is logged in where, by browser session. */
   readonly #logins = new Map<string, Login>()
   /** The account that the next new window is for. */
@@ -73,8 +83,8 @@ export class Seller {
     const fills: Record<string, unknown> = {}
     for (const shop of shops) {
       const { storeId, market } = shop
-      const count = listingsOf(this.world, shop).filter(({ state }) => state !== 'other').length + 5
-      fills[storeId] = { enabled: true, mode: 'count', count }
+      const { length } = listingsOf(this.world, shop).filter(({ state }) => state !== 'other')
+      fills[storeId] = { enabled: true, mode: 'count', count: length + 5 }
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.#chooseDelivery(storeId, market)
     }
@@ -103,7 +113,7 @@ export class Seller {
 
   /** Answers all questions that the application shows. */
   async answerQuestions(answer: string) {
-    if (this.computer.state !== 'on') return
+    if (this.computer.state !== 'on' || this.hasLent) return
     const { inquiries } = await this.computer.call('inquiries:get')
     for (const { key } of inquiries) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
@@ -121,12 +131,49 @@ export class Seller {
   async signInAgain() {
     if (this.computer.state !== 'on') return
     const user = await this.computer.call('auth:restore')
-    if (!user) await this.does('auth:signIn', seller.email, seller.password, true)
+    if (!user) await this.#signIn()
+  }
+
+  async #signIn() {
+    await this.does('auth:signIn', seller.email, seller.password, true)
+    this.hasLent = false
+  }
+
+  /** Lets another seller use the application on this computer. The returned function ends that. */
+  async lend(): Promise<() => Promise<void>> {
+    await this.does('auth:signOut')
+    this.hasLent = true
+    const { email, password, name, phone } = other
+    if (this.#isKnown) await this.does('auth:signIn', email, password, false)
+    else await this.does('auth:signUp', email, password, name, phone, false)
+    this.#isKnown = true
+    return async () => {
+      if (this.computer.state !== 'on' || !this.hasLent) return
+      await this.does('auth:signOut')
+      await this.#signIn()
+    }
+  }
+
+  /** Switches one setting of a store on or off. */
+  async switchAutoOrder(storeId: string, enabled: boolean) {
+    if (this.computer.state !== 'on' || this.hasLent) return
+    const { autoOrderStores } = await this.computer.call('app:getSettings')
+    const enabledAt = this.world.time.now()
+    const setting = { ...autoOrderStores[storeId], enabled, ...(enabled && { enabledAt }) }
+    await this.does('app:setSettings', { autoOrderStores: { ...autoOrderStores, [storeId]: setting } })
+  }
+
+  /** Adds some products to a store, as the application proposes them. */
+  async registerProducts(storeId: string, count: number) {
+    if (this.computer.state !== 'on' || this.hasLent) return
+    const preview = await this.does('actions:previewRandomProducts', storeId, { count })
+    const codes = preview?.candidates.map(({ productId }: { productId: string }) => productId)
+    if (codes?.length > 0) await this.does('actions:registerReviewedProducts', storeId, codes)
   }
 
   /** Clicks the cards that ask for a login. */
   async logInWhereAsked() {
-    if (this.computer.state !== 'on') return
+    if (this.computer.state !== 'on' || this.hasLent) return
     const { cards } = await this.computer.call('login:alerts')
     for (const { kind, storeId } of cards) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other

@@ -20,6 +20,7 @@ export function planPeople(plan: Plan, world: World, seller: Seller) {
       world.time.after(dice.whole(15, 25) * MINUTE, () => answerElsewhere(world))
     })
   }
+  plan(dice.whole(3, 12) * HOUR, () => seller.registerProducts(dice.pick(shops).storeId, dice.whole(1, 8)))
   for (let count = 0; count < 3; count++) {
     plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => confirmElsewhere(world))
     plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => buyByHand(world))
@@ -76,7 +77,12 @@ function buyByHand(world: World) {
   const [{ storeId, orders, accountId }, { purchase }] = found
   const store = [...stores, tossStore, st11Store].find((one) => one.storeId === storeId)
   const lines = orders.of(accountId).filter((line) => line.purchase === purchase)
-  if (store === undefined || lines.some(({ goods }) => warehouse.itemFor(goods)?.status !== 'available'))
+  const isPoor = warehouse.accounts.some(({ balance }) => balance < 1_000_000)
+  if (
+    store === undefined ||
+    isPoor ||
+    lines.some(({ goods }) => warehouse.itemFor(goods)?.status !== 'available')
+  )
     return
   world.byHand.add(purchase.orderNo)
   const memo = dice.roll() < 0.5 ? '' : purchase.orderNo

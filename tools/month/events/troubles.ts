@@ -2,6 +2,8 @@ import { HOUR, MINUTE } from '../../../shared/base/time'
 import { doriNaver, hanaNaver, hanaSt11, hanaToss } from '../../../stand-ins/seed'
 import type { Failure, Site } from '../../../stand-ins/server'
 import { fillDisk } from '../full-disk'
+import type { Finding } from '../judges/finding'
+import { judgePrivacy } from '../judges/privacy'
 import type { Seller } from '../seller'
 import type { Wellness } from '../wellness'
 import type { World } from '../world'
@@ -11,6 +13,8 @@ interface Life {
   world: World
   seller: Seller
   wellness: Wellness
+  /** Complains at once. */
+  name: (finding: Finding) => void
 }
 
 /** Something that goes wrong. `begin` returns what ends it. */
@@ -18,7 +22,7 @@ interface Trouble {
   name: string
   /** In minutes. */
   lasts: readonly [least: number, most: number]
-  begin: () => () => unknown
+  begin: () => (() => unknown) | Promise<() => unknown>
 }
 
 const failures: readonly (readonly [name: string, failure: Failure])[] = [
@@ -42,16 +46,16 @@ export function planTroubles(plan: Plan, life: Life) {
   planNight(plan, life)
 }
 
-function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble) {
+async function happen({ world, wellness }: Life, { name, lasts, begin }: Trouble) {
   const over = wellness.trouble(name)
-  const end = begin()
+  const end = await begin()
   world.time.after(world.dice.whole(...lasts) * MINUTE, async () => {
     await end()
     over()
   })
 }
 
-function troublesOf({ world, seller }: Life): Trouble[] {
+function troublesOf({ world, seller, name }: Life): Trouble[] {
   const { dice, ownerclan, backend, smartstore, toss, st11, warehouse } = world
   const { computer } = seller
   const services: [name: string, site: Site<any>][] = [
@@ -133,6 +137,31 @@ function troublesOf({ world, seller }: Life): Trouble[] {
       begin() {
         computer.wrongMs = -HOUR
         return () => void (computer.wrongMs = 0)
+      },
+    },
+    {
+      name: 'another seller uses the computer',
+      lasts: [20, 180],
+      async begin() {
+        if (computer.state !== 'on') return () => {}
+        const giveBack = await seller.lend()
+        for await (const finding of judgePrivacy(world, seller)) name(finding)
+        return giveBack
+      },
+    },
+    {
+      name: 'automatic ordering is off in a store',
+      lasts: [30, 300],
+      async begin() {
+        const { storeId, orders, accountId } = dice.pick(world.shops)
+        await seller.switchAutoOrder(storeId, false)
+        return async () => {
+          await seller.switchAutoOrder(storeId, true)
+          // What was ordered before is the seller's own work.
+          for (const { purchase, placedAt } of orders.of(accountId)) {
+            if (placedAt === undefined) world.byHand.add(purchase.orderNo)
+          }
+        }
       },
     },
     {

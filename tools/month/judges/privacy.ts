@@ -1,0 +1,32 @@
+import type { Seller } from '../seller'
+import type { World } from '../world'
+import type { Finding } from './finding'
+
+/** What the application shows of somebody's work. */
+const CHANNELS = [
+  'orders:get',
+  'inquiries:get',
+  'notifications:get',
+  'login:alerts',
+  'smartstore:listAccountChannels',
+]
+
+/** Whether another seller on the same computer finds anything of the first. */
+export async function* judgePrivacy(
+  { shops, history }: World,
+  { computer }: Seller,
+): AsyncGenerator<Finding> {
+  const secrets = shops.flatMap(({ title, accountId, orders }) => [
+    title,
+    ...orders.of(accountId).map(({ purchase }) => purchase.orderNo),
+  ])
+  for (const channel of CHANNELS) {
+    // oxlint-disable-next-line no-await-in-loop -- one after the other, as a page asks
+    const seen = JSON.stringify(await computer.call(channel))
+    const found = secrets.find((secret) => seen.includes(secret))
+    if (found === undefined) continue
+    history.add(`the other seller sees ${seen.slice(0, 2000)}`)
+    const text = `another seller sees ${found} in ${channel}`
+    yield { judge: 'privacy', text, patienceMs: 0, words: [found, 'auth:'] }
+  }
+}
