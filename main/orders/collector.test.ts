@@ -438,7 +438,7 @@ test('what the supplier knows is laid over lines, whenever it is found', async (
 })
 
 test('a line keeps its purchase while the stores are read again, until the supplier has been asked', async () => {
-  let state: 'ordered' | 'not-ordered' = 'ordered'
+  let state: 'ordered' | 'not-ordered' | 'error' = 'ordered'
   let answer: () => void = () => {}
   supplier = {
     ...noSupplier,
@@ -460,6 +460,8 @@ test('a line keeps its purchase while the stores are read again, until the suppl
   collector.start()
   const begun = clock.now()
   expect(await read()).toEqual(['a1 신규주문', undefined, 'a1 발주완료', begun])
+  state = 'error'
+  expect(await read()).toEqual(['a1 발주완료', begun, 'a1 발주완료', begun])
   state = 'not-ordered'
   await clock.advance(MINUTE)
   // Automatic ordering goes on meanwhile.

@@ -88,8 +88,9 @@ export class OrderBoard {
    * then they show what is known: otherwise the seller would be offered to buy what was bought, and automatic ordering
    * would stop after each order.
    */
-  accept({ store, orders, sheets }: StoreCollectResult, isSupplied: boolean) {
+  accept({ store, orders: read, sheets }: StoreCollectResult, isSupplied: boolean) {
     const { storeId } = store
+    const orders = read.map((line) => this.#withPurchase(line))
     const others = this.#without(storeId)
     const before = this.#current.stores.find((row) => row.storeId === storeId)
     if (isSupplied && store.state === 'ok') {
@@ -114,6 +115,17 @@ export class OrderBoard {
     if (sheets === undefined) return
     this.#dropSheets((sheet) => sheet.storeId === storeId)
     for (const sheet of sheets) this.#sheets.set(orderKey(sheet), sheet)
+  }
+
+  /** A purchase outlives a supplier that can't be asked: the seller must not be offered to buy the goods again. */
+  #withPurchase(line: OrderLine): OrderLine {
+    const known = this.#supplied.get(line.storeId)?.get(line.productOrderNo)
+    if (line.ownerclan?.state !== 'error' || known === undefined) return line
+    return {
+      ...line,
+      ...known,
+      ownerclan: known.ownerclan?.state === 'ordered' ? known.ownerclan : line.ownerclan,
+    }
   }
 
   /** Turns a line that was just read into its form in the snapshot. */

@@ -47,6 +47,8 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
       removeEventListener('beforeunload', stay)
     }
     submit.textContent = '처리 완료'
+    // It would lie over the results now.
+    view.body.querySelector('.bulk-caution')?.remove()
     view.finish()
   })
   if (kind === 'oc') void preview()
