@@ -73,6 +73,10 @@ export function openMcp(
         minMarginRate: store?.minMarginRate,
       }
     },
+    productName(storeId, code) {
+      const rows = rooms.products.catalog.lookup(storeId, code)
+      return Array.isArray(rows) ? rows[0]?.name : undefined
+    },
     productRegistration: rooms.registration.records.get,
     productDeletion: rooms.products.deletion.get,
     productRotation: rooms.stocking.rotationOf,

@@ -69,6 +69,8 @@ export interface McpDataSource {
   salesStores: () => Promise<SalesStore[]>
   storeSales: (store: SalesStore, period: SalesPeriod) => Promise<StoreSalesResult>
   productStores: () => Promise<ProductStore[]>
+  /** What the store calls the product with this code of the supplier, if that is known here. */
+  productName: (storeId: string, code: string) => string | undefined
   /** At most 100 codes. Those that the backend does not know are left out. */
   ocProducts: (codes: readonly string[]) => Promise<PreparedProduct[]>
   setPrices: (

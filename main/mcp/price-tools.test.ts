@@ -126,11 +126,13 @@ test.each<[string, PlannedPrice[], string, object, object]>([
   expect(value).toMatchObject({ minMarginRate: 10, results: [expected] })
 })
 
-test('the seller approves all changes at once, and nothing is read or written before', async () => {
-  const { source, written } = someCenter()
-  const ocProducts = vi.spyOn(source, 'ocProducts')
+test('the seller approves all changes at once, by the names of the products, and nothing is written before', async () => {
+  const { source, written } = someCenter(undefined, {
+    productName: (storeId, code) => (storeId === 'e1' && code === 'W000002' ? '손잡이 텀블러' : undefined),
+  })
+  const title = pool[0]?.title
   const confirmWrite = vi.fn(async () => {
-    expect(ocProducts).not.toHaveBeenCalled()
+    expect(written).toEqual([])
     return false
   })
   const given = {
@@ -156,9 +158,9 @@ test('the seller approves all changes at once, and nothing is read or written be
     title: '판매가 변경',
     lines: [
       '스토어: 별토끼 (11번가)',
-      'W000002 · W000002_1 → 15,900원',
-      'W000002 · 대표 가격 → 16,000원',
-      'W000001 · 대표 가격 → 8,000원',
+      '손잡이 텀블러 · W000002 · 빨강(W000002_1) → 15,900원',
+      '손잡이 텀블러 · W000002 · 대표 가격 → 16,000원',
+      `${title} · W000001 · 대표 가격 → 8,000원`,
     ],
   })
   expect(written).toEqual([])
@@ -230,6 +232,10 @@ test('sold out is the whole product, or the options that the center has', async 
     ],
   ])
   const confirmWrite = vi.fn(async () => false)
+  // The question needs no names.
+  source.ocProducts = async () => {
+    throw new Error('서버가 답하지 않습니다.')
+  }
   expect(await callTool({ source, confirmWrite }, 'set_soldout', given)).toMatchObject({
     value: {
       results: [

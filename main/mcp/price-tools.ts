@@ -1,5 +1,4 @@
 import { z } from 'zod'
-import { marketplaces } from '../../shared/market/marketplace'
 import type { PriceTarget } from '../../shared/products/center-price'
 import type { SoldOutOption } from '../../shared/products/center-product'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
@@ -8,6 +7,7 @@ import { normalizeProductCode } from '../../shared/products/seller-code'
 import { looseTitle } from '../../shared/stores/stores'
 import { messageOf } from '../base/errors'
 import type { WinnerCandidate } from '../market/products/winner-candidates'
+import { priceLines, soldOutLines } from './change-lines'
 import type { McpDataSource, ProductStore } from './data-source'
 import { floorOf, marginAt, plannedMargins, productsByCode, refusalOf } from './margins'
 import {
@@ -123,7 +123,7 @@ export const priceTools: Tool[] = [
         const approved = await confirmWrite({
           tool: 'update_prices',
           title: '판매가 변경',
-          lines: [storeLine(found), ...[...targets].flatMap(([code, prices]) => priceLines(code, prices))],
+          lines: await priceLines(source, found, targets),
           ...(allowBelowMinMargin && { warning: '최저 수익율보다 낮아져도 바꾸도록 요청되었습니다.' }),
         })
         if (!approved) {
@@ -135,7 +135,7 @@ export const priceTools: Tool[] = [
           return { ...answer, results, ...rest }
         }
       }
-      // The guard answers at once, so the costs must be known before.
+      // The guard answers at once, so the costs must be known before. Those of before the question may be old by now.
       const products = await productsByCode(source, [...targets.keys()])
       const results = []
       for (const [code, prices] of targets) {
@@ -179,12 +179,7 @@ export const priceTools: Tool[] = [
         const approved = await confirmWrite({
           tool: 'set_soldout',
           title: '품절 처리',
-          lines: [
-            storeLine(found),
-            ...valid.map(
-              ({ code, optionCodes }) => `${code} · ${optionCodes.join(', ') || '전체 옵션'} → 재고 0(품절)`,
-            ),
-          ],
+          lines: await soldOutLines(source, found, valid),
         })
         if (!approved) {
           const results = wanted.map(({ written, code }) =>
@@ -338,15 +333,6 @@ function targetsByCode(items: readonly { productCode: string; optionCode?: strin
   }
   return { targets, invalid }
 }
-
-const storeLine = ({ title, marketplace }: ProductStore) =>
-  `스토어: ${title} (${marketplaces[marketplace].name})`
-
-const priceLines = (code: string, targets: readonly PriceTarget[]) =>
-  targets.map(
-    ({ optionCode: option, price }) =>
-      `${code} · ${option ?? '대표 가격'} → ${price.toLocaleString('ko-KR')}원`,
-  )
 
 interface PriceChange {
   product: PreparedProduct | undefined

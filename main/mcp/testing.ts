@@ -30,6 +30,7 @@ export function someSource(known: Partial<McpDataSource> = {}): McpDataSource {
     salesStores: unknown,
     storeSales: unknown,
     productStores: unknown,
+    productName: () => undefined,
     ocProducts: unknown,
     setPrices: unknown,
     soldOut: unknown,
