@@ -186,6 +186,29 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test.skipIf(process.platform === 'win32')('a conversation is remembered until it is reset', async () => {
+  const { ask, chat, events } = room
+  await ask('claude', 'say 하나')
+  const { turnId } = await chat.handlers.send('claude', 'say 둘\nhang')
+  await until(() => events.at(-1)?.kind === 'text')
+  expect(chat.handlers.conversations()).toEqual([
+    {
+      agentId: 'claude',
+      turnId,
+      said: [
+        { kind: 'question', text: 'say 하나' },
+        { kind: 'text', text: '하나' },
+        { kind: 'done' },
+        { kind: 'question', text: 'say 둘\nhang' },
+        { kind: 'text', text: '둘' },
+      ],
+    },
+  ])
+  chat.handlers.reset('claude')
+  await until(() => events.at(-1)?.kind === 'error')
+  expect(chat.handlers.conversations()).toEqual([])
+})
+
 test('refuses what no agent can answer', async () => {
   const { chat } = room
   const { send } = chat.handlers

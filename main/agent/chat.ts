@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Programs } from '../../platform/shell'
 import { toolLabel } from '../../shared/agent/agent-guide'
 import {
+  type AgentConversation,
   type AgentEvent,
   type AgentId,
   type AgentInstall,
@@ -29,6 +30,8 @@ interface Turn {
   turnId: string
   agentId: AgentId
   isCancelled: boolean
+  /** What the page shows of its conversation. */
+  said: AgentConversation['said']
   /** Does nothing until the agent runs. */
   cancel: () => void
 }
@@ -48,12 +51,19 @@ export class AgentChat {
   readonly #turns = new Map<string, Turn>()
   /** The conversations that the next questions continue. */
   readonly #sessions = new Map<string, string>()
+  /** What a page that opens later shows. */
+  readonly #conversations = new Map<string, AgentConversation>()
 
   constructor(private readonly deps: ChatDeps) {}
 
   readonly handlers = {
     detect: () => this.deps.detectAgents(true),
     setup: (agentId) => this.#setup(knownId(agentId)),
+    conversations: () =>
+      Array.from(this.#conversations.values(), (one) => ({
+        ...one,
+        turnId: this.#turns.get(one.agentId)?.turnId,
+      })),
     send: (agentId, prompt) => this.#send(knownId(agentId), prompt),
     cancel: (agentId) => this.#cancel(agentId),
     reset: (agentId) => this.#reset(agentId),
@@ -78,7 +88,7 @@ export class AgentChat {
     if (prompt.trim() === '') throw new Error('질문을 입력해 주세요.')
     if (prompt.length > LONGEST_PROMPT) throw new Error('질문은 4000자 이하로 입력해 주세요.')
     if (this.#turns.has(agentId)) throw new Error('앞 질문에 답하는 중입니다.')
-    const turn: Turn = { turnId: randomUUID(), agentId, isCancelled: false, cancel() {} }
+    const turn: Turn = { turnId: randomUUID(), agentId, isCancelled: false, said: [], cancel() {} }
     this.#turns.set(agentId, turn)
     const stopWhenCancelled = () => {
       if (turn.isCancelled) throw new Error(STOPPED)
@@ -122,6 +132,10 @@ export class AgentChat {
     const shape = sessionId ? 'resume' : 'new'
     log('info', 'AGENT_TURN_STARTED', `AI 도우미 요청 시작 (${agentId})`, { shape })
     const startedAt = clock.now()
+    const conversation = this.#conversations.get(agentId) ?? { agentId, said: [] }
+    this.#conversations.set(agentId, conversation)
+    turn.said = conversation.said
+    turn.said.push({ kind: 'question', text: prompt })
     const running = runAgentTurn({
       ...(agentId === 'claude' ? claudeCall({ ...mcp, sessionId }) : codexCall({ ...mcp, sessionId })),
       programs,
@@ -191,7 +205,11 @@ export class AgentChat {
     }
   }
 
-  #tell({ turnId, agentId }: Turn, news: AgentNews) {
+  #tell({ turnId, agentId, said }: Turn, news: AgentNews) {
+    const last = said.at(-1)
+    // Answers come in thousands of pieces.
+    if (news.kind === 'text' && last?.kind === 'text') last.text += news.text
+    else said.push({ ...news })
     this.deps.tell({ turnId, agentId, ...news })
   }
 
@@ -209,6 +227,7 @@ export class AgentChat {
   #reset(agentId: string) {
     this.#cancel(agentId)
     this.#sessions.delete(agentId)
+    this.#conversations.delete(agentId)
     // The next question need not wait for an agent that is slow to stop.
     this.#turns.delete(agentId)
   }

@@ -120,6 +120,33 @@ test('an agent goes on answering while the seller talks with the other one', asy
   expect(await logOf(screen)).toEqual([QUESTION, '8건입니다.'])
 })
 
+test('a window that opens again goes on with the conversation', async () => {
+  const screen = await openChat({
+    handlers: {
+      agent: {
+        conversations: () => [
+          {
+            agentId: 'claude',
+            turnId: 'b',
+            said: [
+              { kind: 'question', text: QUESTION },
+              { kind: 'text', text: '8건입니다.' },
+              { kind: 'done' },
+              { kind: 'question', text: '매출은?' },
+              { kind: 'text', text: '잠시' },
+            ],
+          },
+        ],
+      },
+    },
+  })
+  await screen.sees('중지')
+  await say(screen, 'b', '만요.')
+  await happens(screen, { turnId: 'b', agentId: 'claude', kind: 'done' })
+  await screen.sees('보내기')
+  expect(await logOf(screen)).toEqual([QUESTION, '8건입니다.', '매출은?', '잠시만요.'])
+})
+
 const change: AgentConfirmRequest = {
   requestId: 'r',
   tool: 'update_prices',

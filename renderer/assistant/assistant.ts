@@ -3,7 +3,9 @@ import { type AgentId, agentIds } from '../../shared/agent/agent-record'
 import { AGENT_SETUP } from '../../shared/agent/agent-setup'
 import type { Home, HomePart } from '../frame/home-parts'
 import { openErrorReport } from '../support/report-dialog'
+import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
+import { COVER_CLOSED } from '../ui/hooks'
 import { Agents } from './agents'
 import { Conversation } from './conversation'
 import { setupPanel } from './setup-panel'
@@ -56,8 +58,8 @@ export function assistant(home: Home): HomePart {
     field.focus()
   })
   const close = button('×', () => {
-    show(false)
     chip.focus()
+    show(false)
   })
   close.ariaLabel = '닫기'
   for (const tool of [help, restart, close]) tool.className = 'quiet'
@@ -176,10 +178,20 @@ export function assistant(home: Home): HomePart {
     isOpen = next
     drawer.hidden = !next
     chip.ariaExpanded = String(next)
-    if (!next) return
+    if (!next) {
+      dispatchEvent(new Event(COVER_CLOSED))
+      return
+    }
     void agents.detect()
     toEnd()
     if (!field.disabled) field.focus()
+  }
+
+  /** The window may have closed in the middle of an answer. */
+  async function recall() {
+    const answer = await ask(kovela.agent.conversations())
+    if (!isCurrent() || !answer.ok) return
+    for (const one of answer.data) conversations[one.agentId].recall(one)
   }
 
   /** The seller comes back from the terminal. */
@@ -201,6 +213,7 @@ export function assistant(home: Home): HomePart {
   chip.ariaExpanded = 'false'
   draw()
   void agents.detect()
+  void recall()
 
   return {
     end() {

@@ -1,4 +1,4 @@
-import type { AgentEvent, AgentId } from '../../shared/agent/agent-record'
+import type { AgentConversation, AgentEvent, AgentId, AgentNews } from '../../shared/agent/agent-record'
 import { element } from '../ui/elements'
 
 interface ConversationOptions {
@@ -85,27 +85,43 @@ export class Conversation {
       return
     }
     if (event.turnId !== this.#turnId) return
-    switch (event.kind) {
+    this.#show(event)
+    this.options.changed()
+  }
+
+  /** Shows what was said before this page opened, unless the seller has begun anew. */
+  recall({ said, turnId }: AgentConversation) {
+    if (!this.isEmpty || this.#isSending) return
+    for (const one of said) {
+      if (one.kind === 'question') this.#add('question', one.text)
+      else this.#show(one)
+    }
+    this.#turnId = turnId
+    this.#showRunning()
+    this.options.changed()
+  }
+
+  #show(news: AgentNews) {
+    switch (news.kind) {
       case 'text':
         this.#answer ??= this.#add('answer', '')
-        this.#answer.append(event.text)
+        this.#answer.append(news.text)
         break
       case 'tool':
-        this.#showTool(event)
+        this.#showTool(news)
         break
       case 'done':
         this.#endTurn()
         break
       case 'error':
-        this.#fail(event.message)
+        this.#fail(news.message)
         this.#endTurn()
         break
     }
-    this.options.changed()
   }
 
   /** It says only that the tool has ended. What came of it the agent tells in its own words. */
-  #showTool({ toolUseId, label, state }: AgentEvent & { kind: 'tool' }) {
+  #showTool({ toolUseId, label, state }: AgentNews & { kind: 'tool' }) {
     // Further text stands below.
     this.#answer = undefined
     const row = this.#tools.get(toolUseId) ?? this.#add('tool', '')

@@ -182,6 +182,19 @@ test('the drawer opens by itself for new steps only, and for those that came und
   expect(await screen.page.evaluate(isOpen)).toBe(false)
 })
 
+test('the drawer waits while the seller looks at another one', async () => {
+  const backend = someBackend()
+  const screen = await stage.open({ backend })
+  await screen.press('AI 도우미 (베타)')
+  await screen.page.evaluate('document.activeElement.blur()')
+  leaveOpen(backend, 'store-1', { centerSetupSaved: false })
+  await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)
+  await screen.holds(`document.querySelector('.todo-button').ariaLabel === '할 일 1건'`)
+  expect(await screen.page.evaluate(isOpen)).toBe(false)
+  await screen.press('닫기')
+  await screen.holds(isOpen)
+})
+
 test('the drawer shows the new step among those of many stores', async () => {
   const backend = someBackend({ stores: 40 })
   for (let store = 1; store <= 20; store++) leaveOpen(backend, `store-${store}`, { centerSetupSaved: false })

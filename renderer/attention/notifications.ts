@@ -9,7 +9,7 @@ import { ask } from '../ui/bridge'
 import { isDialogOpen } from '../ui/dialogs/dialogs'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'
-import { DIALOG_CLOSED } from '../ui/hooks'
+import { COVER_CLOSED } from '../ui/hooks'
 import { icon } from '../ui/icons'
 import { keyedList } from '../ui/keyed-list'
 import { findTagged, focusedTag, tag } from '../ui/repaint'
@@ -251,10 +251,10 @@ export function notificationCentre(home: Home): HomePart {
     if (drawer.contains(document.elementFromPoint(left + width / 2, top + height / 2))) show(false)
   }
   document.addEventListener('keyup', giveWayToKeys)
-  addEventListener(DIALOG_CLOSED, offerSteps)
+  addEventListener(COVER_CLOSED, offerSteps)
   const ends = [
     steps.stop,
-    () => removeEventListener(DIALOG_CLOSED, offerSteps),
+    () => removeEventListener(COVER_CLOSED, offerSteps),
     () => document.removeEventListener('pointerdown', closeFromOutside),
     () => document.removeEventListener('keyup', giveWayToKeys),
     () => document.removeEventListener('keydown', closeByEscape, true),

@@ -20,7 +20,8 @@ export interface Home {
   data: HomeData
   version: VersionCard
   currentPage: () => PageId
-  /** Whether something may open by itself over the page: not while the seller types, or looks at a dialog. */
+  /** Whether something may open by itself over the page: not while the seller types, or looks at a dialog or
+   * a drawer. */
   mayCover: () => boolean
   /** Shows a page. Returns false when the seller chose to stay with unsaved edits. */
   go: (page: PageId, wanted?: Wanted) => boolean
@@ -36,7 +37,7 @@ export interface Home {
   strip: Place
   /** Beside the page, at its right. */
   side: Place
-  /** Drawers that lie over the page. */
+  /** Drawers that lie over the page while they aren't `hidden`. Each sends `COVER_CLOSED` when it has closed. */
   drawers: Place
 }
 

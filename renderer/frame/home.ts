@@ -40,6 +40,8 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
   const desk = element('div', undefined, 'desk')
   const workspace = element('div', undefined, 'workspace')
 
+  const drawers: HTMLElement[] = []
+
   const home: Home = {
     isCurrent,
     settings,
@@ -47,7 +49,8 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
     data,
     version: versionCard(isCurrent, (state) => status.showVersion(state)),
     currentPage: () => pages.current,
-    mayCover: () => !isDialogOpen() && !isTyping() && !pages.staysClear,
+    mayCover: () =>
+      !isDialogOpen() && !isTyping() && !pages.staysClear && drawers.every(({ hidden }) => hidden),
     go: (page, wanted) => pages.go(page, wanted),
     collect,
     say,
@@ -55,7 +58,12 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
     banner: { add: (...parts) => workspace.before(...parts) },
     strip: { add: (...parts) => menu.tabs.before(...parts) },
     side: { add: (...parts) => desk.append(...parts) },
-    drawers: { add: (...parts) => workspace.append(...parts) },
+    drawers: {
+      add(...parts) {
+        drawers.push(...parts)
+        workspace.append(...parts)
+      },
+    },
   }
   const menu = sideMenu(home, (folded) => root.classList.toggle('menu-folded', folded))
   const bar = topBar(home, menu.toggle, signOut)

@@ -49,6 +49,7 @@ export function assistantHandlers(backend: FakeBackend) {
     agent: {
       detect: () => assistant.installs,
       setup: () => ({ mode: 'install' }),
+      conversations: () => [],
       send: () => ({ turnId: 'turn-1' }),
       cancel: () => {},
       reset: () => {},

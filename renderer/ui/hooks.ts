@@ -6,12 +6,12 @@ export const notifySetupChanged = () => dispatchEvent(new Event(SETUP_CHANGED))
 /** Sent when the maker has accepted an error report: the list of sent reports is read again. */
 export const REPORT_SENT = 'kovela:report-sent'
 
-/** Sent when a dialog has closed, and perhaps another one has opened in its place. */
-export const DIALOG_CLOSED = 'kovela:dialog-closed'
+/** Sent when a dialog or drawer has closed, and perhaps another one has opened in its place. */
+export const COVER_CLOSED = 'kovela:cover-closed'
 
 declare global {
   interface WindowEventMap {
-    [DIALOG_CLOSED]: Event
+    [COVER_CLOSED]: Event
     [SETUP_CHANGED]: Event
     [REPORT_SENT]: Event
   }

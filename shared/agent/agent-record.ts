@@ -34,6 +34,14 @@ export type AgentNews =
 /** The first ones may come before the answer to `agent.send`. */
 export type AgentEvent = { turnId: string; agentId: AgentId } & AgentNews
 
+/** A conversation so far. The page that showed it ends with its window. */
+export interface AgentConversation {
+  agentId: AgentId
+  /** The turn that still runs. */
+  turnId?: string
+  said: ({ kind: 'question'; text: string } | AgentNews)[]
+}
+
 /** A change that the seller must approve first. */
 export interface WriteRequest {
   /** The name of the tool that asks. */

@@ -1,4 +1,10 @@
-import type { AgentConfirmRequest, AgentEvent, AgentInstall, AgentSetupMode } from '../agent/agent-record'
+import type {
+  AgentConfirmRequest,
+  AgentConversation,
+  AgentEvent,
+  AgentInstall,
+  AgentSetupMode,
+} from '../agent/agent-record'
 import type { McpConnectionInfo, McpStatus } from '../mcp/connection'
 import { anything, call, event, text } from './define'
 
@@ -11,6 +17,7 @@ export const mcp = {
 export const agent = {
   detect: call<() => AgentInstall[]>([]),
   setup: call<(agentId: string) => { mode: AgentSetupMode }>([text]),
+  conversations: call<() => AgentConversation[]>([]),
   send: call<(agentId: string, prompt: string) => { turnId: string }>([text, text]),
   cancel: call<(agentId: string) => void>([text]),
   reset: call<(agentId: string) => void>([text]),

@@ -1,4 +1,4 @@
-import { DIALOG_CLOSED } from '../hooks'
+import { COVER_CLOSED } from '../hooks'
 import { findTagged, focusedTag } from '../repaint'
 import { placeToast } from './toast'
 import { topDialog } from './top-dialog'
@@ -16,7 +16,7 @@ export function openDialog(dialog: HTMLDialogElement): void {
     // The browser returns the focus to the element that had it, which a redraw may have replaced.
     const isLost = document.activeElement === document.body
     if (isLost && opener !== undefined) findTagged(document, opener)?.focus({ preventScroll: true })
-    setTimeout(() => dispatchEvent(new Event(DIALOG_CLOSED)))
+    setTimeout(() => dispatchEvent(new Event(COVER_CLOSED)))
   }
   dialog.addEventListener('close', leave, { once: true })
   dialog.showModal()
