@@ -43,6 +43,8 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
   const processes = new ProcessJudge()
   const products = new ProductJudge(world, () => false)
   const news = new News(world, seller)
+  // Also when somebody stops it.
+  if (!keep) process.on('exit', () => seller.computer.throwAway())
   const began = time.now()
   const court = new Court(({ judge, text, words }, number) => {
     history.add(`COMPLAINT: ${text}`)
@@ -98,6 +100,5 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
   const well = Math.round((100 * wellness.ms) / (days * DAY))
   say(`${court.complaints} complaints. All was well for ${well} % of the time.`)
   if (keep) say(`The data is in ${seller.computer.dataFolder}`)
-  else seller.computer.throwAway()
   return court.complaints
 }

@@ -83,7 +83,10 @@ export class Seller {
     const fills: Record<string, unknown> = {}
     for (const shop of shops) {
       const { storeId, market } = shop
-      const { length } = listingsOf(this.world, shop).filter(({ state }) => state !== 'other')
+      const { length } = listingsOf(this.world, shop).filter(
+        // Only SmartStore tells how many products there are. Elsewhere those count that the application has registered.
+        ({ state, code }) => state !== 'other' && (market === 'smartstore' || /^QV_\w{7}$/.test(code)),
+      )
       fills[storeId] = { enabled: true, mode: 'count', count: length + 5 }
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.#chooseDelivery(storeId, market)

@@ -36,7 +36,7 @@ const failures: readonly (readonly [name: string, failure: Failure])[] = [
 /** What goes wrong on one day. */
 export function planTroubles(plan: Plan, life: Life) {
   const { dice } = life.world
-  const count = dice.pick([0, 1, 1, 2, 2, 3])
+  const count = dice.pick([0, 0, 0, 1, 1, 2, 3])
   for (let number = 0; number < count; number++) {
     plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () =>
       happen(life, dice.pick(troublesOf(life))),
