@@ -13,6 +13,7 @@ import {
 import { Application } from '../application'
 import { logInAtCenter } from './center-login'
 import { sees } from './page-actions'
+import { setUpShop } from './set-up-shop'
 import type { StandIns } from './stand-ins'
 
 const PICTURE_EVERY_MS = 5000
@@ -43,6 +44,7 @@ export async function show(standIns: StandIns, folder: string): Promise<boolean>
     await logInAtCenter(application, stores[0], hanaNaver.commerceId, hanaNaver.password)
     await logInAtCenter(application, tossStore, hanaToss.email, hanaToss.password)
     await logInAtCenter(application, st11Store, hanaSt11.loginId, hanaSt11.password)
+    await setUpShop(application)
     const hidden = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY
     if (hidden) await takePictures(application, join(folder, 'pictures'))
   } catch (error) {
