@@ -186,6 +186,13 @@ test.skipIf(process.platform === 'win32')(
   },
 )
 
+test.skipIf(process.platform === 'win32')('no message of an agent tells the token', async () => {
+  const { token } = await room.chatServer.ensureChatMcp()
+  expect(await room.ask('claude', `fail 401 Bearer ${token}`)).toEqual([
+    { kind: 'error', message: '401 Bearer …' },
+  ])
+})
+
 test.skipIf(process.platform === 'win32')('a conversation is remembered until it is reset', async () => {
   const { ask, chat, events } = room
   await ask('claude', 'say 하나')

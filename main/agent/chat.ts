@@ -156,7 +156,8 @@ export class AgentChat {
       })
       .catch((error: unknown) => {
         this.#release(turn)
-        const message = turn.isCancelled ? STOPPED : messageOf(error, FAILED)
+        // An agent that can't connect may tell with what it has tried.
+        const message = turn.isCancelled ? STOPPED : messageOf(error, FAILED).replaceAll(mcp.token, '…')
         this.#tell(turn, { kind: 'error', message })
         if (turn.isCancelled) ended('info', 'AGENT_TURN_CANCELLED', `AI 도우미 요청 중지 (${agentId})`)
         else {

@@ -1,3 +1,4 @@
+import { marketplaces } from '../../shared/market/marketplace'
 import { DEFAULT_MCP_PORT, type McpStatus } from '../../shared/mcp/connection'
 import { NotImplementedError } from '../base/errors'
 import { liveData } from '../mcp/live-data'
@@ -59,6 +60,7 @@ export function openMcp(
       toss: products.toss.askedEdits,
       st11: products.st11.askedEdits,
     },
+    assertOpen: (type) => governor.assertOpen(marketplaces[type].area),
     tossWinnerCandidates: products.toss.winnerCandidates ?? unbuilt,
     signedIn: life.signedIn,
     notifications: () => (life.signedIn() ? rooms.notices.inbox() : undefined),

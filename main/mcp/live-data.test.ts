@@ -13,7 +13,10 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
   const productOperations = new ProductOperations()
   let now: Partial<OrdersSnapshot> = { running: false }
   const edits: AskedProductEdits = {
-    setPrices: async (storeId) => ({ productCode: storeId, state: 'applied', options: [] }),
+    async setPrices(storeId, code) {
+      if (code === 'W000429') throw Object.assign(new Error('HTTP 429'), { status: 429 })
+      return { productCode: storeId, state: 'applied', options: [] }
+    },
     soldOut: () => Promise.reject(new Error('센터 오류')),
   }
   const storeSales = vi.fn<McpDataSource['storeSales']>(async (store) => ({ ...store, ok: false, error: '' }))
@@ -48,6 +51,9 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
     api: {} as Parameters<typeof liveData>[0]['api'],
     productOperations,
     edits: { naver: edits, toss: edits, st11: edits },
+    assertOpen(market) {
+      throw new Error(`${market}: 02:34까지 멈춤`)
+    },
   })
   return { clock, source, productOperations, storeSales }
 }
@@ -82,6 +88,7 @@ test('a change has the store to itself, and leaves it free again', async () => {
   await expect(source.setPrices(naver, 'W000001', [])).rejects.toThrow('상품 등록이 진행 중이라')
   end()
   await expect(source.soldOut(naver, 'W000001')).rejects.toThrow('센터 오류')
+  await expect(source.setPrices(naver, 'W000429', [])).rejects.toThrow('naver: 02:34까지 멈춤')
   expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
   expect(await source.salesStores()).toEqual([{ storeId: 'n', title: '하나', marketplace: 'naver' }])
 })

@@ -37,11 +37,13 @@ interface LiveDataDeps extends Pick<McpDataSource, Given> {
   api: Pick<KovelaApi, 'productsByIds' | 'listErrorReports' | 'getErrorReport'>
   productOperations: Pick<ProductOperations, 'beginCenterProductOperation'>
   edits: Readonly<Record<MarketplaceType, AskedProductEdits>>
+  /** Throws why the marketplace gets no requests for now, and until when. */
+  assertOpen: (market: MarketplaceType) => void
 }
 
 /** The application as agents see it: its collected data, and what it does for them. It keeps nothing of that. */
 export function liveData(deps: LiveDataDeps): McpDataSource {
-  const { collector, listStores, api, productOperations, edits, ...given } = deps
+  const { collector, listStores, api, productOperations, edits, assertOpen, ...given } = deps
   const { clock, signedIn } = deps
 
   const refreshAll = async (): Promise<boolean> => {
@@ -64,12 +66,19 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
   }
 
   /** Nothing else may change the store's products meanwhile. Throws at once when something does. */
-  const exclusively = async <Result>({ storeId }: ProductStore, change: () => Promise<Result>) => {
+  const exclusively = async <Result>(
+    { storeId, marketplace }: ProductStore,
+    change: () => Promise<Result>,
+  ) => {
     // An agent may still be at work on a long list.
     if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')
     const end = productOperations.beginCenterProductOperation(storeId, 'stock')
     try {
       return await change()
+    } catch (error) {
+      // The bare status tells nobody when to try again.
+      if (error instanceof Error && 'status' in error && error.status === 429) assertOpen(marketplace)
+      throw error
     } finally {
       end()
     }

@@ -83,6 +83,12 @@ export const optionCode = z
   .optional()
   .describe('오너클랜 옵션코드(센터 옵션 관리코드에서 QV_ 를 뺀 값). 생략하면 상품의 대표 가격')
 export const paging = {
-  limit: z.number().int().min(1).max(100).default(20).describe('가져올 개수'),
+  limit: z
+    .number()
+    .int()
+    .min(1)
+    .max(100)
+    .default(20)
+    .describe('가져올 개수. 답이 너무 길면 읽지 못하니 꼭 필요할 때만 늘리세요'),
   offset: z.number().int().min(0).default(0).describe('건너뛸 개수'),
 }

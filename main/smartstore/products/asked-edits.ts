@@ -16,6 +16,7 @@ import type { SmartstoreProductEdits } from './product-edits'
 import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
 
 const NO_CODE = '유효한 오너클랜 상품코드가 아닙니다'
+const UNSEEN = '가격 변경을 보냈지만 다시 읽지 못해 반영을 확인하지 못했습니다. 판매자센터에서 확인하세요'
 const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습니다'
 
 interface AskedEditsDeps {
@@ -66,7 +67,10 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
         const reason = failure && `센터가 가격 변경을 거절했습니다: ${centerRejectReason(failure.error)}`
         if (reason !== undefined && !isUnclear(failure?.error)) return rejected(reason, plan.planned)
         // oxlint-disable-next-line no-await-in-loop
-        if (isDone(await planFor(id))) continue
+        const saved = await planFor(id).catch((cause: unknown) => {
+          throw new Error(UNSEEN, { cause })
+        })
+        if (isDone(saved)) continue
         if (reason !== undefined) return rejected(reason, plan.planned)
         throw new Error('센터에 변경된 가격이 저장되지 않았습니다')
       }

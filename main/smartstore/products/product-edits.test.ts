@@ -223,6 +223,10 @@ test('customers pay the price that was asked for, for all products of the code',
   setup.center.fail(SAVE, { times: 1, status: 502 })
   const refused = await asked.setPrices(storeId, 'WPRICE1', [{ price: 13_000 }])
   expect(refused).toMatchObject({ state: 'rejected', reason: '센터가 가격 변경을 거절했습니다: HTTP 502' })
+
+  // Nobody may read this as "not changed".
+  setup.center.fail('GET /api/products/:id', { skip: 2, times: 1, status: 503 })
+  await expect(asked.setPrices(storeId, 'WPRICE1', [{ price: 14_000 }])).rejects.toThrow('보냈지만')
 })
 
 test('a person takes a product or its options off sale by the code', async () => {
