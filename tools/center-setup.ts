@@ -55,11 +55,14 @@ export async function centerSetup(options?: StandInShellOptions) {
   const session = {
     slots: accounts.slots,
     lock: accounts.lock,
+    pages: accounts.pages,
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     checkStatus: (storeId: string) => accounts.checkStatus(storeId),
     isLoginOpen: () => login.open,
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    openings: (slot: AccountSlot) => accounts.openings(slot),
+    worked: (slot: AccountSlot) => accounts.worked(slot),
     sharedSession: (slot: AccountSlot) =>
       login.center
         ? new SharedSession({
@@ -90,6 +93,11 @@ export async function centerSetup(options?: StandInShellOptions) {
     look,
     access,
     withCenterSession: centerSessions(access, governor),
+    /** The next work begins as if the center had not been used for a while: it opens a page, and chooses its store. */
+    rest() {
+      accounts.pages.closeAll()
+      for (const slot of accounts.slots.all) accounts.countOpening(slot)
+    },
     close,
   }
 }

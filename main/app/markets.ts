@@ -80,7 +80,7 @@ export function openShared(
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),
     prepareProducts: prepareInBorrowedCenter({
-      listStores: () => stores().list.listStoresWithAccounts(),
+      listStores: () => stores().list.listStores(),
       checkStatus: (storeId) => markets().naver.session.checkStatus(storeId),
       withCenter: (...work) => markets().naver.withPreparationCenter(...work),
       prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),

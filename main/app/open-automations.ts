@@ -51,7 +51,7 @@ export function openAutomations(
     client.getToken(ownerclanUserName, ownerclanPassword)
   const shared = {
     clock,
-    stores: async () => (await stores.listStoresWithAccounts()).filter(isOurs),
+    stores: async () => (await stores.listStores()).filter(isOurs),
     snapshot: collector.getOrdersSnapshot,
     lines: () => collector.getOrdersSnapshot().orders,
     isHeld: orders.sent.isHeld,

@@ -55,6 +55,7 @@ export function openOwnerclan(
   const purchases = new PurchaseOverlay()
   const board = {
     getStore: async (storeId: string) => (await api.listStores()).find((store) => store.storeId === storeId),
+    renewSheet: (storeId: string, orderNo: string) => orders().renewOrderSheet(storeId, orderNo),
     getSheet: (storeId: string, orderNo: string) => orders().getOrderSheet(storeId, orderNo),
     getLines: () => orders().getOrdersSnapshot().orders,
     refresh: (storeId: string) => orders().refreshStoreOrders([storeId]),

@@ -52,7 +52,7 @@ export function openProducts(
   const upkeep = new CatalogUpkeep({
     clock,
     catalog,
-    stores: async () => (await list.listStoresWithAccounts()).filter(isOurs),
+    stores: async () => (await list.listStores()).filter(isOurs),
     automationOwner: life.automationOwner,
     busy: (storeId) =>
       productOperations.centerProductOperation(storeId) !== undefined ||
@@ -84,7 +84,7 @@ export function openProducts(
     handlers: {
       productDeletion: { get: deletion.get },
       actions: deletionActions({
-        listStores: list.listStoresWithAccounts,
+        listStores: list.listStores,
         pauseChanges: (storeId) => productOperations.pauseChanges(storeId),
         deletion: {
           preview: deletion.previewProductDeletion,

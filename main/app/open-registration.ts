@@ -56,7 +56,7 @@ export function openRegistration(
     where: 'signed-in',
     async run() {
       // A person may have registered them on any computer. Where the automatic work is done, filling stores does this.
-      if (!life.automationOwner()) goOn((await stores.listStoresWithAccounts()).filter(isOurs))
+      if (!life.automationOwner()) goOn((await stores.listStores()).filter(isOurs))
     },
     failed: (error) =>
       logRecurring(error, {
@@ -72,7 +72,7 @@ export function openRegistration(
     handlers: {
       productRegistration: { get: records.get },
       actions: registrationActions({
-        listStores: stores.listStoresWithAccounts,
+        listStores: stores.listStores,
         pauseChanges: (storeId) => productOperations.pauseChanges(storeId),
         isDeleting: deletion.isDeletingProducts,
         registration: {

@@ -40,7 +40,7 @@ export function openStocking(
   const marketplaceOf = (storeId: string) => marketplaces[list.storeMarkets(storeId)]
   const deps = {
     settings: settings.getSettings,
-    listStores: list.listStoresWithAccounts,
+    listStores: list.listStores,
     isBusy: (storeId: string) =>
       productOperations.centerProductOperation(storeId) !== undefined ||
       records.isRegisteringProducts(storeId) ||

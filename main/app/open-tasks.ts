@@ -54,7 +54,7 @@ export function openTasks(
     book,
     center,
     catalog,
-    listStores: list.listStoresWithAccounts,
+    listStores: list.listStores,
     loggedIn: async (storeId: string) =>
       (await marketplaceOf(storeId).checkStatus(storeId)).state === 'logged-in',
     isStillLoggedIn,
@@ -81,7 +81,7 @@ export function openTasks(
     file: files.own('new-products.json'),
     registeringSince: (storeId) =>
       registrations.isRegisteringProducts(storeId) ? registrations.get(storeId)?.startedAt : undefined,
-    listStores: list.listStoresWithAccounts,
+    listStores: list.listStores,
     productsByIds: (itemKeys) => productsByIds(api, itemKeys),
     ocItem,
     lastMissing: (storeId, itemKey) => lastMissing(storeId, book.about(itemKey)),

@@ -49,7 +49,7 @@ export function openToss(
     ocItem: shared.ocItem,
     dispatch: (notices) => rooms.tasks().dispatch(notices),
     isPending: (prefix) => rooms.tasks().isPending(prefix),
-    listStores: () => rooms.stores().list.listStoresWithAccounts(),
+    listStores: () => rooms.stores().list.listStores(),
     automationOwner: life.automationOwner,
     isBusy,
     isLoggedIn: async (storeId) => (await session.checkStatus(storeId)).state === 'logged-in',
@@ -82,7 +82,7 @@ export function openToss(
     every: 30 * MINUTE,
     where: 'owner',
     run: inspectionTick({
-      listStores: () => rooms.stores().list.listStoresWithAccounts(),
+      listStores: () => rooms.stores().list.listStores(),
       isBusy,
       isCenterBusy: () => accounts.queues.products.lock.isBusy(),
       checkStatus: session.checkStatus,

@@ -1,4 +1,5 @@
 import type { CollectorStore } from '../../shared/stores/store-record'
+import type { OrderSheet } from '../../shared/orders/order-line'
 import type { StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import type { ProductCounts, ProductStatusCounts } from '../../shared/products/counts'
 
@@ -20,6 +21,11 @@ export interface MarketOrders {
    * marketplace could not be asked at all.
    */
   collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun): Promise<void>
+  /**
+   * Asks anew for what is known of the order's receiver and products only from an earlier collection. Returns undefined
+   * when nothing is, and rejects when it can't be found out.
+   */
+  renewSheet?(sheet: OrderSheet): Promise<OrderSheet | undefined>
   /** These lines have been confirmed since they were read. */
   confirmed?(storeId: string, productOrderNos: readonly string[]): void
   /** Called when the store was logged out or deleted. */

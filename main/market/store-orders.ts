@@ -45,6 +45,10 @@ export interface OrderSource<Page> extends Pick<MarketOrders, 'confirmed' | 'for
     run: { signal: AbortSignal; sold: SoldRecord },
   ): Promise<StoreReading>
   readNumbers(page: Page): Promise<ProductNumbers>
+  /** Whether something in the sheet was not asked for lately. */
+  isOldSheet?(sheet: OrderSheet): boolean
+  /** Asks for it anew. */
+  renewSheet?(page: Page, sheet: OrderSheet): Promise<OrderSheet>
   /** For errors that the seller should read in other words than their own. */
   failure?(error: unknown): FailedReading | undefined
 }
@@ -74,6 +78,13 @@ export class StoreOrders<Page> implements MarketOrders {
       // oxlint-disable-next-line no-await-in-loop -- one after another
       run.finished(await this.#collect(store, run))
     }
+  }
+
+  async renewSheet(sheet: OrderSheet): Promise<OrderSheet | undefined> {
+    const { center, source } = this.deps
+    if (source.isOldSheet?.(sheet) !== true) return undefined
+    const job = { label: '배송지 확인', priority: 'order', readsOnly: true } as const
+    return center.work(sheet.storeId, job, async (page) => source.renewSheet?.(page, sheet))
   }
 
   confirmed(storeId: string, productOrderNos: readonly string[]) {

@@ -172,6 +172,13 @@ export class OrderCollector {
   /** Returns the snapshot itself, not a copy: other services add their marks to its lines and publish them. */
   readonly getOrdersSnapshot = (): OrdersSnapshot => this.#board.current
 
+  /** Call it right before something is sent to the order's receiver. */
+  readonly renewOrderSheet = async (storeId: string, orderNo: string) => {
+    const sheet = this.#board.sheet(storeId, orderNo)
+    const renewed = await this.deps.markets[sheet.marketplaceType ?? 'naver'].renewSheet?.(sheet)
+    if (renewed !== undefined) this.#board.renewSheet(renewed)
+  }
+
   readonly getOrderSheet = (storeId: string, orderNo: string) => this.#board.sheet(storeId, orderNo)
 
   readonly onCollected = (listener: CollectedListener): Unsubscribe =>

@@ -198,6 +198,10 @@ export class OrderBoard {
     return sheet
   }
 
+  renewSheet(sheet: OrderSheet) {
+    if (this.#sheets.has(orderKey(sheet))) this.#sheets.set(orderKey(sheet), sheet)
+  }
+
   /** Call it when the seller has signed out. */
   reset() {
     this.#sheets.clear()

@@ -12,6 +12,8 @@ export interface OrderContextDeps {
   client: Pick<OwnerclanClient, 'getToken'>
   /** Fresh from the backend. */
   getStore: (storeId: string) => Promise<Store | undefined>
+  /** Asks the marketplace anew for what may have changed since the last collection. Rejects when it can't tell. */
+  renewSheet?: (storeId: string, orderNo: string) => Promise<void>
   /** Throws when the order's receiver is not known. */
   getSheet: (storeId: string, orderNo: string) => OrderSheet
   /** The lines on the board. */
@@ -92,6 +94,7 @@ export async function orderContext(deps: OrderContextDeps, order: OrderPart): Pr
   if (!ownerclanUserName || !ownerclanPassword) {
     throw new OwnerclanOrderError('OC_CREDENTIAL', '스토어 설정에 오너클랜 아이디·비밀번호를 입력하세요.')
   }
+  await deps.renewSheet?.(storeId, orderNo)
   const sheet = deps.getSheet(storeId, orderNo)
   const blocked = market === 'naver' ? undefined : sheetBlockedReason(sheet, market)
   if (blocked !== undefined) throw refused(blocked)

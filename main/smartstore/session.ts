@@ -53,6 +53,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
   return {
     slots,
     lock: accounts.lock,
+    pages: accounts.pages,
     setStores: (stores) => accounts.refreshStoreMappings(stores),
     removeStore(storeId) {
       accounts.removeStoreMapping(storeId)
@@ -72,6 +73,8 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     /** Call it before opening a page in an account's browser session. */
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
+    openings: (slot: AccountSlot) => accounts.openings(slot),
+    worked: (slot: AccountSlot) => accounts.worked(slot),
     sharedSession: (slot: AccountSlot) => center.sharedSession(slot),
 
     hasLogin: () => accounts.hasLogin(),

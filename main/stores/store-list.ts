@@ -40,11 +40,16 @@ export class StoreList {
   /** The marketplace of a store. One that was never listed counts as a SmartStore. */
   readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
 
-  /** Asks the backend. Which stores each login serves is checked meanwhile: with many accounts that takes a while. */
-  readonly listStoresWithAccounts = async (): Promise<Store[]> => {
+  /** Asks the backend, and no marketplace. */
+  readonly listStores = async (): Promise<Store[]> => {
     const { stores, isNewest } = await this.#ask()
-    if (!isNewest) return stores
-    this.#changed.emit()
+    if (isNewest) this.#changed.emit()
+    return stores
+  }
+
+  /** Also has it checked which stores each login serves. With many accounts that takes a while, so nobody waits for it. */
+  readonly listStoresWithAccounts = async (): Promise<Store[]> => {
+    const stores = await this.listStores()
     void this.#checkLogins()
     return stores
   }
@@ -94,11 +99,7 @@ export class StoreList {
     this.#hasChecked ? this.storesForWork() : collected(await this.listStoresAfterCheck())
 
   /** The same for work in one of them, which checks the store's own login. */
-  readonly storesForWork = async (): Promise<CollectorStore[]> => {
-    const { stores, isNewest } = await this.#ask()
-    if (isNewest) this.#changed.emit()
-    return collected(stores)
-  }
+  readonly storesForWork = async (): Promise<CollectorStore[]> => collected(await this.listStores())
 
   /** Call it when the store was created or taken over: the list may not be readable just now. */
   add(store: Store) {

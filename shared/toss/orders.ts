@@ -197,6 +197,20 @@ export function tossOrderSheet(storeId: string, row: TossOrderRow): OrderSheet {
   }
 }
 
+/** The sheet with what Toss tells of its receiver by now. Fields that are missing there stay as they are. */
+export function withTossReceiver(sheet: OrderSheet, receiver: TossOrderRow): OrderSheet {
+  const known: TossOrderRow = {
+    orderId: sheet.orderNo,
+    receiverName: sheet.receiverName,
+    receiverPhone: sheet.receiverTelNo1,
+    zipCode: sheet.receiverZipCode,
+    address: sheet.receiverDisplayBaseAddress,
+    detailAddress: sheet.receiverDisplayDetailAddress,
+    shippingNote: sheet.productOrderMemo,
+  }
+  return { ...tossOrderSheet(sheet.storeId, { ...known, ...receiver }), products: sheet.products }
+}
+
 /** Returns Toss's name for one of our couriers, or undefined unless exactly one fits. */
 export function tossDeliveryCompany(code: string, couriers: readonly unknown[]): string | undefined {
   const name = centerCouriers.find((courier) => courier.code === code)?.name

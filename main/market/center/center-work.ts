@@ -27,6 +27,8 @@ export interface SellerCenter<Store, Page> {
   workFor(page: WebPage, store: Store, slot: AccountSlot, label: string): Promise<Page>
   /** Called when work in the account ends, before other work may begin there. Must not reject. */
   leave?: (slot: AccountSlot) => Promise<void>
+  /** Called when work in the account has gone well. */
+  worked?: (slot: AccountSlot) => void
   /**
    * Has the next check of the account ask the center anew. Where the center's own session may end before the login does,
    * that begins a new one.
@@ -205,7 +207,9 @@ export class CenterWork<Store extends { storeId: string }, Page> {
       const page = await kept.open(slot, openPage, center)
       const own = await center.workFor(page, store, slot, label)
       ready = page
-      return task(own, store)
+      const result = await task(own, store)
+      center.worked?.(slot)
+      return result
     }
     try {
       return await deadline(governor.clock, wholeWork, limitMs, tooLong, signal)

@@ -5,7 +5,7 @@ import { ContractChangedError } from '../../../shared/diagnostics/contract-shape
 import type { LoginStatus } from '../../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../../shared/smartstore/accounts'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
-import { SECOND } from '../../../shared/base/time'
+import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { FileOf } from '../../base/state-file'
@@ -13,6 +13,7 @@ import { classifyHttpStatus } from '../../diagnostics/classify'
 import { checkContract, failContract } from '../../diagnostics/contracts'
 import { diag } from '../../diagnostics/diag'
 import { CenterSlotLock } from '../../market/center/center-slot-lock'
+import { AccountPages } from '../../market/center/kept-page'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { AccountSlot } from '../../market/market-session'
 import { CHANNELS, channelView, isGood, jsonOf, parseChannels, type SmartstoreChannel } from './channels'
@@ -47,6 +48,7 @@ interface Check {
 }
 
 const CHECK_LIFE_MS = 30 * SECOND
+const PAGE_IDLE_MS = MINUTE
 const REQUEST_LIMIT_MS = 10 * SECOND
 /** How often the center is asked in one check for the stores of a login. */
 const MOST_ANSWERS = 3
@@ -63,6 +65,8 @@ const ACCESS =
  */
 export class NaverAccounts {
   readonly slots: NaverSessions
+  /** For hidden work. A page stays open for a while, because opening one costs requests. */
+  readonly pages: AccountPages
   /** Work in an account's session must hold this lock, because the session works for one store at a time. */
   readonly lock: CenterSlotLock
   /** Stores whose last login ended on an account that doesn't have them. */
@@ -77,10 +81,13 @@ export class NaverAccounts {
   readonly #logged = new Map<string, string>()
   /** How often each account's session at the center was replaced. */
   readonly #renewals = new Map<string, number>()
+  /** How often a person has opened a store in each account's center. */
+  readonly #openings = new Map<string, number>()
 
   constructor(private readonly deps: NaverAccountsDeps) {
     this.slots = new NaverSessions(deps)
     this.lock = new CenterSlotLock(deps)
+    this.pages = new AccountPages({ clock: deps.clock, idleMs: PAGE_IDLE_MS })
     for (const slot of this.slots.removed) this.#clearRemoved(slot).catch(reportStray)
   }
 
@@ -99,6 +106,23 @@ export class NaverAccounts {
    */
   renewals({ slotId }: AccountSlot): number {
     return this.#renewals.get(slotId) ?? 0
+  }
+
+  /** Changes when a person opens the center, where they may choose another store. */
+  openings({ slotId }: AccountSlot): number {
+    return this.#openings.get(slotId) ?? 0
+  }
+
+  countOpening(slot: AccountSlot) {
+    this.#openings.set(slot.slotId, this.openings(slot) + 1)
+  }
+
+  /** Call it when work in the account has gone well: its login needs no check for a while. */
+  worked({ slotId }: AccountSlot) {
+    const check = this.#checks.get(slotId)
+    if (check === undefined || !Number.isFinite(check.expiresAt)) return
+    if (this.#states.get(slotId)?.state === 'logged-in')
+      check.expiresAt = this.deps.clock.now() + CHECK_LIFE_MS
   }
 
   /** Updates the list of stores, and finds the account of each, as far as the accounts' channels are known. */
@@ -232,6 +256,7 @@ export class NaverAccounts {
   /** Logs the account out, and with it all its stores. The slot is kept for the next login. */
   async logOut(slot: NaverSessionSlot) {
     await this.#checks.get(slot.slotId)?.status
+    this.pages.close(slot.slotId)
     const cleared = await this.ensurePartition(slot)
       .clear()
       .then(() => true, failed)
@@ -389,6 +414,7 @@ export class NaverAccounts {
   }
 
   async #clearRemoved(slot: NaverSessionSlot) {
+    this.pages.close(slot.slotId)
     const partition = this.ensurePartition(slot)
     this.#partitions.delete(slot.slotId)
     this.#forget(slot)

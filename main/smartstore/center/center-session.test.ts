@@ -26,6 +26,7 @@ afterEach(async () => {
   // Counts for the next half minute, so that what a test breaks is met by the work itself.
   setup.accounts.invalidateLoginChecks()
   await setup.accounts.checkStatus(living.storeId)
+  setup.rest()
   setup.center.forgetCalls()
   expect(setup.accounts.lock.isBusy()).toBe(false)
 })
@@ -58,9 +59,9 @@ test('stores of one account that are worked on together each read their own data
     })
   const found = await Promise.all([living, camping, home].map(read))
   expect(found).toEqual([living, camping, home].map((store) => [merchantOf(store), merchantOf(store)]))
-  // Each gave the others their turn between its two batches, and loaded its page once.
+  // Each gave the others their turn between its two batches. The stores of one account share a page.
   expect(turns.slice(0, 3).toSorted()).toEqual(turns.slice(3).toSorted())
-  expect(setup.center.calls(PAGE)).toHaveLength(3 + 6)
+  expect(setup.center.calls(PAGE)).toHaveLength(2 + 6)
 })
 
 test.each<{ when: string; arrange: () => unknown; message: string; storeId?: string }>([
@@ -189,10 +190,13 @@ test('a session of the center that has just ended costs no work, and is renewed 
     // Before the page is loaded, and while it is kept.
     for (let batch = 0; batch < 2; batch++) {
       end()
+      // A session ends after minutes without work. By then the store is chosen anew.
+      setup.accounts.countOpening(slotOf(living))
       // oxlint-disable-next-line no-await-in-loop -- one batch after the other
       expect(await run(merchant)).toBe(merchantOf(living))
     }
   })
+  setup.rest()
   setup.center.fail(PAGE, { status: 302, headers: { location: 'https://accounts.commerce.naver.com/login' } })
   setup.center.forgetCalls()
   const work = setup.withCenterSession(living.storeId, ({ run }) => run(merchant))

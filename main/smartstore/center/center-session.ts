@@ -1,4 +1,3 @@
-import { KeptPage } from '../../market/center/kept-page'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { CenterPage } from './center-page'
 import type { SmartstoreCenter } from './smartstore-center'
@@ -31,16 +30,19 @@ export const centerSessions =
     const store = await center.storeOf(storeId)
     const { accountId } = store
     if (!accountId) throw new Error('스토어에 네이버 계정 ID가 없습니다')
-    const kept = new KeptPage()
-    const job = { label: '스마트스토어 센터 작업', job: '센터 작업', priority: 'product', kept } as const
+    const job = { label: '스마트스토어 센터 작업', job: '센터 작업', priority: 'product' } as const
     let batches = 0
+    let isOver = false
     const run: CenterWorkContext['run'] = async (task) => {
       if (batches++ > 0) await governor.yieldUnit()
-      return center.work(store, job, task)
+      return center.work(store, job, async (page) => {
+        if (isOver) throw new Error('The work that this batch belongs to has ended')
+        return task(page)
+      })
     }
     try {
       return await work({ accountId, run })
     } finally {
-      kept.end()
+      isOver = true
     }
   }

@@ -163,6 +163,7 @@ export class CenterWindows {
   /** Uses the account's session and not the window's page, which doesn't show the center yet. */
   async #switchChannel(slot: AccountSlot, accountId: string | undefined, url: string) {
     const { accounts } = this.deps
+    accounts.countOpening(slot)
     const refusal = await switchChannel(
       async (path, request) => {
         const answer = await accounts.request(slot, path, request)

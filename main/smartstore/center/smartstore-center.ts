@@ -1,4 +1,5 @@
 import type { Shell, WebPage } from '../../../platform/shell'
+import { MINUTE } from '../../../shared/base/time'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { prepareCenter } from '../../diagnostics/contracts'
@@ -18,10 +19,13 @@ interface SmartstoreCenterDeps {
     SmartstoreSession,
     | 'slots'
     | 'lock'
+    | 'pages'
     | 'checkStatus'
     | 'isLoginOpen'
     | 'ensurePartition'
     | 'renewals'
+    | 'openings'
+    | 'worked'
     | 'sharedSession'
     | 'invalidateLoginChecks'
   >
@@ -40,6 +44,7 @@ export function openSmartstoreCenter(deps: SmartstoreCenterDeps): SmartstoreCent
     governor,
     session,
     lock: session.lock,
+    pages: session.pages,
     openPage(slot) {
       session.ensurePartition(slot)
       return shell.openHiddenPage(slot.partition)
@@ -50,6 +55,23 @@ export function openSmartstoreCenter(deps: SmartstoreCenterDeps): SmartstoreCent
 
 const market = 'smartstore'
 
+/** After this the center is told the store anew, whatever is known. */
+const CHOICE_LIFE_MS = 2 * MINUTE
+
+interface Choice {
+  accountId: string | undefined
+  /** Both change when the session may work for another store. */
+  renewals: number
+  openings: number
+  at: number
+}
+
+function isStillChosen(wanted: Omit<Choice, 'at'>, last: Choice | undefined, now: number): boolean {
+  if (last === undefined || now < last.at || now - last.at > CHOICE_LIFE_MS) return false
+  const { accountId, renewals, openings } = wanted
+  return last.accountId === accountId && last.renewals === renewals && last.openings === openings
+}
+
 function sellerCenter({
   governor,
   session,
@@ -57,6 +79,8 @@ function sellerCenter({
   observeAssets,
 }: SmartstoreCenterDeps): SellerCenter<CollectorStore, CenterPage> {
   const merchantNos = new Map<string, string>()
+  /** For which store each account's session was last told to work. */
+  const choices = new Map<string, Choice>()
   return {
     market,
     lockKind: 'naver-center',
@@ -86,9 +110,18 @@ function sellerCenter({
       const shared = session.sharedSession(slot)
       const isSameSession = () => session.renewals(slot) === renewals
       const own = new CenterPage({ governor, page, store, isSameSession, shared, merchantNos })
-      // Whoever had the account before may have worked for another store of it.
-      const choose = () => switchChannel(own)
-      await (shared ? shared.borrow(store.accountId, choose) : choose())
+      // Whoever had the account before may have worked for another store of it. In an open center a person may choose one.
+      const choice = { accountId: store.accountId, renewals, openings: session.openings(slot) }
+      const last = choices.get(slot.slotId)
+      const now = governor.clock.now()
+      choices.delete(slot.slotId)
+      if (shared) await shared.borrow(store.accountId, () => switchChannel(own))
+      else {
+        // The choice also finds out whether the session has just ended. Only work on products is tried again by itself.
+        const canWait = governor.currentPriority() === 'product'
+        if (!canWait || !isStillChosen(choice, last, now)) await switchChannel(own)
+        choices.set(slot.slotId, { ...choice, at: now })
+      }
       return own
     },
     leave: async (slot) =>
@@ -96,6 +129,10 @@ function sellerCenter({
         .sharedSession(slot)
         ?.giveBack()
         .catch(() => {}),
-    forgetLogin: () => session.invalidateLoginChecks(),
+    worked: (slot) => session.worked(slot),
+    forgetLogin(slot) {
+      choices.delete(slot.slotId)
+      session.invalidateLoginChecks()
+    },
   }
 }

@@ -6,7 +6,6 @@ import type { Clock } from '../../base/clock'
 import { logCheckUnavailable } from '../../diagnostics/center-self-check'
 import { diag } from '../../diagnostics/diag'
 import { OtherAccountError, type PageLimits } from '../../market/center/center-work'
-import { KeptPage } from '../../market/center/kept-page'
 import { LoggedOutError, type MarketGovernor } from '../../market/traffic/market-governor'
 import type { CollectionRun, MarketOrders, ProductNumbersCache } from '../../market/market-orders'
 import type { AccountSlot, MarketSessionApi } from '../../market/market-session'
@@ -52,29 +51,24 @@ export class SmartstoreOrders implements MarketOrders {
   }
 
   async collectSlotStores(stores: readonly CollectorStore[], run: CollectionRun) {
-    const kept = new KeptPage()
-    try {
-      for (const store of stores) {
-        if (run.signal.aborted) break
-        // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
-        run.finished(this.#result(store, await this.#collect(store, kept, run)))
-      }
-    } finally {
-      kept.end()
+    for (const store of stores) {
+      if (run.signal.aborted) break
+      // oxlint-disable-next-line no-await-in-loop -- the account works for one store at a time
+      run.finished(this.#result(store, await this.#collect(store, run)))
     }
   }
 
-  async #collect(store: CollectorStore, kept: KeptPage, run: CollectionRun): Promise<Outcome> {
-    const outcome = await this.#visit(store, kept, run)
+  async #collect(store: CollectorStore, run: CollectionRun): Promise<Outcome> {
+    const outcome = await this.#visit(store, run)
     // A person may log the account in again meanwhile, which moves its stores to a new slot. Read those there.
-    return outcome === MOVED ? this.#visit(store, kept, run) : outcome
+    return outcome === MOVED ? this.#visit(store, run) : outcome
   }
 
-  async #visit(store: CollectorStore, kept: KeptPage, run: CollectionRun): Promise<Outcome> {
+  async #visit(store: CollectorStore, run: CollectionRun): Promise<Outcome> {
     const slot = this.deps.session.slots.get(store.storeId)
     const read = () => {
       run.started(store)
-      return this.#collectStore(store, slot, { kept, signal: run.signal })
+      return this.#collectStore(store, slot, { signal: run.signal })
     }
     // Without an account no request is sent, so don't wait for the lane.
     if (slot === undefined) return read()

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
-import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
+import type { OrderLine, OrderSheet, OrderSheetProduct } from '../../../shared/orders/order-line'
 import { orderRanges } from '../../../shared/orders/reading/day-ranges'
 import { orderCounts } from '../../../shared/orders/reading/order-counts'
 import { OrderSheets } from '../../../shared/orders/reading/order-sheets'
@@ -21,6 +21,7 @@ import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { KeptAnswers } from '../../market/kept-answers'
 import type { ProductNumbers } from '../../market/market-orders'
 import type { SoldRecord } from '../../market/sold-history'
 import type { FailedReading, OrderSource, StoreReading } from '../../market/store-orders'
@@ -41,6 +42,9 @@ interface St11OrdersDeps {
 /** Reads the orders of an 11번가 store: four lists of deliveries, and two of cancellations. */
 export class St11Orders implements OrderSource<Page> {
   readonly market = 'st11'
+
+  /** What each store has sold lately, by the numbers of the products. */
+  readonly #products = new Map<string, KeptAnswers<Product>>()
 
   constructor(private readonly deps: St11OrdersDeps) {}
 
@@ -63,6 +67,37 @@ export class St11Orders implements OrderSource<Page> {
     return { orders, sheets, counts: await countsOf(page, orders) }
   }
 
+  isOldSheet({ storeId, products }: OrderSheet): boolean {
+    return products.some(({ productOrderNo }) => {
+      const ref = this.deps.refs.get(storeId, productOrderNo)
+      return ref !== undefined && this.#productsOf(storeId).isOld(ref.prdNo)
+    })
+  }
+
+  /** The seller may have given the options other codes since. */
+  async renewSheet(page: Page, sheet: OrderSheet): Promise<OrderSheet> {
+    const products: OrderSheetProduct[] = []
+    for (const line of sheet.products) {
+      const { prdNo } = this.deps.refs.get(sheet.storeId, line.productOrderNo) ?? {}
+      if (prdNo === undefined) {
+        products.push(line)
+        continue
+      }
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      const product = await readProduct(page, prdNo)
+      this.#productsOf(sheet.storeId).set(prdNo, product)
+      const productItemManagementCode = matchSt11OptionStockCode(line.option, product)
+      products.push({ ...line, productItemManagementCode })
+    }
+    return { ...sheet, products }
+  }
+
+  #productsOf(storeId: string): KeptAnswers<Product> {
+    const products = this.#products.get(storeId) ?? new KeptAnswers<Product>(this.deps)
+    this.#products.set(storeId, products)
+    return products
+  }
+
   async readNumbers(page: Page): Promise<ProductNumbers> {
     const productStatuses = await countSt11Statuses(page)
     const { sale: onSale, outOfStock } = productStatuses
@@ -76,6 +111,7 @@ export class St11Orders implements OrderSource<Page> {
 
   forget(storeId: string) {
     this.deps.refs.forget(storeId)
+    this.#products.delete(storeId)
   }
 
   async #lists(search: OrderSearch) {
@@ -105,7 +141,7 @@ export class St11Orders implements OrderSource<Page> {
   async #linesOf(search: OrderSearch, store: CollectorStore, rows: readonly SellerOfficeRow[]) {
     const lines = new Map<string, OrderLine>()
     const sheets = new OrderSheets()
-    const products = new Products(search, store.storeId)
+    const products = new Products(search, store.storeId, this.#productsOf(store.storeId))
     const charged = new Set<string>()
     for (const row of rows) {
       search.signal.throwIfAborted()
@@ -124,6 +160,15 @@ export class St11Orders implements OrderSource<Page> {
   }
 }
 
+/** What tells the codes of its options. */
+interface Product {
+  option: unknown
+}
+
+const readProduct = async (page: Page, productNo: string): Promise<Product> => ({
+  option: recordOf(await getSt11Detail(page, productNo)).option,
+})
+
 /** Undefined when the product could not be read: without its options the wrong one might be bought. */
 async function sheetOf(
   products: Products,
@@ -133,27 +178,30 @@ async function sheetOf(
   const productNo = optionalText(row.PRD_NO)
   if (productNo === undefined) return st11OrderSheet(storeId, row)
   const product = await products.read(productNo)
-  return product && st11OrderSheet(storeId, row, matchSt11OptionStockCode(row.OPT_NM, product.detail))
+  return product && st11OrderSheet(storeId, row, matchSt11OptionStockCode(row.OPT_NM, product))
 }
 
 /** The products of the lines that are still to be sent. Each is read once, also when that fails. */
 class Products {
-  readonly #read = new Map<string, { detail: unknown } | undefined>()
+  readonly #failed = new Set<string>()
 
   constructor(
     private readonly search: OrderSearch,
     private readonly storeId: string,
+    private readonly kept: KeptAnswers<Product>,
   ) {}
 
-  async read(productNo: string): Promise<{ detail: unknown } | undefined> {
-    if (!this.#read.has(productNo)) this.#read.set(productNo, await this.#ask(productNo))
-    return this.#read.get(productNo)
+  async read(productNo: string): Promise<Product | undefined> {
+    if (this.#failed.has(productNo)) return undefined
+    const product = await this.kept.get(productNo, () => this.#ask(productNo))
+    if (product === undefined) this.#failed.add(productNo)
+    return product
   }
 
   async #ask(productNo: string) {
     const { page, signal } = this.search
     try {
-      return { detail: await getSt11Detail(page, productNo) }
+      return await readProduct(page, productNo)
     } catch (error) {
       signal.throwIfAborted()
       diag.log({

@@ -35,9 +35,9 @@ export async function linesOf(
   const charged = new Set<string>()
   for (const [productOrderNo, listed] of rows) {
     const isOpen = isUnsent(listed)
-    const lacksReceiver = isOpen && sheetBlockedReason(tossOrderSheet(store.storeId, listed)) !== undefined
+    const isHidden = isOpen && lacksReceiver(store.storeId, listed)
     // oxlint-disable-next-line no-await-in-loop -- one request after another
-    const receiver = lacksReceiver ? await receiverOf(listed) : {}
+    const receiver = isHidden ? await receiverOf(listed) : {}
     const row = { ...listed, ...receiver }
     lines.set(productOrderNo, tossOrderLine(store, row, bearsFee(row, charged)))
     // Nobody knows whether Toss hides the receiver. The next collection asks again.
@@ -55,6 +55,10 @@ export async function linesOf(
   }
   return { orders: [...lines.values()], sheets: sheets.all }
 }
+
+/** Whether nothing could be sent to whom the row names. */
+export const lacksReceiver = (storeId: string, row: TossOrderRow): boolean =>
+  sheetBlockedReason(tossOrderSheet(storeId, row)) !== undefined
 
 /** A parcel's fee stands on each of its rows. A cancelled one must not take it away from the others. */
 function bearsFee(row: TossOrderRow, charged: Set<string>): boolean {

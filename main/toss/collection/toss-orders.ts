@@ -3,13 +3,21 @@ import { orderCounts } from '../../../shared/orders/reading/order-counts'
 import { orderRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
 import { textOf } from '../../../shared/orders/reading/values'
 import type { CollectorStore } from '../../../shared/stores/store-record'
-import { claimedRow, productOrderNoOf, type TossClaimType } from '../../../shared/toss/orders'
+import {
+  claimedRow,
+  productOrderNoOf,
+  type TossClaimType,
+  type TossOrderRow,
+  withTossReceiver,
+} from '../../../shared/toss/orders'
+import type { OrderSheet } from '../../../shared/orders/order-line'
 import type { Clock } from '../../base/clock'
-import { codeOf, messageOf } from '../../base/errors'
+import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { CenterLockError } from '../../market/center/center-slot-lock'
 import { LoginOpenError, LoginStatusError } from '../../market/center/center-work'
 import { MarketCooldownError } from '../../market/traffic/market-cooldown'
+import { KeptAnswers } from '../../market/kept-answers'
 import { LoggedOutError } from '../../market/traffic/market-governor'
 import type { ProductNumbers } from '../../market/market-orders'
 import type { SoldRecord } from '../../market/sold-history'
@@ -18,7 +26,7 @@ import type { TossPage } from '../center/toss-page'
 import { countTossProducts } from '../products/product-requests'
 import { isLoggedOutAnswer, TossRequestError } from '../toss-error'
 import type { FoundChanges } from './changed-lines'
-import { linesOf, readReceiver } from './order-lines'
+import { lacksReceiver, linesOf, readReceiver } from './order-lines'
 import { OrderPages } from './order-pages'
 import { allTabs, applyChanges, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
 import { mergeSweep, urgentTabs } from './sweep'
@@ -38,6 +46,8 @@ interface StoreMemory {
   changes: number
   /** In the order in which buyers have asked for them. */
   claims: readonly TossClaimRecord[]
+  /** Of orders in whose list they were hidden, by product order number. */
+  receivers: KeptAnswers<TossOrderRow>
 }
 
 /** Days before today that are read in any case. */
@@ -111,12 +121,33 @@ export class TossOrders implements OrderSource<TossPage> {
     const claims = [...sweep.claims.values()].toSorted(byRequest)
     const { orders, sheets } = await linesOf(store, { ...sweep, claims }, (row) => {
       signal.throwIfAborted()
-      return readReceiver(page, row)
+      return memory.receivers.get(
+        productOrderNoOf(row),
+        () => readReceiver(page, row),
+        (receiver) => !lacksReceiver(store.storeId, { ...row, ...receiver }),
+      )
     })
     signal.throwIfAborted()
     memory.claims = claims.map(recordOfClaim)
     if (!base) memory.full = memory.changes === changes ? { ...fresh, at: startedAt } : undefined
     return { orders, sheets, counts: orderCounts(orders, new Set(sweep.delayed.values()).size) }
+  }
+
+  isOldSheet({ storeId, products }: OrderSheet): boolean {
+    const receivers = this.#memory.get(storeId)?.receivers
+    return products.some(({ productOrderNo }) => receivers?.isOld(productOrderNo))
+  }
+
+  async renewSheet(page: TossPage, sheet: OrderSheet): Promise<OrderSheet> {
+    const numbers = sheet.products.map(({ productOrderNo }) => productOrderNo)
+    const receiver = await readReceiver(page, { orderProductId: numbers[0] })
+    if (receiver === undefined) {
+      const message = '토스쇼핑에서 배송지를 다시 확인하지 못했습니다. 잠시 후 다시 시도하세요.'
+      throw new CodedError('TOSS_RECEIVER', message, { cls: 'upstream' })
+    }
+    for (const productOrderNo of numbers)
+      this.#memoryOf(sheet.storeId).receivers.set(productOrderNo, receiver)
+    return withTossReceiver(sheet, receiver)
   }
 
   async readNumbers(page: TossPage): Promise<ProductNumbers> {
@@ -155,7 +186,11 @@ export class TossOrders implements OrderSource<TossPage> {
   }
 
   #memoryOf(storeId: string): StoreMemory {
-    const memory = this.#memory.get(storeId) ?? { changes: 0, claims: [] }
+    const memory = this.#memory.get(storeId) ?? {
+      changes: 0,
+      claims: [],
+      receivers: new KeptAnswers(this.deps),
+    }
     this.#memory.set(storeId, memory)
     return memory
   }

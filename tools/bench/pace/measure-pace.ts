@@ -41,6 +41,7 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   for (const [shop, goal] of zip(shops.slice(0, 2), [18, 4])) {
     await add(`pace-cancellation-${shop.market}`, goal, () => desk.approve(shop))
   }
+  await desk.rest()
   for (const [shop, goal] of zip(shops, [13, 9, 28])) {
     await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId))
   }
@@ -114,7 +115,13 @@ class Desk {
     await this.#until(this.#quiet())
   }
 
-  /** Work that returns nothing ends with the last request of all that it has started. */
+  /** Lets the application finish what it does after the seller's work. */
+  async rest() {
+    await this.world.time.pass(MINUTE)
+    await this.#until(this.#quiet())
+  }
+
+  /** Work that returns 'quiet' ends with the last request of all that it has started. */
   async measure(work: () => Promise<unknown>): Promise<Measured> {
     const { time } = this.world
     this.#requests = 0
