@@ -47,8 +47,10 @@ import { Sources } from './sources'
  *     pages.ownRequests = 25                                              // of the delivery page itself
  *     loginEndsDuring('hana_market', 'POST /o/v3/oa/delivery/refund')
  *     expect(executions(productOrderNo).dispatched).toBe(1)
+ *
+ * `mostOrders`: with how many of the last month each shop begins.
  */
-export function standInSmartstore() {
+export function standInSmartstore({ mostOrders = Infinity }: { mostOrders?: number } = {}) {
   const accounts = seededAccounts()
   const sessions = new Sessions()
   const sources = new Sources()
@@ -68,7 +70,7 @@ export function standInSmartstore() {
   const orders = new OrderBook(new Map(shops.map(({ accountId, goods }) => [accountId, goods])))
   const questions = new Questions(orders)
   for (const shop of shops) {
-    orders.addMonth(shop.accountId, shop.orders)
+    orders.addMonth(shop.accountId, Math.min(shop.orders, mostOrders))
     questions.addMonth(shop.accountId)
   }
   orderLists(center, orders)

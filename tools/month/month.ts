@@ -6,13 +6,14 @@ import { planPeople } from './events/people'
 import { planSupplier } from './events/supplier'
 import { planTroubles } from './events/troubles'
 import { clockTime } from './history'
+import { judgeCalls } from './judges/calls'
 import { judgeOrders } from './judges/orders'
 import { ProcessJudge } from './judges/process'
 import { ProductJudge } from './judges/products'
 import { judgeQuestions } from './judges/questions'
 import { ReadingJudge } from './judges/readings'
 import { News } from './news'
-import { Seller } from './seller'
+import { exchanging, Seller } from './seller'
 import { Wellness } from './wellness'
 import { openWorld } from './world'
 
@@ -41,8 +42,8 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
   const readings = new ReadingJudge(world)
   const seller = new Seller(world, wellness, (call) => readings.heard(call, wellness.ms))
   const processes = new ProcessJudge()
-  const products = new ProductJudge(world, () => false)
-  const news = new News(world, seller)
+  const products = new ProductJudge(world, ({ storeId }) => storeId === exchanging.storeId)
+  const news = new News(world, seller, wellness)
   // Also when somebody stops it.
   if (!keep) process.on('exit', () => seller.computer.throwAway())
   const began = time.now()
@@ -78,6 +79,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
         ...products.look(),
         ...readings.look(wellness.ms),
         ...news.judge(),
+        ...judgeCalls(world, news),
       ]
       court.hear(findings, wellness.ms)
     }

@@ -1,5 +1,5 @@
 import { DAY, MINUTE } from '../../shared/base/time'
-import { doriNaver, hanaNaver, hanaSt11, hanaToss, seller } from '../../stand-ins/seed'
+import { doriNaver, hanaNaver, hanaSt11, hanaToss, seller, stores } from '../../stand-ins/seed'
 import { CENTER as SMARTSTORE } from '../../stand-ins/smartstore/hosts'
 import { OFFICE } from '../../stand-ins/st11/hosts'
 import { CENTER as TOSS } from '../../stand-ins/toss/hosts'
@@ -17,6 +17,9 @@ interface Login {
   /** Where the marketplace leads after the login. */
   page: string
 }
+
+/** Its oldest products make room for new ones each night. */
+export const [, exchanging] = stores
 
 const other = {
   email: 'sora@sorashop.example',
@@ -91,7 +94,8 @@ export class Seller {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.#chooseDelivery(storeId, market)
     }
-    await this.does('app:setSettings', { autoFillStores: fills })
+    const autoRotateStores = { [exchanging.storeId]: { enabled: true, intervalDays: 1, count: 5 } }
+    await this.does('app:setSettings', { autoFillStores: fills, autoRotateStores })
   }
 
   async #chooseDelivery(storeId: string, market: Shop['market']) {

@@ -14,6 +14,10 @@ export class Wellness {
     this.#since = world.time.now()
   }
 
+  get isWell(): boolean {
+    return this.#troubles.size === 0
+  }
+
   get ms(): number {
     return this.#wellMs + (this.#troubles.size === 0 ? this.world.time.now() - this.#since : 0)
   }

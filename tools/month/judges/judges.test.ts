@@ -1,0 +1,104 @@
+import { beforeEach, expect, test } from 'vitest'
+import { buyFor } from '../../../stand-ins/bought-goods'
+import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
+import { stores } from '../../../stand-ins/seed'
+import { SimulatedTime } from '../../simulated/time'
+import { Court } from '../court'
+import { openWorld, type World } from '../world'
+import type { Finding } from './finding'
+import { judgeOrders } from './orders'
+import { ProductJudge } from './products'
+import { judgeQuestions } from './questions'
+
+const [living] = stores
+let world: World
+let order: Order
+beforeEach(() => {
+  const time = new SimulatedTime(Date.now() + 1000)
+  world = openWorld(1, time, () => {})
+  order = world.smartstore.orders.addPaid(living.naverAccountId, time.now())
+  const [goods] = [...world.warehouse.items.values()].filter(({ options }) => options.length === 0)
+  if (!goods) throw new Error('The supplier has nothing without options')
+  const { key: code, name, price: cost } = goods
+  Object.assign(order, { goods: { code, name, cost, price: 2 * cost, productNo: '1' }, option: null })
+})
+
+const texts = (findings: Iterable<Finding>) => [...findings].map(({ text }) => text.replace(/: \d+$/, ''))
+const buy = () => buyFor(world.warehouse, living, order.purchase, [order], order.purchase.orderNo)
+const judged = (told = false) => texts(judgeOrders(world, world.time.now(), () => told))
+
+test.each<[string, () => unknown, string[]]>([
+  ['nobody has bought it', () => {}, ['neither bought nor told']],
+  ['it was bought', () => buy(), []],
+  ['it was bought again', () => (buy(), buy()), ['bought twice']],
+  [
+    'the supplier has cancelled',
+    () => buy().forEach((purchase) => world.warehouse.advance(purchase, 'cancelled')),
+    ['cancelled by the supplier, and not told'],
+  ],
+  [
+    'its parcel has left',
+    () => buy().forEach((purchase) => world.warehouse.advance(purchase, 'shipped')),
+    ['not dispatched although its parcel is on its way'],
+  ],
+  [
+    'it got the number of another parcel',
+    () => (buy(), dispatch(order, 'CJGLS', '123', world.time.now())),
+    ['dispatched without its own parcel'],
+  ],
+  [
+    'the buyer has cancelled it',
+    () => (buy(), claim(order, 'CANCEL', world.time.now()), (order.status = 'CANCELED')),
+    ['cancelled, but paid without a word', 'a wish to cancel without an answer'],
+  ],
+])('an order: %s', (_, happen, expected) => {
+  happen()
+  expect(judged()).toEqual(expected)
+  const grave = ['bought twice', 'dispatched without its own parcel']
+  expect(judged(true)).toEqual(expected.filter((text) => grave.includes(text)))
+})
+
+test('products: sold out, sold twice, and deleted although they have sold', () => {
+  const { warehouse, smartstore } = world
+  const judge = new ProductJudge(world, () => false)
+  const find = () => texts(judge.look()).map((text) => text.replace(`${living.title}: `, ''))
+  expect(find()).toEqual([])
+  const { products } = smartstore
+  const [first] = products.byCode(living.naverAccountId, 'QV_WR00001')
+  if (!first) throw new Error('The store has no such product')
+  warehouse.item('WR00001').status = 'soldout'
+  products.add(living.naverAccountId, { code: 'QV_WR00002', name: '수납함', price: 90_000 })
+  expect(find().filter((text) => !text.includes('토스'))).toEqual([
+    'sells QV_WR00002 2 times',
+    'still sells QV_WR00001',
+  ])
+  order.goods = { ...order.goods, productNo: String(first.channelNo) }
+  first.form.product.statusType = 'DELETE'
+  expect(find()).toContain('deleted QV_WR00001, which has sold')
+})
+
+test('a question has one answer', () => {
+  const { questions } = world.smartstore
+  const question = questions.ask(living.naverAccountId, 'product')
+  questions.reply(question, '네')
+  expect(texts(judgeQuestions(world))).toEqual([])
+  questions.reply(question, '네')
+  expect(texts(judgeQuestions(world))).toEqual([
+    `${living.title}: the question ${question.id} was answered twice`,
+  ])
+})
+
+test('a fault is named once, when it has lasted while all was well', () => {
+  const named: string[] = []
+  const court = new Court(({ text }) => named.push(text))
+  const fault: Finding = { judge: 'orders', text: 'late', patienceMs: 10, words: [] }
+  court.hear([fault], 0)
+  court.hear([fault], 9)
+  court.hear([], 10)
+  court.hear([fault], 11)
+  court.hear([fault], 20)
+  expect(named).toEqual([])
+  court.hear([fault], 21)
+  court.hear([fault], 40)
+  expect(named).toEqual(['late'])
+})
