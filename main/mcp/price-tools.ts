@@ -34,7 +34,7 @@ export const priceTools: Tool[] = [
     hints: centerRead,
     arguments: {
       store: z.string().optional().describe('토스 스토어 id 또는 이름. 생략하면 모든 토스 스토어'),
-      limit: paging.limit,
+      limit: paging.limit.describe('가져올 개수'),
       minMarginRate: z
         .number()
         .min(0)

@@ -89,6 +89,6 @@ export const paging = {
     .min(1)
     .max(100)
     .default(20)
-    .describe('가져올 개수. 답이 너무 길면 읽지 못하니 꼭 필요할 때만 늘리세요'),
+    .describe('가져올 개수. 답이 길면 더 적게 주니 답의 limit 를 보고 이어서 읽으세요'),
   offset: z.number().int().min(0).default(0).describe('건너뛸 개수'),
 }

@@ -74,7 +74,10 @@ export interface Paging {
   offset?: number
 }
 
-/** Only the items of this page are made into what the agent gets. */
+/** Agents cut longer answers, or refuse them. */
+const LONGEST_PAGE = 24_000
+
+/** Only the items of this page are made into what the agent gets. A page that would be too long ends earlier. */
 export function page<Item, Shown>(
   items: readonly Item[],
   asked: Paging,
@@ -82,12 +85,16 @@ export function page<Item, Shown>(
 ): PagedList<Shown> {
   const limit = Math.min(100, Math.max(1, asked.limit ?? 20))
   const offset = Math.max(0, asked.offset ?? 0)
+  const shown = items.slice(offset, offset + limit).map(show)
+  let room = LONGEST_PAGE
+  const tooMany = shown.findIndex((item) => (room -= (JSON.stringify(item) ?? '').length + 1) < 0)
+  const size = tooMany === -1 ? limit : Math.max(1, tooMany)
   return {
     total: items.length,
-    limit,
+    limit: size,
     offset,
-    hasMore: offset + limit < items.length,
-    items: items.slice(offset, offset + limit).map(show),
+    hasMore: offset + size < items.length,
+    items: shown.slice(0, size),
   }
 }
 

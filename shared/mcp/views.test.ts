@@ -73,6 +73,20 @@ test('a list is given in pages', () => {
   expect(pageOf(0, -5)).toMatchObject({ limit: 1, offset: 0 })
 })
 
+test('a page ends before it is too long for an agent, and the next one goes on there', () => {
+  const items = Array.from({ length: 100 }, (_, index) => `${index}`.padEnd(1000, '.'))
+  const all: string[] = []
+  for (let more = true; more; ) {
+    const answer = page(items, { limit: 100, offset: all.length }, (item) => item)
+    expect(JSON.stringify(answer).length).toBeLessThan(25_000)
+    expect(answer.limit).toBe(answer.hasMore ? answer.items.length : 100)
+    all.push(...answer.items)
+    more = answer.hasMore
+  }
+  expect(all).toEqual(items)
+  expect(page(['x'.repeat(30_000), ''], {}, (item) => item)).toMatchObject({ limit: 1, hasMore: true })
+})
+
 test('an answer says how old it is', () => {
   expect(getBasis({ running: true, collectedAt: NOW - 119_000, nextRunAt: NOW }, NOW)).toEqual({
     collectedAt: '2026-01-05 11:58',
