@@ -64,9 +64,15 @@ interface Choice {
   renewals: number
   openings: number
   at: number
+  /** Somebody else may have had the account since. */
+  isOver: boolean
 }
 
-function isStillChosen(wanted: Omit<Choice, 'at'>, last: Choice | undefined, now: number): boolean {
+function isStillChosen(
+  wanted: Omit<Choice, 'at' | 'isOver'>,
+  last: Choice | undefined,
+  now: number,
+): boolean {
   if (last === undefined || now < last.at || now - last.at > CHOICE_LIFE_MS) return false
   const { accountId, renewals, openings } = wanted
   return last.accountId === accountId && last.renewals === renewals && last.openings === openings
@@ -117,18 +123,21 @@ function sellerCenter({
       choices.delete(slot.slotId)
       if (shared) await shared.borrow(store.accountId, () => switchChannel(own))
       else {
-        // The choice also finds out whether the session has just ended. Only work on products is tried again by itself.
-        const canWait = governor.currentPriority() === 'product'
-        if (!canWait || !isStillChosen(choice, last, now)) await switchChannel(own)
-        choices.set(slot.slotId, { ...choice, at: now })
+        // The choice also finds out whether the session has ended. Only work on products is tried again by itself.
+        const isSafe = last?.isOver === false || governor.currentPriority() === 'product'
+        if (!isSafe || !isStillChosen(choice, last, now)) await switchChannel(own)
+        choices.set(slot.slotId, { ...choice, at: now, isOver: false })
       }
       return own
     },
-    leave: async (slot) =>
-      session
+    async leave(slot) {
+      const choice = choices.get(slot.slotId)
+      if (choice) choice.isOver = true
+      await session
         .sharedSession(slot)
         ?.giveBack()
-        .catch(() => {}),
+        .catch(() => {})
+    },
     worked: (slot) => session.worked(slot),
     forgetLogin(slot) {
       choices.delete(slot.slotId)

@@ -36,7 +36,7 @@ export const isUnclear = (error: unknown): boolean =>
 /** The forms of the products of one store, in a page that works for it. */
 export class ProductForms {
   constructor(
-    private readonly page: Pick<CenterPage, 'centerCall'>,
+    private readonly page: Pick<CenterPage, 'centerCall' | 'assertOwnStore'>,
     private readonly task: ProductTask,
     private readonly pollMs: number,
   ) {}
@@ -47,6 +47,7 @@ export class ProductForms {
 
   /** Rejects with a `SaveRefusedError` when the center does not take what the product holds. */
   async save(body: SaveBody) {
+    await this.page.assertOwnStore()
     try {
       await this.page.centerCall(forms.call('saveForm', body), { sendOnce: true })
     } catch (error) {
@@ -54,11 +55,13 @@ export class ProductForms {
     }
   }
 
-  saveStock(id: string, quantity: number): Promise<BulkOutcome> {
+  async saveStock(id: string, quantity: number): Promise<BulkOutcome> {
+    await this.page.assertOwnStore()
     return this.page.centerCall(forms.call('saveStock', id, quantity, this.pollMs), { sendOnce: true })
   }
 
-  stopSale(id: string): Promise<BulkOutcome> {
+  async stopSale(id: string): Promise<BulkOutcome> {
+    await this.page.assertOwnStore()
     return this.page.centerCall(forms.call('stopSale', id, this.pollMs), { sendOnce: true })
   }
 }

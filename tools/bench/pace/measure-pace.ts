@@ -164,6 +164,7 @@ class Desk {
     const { world } = this
     const [shop] = world.shops
     if (shop === undefined) throw new Error('There is no shop')
+    // Some of them are sold in the other stores too, and change there as well.
     const listed = listingsOf(world, shop).filter(({ item, state }) => item && state === 'on sale')
     for (const { item } of listed.slice(0, 10)) {
       if (item === undefined) continue
