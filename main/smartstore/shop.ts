@@ -25,7 +25,7 @@ export interface SmartstoreShop extends Market {
 
 /** What the seller sells on SmartStore: the orders, the inquiries and the products. */
 export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
-  const { center, withCenterSession, catalog } = deps
+  const { center, withCenterSession } = deps
   const sessions = new FormSessions({ withCenterSession })
   const edits = new SmartstoreProductEdits(sessions)
   const { products, withPreparationCenter } = openSmartstoreRegistration(deps)
@@ -40,11 +40,7 @@ export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
       deletion: smartstoreDeletion(withCenterSession),
       scan: smartstoreScan(deps),
       edits,
-      askedEdits: new SmartstoreAskedEdits({
-        sessions,
-        edits,
-        isAbsent: (...product) => catalog.isAbsent(...product),
-      }),
+      askedEdits: new SmartstoreAskedEdits({ sessions, edits }),
     },
   }
 }

@@ -31,7 +31,8 @@ export interface PriceChangeOptions {
 
 /**
  * Changes that a person asks for by the supplier's code of a product. The caller marks the store's product operation
- * meanwhile.
+ * meanwhile. A product that our catalog lacks is looked for at the marketplace: another computer may have registered it
+ * today.
  */
 export interface AskedProductEdits {
   /** Sets what customers pay. */

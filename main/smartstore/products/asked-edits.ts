@@ -22,8 +22,6 @@ const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습�
 interface AskedEditsDeps {
   sessions: FormSessions
   edits: Pick<SmartstoreProductEdits, 'findMany' | 'zeroStock' | 'zeroOptions'>
-  /** Whether the store certainly has no such product, so that the center need not be asked. */
-  isAbsent: (storeId: string, itemKey: string) => boolean
 }
 
 /** Changes products of the SmartStore center on request. */
@@ -114,7 +112,6 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
   ): Promise<[CenterProductRow, ...CenterProductRow[]] | string> {
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return NO_CODE
-    if (this.deps.isAbsent(storeId, itemKey)) return NOT_FOUND
     const [first, ...more] = (await this.deps.edits.findMany(storeId, [itemKey])).get(itemKey) ?? []
     return first === undefined ? NOT_FOUND : [first, ...more]
   }

@@ -27,7 +27,7 @@ beforeAll(async () => {
   setup = await centerSetup()
   const sessions = new FormSessions({ withCenterSession: await oneSession(), pollMs: 20 })
   edits = new SmartstoreProductEdits(sessions)
-  asked = new SmartstoreAskedEdits({ sessions, edits, isAbsent: (_, itemKey) => itemKey === 'WABSENT' })
+  asked = new SmartstoreAskedEdits({ sessions, edits })
 })
 afterAll(async () => {
   end()

@@ -31,7 +31,7 @@ const NOT_FOUND = '11번가 센터에서 상품을 찾을 수 없습니다'
 interface AskedEditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<St11Center, 'work'>
-  catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeKey'>
+  catalog: Pick<RegisteredProducts, 'lookup' | 'removeKey'>
   /** The product was registered a moment ago, and what is changed now would be lost. */
   isWaiting: (storeId: string, productNo: string) => boolean
 }
@@ -114,7 +114,6 @@ export class St11AskedEdits implements AskedProductEdits {
     const { center, catalog, clock } = this.deps
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return refused({ state: 'not_found', reason: NO_CODE })
-    if (catalog.isAbsent(storeId, itemKey)) return refused({ state: 'not_found', reason: NOT_FOUND })
     return center.work(storeId, { label, priority: 'product' }, async (page) => {
       const code = sellerCode(itemKey)
       const found = (await findSt11ByCodes(page, [code])).get(code)

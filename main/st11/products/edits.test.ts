@@ -254,7 +254,7 @@ test('products go off sale on request', async () => {
   expect(detailOf(two)?.stockQuantity).toBe(0)
 })
 
-test('says why there is nothing to change, and asks only where something may be', async () => {
+test('says why there is nothing to change, which only 11번가 knows', async () => {
   const none = { zeroed: 0, unmatched: [] }
   const answer = (code: string) => asked.soldOut(storeId, code)
   expect(await answer('X')).toMatchObject({
@@ -263,14 +263,11 @@ test('says why there is nothing to change, and asks only where something may be'
     ...none,
   })
   catalog.add(storeId, ITEM, { id: '1', channelNos: ['1'] })
-  setup.office.forgetCalls()
-  expect(await answer('W000009')).toMatchObject({ state: 'not_found' })
-  expect(setup.office.calls()).toEqual([])
   const reason = '11번가 센터에서 상품을 찾을 수 없습니다'
   expect(await answer(ITEM)).toEqual({ productCode: ITEM, state: 'not_found', reason, ...none })
   expect(catalog.lookup(storeId, ITEM)).toBe('absent')
 
-  catalog.rows.clear()
+  // Registered on another computer.
   waiting = sell()
   expect(await answer(ITEM)).toMatchObject({ state: 'rejected', centerProductId: waiting })
   own.pop()

@@ -123,8 +123,10 @@ test('products that are gone are forgotten, and those that still sell are not', 
   expect(await edits.soldOut(storeId, CODE)).toMatchObject({ centerProductId: String(other.id) })
   other.deletedAt = 1
   expect(await edits.soldOut(storeId, CODE)).toMatchObject({ state: 'not_found' })
+  const later = stock(CODE, false)
+  expect(catalog.lookup(storeId, CODE)).toBe('absent')
+  expect(await edits.soldOut(storeId, CODE)).toMatchObject({ centerProductId: String(later.id) })
   setup.api.forgetCalls()
-  expect(await edits.soldOut(storeId, CODE)).toMatchObject({ state: 'not_found' })
   expect(await edits.setPrices(storeId, 'x1', [])).toMatchObject({
     state: 'not_found',
     reason: '올바른 상품코드가 아닙니다: x1',

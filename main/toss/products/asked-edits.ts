@@ -25,7 +25,7 @@ const MOST_LOOKS = 3
 interface AskedEditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<TossCenter, 'products'>
-  catalog: Pick<RegisteredProducts, 'isAbsent' | 'lookup' | 'removeIds' | 'removeKey'>
+  catalog: Pick<RegisteredProducts, 'lookup' | 'removeIds' | 'removeKey'>
 }
 
 interface Found {
@@ -136,10 +136,9 @@ export class TossAskedEdits implements AskedProductEdits {
     notFound: (result: { reason?: string }) => Result,
     work: (page: TossPage, products: [Found, ...Found[]]) => Promise<Result>,
   ): Promise<Result> {
-    const { catalog, center } = this.deps
+    const { center } = this.deps
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return notFound({ reason: `올바른 상품코드가 아닙니다: ${productCode}` })
-    if (catalog.isAbsent(storeId, itemKey)) return notFound({})
     return center.products.work(storeId, { label, priority: 'product' }, async (page) => {
       const [first, ...more] = await this.#find(page, storeId, itemKey)
       return first === undefined ? notFound({}) : work(page, [first, ...more])
