@@ -36,6 +36,7 @@ export function openOrders(
       for (const mark of marks) mark(line)
     },
     publish: (snapshot) => emit('orders', 'onUpdated', snapshot),
+    publishProgress: (progress) => emit('orders', 'onProgress', progress),
   })
   ends.add(collector.onCollected(() => void life.collected()))
   // An order action has ended only when the collection after it has confirmed the outcome.

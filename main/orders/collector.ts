@@ -1,6 +1,7 @@
 import type { CollectorStore } from '../../shared/stores/store-record'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import { CollectProgressTracker } from '../../shared/orders/collect-progress'
+import type { CollectProgress } from '../../shared/orders/collect-progress-record'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OrdersSnapshot, StoreCollection, StoreCollectResult } from '../../shared/orders/snapshot'
 import { HOUR, MINUTE, SECOND } from '../../shared/base/time'
@@ -38,6 +39,8 @@ interface OrderCollectorDeps {
   mark?: (line: OrderLine) => void
   /** Sends the snapshot to the page. */
   publish: (snapshot: OrdersSnapshot) => void
+  /** The same for the progress alone: a busy shop's board is long. */
+  publishProgress?: (progress: CollectProgress | undefined) => void
 }
 
 /** Called after each collection. `previous` is missing for the first one. */
@@ -225,7 +228,7 @@ export class OrderCollector {
 
     const collected = new Map<string, StoreCollectResult>()
     const show = ({ storeId }: CollectorStore) => {
-      if (!signal.aborted && this.#progress.collecting(storeId, clock.now())) this.#publishProgress()
+      if (!signal.aborted && this.#progress.collecting(storeId, clock.now())) this.#tellProgress()
     }
     const started = (store: CollectorStore) => {
       const { storeId } = store
@@ -270,7 +273,7 @@ export class OrderCollector {
     for (const storeId of this.#awaitedStores) this.#tellWaiting({ storeId, title: '', state: 'error' })
     this.#awaitedStores.clear()
 
-    if (this.#progress.ownerclan()) this.#publishProgress()
+    if (this.#progress.ownerclan()) this.#tellProgress()
     const results = [...collected.values()]
     await supplier.enrich(listed, results, signal)
     signal.throwIfAborted()
@@ -319,6 +322,18 @@ export class OrderCollector {
     for (const hear of this.#waiting) hear(row)
   }
 
+  #tellProgress() {
+    const { clock, publishProgress } = this.deps
+    if (publishProgress === undefined) {
+      this.#publishProgress()
+      return
+    }
+    const progress = this.#progress.view(clock.now())
+    this.#board.change({ progress })
+    publishProgress(progress)
+  }
+
+  /** With all that has changed. */
   #publishProgress() {
     this.#board.publish({ progress: this.#progress.view(this.deps.clock.now()) })
   }

@@ -74,6 +74,11 @@ export class HomeData {
         },
         failed,
       }),
+      kovela.orders.onProgress((progress) => {
+        if (this.orders === undefined) return
+        this.orders = { ...this.orders, progress }
+        this.tell('orders')
+      }),
       kovela.app.onSettingsUpdated((next) => this.takeSettings(next)),
       kovela.stores.onUpdated((next) => this.#takeNewList(next)),
     ]

@@ -1,4 +1,5 @@
 import { call, event, text } from './define'
+import type { CollectProgress } from '../orders/collect-progress-record'
 import type { OrderSheet } from '../orders/order-line'
 import type { OrdersSnapshot } from '../orders/snapshot'
 
@@ -8,6 +9,8 @@ export const orders = {
   refreshStoreOrders: call<(storeId: string) => void>([text]),
   getSheet: call<(storeId: string, orderNo: string) => OrderSheet>([text, text]),
   onUpdated: event<OrdersSnapshot>('orders:updated'),
+  /** How far a collection is, while nothing else has changed. */
+  onProgress: event<CollectProgress | undefined>('orders:progress'),
   /** The keys of the orders that a clicked popup was about; the list of new orders is opened next. */
   onNews: event<string[]>('orders:news'),
 }

@@ -58,3 +58,13 @@ function missingIn(others: Map<string, JarCookie>, all: Map<string, JarCookie>):
     .filter(([identity, cookie]) => JSON.stringify(others.get(identity)) !== JSON.stringify(cookie))
     .map(([, cookie]) => cookie)
 }
+
+/** Whether nothing but expiry dates has changed. */
+export function areMoves(changes: readonly CookieChange[]): boolean {
+  const without = ({ cookie }: CookieChange) =>
+    JSON.stringify({ ...cookie, expires: cookie.expires !== undefined })
+  const [gone, come] = [true, false].map((removed) =>
+    changes.filter((change) => change.removed === removed).map(without),
+  )
+  return JSON.stringify(gone?.toSorted()) === JSON.stringify(come?.toSorted())
+}

@@ -4,6 +4,8 @@ import { OriginPage, type PageAnswer } from './session-page'
 import { unlessAborted } from './session-wait'
 
 const TIMEOUT_MS = 30_000
+/** A busy computer may need long until the session and its page are open. That says nothing about the other side. */
+const OPENING_MS = 60_000
 /** A page takes 15 MB of memory, so it is kept only as long as the next step of the same work may need it. */
 const IDLE_PAGE_MS = 5_000
 const MOST_PAGES = 6
@@ -12,6 +14,15 @@ interface Parts {
   browser: BrowserProcess
   /** Keeps the session's context open for one request. */
   hold(): Promise<HeldContext>
+}
+
+interface Sending {
+  url: string
+  origin: string
+  request: SessionRequest
+  /** From here on its time limit runs. */
+  leaving: () => void
+  signal: AbortSignal
 }
 
 /**
@@ -32,14 +43,20 @@ export class SessionFetcher {
     const { signal, timeoutMs = TIMEOUT_MS } = request
     const end = new AbortController()
     const cancel = () => end.abort(signal?.reason)
-    const timer = setTimeout(() => {
-      end.abort(new DOMException(`No answer within ${timeoutMs} ms`, 'TimeoutError'))
-    }, timeoutMs)
+    const late = (limitMs: number) => {
+      const message = `No answer within ${limitMs} ms`
+      return setTimeout(() => end.abort(new DOMException(message, 'TimeoutError')), limitMs)
+    }
+    let timer = late(OPENING_MS)
+    const leaving = () => {
+      clearTimeout(timer)
+      timer = late(timeoutMs)
+    }
     signal?.addEventListener('abort', cancel)
     if (signal?.aborted) cancel()
     this.#running.add(end)
     try {
-      return toResponse(await this.#send(url, origin, request, end.signal))
+      return toResponse(await this.#send({ url, origin, request, leaving, signal: end.signal }))
     } finally {
       this.#running.delete(end)
       signal?.removeEventListener('abort', cancel)
@@ -53,12 +70,8 @@ export class SessionFetcher {
     for (const page of this.#idle.keys()) this.#close(page)
   }
 
-  async #send(
-    url: string,
-    origin: string,
-    request: SessionRequest,
-    signal: AbortSignal,
-  ): Promise<PageAnswer> {
+  async #send(sending: Sending): Promise<PageAnswer> {
+    const { signal } = sending
     while (this.#busyPages >= MOST_PAGES) {
       await unlessAborted(new Promise<void>((resolve) => this.#waiting.push(resolve)), signal)
     }
@@ -66,19 +79,15 @@ export class SessionFetcher {
     this.#busyPages++
     // Counted until the page has closed, not until the caller gives up: otherwise aborted calls could open more pages
     // than allowed.
-    const work = this.#inPage(url, origin, request, signal).finally(() => {
+    const work = this.#inPage(sending).finally(() => {
       this.#busyPages--
       for (const wake of this.#waiting.splice(0)) wake()
     })
     return unlessAborted(work, signal)
   }
 
-  async #inPage(
-    url: string,
-    origin: string,
-    { method = 'GET', headers = {}, body }: SessionRequest,
-    signal: AbortSignal,
-  ): Promise<PageAnswer> {
+  async #inPage({ url, origin, request, leaving, signal }: Sending): Promise<PageAnswer> {
+    const { method = 'GET', headers = {}, body } = request
     const held = await this.parts.hold()
     let page: OriginPage | undefined
     const close = () => page?.close()
@@ -86,6 +95,7 @@ export class SessionFetcher {
       page = this.#takeIdle(origin) ?? (await OriginPage.open(this.parts.browser, held.contextId, origin))
       signal.throwIfAborted()
       signal.addEventListener('abort', close)
+      leaving()
       const answer = await page.send({ url, method, headers, body })
       signal.throwIfAborted()
       this.#rest(page)

@@ -1,7 +1,7 @@
 import type { CDPSession } from 'puppeteer-core'
 import type { Cookie, KeyStore, SessionCookies, SessionRequest, SessionResponse } from '../../shell'
 import { endContext } from '../browser/context-end'
-import { CookieJar } from './cookie-jar'
+import { areMoves, CookieJar } from './cookie-jar'
 import { fromCookie, matchesFilter, toCookie } from './cookie-record'
 import { readCookies, restoreCookies } from './cookie-store'
 import type { BrowserProcess, Connections, HeldContext, SessionContext } from '../parts'
@@ -12,6 +12,8 @@ import { connectionsOf } from './connections'
 import { oneAtATime, unlessAborted } from './session-wait'
 
 const POLL_MS = 2_000
+/** Some pages move the expiry of a cookie every few seconds. That is saved so often. */
+const MOVED_SAVE_MS = 600_000
 
 export interface SessionParts {
   dataFolder: string
@@ -44,7 +46,10 @@ export class ChromiumSession implements SessionContext {
       return setting
     },
     onChanged: (listener) => this.#jar.onChanged(listener),
-    flush: () => this.#flush(),
+    flush: () => {
+      this.#unsaved ||= this.#moved
+      return this.#flush()
+    },
   }
 
   readonly #jar = new CookieJar()
@@ -65,6 +70,9 @@ export class ChromiumSession implements SessionContext {
   /** Aborted when the current context ends, because the browser never responds to commands about an ended context. */
   #contextEnd = new AbortController()
   #unsaved = false
+  /** Only expiry dates have moved. */
+  #moved = false
+  #savedAt = 0
   #holders = 0
   #restTimer: NodeJS.Timeout | undefined
   readonly #pages = new Set<CDPSession>()
@@ -204,6 +212,8 @@ export class ChromiumSession implements SessionContext {
   async #rest(): Promise<void> {
     const context = this.#context
     await this.#check()
+    this.#unsaved ||= this.#moved
+    this.#save().catch(() => {})
     if (this.#holders > 0 || this.#context !== context) return
     this.#forgetContext('The session rests')
     await context?.then(dispose)
@@ -249,7 +259,8 @@ export class ChromiumSession implements SessionContext {
         return
       }
       const changes = this.#jar.update(cookies)
-      if (changes.length > 0) this.#unsaved = true
+      if (changes.length > 0 && !areMoves(changes)) this.#unsaved = true
+      else if (changes.length > 0) this.#moved = true
       this.#jar.tell(changes)
     } catch (error) {
       // The context ended meanwhile. The cookies of the last reading stay valid.
@@ -258,8 +269,11 @@ export class ChromiumSession implements SessionContext {
   })
 
   readonly #save = oneAtATime(async () => {
+    if (this.#moved && performance.now() - this.#savedAt > MOVED_SAVE_MS) this.#unsaved = true
     if (!this.#unsaved) return
     this.#unsaved = false
+    this.#moved = false
+    this.#savedAt = performance.now()
     try {
       await this.#file.write(() => ({
         cookies: this.#jar.present().filter(({ expires }) => expires !== undefined),

@@ -15,11 +15,17 @@ export interface WindowParts {
   popup?: PageTarget
 }
 
-/** The browser does not report moved windows, so their bounds are read at this interval while somebody listens. */
-const LOOK_EVERY_MS = 1_000
+/**
+ * The browser does not report moved windows, so their bounds are read at this interval while somebody listens. Its page
+ * knows of everything else.
+ */
+const LOOK_EVERY_MS = 15_000
 const COMMAND_LIMIT_MS = 10_000
 const STUCK_AFTER_MS = 5_000
 const world = 'window-events'
+const placeWorld = 'window-place'
+const REPORT_CHANGES = `
+  for (const event of ['resize', 'blur', 'visibilitychange']) addEventListener(event, () => tell(event), true)`
 
 export class ChromiumWindow implements WebWindow {
   readonly page: ChromiumPage
@@ -205,11 +211,15 @@ export class ChromiumWindow implements WebWindow {
   }
 
   #watchPlace(): void {
-    if (this.isDestroyed()) return
-    this.#lookTimer ??= setInterval(
-      () => this.#shown && this.#do((...window) => this.#look(...window)),
-      LOOK_EVERY_MS,
-    ).unref()
+    if (this.isDestroyed() || this.#lookTimer !== undefined) return
+    const look = () => {
+      if (this.#shown) this.#do((...window) => this.#look(...window))
+    }
+    this.#lookTimer = setInterval(look, LOOK_EVERY_MS).unref()
+    this.page.onIsolatedMessage(placeWorld, look)
+    this.page.ready.then(({ worlds }) => worlds.install(placeWorld, REPORT_CHANGES)).catch(() => {})
+    // Later readings are compared with this one.
+    look()
   }
 
   async #look(root: CDPSession, windowId: number): Promise<void> {
