@@ -12,9 +12,11 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
   const clock = fakeClock()
   const productOperations = new ProductOperations()
   let now: Partial<OrdersSnapshot> = { running: false }
+  let isBlocked = false
   const edits: AskedProductEdits = {
     async setPrices(storeId, code) {
-      if (code === 'W000429') throw Object.assign(new Error('HTTP 429'), { status: 429 })
+      isBlocked = code === 'W000429'
+      if (isBlocked) throw Object.assign(new Error('HTTP 429'), { status: 429 })
       return { productCode: storeId, state: 'applied', options: [] }
     },
     soldOut: () => Promise.reject(new Error('센터 오류')),
@@ -52,7 +54,7 @@ function someLife(snapshots: Partial<OrdersSnapshot>[], signedIn = true) {
     productOperations,
     edits: { naver: edits, toss: edits, st11: edits },
     assertOpen(market) {
-      throw new Error(`${market}: 02:34까지 멈춤`)
+      if (isBlocked) throw new Error(`${market}: 02:34까지 멈춤`)
     },
   })
   return { clock, source, productOperations, storeSales }
@@ -88,8 +90,12 @@ test('a change has the store to itself, and leaves it free again', async () => {
   await expect(source.setPrices(naver, 'W000001', [])).rejects.toThrow('상품 등록이 진행 중이라')
   end()
   await expect(source.soldOut(naver, 'W000001')).rejects.toThrow('센터 오류')
-  await expect(source.setPrices(naver, 'W000429', [])).rejects.toThrow('naver: 02:34까지 멈춤')
   expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
+  // The marketplace wants a pause: all further changes hear the same, and none is sent.
+  for (const code of ['W000429', 'W000001']) {
+    // oxlint-disable-next-line no-await-in-loop -- one change after another
+    await expect(source.setPrices(naver, code, [])).rejects.toThrow('naver: 02:34까지 멈춤')
+  }
   expect(await source.salesStores()).toEqual([{ storeId: 'n', title: '하나', marketplace: 'naver' }])
 })
 

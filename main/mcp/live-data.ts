@@ -72,6 +72,7 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
   ) => {
     // An agent may still be at work on a long list.
     if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')
+    assertOpen(marketplace)
     const end = productOperations.beginCenterProductOperation(storeId, 'stock')
     try {
       return await change()

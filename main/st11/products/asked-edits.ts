@@ -12,6 +12,7 @@ import { sameSt11Discount } from '../../../shared/st11/products/discount'
 import { planSt11PriceChange, type St11PricePlan } from '../../../shared/st11/products/price'
 import { zeroSt11Items } from '../../../shared/st11/products/zero-stock'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import type {
   AskedProductEdits,
   PriceChangeOptions,
@@ -26,6 +27,7 @@ import { ProductDetails } from './product-details'
 
 const NO_CODE = '유효한 상품코드가 아닙니다'
 const COMPLETING = '등록한 상품의 옵션과 배송 정보를 채우는 중입니다. 잠시 뒤 다시 시도하세요'
+const UNSEEN = '11번가에 변경을 보냈지만 다시 읽지 못해 반영을 확인하지 못했습니다. 셀러오피스에서 확인하세요'
 const NOT_FOUND = '11번가 센터에서 상품을 찾을 수 없습니다'
 
 interface AskedEditsDeps {
@@ -131,7 +133,13 @@ export class St11AskedEdits implements AskedProductEdits {
       if (waiting !== undefined) {
         return refused({ state: 'rejected', reason: COMPLETING, centerProductId: waiting })
       }
-      if (ids.length > 0) return work(new ProductDetails(page, clock), ids)
+      if (ids.length > 0) {
+        const products = new ProductDetails(page, clock)
+        return work(products, ids).catch((cause: unknown) => {
+          // The office gave no answer to a question after the change.
+          throw products.mayHaveSaved && cause instanceof CodedError ? new Error(UNSEEN, { cause }) : cause
+        })
+      }
       const { prdNo, selStatCd } = first
       const reason = notEditable(selStatCd)
       return refused({ state: 'rejected', reason, centerProductId: String(prdNo) })

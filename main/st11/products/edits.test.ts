@@ -239,6 +239,14 @@ test('a price is not taken for saved because the product cannot be planned any m
   await expect(asked.setPrices(storeId, ITEM, targets)).rejects.toThrow('가격 변경이 정상적으로 저장되지')
 })
 
+test('a change that cannot be read back is not told as one that was not made', async () => {
+  const id = sell(colours)
+  setup.apis.fail(DETAIL, { skip: 1, status: 503 })
+  await expect(asked.soldOut(storeId, ITEM)).rejects.toThrow('보냈지만')
+  expect(detailOf(id)?.stockQuantity).toBe(0)
+  await expect(asked.soldOut(storeId, ITEM)).rejects.not.toThrow('보냈지만')
+})
+
 test('products go off sale on request', async () => {
   const [one, two] = [sell(), sell(colours)]
   expect(await asked.soldOut(storeId, ITEM, [option('K1')])).toEqual({

@@ -22,6 +22,9 @@ export type StillChanged = (saved: St11ProductDetail) => boolean
 
 /** The products of a store, in a page that works for it. What was saved counts only when the office shows it. */
 export class ProductDetails {
+  /** Something was saved, or nobody knows whether it was. */
+  mayHaveSaved = false
+
   constructor(
     private readonly page: Pick<St11Page, 'call'>,
     private readonly clock: Pick<Clock, 'sleep'>,
@@ -55,7 +58,13 @@ export class ProductDetails {
 
   /** Only the office's own view of the product tells what has come of it. */
   async write(productNo: string, body: St11ProductDetail) {
-    await updateSt11Product(this.page, productNo, body)
+    try {
+      await updateSt11Product(this.page, productNo, body)
+      this.mayHaveSaved = true
+    } catch (error) {
+      this.mayHaveSaved ||= isUnclear(error)
+      throw error
+    }
   }
 
   /** Returns whether the office shows the change, also where nothing had to be saved. Rejects when it was refused. */

@@ -109,6 +109,13 @@ test('a product goes off sale as a whole, or some of its options', async () => {
   expect([stocksOf(product), product.items.some(({ isHide }) => isHide)]).toEqual([[0, 0], false])
 })
 
+test('a product that cannot be read again is not told as one that was not changed', async () => {
+  const product = stock()
+  setup.api.fail(DETAIL, { skip: 1, status: 503 })
+  await expect(edits.soldOut(storeId, CODE)).rejects.toThrow('보냈지만')
+  expect(stocksOf(product)).toEqual([0, 0])
+})
+
 test('products that are gone are forgotten, and those that still sell are not', async () => {
   const [gone, living] = [stock(), stock()]
   gone.deletedAt = 1

@@ -21,6 +21,7 @@ import { stockBody } from './stock-body'
 
 const VERIFY_GAP_MS = 1.5 * SECOND
 const MOST_LOOKS = 3
+const UNSEEN = '토스에 품절 처리를 보냈지만 다시 읽지 못해 반영을 확인하지 못했습니다. 센터에서 확인하세요'
 
 interface AskedEditsDeps {
   clock: Pick<Clock, 'sleep'>
@@ -120,7 +121,10 @@ export class TossAskedEdits implements AskedProductEdits {
         if (changed) await updateProduct(page, id, stockBody(detail, { items }))
       }
       const [{ zeroed, unmatched } = { zeroed: [], unmatched: [] }] = choices
-      const saved = zeroTossItems((await getProduct(page, centerProductId)).items, options)
+      const { items } = await getProduct(page, centerProductId).catch((cause: unknown) => {
+        throw choices.some(({ changed }) => changed) ? new Error(UNSEEN, { cause }) : cause
+      })
+      const saved = zeroTossItems(items, options)
       if (saved.changed || !zeroed.every((item) => saved.zeroed.includes(item))) {
         throw new Error('토스 상품 재고가 0으로 저장되지 않았습니다')
       }
