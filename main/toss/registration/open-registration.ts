@@ -69,7 +69,7 @@ export function openTossRegistration(options: RegistrationOptions) {
       const listed =
         catalog.count(storeId) ??
         (await center.products.work(storeId, job, (page) => countTossProducts(page)))
-      return { current: listed + tracked.pending(storeId).length }
+      return { current: listed + comingProducts(tracked, storeId) }
     },
     async takesMore(storeId) {
       if (tracked.pending(storeId).length >= MOST_PENDING) return false
@@ -84,4 +84,12 @@ export function openTossRegistration(options: RegistrationOptions) {
     pendingCodes: options.pendingProductPreparation,
   }
   return { inspection, products: { registration, filling } }
+}
+
+/** Products that the store gets without another run: they are not listed yet, or about to stand in another category. */
+function comingProducts(tracked: TrackedProducts, storeId: string): number {
+  const replaced = tracked
+    .inspected(storeId)
+    .filter(({ deleted, permanentReason }) => deleted && !permanentReason)
+  return new Set([...tracked.pending(storeId), ...replaced].map(({ productId }) => productId)).size
 }
