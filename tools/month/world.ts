@@ -1,4 +1,6 @@
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { MarketArea } from '../../shared/market/marketplace'
+import { sellerCode } from '../../shared/products/seller-code'
 import { buySoldGoods } from '../../stand-ins/bought-goods'
 import { standInBackend } from '../../stand-ins/backend'
 import { Dice } from '../../stand-ins/dice'
@@ -28,6 +30,16 @@ export interface Shop {
   account?: string
   orders: OrderBook
 }
+
+/** How many of all products Toss refuses at first. */
+const REFUSED = 0.2
+const refusals = [
+  '카테고리가 상품과 맞지 않습니다.',
+  '대표 이미지에 여백이 있습니다.',
+  '상세 이미지를 다운로드할 수 없습니다.',
+  '구매옵션 수량을 확인해 주세요.',
+  '판매 금지 상품입니다.',
+]
 
 export type World = ReturnType<typeof openWorld>
 
@@ -74,6 +86,13 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
   ]
   const history = new History(time.now, log)
   const dice = new Dice(seed)
+  // Toss lists new products late, and has something against some of them.
+  Object.assign(toss.products, { appearMs: 20 * MINUTE, inspectMs: 2 * HOUR })
+  for (const { productId } of backend.pool.products) {
+    if (dice.roll() > REFUSED) continue
+    const reasons = { productReasons: [{ reason: dice.pick(refusals) }] }
+    toss.products.verdicts.set(sellerCode(productId), [{ ms: HOUR, reasons }])
+  }
   return {
     time,
     dice,

@@ -14,7 +14,7 @@ interface Pixels {
 
 const JPEG = [0xff, 0xd8, 0xff, 0xc0, 0, 17, 8]
 /** Bytes for each pixel at the best quality. */
-const WEIGHT = 0.2
+const WEIGHT = 0.02
 
 function decoded(bytes: Buffer): Pixels {
   if (bytes.readUInt32BE(0) === 0x89504e47) return png(bytes)

@@ -25,12 +25,13 @@ const itemsOf = async (page: Page, path: string) => rowsIn(recordOf(await page.c
 export const deliveryTemplates = (page: Page) => itemsOf(page, DELIVERY_TEMPLATES)
 export const returnTemplates = (page: Page) => itemsOf(page, RETURN_TEMPLATES)
 
-/** All that the application needs to know of the seller's templates. */
-export async function readTemplates(page: Page): Promise<TossRawTemplates> {
+/** All that is to be known of the seller's templates, or only what matters for the `chosen` one of returns. */
+export async function readTemplates(page: Page, chosen?: number): Promise<TossRawTemplates> {
   const deliveries = await deliveryTemplates(page)
   const returns = await returnTemplates(page)
-  const companies = await deliveryCompanies(page)
-  const locations = returns.length > 0 ? await returnLocations(page) : []
+  const companies = chosen === undefined ? await deliveryCompanies(page) : []
+  const place = returns.find(({ id }) => id === chosen)?.groupDeliveryLocationId
+  const locations = returns.length > 0 ? await returnLocations(page, place) : []
   return {
     deliveries,
     returns,
@@ -68,8 +69,8 @@ export async function regionPolicies(page: Page): Promise<TossPolicy[]> {
   )
 }
 
-/** The places to which the seller's goods are returned. */
-export async function returnLocations(page: Page): Promise<ReturnLocation[]> {
+/** The places to which the seller's goods are returned: all, or those up to the `wanted` one. */
+export async function returnLocations(page: Page, wanted?: unknown): Promise<ReturnLocation[]> {
   const locations: ReturnLocation[] = []
   const seen = new Set<string>()
   let cursor = ''
@@ -80,6 +81,7 @@ export async function returnLocations(page: Page): Promise<ReturnLocation[]> {
     for (const { id, address } of rowsIn(items)) {
       if (isCenterId(id)) locations.push({ id, address: textOf(address).trim() })
     }
+    if (locations.some(({ id }) => id === wanted)) break
     cursor = textOf(recordOf(paging).nextCursor)
     if (seen.has(cursor)) {
       throw new CodedError('TOSS_RETURN_LOCATIONS', '토스 반품지 다음 페이지가 반복되었습니다.', {

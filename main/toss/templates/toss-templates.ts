@@ -150,7 +150,9 @@ export class TossTemplates {
 
   /** What new products get from the store's templates. Throws a `StoreSetupError` when the center can't serve them. */
   async forProducts(page: Page, storeId: string): Promise<TossRegistrationTemplates> {
-    const chosen = chosenTossTemplates(await readTemplates(page), this.#choice(storeId))
+    const choice = this.#choice(storeId)
+    const raw = await readTemplates(page, choice?.exchangeRefundTemplateId)
+    const chosen = chosenTossTemplates(raw, choice)
     if (typeof chosen === 'string') throw setupMissing(chosen)
     return chosen
   }

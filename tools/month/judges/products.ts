@@ -49,7 +49,10 @@ export class ProductJudge {
   }
 
   #findDeleted(shop: Shop, before: ReadonlyMap<string, Listing>, now: ReadonlyMap<string, Listing>) {
-    const gone = [...before.values()].filter(({ productNo }) => !now.has(productNo))
+    // Marketplaces refuse some new products. Those go, or come back with another number.
+    const gone = [...before.values()].filter(
+      ({ productNo, state }) => state !== 'other' && !now.has(productNo),
+    )
     if (gone.length === 0) return
     const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.productNo))
     for (const { productNo, code, item } of gone) {
