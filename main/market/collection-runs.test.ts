@@ -2,11 +2,13 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { CollectionRuns, type RunState } from './collection-runs'
+import type { MarketGovernor } from './traffic/market-governor'
 import { unpacedGovernor } from './traffic/unpaced-governor'
 
 const START = MINUTE / 2
 
 let clock: FakeClock
+let governor: MarketGovernor
 let runs: CollectionRuns
 /** What was read: some stores, or all. */
 let read: string[]
@@ -21,9 +23,10 @@ beforeEach(() => {
   failed = []
   reading = async () => {}
   isListed = true
+  governor = unpacedGovernor(clock)
   runs = new CollectionRuns({
     clock,
-    governor: unpacedGovernor(clock),
+    governor,
     priority: 'order',
     intervalMs: HOUR,
     startDelay: () => START,
@@ -155,4 +158,13 @@ test('on any computer what was asked for while there was no list of stores follo
   await clock.advance(12 * HOUR)
   // It isn't tried for ever.
   expect(read).toHaveLength(10)
+})
+
+test('a run never works in the lane of whoever asked for it', async () => {
+  const seen: unknown[] = []
+  reading = async () => seen.push(governor.currentPriority())
+  runs.start()
+  await governor.run('toss', 'product', 'test', async () => void runs.refresh('a'))
+  await settle()
+  expect(seen).toEqual(['order'])
 })

@@ -5,7 +5,6 @@ import type { OrdersSnapshot, StoreCollection } from '../../shared/orders/snapsh
 import { CodedError } from '../base/errors'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { recordedLog } from '../diagnostics/recorded-log'
-import type { MarketGovernor } from '../market/traffic/market-governor'
 import { unpacedGovernor } from '../market/traffic/unpaced-governor'
 import type { MarketOrders } from '../market/market-orders'
 import { OrderCollector } from './collector'
@@ -48,7 +47,6 @@ const sheetOf = (storeId: string) => ({
 })
 
 let clock: FakeClock
-let governor: MarketGovernor
 let collector: OrderCollector
 let stores: CollectorStore[]
 let listStores: () => Promise<CollectorStore[]>
@@ -77,7 +75,6 @@ const naver: MarketOrders = {
 
 beforeEach(() => {
   clock = fakeClock()
-  governor = unpacedGovernor(clock)
   stores = [store('a1'), store('b1'), store('a2')]
   listStores = async () => stores
   states = new Map()
@@ -87,7 +84,7 @@ beforeEach(() => {
   published = []
   collector = new OrderCollector({
     clock,
-    governor,
+    governor: unpacedGovernor(clock),
     random: () => 0.5,
     listStores: () => listStores(),
     markets: { naver, toss: naver, st11: naver },
@@ -414,6 +411,17 @@ test('what a store has shown stays to be seen while it cannot be read, and count
   expect([seen(), categories().length]).toEqual([[], 2])
 })
 
+test('whoever buys gets the receiver as the marketplace knows them now', async () => {
+  collector.start()
+  collector.refreshOrders()
+  await settle()
+  naver.renewSheet = async (sheet) => ({ ...sheet, receiverName: '이한울' })
+  await collector.renewOrderSheet('a1', 'order-a1')
+  naver.renewSheet = undefined
+  expect(collector.getOrderSheet('a1', 'order-a1').receiverName).toBe('이한울')
+  await expect(collector.renewOrderSheet('a1', 'unknown')).rejects.toThrow('다시 수집')
+})
+
 test('what the supplier knows is laid over lines, whenever it is found', async () => {
   const ordered = new Set<string>()
   supplier = {
@@ -485,13 +493,4 @@ test('a purchase that matches orders of two stores is doubtful, whichever store 
     await settle()
   }
   expect(snapshot().orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['suspect', 'suspect'])
-})
-
-test('a run never works in the lane of whoever asked for it', async () => {
-  const seen: unknown[] = []
-  reading = async () => seen.push(governor.currentPriority())
-  collector.start()
-  await governor.run('toss', 'product', 'test', async () => collector.refreshStoreOrders(['b1']))
-  await settle()
-  expect(seen).toEqual(['order'])
 })

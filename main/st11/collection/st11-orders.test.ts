@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { MINUTE } from '../../../shared/base/time'
 import { hanaSt11 } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
 import { directPage } from '../../../tools/st11-direct'
@@ -66,6 +67,27 @@ test('reads every order with its receiver, its fee and its cancellation', async 
   expect(lines.filter(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')).toHaveLength(cancelled.length)
   expect(counts.returnClaimCases).toBe(book().filter(({ claim }) => claim === 'RETURN_REQUEST').length)
   expect(st11.apis.calls(DETAIL).length).toBe(new Set(st11.apis.calls(DETAIL).map(({ path }) => path)).size)
+})
+
+test('products are asked for once in hours, and again before one is bought', async () => {
+  let now = Date.now()
+  const own = new St11Orders({ clock: { now: () => now }, refs })
+  const run = () =>
+    own.read(directPage(st11), store, {
+      signal: new AbortController().signal,
+      sold: sold.begin(store.storeId),
+    })
+  const [sheet] = (await run()).sheets.filter(({ products }) => products[0]?.productItemManagementCode)
+  const asked = st11.apis.calls(DETAIL).length
+  await run()
+  expect(st11.apis.calls(DETAIL)).toHaveLength(asked)
+  if (sheet === undefined) throw new Error('No option was bought')
+  expect(own.isOldSheet(sheet)).toBe(false)
+  now += 10 * MINUTE
+  expect(own.isOldSheet(sheet)).toBe(true)
+  const forgotten = sheet.products.map((line) => ({ ...line, productItemManagementCode: 'old' }))
+  expect(await own.renewSheet(directPage(st11), { ...sheet, products: forgotten })).toEqual(sheet)
+  expect(own.isOldSheet(sheet)).toBe(false)
 })
 
 test('the first reading looks back a year at what has sold, the next one does not', async () => {

@@ -76,7 +76,7 @@ function shop(rows: Row[], claims: Row[] = []) {
     const reading = await orders.read(page, store, { signal: new AbortController().signal, sold })
     return { ...reading, lists: asked.length }
   }
-  return { orders, center, read }
+  return { orders, center, read, page }
 }
 
 const FULL = 14
@@ -134,6 +134,44 @@ test('a hidden receiver is asked for; without an answer nobody says that Toss hi
   const { orders, sheets } = await read()
   expect(orders[0]).toMatchObject({ receiverName: '김다솜', amount: 1000 })
   expect(sheets[0]).toMatchObject({ receiverName: '김다솜', receiverDisplayDetailAddress: '101호' })
+})
+
+test('a hidden receiver is asked for once, and again before something is sent there', async () => {
+  const { read, orders, center, page } = shop([row(1, { receiverName: '김**', shippingNote: '문 앞' })])
+  center.detail = async () => ({ deliveryInfo: { receiverName: '김다솜' } })
+  await read()
+  center.detail = async () => ({ deliveryInfo: { receiverName: '김다솜', address: '가온특별시 새 주소 3' } })
+  const [sheet] = (await read()).sheets
+  if (sheet === undefined) throw new Error('There is no receiver')
+  expect([orders.isOldSheet(sheet), sheet.receiverDisplayBaseAddress]).toEqual([false, row(1).address])
+  await read(HOUR)
+  expect(orders.isOldSheet(sheet)).toBe(true)
+  expect(await orders.renewSheet(page, sheet)).toEqual({
+    ...sheet,
+    receiverDisplayBaseAddress: '가온특별시 새 주소 3',
+    receiverIntegratedAddress: '가온특별시 새 주소 3',
+  })
+  expect(orders.isOldSheet(sheet)).toBe(false)
+  center.detail = () => Promise.reject(new Error('503'))
+  await expect(orders.renewSheet(page, sheet)).rejects.toThrow('배송지를 다시 확인하지 못했습니다')
+})
+
+test('after an action that Toss has shown whole, the next reading need not read everything', async () => {
+  const old = row(1, { orderedAt: '2026-03-01T09:00:00', orderProductStatus: '상품준비중' })
+  const { read, orders, center } = shop([old])
+  await read()
+  const shipped = { ...old, orderProductStatus: '배송중' }
+  const shown = orders.outdate('s')
+  shown({ rows: [shipped], claims: [] })
+  center.rows = []
+  const { orders: lines, lists } = await read()
+  expect([lists, lines[0]?.productOrderStatus]).toEqual([URGENT, 'DELIVERING'])
+
+  // Something else has changed meanwhile.
+  const late = orders.outdate('s')
+  orders.outdate('s')
+  late({ rows: [], claims: [] })
+  expect((await read()).lists).toBe(FULL)
 })
 
 test('everything is read first and every six hours, and after a change that only that shows', async () => {
