@@ -122,6 +122,7 @@ test('a tracking number whose page dies before it was sent may be sent later', a
   const register = () =>
     actions.registerInvoices(storeId, [invoice(productOrderNo, '1212121212')], { confirmFirst: false })
   setup.center.fail(CHECK, { ending: 'silence' })
+  setup.rest()
   const pages = vi.spyOn(setup.shell, 'openHiddenPage')
   const first = register()
   await setup.center.arrived(CHECK)
