@@ -60,10 +60,15 @@ export function openLife(
   })
   const automationOwner = () => lease.automationOwner()
 
-  const life = new SignedInLife({ ...options, installed: line.asInstalled, governor, lease })
+  const life = new SignedInLife({
+    ...options,
+    installed: line.asInstalled,
+    governor,
+    lease,
+    openFiles: files.signedIn,
+  })
   const { signedIn } = life
-  // First, because all others work with the files of whoever has signed in.
-  life.add({ start: files.signedIn }, { start: () => api.visit() })
+  life.add({ start: () => api.visit() })
   lease.onChanged((status) => emit('automation', 'onChanged', status))
   ends.add(() => void life.stop())
   shell.app.onBeforeQuit(returnLease({ clock, lease }), { first: true })

@@ -39,6 +39,8 @@ export const sellerSteps: readonly Step[] = [
       const other = ['dori@dorihome.example', 'dori-kovela-1!', '이도리', '010-0000-5678']
       await ask(application, `auth.signUp(${literal(...other)}, false)`)
       const found = await foundBy(application)
+      const { isOwner } = await ask<{ isOwner: boolean }>(application, 'automation.status()')
+      if (isOwner) throw new Error('The computer works for a seller who is logged in to no store')
       const common = found.notices.filter((id) => before.notices.includes(id))
       if (common.length + found.tasks.length + found.stores.length > 0) {
         throw new Error(`The next seller finds ${JSON.stringify({ ...found, notices: common })}`)

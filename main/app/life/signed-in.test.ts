@@ -45,6 +45,7 @@ function computer({
     installed,
     governor,
     lease,
+    openFiles: (userId) => void told.push(`files of ${userId}`),
     listStores: async () => (await listed, [store]),
     reachesStores: async () => reachesStores,
     checkLogins: async () => void told.push('check logins'),
@@ -88,6 +89,8 @@ test.each([
 ])('what begins with the sign-in of %s', async (_, options, checkLogins, expected) => {
   const { told, life, lease, settle } = computer(options)
   life.start('user', checkLogins)
+  // The last seller's logins would let the computer take the work of the next one.
+  expect(told.slice(0, 2)).toEqual(['files of user', 'heartbeat'])
   await settle()
   const collecting = told.filter((what) => what === 'automatic' || what === 'manual').at(-1)
   expect(collecting).toBe(lease.automationOwner() ? 'automatic' : 'manual')

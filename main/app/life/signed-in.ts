@@ -37,6 +37,8 @@ interface SignedInDeps {
   /** An installed copy may take the automatic work over from another computer. */
   installed: boolean
   governor: Pick<MarketGovernor, 'detached'>
+  /** Opens this account's own files. Whatever starts here works with them, and the last seller's logins don't count. */
+  openFiles: (userId: string | undefined) => void
   lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'claim' | 'snapshot' | 'standing' | 'onChanged'>
   listStores: () => Promise<readonly Store[]>
   /** Asks the marketplaces whether this computer is logged in to any of them. */
@@ -92,6 +94,7 @@ export class SignedInLife {
   #start(userId: string | undefined, checkLogins: boolean) {
     const { lease } = this.deps
     this.#term ??= {}
+    this.deps.openFiles(userId)
     const asked = lease.start({ claim: false })
     this.#syncAutomatic()
     this.#each((member) => member.start?.(userId))
