@@ -17,7 +17,7 @@ export async function settle() {
   }
 }
 
-const isUnderWay = (name: string) => name.startsWith('FSReq') || name === 'Immediate'
+const isUnderWay = (name: string) => /Req|Immediate/.test(name)
 
 /** The time of a simulated world. It stands still until `pass` is called, and then jumps from one timer to the next. */
 export class SimulatedTime {
