@@ -13,12 +13,16 @@ export interface St11BulkFixItem {
   /** Failed attempts. */
   tries: number
   lastError?: string
+  /** Since when the office has broken down over it. */
+  failingSince?: number
 }
 
 /** A product in a file that was sent. Nobody has seen yet whether the office has registered it. */
 export interface SentProduct {
   productId: string
   fix: St11BulkFix
+  /** Its number, where the office had registered it but did not know it a moment later. */
+  prdNo?: string
   sentAt: number
 }
 

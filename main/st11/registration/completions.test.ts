@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { HOUR } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { buildSt11BulkRow } from '../../../shared/st11/products/bulk-row'
 import { hanaSt11, st11Store } from '../../../stand-ins/seed'
@@ -30,6 +31,7 @@ let own: Product[]
 let page: ReturnType<typeof directPage>
 let catalog: FakeCatalog
 let completions: Completions
+let later: number
 const record = vi.fn(() => 0)
 
 beforeEach(() => {
@@ -40,12 +42,14 @@ beforeEach(() => {
   st11.products.set(hanaSt11.sellerNo, own)
   page = directPage(st11)
   catalog = new FakeCatalog()
+  later = 0
+  record.mockClear()
   completions = open()
   return () => rmSync(folder, { recursive: true })
 })
 
 const open = () => {
-  const clock = { now: Date.now, sleep: async () => {} }
+  const clock = { now: () => Date.now() + later, sleep: async () => {} }
   return new Completions({
     clock,
     governor: { yieldUnit: async () => {} },
@@ -152,6 +156,46 @@ test.each([429, 401, 503])('an answer %i says nothing about the products', async
   st11.apis.clearFailures()
   await open().resume(storeId)
   expect(own.map(periodOf)).toEqual(['3y', '3y', '3y'])
+})
+
+test('one product at which the office always breaks down keeps neither the others nor the store waiting', async () => {
+  await register(3)
+  const [number = ''] = own.map(({ prdNo }) => String(prdNo))
+  st11.apis.fail(`PUT /product/hulk/v2/product/${number}/update`, { status: 500 })
+  await expect(pass()).rejects.toThrow()
+  await expect(pass()).rejects.toThrow()
+  expect(own.map(periodOf)).toEqual(['108', '3y', '3y'])
+  expect([completions.obstacle(storeId)?.state, own[0]?.selStatCd]).toEqual(['pending', '103'])
+  later = 3 * HOUR
+  for (let time = 0; time < 3; time++) {
+    // oxlint-disable-next-line no-await-in-loop
+    await pass()
+  }
+  expect([completions.obstacle(storeId), own[0]?.selStatCd]).toEqual([undefined, '105'])
+})
+
+test('what is given up only goes off sale: its stock may have changed since', async () => {
+  await register(1)
+  st11.apis.fail(UPDATE, { status: 400 })
+  st11.office.fail(STOP, { times: 1, status: 500 })
+  for (let time = 0; time < 3; time++) {
+    // oxlint-disable-next-line no-await-in-loop
+    await pass()
+  }
+  expect([completions.obstacle(storeId), own[0]?.selStatCd]).toEqual([undefined, '103'])
+  st11.apis.clearFailures()
+  await pass()
+  expect([own[0]?.selStatCd, periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['105', '108', 3])
+})
+
+test('a product that the office does not know for a moment counts once', async () => {
+  const result = await register(1)
+  st11.apis.fail(DETAIL, { times: 1, status: 404 })
+  await pass(result)
+  expect(periodOf(own[0])).toBe('108')
+  await pass(result)
+  expect([periodOf(own[0]), result.registered.length]).toEqual(['3y', 1])
+  expect([record.mock.calls.length, catalog.count(storeId)]).toEqual([1, 1])
 })
 
 test('where all products are refused, something else is wrong', async () => {

@@ -6,13 +6,13 @@ import { applySt11BulkFix, st11BulkFixApplied } from '../../../shared/st11/produ
 import { isListed, STOPPED } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
 import { CodedError, messageOf } from '../../base/errors'
-import { classifyFollowUp } from '../../diagnostics/classify'
+import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TaskObstacle } from '../../market/products/edits'
 import type { DailyCounts } from '../../market/products/limits'
 import type { StoreLists } from '../../market/products/store-lists'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
-import { stopsSt11Run } from '../center/failures'
+import { isUnclear, stopsSt11Run } from '../center/failures'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import {
@@ -28,6 +28,8 @@ import { logRegistration } from './log'
 
 const MOST_TRIES = 3
 const MOST_UPDATES = 2
+/** When the office has failed at one product for so long, it is hardly the office's fault. */
+const LONGEST_OUTAGE = 3 * HOUR
 /** After so many failures in a row it is hardly the products' fault. */
 const MOST_FAILURES = 5
 /** How long the office may take to register what it was sent. Until then nothing of it is sent again. */
@@ -88,9 +90,9 @@ export class Completions {
   }
 
   /** Call it right before these products are sent: if the application ends now, they are looked for later. */
-  noteSent(storeId: string, products: readonly Pick<SentProduct, 'productId' | 'fix'>[]) {
+  noteSent(storeId: string, products: readonly Omit<SentProduct, 'sentAt'>[]) {
     const sentAt = this.deps.clock.now()
-    const noted = products.map(({ productId, fix }) => ({ productId, fix, sentAt }))
+    const noted = products.map(({ productId, fix, prdNo }) => ({ productId, fix, prdNo, sentAt }))
     this.#forget(storeId, new Set(noted.map(({ productId }) => productId)), noted)
   }
 
@@ -109,17 +111,18 @@ export class Completions {
   /** Records what stands on the store. First of all what it still lacks: that must not be lost. */
   addRegistered(
     storeId: string,
-    products: readonly Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'>[],
+    products: readonly (Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'> & { isKnown?: boolean })[],
     result?: RegistrationResult,
   ) {
     const { queue, counts, catalog } = this.deps
     const items = queue.read(storeId)
     const queued = new Set(items.map(({ prdNo }) => prdNo))
-    const added = products
-      .filter(({ prdNo }) => !queued.has(prdNo))
-      .map(({ prdNo, productId, fix }) => ({ prdNo, productId, fix, tries: 0 }))
+    const missing = products.filter(({ prdNo }) => !queued.has(prdNo))
+    if (missing.length === 0) return
+    const lacking = missing.map(({ prdNo, productId, fix }) => ({ prdNo, productId, fix, tries: 0 }))
+    queue.save(storeId, [...items, ...lacking])
+    const added = missing.filter(({ isKnown }) => !isKnown)
     if (added.length === 0) return
-    queue.save(storeId, [...items, ...added])
     counts.record(storeId, added.length)
     if (result) {
       const done = new Set(added.map(({ productId }) => productId))
@@ -146,7 +149,11 @@ export class Completions {
     const registered = noted.flatMap((product) =>
       rowsOf(product)
         .filter(({ selStatCd }) => selStatCd !== STOPPED)
-        .map(({ prdNo }) => ({ ...product, prdNo: String(prdNo) })),
+        .map(({ prdNo }) => ({
+          ...product,
+          prdNo: String(prdNo),
+          isKnown: product.prdNo === String(prdNo),
+        })),
     )
     this.addRegistered(storeId, registered, result)
     const isOver = (product: SentProduct) =>
@@ -183,15 +190,23 @@ export class Completions {
       if (index > 0) await governor.yieldUnit()
       const left = await this.#try(page, storeId, item, result)
       /* oxlint-enable no-await-in-loop */
-      const others = queue.read(storeId).filter(({ prdNo }) => prdNo !== item.prdNo)
       // The next pass begins with those that have not failed.
-      queue.save(storeId, left === undefined ? others : [...others, left])
+      if (left !== undefined) this.#putLast(storeId, left)
+      else queue.save(storeId, this.#without(storeId, item))
       failures = left === undefined ? 0 : failures + 1
       if (failures === MOST_FAILURES) {
         const message = `등록한 상품의 보정이 잇달아 실패했습니다: ${left?.lastError ?? ''}`
         throw new CodedError('ST11_FIXES_FAILING', message, { cls: 'business' })
       }
     }
+  }
+
+  #without(storeId: string, item: St11BulkFixItem): St11BulkFixItem[] {
+    return this.deps.queue.read(storeId).filter(({ prdNo }) => prdNo !== item.prdNo)
+  }
+
+  #putLast(storeId: string, item: St11BulkFixItem) {
+    this.deps.queue.save(storeId, [...this.#without(storeId, item), item])
   }
 
   /** Returns the product when it stays in the queue. */
@@ -201,6 +216,10 @@ export class Completions {
     item: St11BulkFixItem,
     result?: RegistrationResult,
   ): Promise<St11BulkFixItem | undefined> {
+    // The supplier's changes no longer wait for it, and would be undone by what was to be written at first.
+    if (item.tries >= MOST_TRIES) {
+      return (await this.#abandon(page, storeId, item, result)) ? undefined : item
+    }
     try {
       await this.#complete(page, item)
       return undefined
@@ -210,7 +229,14 @@ export class Completions {
         this.noteSent(storeId, [item])
         return undefined
       }
-      if (stopsSt11Run(error)) throw error
+      const now = this.deps.clock.now()
+      const { failingSince = now } = item
+      const isBreakdown = isUnclear(error) && classifyError(error) !== 'network'
+      if (stopsSt11Run(error) && !(isBreakdown && now - failingSince >= LONGEST_OUTAGE)) {
+        // Should it be this product alone, the others are completed first the next time.
+        if (isBreakdown) this.#putLast(storeId, { ...item, failingSince })
+        throw error
+      }
       const failed = { ...item, tries: item.tries + 1, lastError: messageOf(error) }
       const isOver = failed.tries >= MOST_TRIES && (await this.#abandon(page, storeId, failed, result))
       return isOver ? undefined : failed
