@@ -108,6 +108,19 @@ test('a line from another wholesaler is not bought with the rest of its order', 
   expect(a?.orders.map(({ ownerclan }) => ownerclan?.state)).toEqual(['ordered', 'unknown'])
 })
 
+test('the parcel of a line that is no longer listed is not that of another, whose purchase was cancelled', async () => {
+  const own = { ...bought('a-0'), status: 'cancelled', products: [{ itemKey: 'W1A2B3C', quantity: 1 }] }
+  const item = { itemKey: 'W999999', quantity: 1, trackingNumber: '456' }
+  const { collect } = shop([own, { ...bought('a-0'), key: 'other', products: [item] }])
+  const other = { productOrderNo: 'a-0-2', sellerProductCode: 'W999999' }
+  const stateAfter = async (...lines: Partial<OrderLine>[]) => {
+    const [a] = await collect([store('a')], {}, 1, lines)
+    return a?.line?.ownerclan?.state
+  }
+  expect(await stateAfter({}, other)).toBe('cancelled')
+  expect(await stateAfter({})).toBe('cancelled')
+})
+
 test('what was bought for a cancelled order is found, and the purchase for the buyer’s new one stays certain', async () => {
   const cancelled = { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE' }
   const named = shop([bought('a-0')])

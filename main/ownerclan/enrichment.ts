@@ -24,6 +24,7 @@ import type { ItemLookupBudget, OwnerclanClient } from './client'
 import type { OwnerclanLinkCache } from './link-cache'
 import { isAccountFailure } from './request-error'
 import { ownerclanAccountKey } from './tokens'
+import { WholeOrders } from './whole-orders'
 import type { OwnerclanVerification } from './verification'
 
 const ITEMS_PER_RUN = 30
@@ -55,7 +56,11 @@ interface Items {
 
 /** Finds the supplier purchases of collected orders, and what each order costs and earns. */
 export class OwnerclanEnrichment {
-  constructor(private readonly deps: EnrichmentDeps) {}
+  readonly #whole: WholeOrders
+
+  constructor(private readonly deps: EnrichmentDeps) {
+    this.#whole = new WholeOrders(deps.clock)
+  }
 
   /** Once the signal is aborted, it stops and the results are of no use. */
   readonly enrich = async (
@@ -128,10 +133,9 @@ export class OwnerclanEnrichment {
       const purchases = new PurchaseIndex(orders, [...new Set(lines.map(({ orderNo }) => orderNo))])
       const all = linesByOrder(lines)
       const orderOf = (line: OrderLine) => all.get(orderKey(line)) ?? []
-      const match = (line: OrderLine) => {
-        const others = orderOf(line).filter((other) => other !== line)
-        return matchOrderToOwnerclan(line, purchases, truncated, others)
-      }
+      this.#whole.add(lines)
+      const match = (line: OrderLine) =>
+        matchOrderToOwnerclan(line, purchases, truncated, this.#whole.beside(line))
       for (const line of open) line.ownerclan = match(line)
       for (const line of cancelled) line.ownerclan = boughtInVain(match(line))
       resolveCrossOrderHeuristics(open)
