@@ -348,6 +348,19 @@ test('orders of the same account have their turn before a file is full', async (
   expect((await registration).registered).toHaveLength(20)
 })
 
+test('what somebody else registers meanwhile is not registered twice', async () => {
+  pool = poolOf(2)
+  const registration = open().register({ count: 2 })
+  await setup.apis.arrived('POST /product/hulk/v2/productCleansing/prdNm')
+  const other = { prdNo: 9, prdNm: '', selStatCd: '103', stckQty: 1, selPrc: 0, optYn: 'N' }
+  own.push({ ...other, sellerPrdCd: 'QV_W000000', createDt: '2026/03/01' })
+  expect(await registration).toMatchObject({
+    registered: [{ productId: 'W000001' }],
+    excluded: [{ productId: 'W000000', reason: '이미 11번가에 등록된 상품입니다' }],
+  })
+  expect(own.map(({ sellerPrdCd }) => sellerPrdCd)).toEqual(['QV_W000000', 'QV_W000001'])
+})
+
 test('a preview chooses products and changes nothing', async () => {
   pool = [
     ...poolOf(2),

@@ -59,7 +59,8 @@ export class Upload {
    */
   async register(page: Page, products: readonly PreparedProduct[]) {
     const { run, completions } = this.options
-    const rows = await this.#prepare(page, products)
+    // The preparation takes minutes, in which somebody else may have registered some.
+    const rows = await this.#unregistered(page, await this.#prepare(page, products))
     if (rows.length === 0) return
     const workbook = await buildSt11Workbook(rows.map(({ cells }) => cells))
     run.guard()
@@ -69,17 +70,11 @@ export class Upload {
   }
 
   async #prepare(page: Page, products: readonly PreparedProduct[]): Promise<UploadRow[]> {
-    const { run, rows: preparation, catalog, governor } = this.options
+    const { run, rows: preparation, governor } = this.options
     const { excluded, failed } = run.result
-    const itemKeys = products.map(({ productId }) => productId)
-    const registered = await registeredCodes(page, catalog, run.storeId, itemKeys)
     const rows: UploadRow[] = []
     for (const [index, product] of products.entries()) {
       const { productId, title: productName } = product
-      if (registered.has(productId)) {
-        excluded.push({ productId, productName, reason: REGISTERED })
-        continue
-      }
       /* oxlint-disable no-await-in-loop -- one request after another */
       // Each product may take six requests. Orders that wait get their turn between two of them.
       if (index > 0) await governor.yieldUnit()
@@ -95,6 +90,17 @@ export class Upload {
       /* oxlint-enable no-await-in-loop */
     }
     return rows
+  }
+
+  async #unregistered(page: Page, rows: readonly UploadRow[]): Promise<UploadRow[]> {
+    const { run, catalog } = this.options
+    const itemKeys = rows.map(({ productId }) => productId)
+    const registered = await registeredCodes(page, catalog, run.storeId, itemKeys)
+    const isRegistered = ({ productId }: UploadRow) => registered.has(productId)
+    for (const { productId, productName } of rows.filter(isRegistered)) {
+      run.result.excluded.push({ productId, productName, reason: REGISTERED })
+    }
+    return rows.filter((row) => !isRegistered(row))
   }
 
   /** Returns whether the office has taken the file. */
