@@ -68,7 +68,10 @@ test('asks the host of the data too, and sends a change once when its answer is 
     await page.call(SELLER)
     return page.call(TEMPLATES, { body })
   })
-  await expect(lost).rejects.toMatchObject({ message: /^11번가 연결 실패: /, cls: 'network' })
+  await expect(lost).rejects.toMatchObject({
+    message: expect.stringMatching(/^11번가 연결 실패: /),
+    cls: 'network',
+  })
   expect(setup.apis.calls('POST /product/bruce/selleroffice/v1/delivery/send-close')).toHaveLength(1)
 })
 

@@ -59,12 +59,9 @@ export class TossInspection {
     const { tracked, pending, governor } = this.deps
     const rows = await this.#work(storeId, async (page) => {
       await pending.confirm(page, storeId)
-      const ids = tracked.inspected(storeId).flatMap(({ deleted, tossProductId }) => deleted ?? tossProductId)
-      const listed = await findByIds(
-        page,
-        ids.filter((id) => typeof id === 'string'),
-      )
-      return new Map(listed.map((row) => [row.productId, row]))
+      const standing = tracked.inspected(storeId).filter(({ deleted }) => !deleted)
+      const ids = standing.map(({ tossProductId }) => tossProductId)
+      return new Map((await findByIds(page, ids)).map((row) => [row.productId, row]))
     })
     for (const [index, { productId }] of tracked.inspected(storeId).entries()) {
       const item = tracked.inspected(storeId).find((other) => other.productId === productId)

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationRequest } from '../../../shared/products/registration-record'
 import { sellerCode } from '../../../shared/products/seller-code'
 import type { Failure } from '../../../stand-ins/server'
@@ -13,7 +14,8 @@ import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakeRun } from '../../market/products/fake-run'
-import type { RegistrationRun } from '../../market/products/registration'
+import { DailyCounts } from '../../market/products/limits'
+import { refusal, type RegistrationRun } from '../../market/products/registration'
 import { SoldHistories } from '../../market/sold-history'
 import { openTossRegistration } from './open-registration'
 import { TrackedProducts } from './tracked-products'
@@ -97,6 +99,35 @@ test('products of the pool stand at Toss, in a category with their options, and 
   expect(listed('W000001')).toHaveLength(1)
 })
 
+const titled = (title: string, more: Partial<PreparedProduct> = {}) => {
+  parts.api.products = tossPoolOf(1, { title, titleWords: undefined, tags: [], ...more })
+  return register({ count: 1 })
+}
+
+test.each<[string, number | null, number | string]>([
+  ['has moved', 90501, 90502],
+  ['is for books', 90601, '도서 카테고리는 도서정가제(할인율 제한) 때문에 토스에 등록하지 않습니다'],
+  ['is for adults', 90602, '성인 전용 토스 카테고리 상품은 등록할 수 없습니다'],
+  // The language model chooses another one among those like that of the product's own path.
+  ['is not proposed', null, 90102],
+])('a category that %s', async (_, proposed, expected) => {
+  setup.registration.proposals.set('상품', proposed)
+  parts.api.answer = () => ({ categoryId: 90102 })
+  const { excluded } = await titled('상품')
+  setup.registration.proposals.clear()
+  const outcome = excluded[0]?.reason ?? listed('W000001')[0]?.form.leafCategoryId
+  expect(outcome).toBe(expected)
+})
+
+test('words that Toss does not allow are left out, or the product', async () => {
+  await titled('캠핑 코펠 최저가 보장', { tags: ['캠핑컵', '최저가컵'] })
+  expect(listed('W000001')[0]?.form).toMatchObject({ productName: '캠핑 코펠 보장', searchTags: ['캠핑컵'] })
+  setup.products.forget(merchantId, listed('W000001')[0]!.id)
+  expect((await titled('최저가')).excluded).toMatchObject([
+    { reason: '토스 상품명에 금칙어가 포함되어 있습니다' },
+  ])
+})
+
 test('90 seconds lie between two products, in which other work has them', async () => {
   const pauses: number[] = []
   const idle = async (until = 0) => {
@@ -129,7 +160,9 @@ test('a product that never came into being is tried again only after two days', 
   setup.api.fail(CREATE, { ending: 'dropped', times: 1 })
   const first = opened()
   expect(await register({ count: 1 }, first)).toMatchObject({ registered: [], unconfirmed: 1 })
-  expect((await register({ ids: ['W000001'] })).excluded).toMatchObject([{ reason: /^등록 확인 대기 중/ }])
+  expect((await register({ ids: ['W000001'] })).excluded).toMatchObject([
+    { reason: expect.stringContaining('등록 확인 대기 중') },
+  ])
   now += 48 * HOUR
   // A list without anything proves nothing.
   const empty = { resultType: 'SUCCESS', success: { items: [], paging: { totalCount: 0 } } }
@@ -210,6 +243,28 @@ test('a store gets no more products while too many are on their way or inspected
   inspected[0]!.inspection = 'COMPLETE'
   expect((await register({ count: 1 }, app)).registered).toHaveLength(1)
   for (const { id } of inspected) setup.products.forget(merchantId, id)
+})
+
+test('a run that may not go on ends before the product is sent', async () => {
+  const guard = () => {
+    throw refusal('자동 등록을 일시 중지했습니다.')
+  }
+  await expect(register({ count: 2 }, opened(), { guard })).rejects.toThrow('일시 중지')
+  expect(setup.api.calls(CREATE)).toEqual([])
+})
+
+test('a store gets no more than Toss bears in a day', async () => {
+  const app = opened()
+  const daily = new DailyCounts({
+    clock: { now: () => now },
+    folder: join(folder, 'toss-registration-daily'),
+    limit: 700,
+  })
+  daily.record(storeId, 699)
+  const LIMIT = expect.stringContaining('등록 상한(700개)')
+  expect(await register({ count: 3 }, app)).toMatchObject({ registered: [{}], stopped: LIMIT })
+  expect(await register({ count: 1 }, app)).toMatchObject({ registered: [], stopped: LIMIT })
+  expect(app.products.registration.rests.isOn(storeId)).toBe(false)
 })
 
 test('a preview shows the category and changes nothing', async () => {

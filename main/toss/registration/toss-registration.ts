@@ -10,7 +10,7 @@ import type { CategoryRules } from '../../../shared/toss/registration/category'
 import { prepareTossProduct } from '../../../shared/toss/registration/payload'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
-import { messageOf } from '../../base/errors'
+import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { chooseFromPool } from '../../market/products/pool-choice'
@@ -125,15 +125,22 @@ export class TossRegistration implements MarketRegistration {
 
   readonly register = async (run: RegistrationRun) => {
     const { clock, pending, governor } = this.deps
-    const { storeId, store, request, result } = run
+    const { storeId, store, request, options, result } = run
+    const most = this.allowance(storeId)
+    if (most === 0) {
+      result.stopped = DAILY_LIMIT_REASON
+      return
+    }
     const form = await this.#work(storeId, '상품 등록 준비', async (page) => {
       await pending.confirm(page, storeId)
       return ProductForm.open(this.deps, page, store)
     })
-    const products = await this.#choose(request, {
+    const wanted = 'count' in request ? { count: Math.min(request.count, most) } : request
+    const products = await this.#choose(wanted, {
       storeId,
       store,
       result,
+      resume: options.resumePreparation,
       progress: (prepared, prepareTotal) => run.report({ prepared, prepareTotal }),
     })
     run.report({ stage: 'uploading' })
@@ -159,6 +166,7 @@ export class TossRegistration implements MarketRegistration {
         run.report()
         if (result.stopped !== undefined) break
       }
+      if ('count' in request && request.count > most) result.stopped ??= DAILY_LIMIT_REASON
       await this.#awaitList(parts)
     } finally {
       if (parts.sent.size > 0) result.unconfirmed = parts.sent.size
@@ -234,7 +242,8 @@ export class TossRegistration implements MarketRegistration {
         this.#limited(run, error)
         return undefined
       }
-      if (classifyError(error) === 'auth') throw error
+      // The run itself may not go on.
+      if (classifyError(error) === 'auth' || codeOf(error) === 'REGISTRATION_REFUSED') throw error
       const { productId, title: productName } = product
       const reason = messageOf(error, '토스 상품 등록 실패')
       run.result.failed.push({ productId, productName, reason })
@@ -269,6 +278,8 @@ export class TossRegistration implements MarketRegistration {
       leaveOut(messageOf(error, '토스 상품 준비 실패'))
       return { error }
     }
+    // Preparing has taken a while.
+    run.guard()
     await submission.send(page, storeId, { ...filled, productId })
     sent.set(productId, filled.body.productName)
     return undefined
