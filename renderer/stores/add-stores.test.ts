@@ -168,7 +168,7 @@ test('a Toss login replaces the shops of the one before; a closed login window s
   expect(await screen.focused()).toBe('button 다른 계정으로 토스쇼핑 파트너스 로그인')
 })
 
-test('an 11번가 login brings its one store, ready to be added', async () => {
+test('an 11번가 login brings its one store, which opens when it was added, even without a list', async () => {
   const seller = { sellerNo: '77', memberId: 'gorae', nickname: '' }
   const screen = await openFlow('11번가', {
     handlers: {
@@ -176,6 +176,8 @@ test('an 11번가 login brings its one store, ready to be added', async () => {
     },
   })
   await screen.press('11번가 셀러오피스 로그인')
+  // Then it opens all the same: it was added.
+  screen.answer({ stores: { list: refusing('HTTP_429', '요청이 많습니다') } })
   await screen.press('선택한 스토어 추가 (1)')
   await screen.holds(`document.querySelector('.store-title h2')?.innerText === 'gorae'`)
   expect(screen.calls('stores.create')).toEqual([

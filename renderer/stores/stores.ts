@@ -103,25 +103,27 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
 
   const showLoading = () => turnPane(element('p', '설정을 불러오는 중…', 'muted'))
 
-  function reload(preferred?: string) {
+  function reload() {
     showLoading()
-    void loadList(preferred)
+    void loadList()
   }
 
   function showFailure(message: string, again: () => void) {
     turnPane(element('p', message, 'error'), button('다시 시도', again))
   }
 
-  async function loadList(preferred?: string) {
+  /** `added`: the store that was just added, and is shown next. */
+  async function loadList(added?: string) {
     const turn = ++listTurn
     const answer = await ask(data.readStores())
     if (!isCurrent() || turn !== listTurn) return
-    const isKept = busy || (preferred === undefined && (unsaved > 0 || adding))
+    const isKept = busy || (added === undefined && (unsaved > 0 || adding))
     if (!answer.ok) {
       // A store chosen in the meantime is shown even without the list.
       if (isKept || chosen !== '') return
       showAdding(false)
-      showFailure(answer.error.message, () => reload(preferred))
+      if (added === undefined) showFailure(answer.error.message, reload)
+      else choose(added)
       return
     }
     stores = answer.data.filter(({ storeId }) => storeId)
@@ -129,7 +131,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     tellHome()
     refreshStatuses()
     if (isKept) return
-    const remembered = preferred ?? entry ?? (chosen || localStorage.getItem(SELECTED_STORE))
+    const remembered = added ?? entry ?? (chosen || localStorage.getItem(SELECTED_STORE))
     entry = undefined
     const storeId = defaultStoreId(stores, remembered)
     if (storeId === undefined) showEmpty()
@@ -141,12 +143,10 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     if (!isCurrent() || JSON.stringify(data.stores) === JSON.stringify(stores)) return
     const before = new Set(stores.map(({ storeId }) => storeId))
     stores = data.stores
-    const hadList = isListed
     isListed = true
     if (stores.some(({ storeId }) => !before.has(storeId))) refreshStatuses()
-    const isGone = chosen !== '' && !stores.some(({ storeId }) => storeId === chosen)
-    if (busy || adding || unsaved > 0 || (hadList && !isGone)) return
-    if (isGone) chosen = ''
+    if (busy || adding || unsaved > 0 || stores.some(({ storeId }) => storeId === chosen)) return
+    chosen = ''
     reload()
   }
 
