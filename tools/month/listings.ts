@@ -1,4 +1,5 @@
 import { assertNever } from '../../main/base/assert-never'
+import { ST11_DETAIL_PLACEHOLDER } from '../../shared/st11/products/bulk-row'
 import type { Goods } from '../../stand-ins/goods'
 import type { Item } from '../../stand-ins/ownerclan/warehouse'
 import { statusOf as smartstoreStatus } from '../../stand-ins/smartstore/products/product'
@@ -14,6 +15,8 @@ export interface Listing {
   name: string
   price: number
   state: 'on sale' | 'sold out' | 'other'
+  /** It still has the placeholders with which it was registered, for its detail page and its options. */
+  isIncomplete?: boolean
   /** What the supplier has under its code. */
   item: Item | undefined
 }
@@ -49,7 +52,8 @@ export function listingsOf(world: World, { market, accountId }: Shop): Listing[]
       return (st11.products.get(accountId) ?? []).map((product) => {
         const { prdNo, sellerPrdCd: code, prdNm: name, selPrc: price, selStatCd } = product
         const state = stateOf(selStatCd, ON_SALE, SOLD_OUT)
-        return { productNo: String(prdNo), code, name, price, state, item: itemOf(code) }
+        const isIncomplete = st11.details.of(product).detailContent.detail === ST11_DETAIL_PLACEHOLDER
+        return { productNo: String(prdNo), code, name, price, state, isIncomplete, item: itemOf(code) }
       })
     default:
       return assertNever(market)

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
-import { stores } from '../../../stand-ins/seed'
+import { st11Store, stores } from '../../../stand-ins/seed'
 import { SimulatedTime } from '../../simulated/time'
 import { Court } from '../court'
 import { openWorld, type World } from '../world'
@@ -75,6 +75,20 @@ test('products: sold out, sold twice, and deleted although they have sold', () =
   order.goods = { ...order.goods, productNo: String(first.channelNo) }
   first.form.product.statusType = 'DELETE'
   expect(find()).toContain('deleted QV_WR00001, which has sold')
+})
+
+test('products: left as their registration has made them', () => {
+  const { st11, warehouse } = world
+  const [product] = st11.products.get(st11Store.st11.sellerNo) ?? []
+  const [item] = warehouse.items.values()
+  if (!product || !item) throw new Error('There is no product')
+  Object.assign(product, { sellerPrdCd: `QV_${item.key}`, selPrc: 9_000_000 })
+  const find = () => texts(new ProductJudge(world, () => false).look())
+  expect(find()).toEqual([])
+  const detail = st11.details.of(product)
+  detail.detailContent.detail = '<p>상세설명</p>'
+  st11.details.put(product, { ...detail, sellPrice: 9_000_000 })
+  expect(find()).toEqual([`${st11Store.title}: sells QV_${item.key} incomplete`])
 })
 
 test('a question has one answer', () => {

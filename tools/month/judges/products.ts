@@ -82,12 +82,13 @@ function* faultsOf(shop: Shop, listings: readonly Listing[]): Generator<Finding>
   for (const [code, alike] of groupBy(listings, (one) => one.code)) {
     if (alike.length > 1) yield fault(shop, `sells ${code} ${alike.length} times`, 0, [code])
   }
-  for (const { code, state, price, item } of listings) {
+  for (const { code, state, price, isIncomplete, item } of listings) {
     if (item === undefined) continue
     const { status, price: cost, key } = item
     const isThere = status === 'available'
     if (state === 'on sale' && !isThere) yield fault(shop, `still sells ${code}`, HOUR, [key])
     if (state === 'sold out' && isThere) yield fault(shop, `does not sell ${code}`, 3 * HOUR, [key])
+    if (state === 'on sale' && isIncomplete) yield fault(shop, `sells ${code} incomplete`, 3 * HOUR, [key])
     if (state === 'on sale' && price < cost)
       yield fault(shop, `sells ${code} below its cost`, 2 * HOUR, [key])
   }
