@@ -141,6 +141,7 @@ test('between two products the to-dos of the store run, and nobody else register
   const run = register()
   await clock.advance(2 * SECOND)
   await expect(register()).rejects.toThrow('이미 진행 중입니다')
+  await expect(preview()).rejects.toThrow('다른 상품 작업이 진행 중입니다.')
   await clock.advance(MINUTE)
   await run
   expect(seen).toEqual([

@@ -85,11 +85,15 @@ export class ProductRegistration {
     storeId: string,
     request: { count: number },
   ): Promise<RegisterPreview> => {
-    const { api, clock, guard, markets } = this.deps
+    const { api, clock, guard, markets, records } = this.deps
     guard.check(storeId, undefined)
     const store = await api.getStoreSettings(storeId)
     const market = markets[store.marketplaceType].registration
     assertOpen(market, storeId)
+    // It would wait for the whole run, and show the products that this is registering.
+    if (store.marketplaceType !== 'naver' && records.isRegisteringProducts(storeId)) {
+      throw refusal('다른 상품 작업이 진행 중입니다.')
+    }
     await requireSetup(market, store)
     const preview = await market.preview(store, request)
     const ids = new Set(preview.candidates.map(({ productId }) => productId))
