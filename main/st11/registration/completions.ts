@@ -84,9 +84,18 @@ export class Completions {
 
   /** The supplier's codes of the products that may stand on the store although its list does not show them yet. */
   underWay(storeId: string): ReadonlySet<string> {
-    const since = this.deps.clock.now() - UNDER_WAY_MS
-    const sent = this.deps.sent.read(storeId).filter(({ sentAt }) => sentAt > since)
+    const sent = this.#justSent(storeId)
     return new Set([...this.deps.queue.read(storeId), ...sent].map(({ productId }) => productId))
+  }
+
+  /** How many products the store may still get without another registration. */
+  coming(storeId: string): number {
+    return this.#justSent(storeId).filter(({ prdNo }) => prdNo === undefined).length
+  }
+
+  #justSent(storeId: string): SentProduct[] {
+    const since = this.deps.clock.now() - UNDER_WAY_MS
+    return this.deps.sent.read(storeId).filter(({ sentAt }) => sentAt > since)
   }
 
   /** Call it right before these products are sent: if the application ends now, they are looked for later. */

@@ -48,9 +48,10 @@ export function openSt11Registration(options: RegistrationOptions) {
   const filling: MarketFilling = {
     every: HOUR,
     mostProducts: 40,
-    capacity: async (storeId) => ({
-      current: catalog.count(storeId) ?? (await center.work(storeId, job, countSt11Selling)),
-    }),
+    async capacity(storeId) {
+      const listed = catalog.count(storeId) ?? (await center.work(storeId, job, countSt11Selling))
+      return { current: listed + completions.coming(storeId) }
+    },
     pendingCodes: options.pendingProductPreparation,
     unfinished: { has: completions.isUnfinished, complete: completions.resume },
   }

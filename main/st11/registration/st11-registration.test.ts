@@ -236,10 +236,13 @@ test('products that come later are found, and nobody sends them again meanwhile'
     {},
   ])
   expect([uploads().length, filling.unfinished?.has(storeId)]).toEqual([1, true])
+  // Filling the store needs no others in their place.
+  expect(await filling.capacity(storeId)).toEqual({ current: 3 })
   setup.registrations.reveal()
   await completions.resume(storeId)
   expect(own.filter(isComplete)).toHaveLength(3)
   expect(completions.isUnfinished(storeId)).toBe(false)
+  expect(await filling.capacity(storeId)).toEqual({ current: 3 })
 })
 
 test('a file that was never taken is soon free to be sent again, and forgotten after a day', async () => {
