@@ -17,7 +17,7 @@ import { History } from './history'
 
 /** A call that changes something. */
 const CHANGE =
-  /order(?:Seller|Product)?$|confirm|dispatch|invoice|cancel|refund|reject|approve|create|delete|edit|save|answer|bulk/i
+  /order(?:Seller|Product)?$|confirm|dispatch|invoice|cancel|refund|reject|approve|create|delete|edit|save|answer|bulk|update|ProductReg/i
 
 /** A shop of the seller at a marketplace. */
 export interface Shop {
@@ -116,7 +116,8 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     heard({ host, method, path, operation, body, status }: LoggedCall) {
       const name = operation ?? path
       if (method === 'GET' || !CHANGE.test(name)) return false
-      history.add(`${host} ${name} ${status ?? ''} ${JSON.stringify(body)}`)
+      const sent = Buffer.isBuffer(body) ? `${body.length} bytes` : JSON.stringify(body)
+      history.add(`${host} ${name} ${status ?? ''} ${sent}`)
       return true
     },
   }

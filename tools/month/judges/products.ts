@@ -1,5 +1,7 @@
 import { groupBy } from '../../../shared/base/lists'
 import { HOUR } from '../../../shared/base/time'
+import { ST11_EXCEL_PERIOD_CODE } from '../../../shared/st11/products/bulk-row'
+import { ON_SALE } from '../../../stand-ins/st11/product-details'
 import { type Listing, listingsOf } from '../listings'
 import type { Shop, World } from '../world'
 import type { Finding } from './finding'
@@ -37,8 +39,19 @@ export class ProductJudge {
         yield fault(shop, 'runs empty', 24 * HOUR, ['supplier:', shop.accountId])
       }
       yield* faultsOf(shop, [...listings.values()].filter(isOurs))
+      if (shop.market === 'st11') yield* this.#findIncomplete(shop)
     }
     yield* this.#mistakes
+  }
+
+  /** Those that 11번가 sells as its form has left them, without options and pictures. */
+  *#findIncomplete(shop: Shop): Generator<Finding> {
+    const { products, details } = this.world.st11
+    for (const product of products.get(shop.accountId) ?? []) {
+      const { sellerPrdCd: code, selStatCd } = product
+      if (selStatCd !== ON_SALE || details.of(product).selling.periodCode !== ST11_EXCEL_PERIOD_CODE) continue
+      yield fault(shop, `has not completed ${code}`, 3 * HOUR, [String(product.prdNo), code])
+    }
   }
 
   #watchSupplier() {
