@@ -64,7 +64,8 @@ export class NewProducts {
 
   /** Looks at all that have come since. Those of which nobody could tell now are looked at next time. */
   readonly check = async () => {
-    const products = this.#products
+    const all = this.#products
+    const products = [...all]
     if (products.length === 0) return
     const { clock, listStores, productsByIds, ocItem, lastMissing, take } = this.deps
     const stores = new Map((await listStores()).map((store) => [store.storeId, store]))
@@ -93,8 +94,10 @@ export class NewProducts {
       const createdAt = Math.max(pooled?.updatedAt ?? since, lastMissing(storeId, itemKey))
       notices.push(noticeForStore({ notificationId, createdAt, storeId, market, itemKey, title }, news))
     }
+    // Another seller may have signed in meanwhile.
+    if (this.#products !== all) return
     if (notices.length > 0) take(notices)
-    this.#products = this.#products.filter((product) => !done.has(product))
+    this.#products = all.filter((product) => !done.has(product))
     this.#kept.trySave()
   }
 }
