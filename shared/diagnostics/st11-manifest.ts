@@ -108,7 +108,7 @@ export const st11: CapabilityManifest = {
       [PAGE, REQUESTS],
       [
         apis.get('/product/bruce/selleroffice/v1/category/search/recommend-by-product-name'),
-        apis.get('/product/bruce/selleroffice/v1/category/{id}/detail'),
+        apis.get('/product/bruce/selleroffice/v1/category/{id}/detail', { notFoundOk: true }),
         apis.get('/product/bruce/selleroffice/v1/category/authority/{id}'),
         apis.get('/product/bruce/selleroffice/v1/category/{id}/constraints'),
       ],

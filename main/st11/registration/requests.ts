@@ -5,6 +5,7 @@ import { ST11_NOTICE_TYPE } from '../../../shared/st11/products/bulk-row'
 import { CodedError } from '../../base/errors'
 import type { St11Page } from '../center/st11-page'
 import { APIS, OFFICE } from '../hosts'
+import { St11RequestError } from '../session-response'
 
 /* What a registration asks the seller office. */
 
@@ -46,22 +47,25 @@ export interface CategoryFacts {
 
 export async function categoryFacts(page: Page, id: number): Promise<CategoryFacts> {
   const category = `${SELLER_OFFICE}/category`
-  const [detail, authority, constraints] = (
-    await Promise.all([
-      page.call(`${category}/${id}/detail`),
-      page.call(`${category}/authority/${id}`),
-      page.call(`${category}/${id}/constraints`),
-    ])
+  // The supplier may name a category that 11번가 has given up. That must not look like a change of the office.
+  const detail = recordOf(await page.call(`${category}/${id}/detail`).catch(undefinedWhenGone))
+  const middleCategory = textOf(detail.displayCategory2No)
+  if (detail.leaf !== true) return { refusal: '리프 카테고리가 아닙니다', middleCategory }
+  const [authority, constraints] = (
+    await Promise.all([page.call(`${category}/authority/${id}`), page.call(`${category}/${id}/constraints`)])
   ).map(recordOf)
   const refusalOf = () => {
-    if (detail?.leaf !== true) return '리프 카테고리가 아닙니다'
     if (authority?.categoryAuthorized !== true) {
       const { restrictionReasons: reasons } = authority ?? {}
       return (Array.isArray(reasons) && reasons.map(textOf).join(', ')) || '카테고리 등록 권한이 없습니다'
     }
     return constraints?.adultCertificationRequired ? '성인인증 카테고리는 등록하지 않습니다' : undefined
   }
-  return { refusal: refusalOf(), middleCategory: textOf(detail?.displayCategory2No) }
+  return { refusal: refusalOf(), middleCategory }
+}
+
+function undefinedWhenGone(error: unknown): undefined {
+  if (!(error instanceof St11RequestError && error.status === 404)) throw error
 }
 
 /** Why the office does not take this name. */

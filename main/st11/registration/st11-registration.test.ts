@@ -173,6 +173,15 @@ test('asks once about a category, and says why products are left out', async () 
   expect(notices.map(({ query }) => query.displayCategoryNo)).toHaveLength(2)
 })
 
+test('a category that 11번가 has given up keeps only its own products out', async () => {
+  pool = poolOf(3)
+  pool[0] = { ...pool[0]!, st11: { category: { id: '11', name: '', fullName: '' } } }
+  setup.apis.fail('GET /product/bruce/selleroffice/v1/category/11/detail', { status: 404 })
+  const result = await open().register({ count: 3 })
+  expect(result.excluded).toMatchObject([{ productId: 'W000000', reason: '리프 카테고리가 아닙니다' }])
+  expect([result.registered.length, result.stopped, log]).toEqual([2, undefined, []])
+})
+
 test('a product that the office refuses does not keep the others', async () => {
   const { registrations } = setup
   pool = poolOf(4)
