@@ -83,7 +83,9 @@ export class NewProducts {
       const news =
         // oxlint-disable-next-line no-await-in-loop -- one question after another
         store && (await newsSince(chosenAt, pooled, () => ocItem(store, itemKey)))
-      if (news === 'later') continue
+      // A list of stores may be short for once.
+      const isMissed = store === undefined && now - since < 2 * LONGEST
+      if (news === 'later' || isMissed) continue
       done.add(product)
       if (store === undefined || news === undefined || news === 'unknown') continue
       const market = marketOf(store)
