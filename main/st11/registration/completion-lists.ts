@@ -10,6 +10,7 @@ export interface St11BulkFixItem {
   /** The supplier's code. */
   productId: string
   fix: St11BulkFix
+  queuedAt?: number
   /** Failed attempts. */
   tries: number
   lastError?: string

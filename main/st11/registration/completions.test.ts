@@ -188,6 +188,17 @@ test('what is given up only goes off sale: its stock may have changed since', as
   expect([own[0]?.selStatCd, periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['105', '108', 3])
 })
 
+test('what is completed late is compared with the supplier once more', async () => {
+  const add = vi.spyOn(catalog, 'add')
+  await register(2)
+  st11.apis.fail(UPDATE, { skip: 1, times: 1, status: 429 })
+  await expect(pass()).rejects.toThrow()
+  later = HOUR + 1
+  await pass()
+  expect(own.map(periodOf)).toEqual(['3y', '3y'])
+  expect(add.mock.calls.map(([, itemKey]) => itemKey)).toEqual(['W000000', 'W000001', 'W000001'])
+})
+
 test('a product that the office does not know for a moment counts once', async () => {
   const result = await register(1)
   st11.apis.fail(DETAIL, { times: 1, status: 404 })

@@ -34,6 +34,8 @@ const LONGEST_OUTAGE = 3 * HOUR
 const MOST_FAILURES = 5
 /** How long the office may take to register what it was sent. Until then nothing of it is sent again. */
 const UNDER_WAY_MS = HOUR
+/** What is written into a product after a longer wait may be out of date. */
+const FRESH_MS = HOUR
 /** How long it is looked for. */
 const SENT_LIFE_MS = DAY
 
@@ -123,12 +125,19 @@ export class Completions {
     products: readonly (Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'> & { isKnown?: boolean })[],
     result?: RegistrationResult,
   ) {
-    const { queue, counts, catalog } = this.deps
+    const { clock, queue, counts, catalog } = this.deps
+    const queuedAt = clock.now()
     const items = queue.read(storeId)
     const queued = new Set(items.map(({ prdNo }) => prdNo))
     const missing = products.filter(({ prdNo }) => !queued.has(prdNo))
     if (missing.length === 0) return
-    const lacking = missing.map(({ prdNo, productId, fix }) => ({ prdNo, productId, fix, tries: 0 }))
+    const lacking = missing.map(({ prdNo, productId, fix }) => ({
+      prdNo,
+      productId,
+      fix,
+      queuedAt,
+      tries: 0,
+    }))
     queue.save(storeId, [...items, ...lacking])
     const added = missing.filter(({ isKnown }) => !isKnown)
     if (added.length === 0) return
@@ -140,7 +149,7 @@ export class Completions {
     for (const { prdNo, productId, fix } of added) {
       const { productName } = fix
       result?.registered.push({ productId, productName, originProductNo: prdNo, channelProductNo: prdNo })
-      catalog.add(storeId, productId, { id: prdNo, channelNos: [prdNo], name: productName })
+      catalog.add(storeId, productId, catalogRow(prdNo, fix))
     }
   }
 
@@ -230,7 +239,12 @@ export class Completions {
       return (await this.#abandon(page, storeId, item, result)) ? undefined : item
     }
     try {
-      await this.#complete(page, item)
+      const isWritten = await this.#complete(page, item)
+      const { prdNo, productId, fix, queuedAt = 0 } = item
+      // Has it compared with the supplier like a new one: notices of that time may be lost.
+      if (isWritten && this.deps.clock.now() - queuedAt > FRESH_MS) {
+        this.deps.catalog.add(storeId, productId, catalogRow(prdNo, fix))
+      }
       return undefined
     } catch (error) {
       // It may have been deleted, or not be everywhere yet. It is looked for once more by its code.
@@ -252,10 +266,11 @@ export class Completions {
     }
   }
 
-  async #complete(page: Page, { prdNo, fix }: St11BulkFixItem) {
+  /** Returns whether anything had to be written. */
+  async #complete(page: Page, { prdNo, fix }: St11BulkFixItem): Promise<boolean> {
     const products = new ProductDetails(page, this.deps.clock)
     let detail = await products.read(prdNo)
-    if (recordOf(detail.selling).statusCode === STOPPED || st11BulkFixApplied(detail, fix)) return
+    if (recordOf(detail.selling).statusCode === STOPPED || st11BulkFixApplied(detail, fix)) return false
     for (let update = 1; update <= MOST_UPDATES; update++) {
       // oxlint-disable-next-line no-await-in-loop -- what the office has returned last is completed
       await products.write(prdNo, applySt11BulkFix(detail, fix))
@@ -264,7 +279,7 @@ export class Completions {
         detail = saved
         return !st11BulkFixApplied(saved, fix)
       })
-      if (isDone) return
+      if (isDone) return true
     }
     throw new Error('보정 내용이 다시 읽은 상세에 반영되지 않았습니다')
   }
@@ -299,6 +314,12 @@ export class Completions {
     return true
   }
 }
+
+const catalogRow = (prdNo: string, { productName }: SentProduct['fix']) => ({
+  id: prdNo,
+  channelNos: [prdNo],
+  name: productName,
+})
 
 /** Also true when nobody knows. */
 const isOnSale = (page: Page, prdNo: string): Promise<boolean> =>
