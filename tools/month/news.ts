@@ -11,7 +11,7 @@ export class News {
   /** The orders of which it has said that they need a person. */
   readonly #orders = new Set<string>()
   /** Those that came while all was well. */
-  readonly callsInPeace: { digits: string; text: string }[] = []
+  readonly callsInPeace: { number: string; text: string }[] = []
   readonly #notices = new Set<string>()
   readonly #tasks = new Map<string, string>()
   #messages = 0
@@ -70,7 +70,7 @@ export class News {
 
   #call(number: string, text: string) {
     const digits = lastDigits(number)
-    if (this.wellness.isWell && !this.#orders.has(digits)) this.callsInPeace.push({ digits, text })
+    if (this.wellness.isWell && !this.#orders.has(digits)) this.callsInPeace.push({ number, text })
     this.#orders.add(digits)
   }
 

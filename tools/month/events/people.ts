@@ -1,6 +1,7 @@
 import { HOUR, MINUTE } from '../../../shared/base/time'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import type { Order } from '../../../stand-ins/orders/order'
+import { SupplierRefusal } from '../../../stand-ins/ownerclan/warehouse'
 import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
 import type { Seller } from '../seller'
 import type { Shop, World } from '../world'
@@ -77,17 +78,16 @@ function buyByHand(world: World) {
   const [{ storeId, orders, accountId }, { purchase }] = found
   const store = [...stores, tossStore, st11Store].find((one) => one.storeId === storeId)
   const lines = orders.of(accountId).filter((line) => line.purchase === purchase)
-  const isPoor = warehouse.accounts.some(({ balance }) => balance < 1_000_000)
-  if (
-    store === undefined ||
-    isPoor ||
-    lines.some(({ goods }) => warehouse.itemFor(goods)?.status !== 'available')
-  )
-    return
+  if (store === undefined) return
   world.byHand.add(purchase.orderNo)
   const memo = dice.roll() < 0.5 ? '' : purchase.orderNo
-  for (const bought of buyFor(warehouse, store, purchase, lines, memo)) {
-    world.orderNos.set(bought, purchase.orderNo)
-    history.add(`colleague: buys ${bought.key} for ${purchase.orderNo}, noted as "${memo}"`)
+  try {
+    for (const bought of buyFor(warehouse, store, purchase, lines, memo)) {
+      world.orderNos.set(bought, purchase.orderNo)
+      history.add(`colleague: buys ${bought.key} for ${purchase.orderNo}, noted as "${memo}"`)
+    }
+  } catch (error) {
+    if (!(error instanceof SupplierRefusal)) throw error
+    history.add(`colleague: cannot buy for ${purchase.orderNo}: ${error.message}`)
   }
 }

@@ -28,6 +28,7 @@ interface Trouble {
 const failures: readonly (readonly [name: string, failure: Failure])[] = [
   ['fails', { status: 500 }],
   ['is asked too much', { status: 429 }],
+  ['blocks us', { status: 403, body: 'error code: 1015' }],
   ['is slow', { delayMs: 6000 }],
   ['is silent', { ending: 'silence' }],
   ['loses its answers', { ending: 'dropped', carriedOut: true, times: 20 }],

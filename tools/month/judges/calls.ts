@@ -5,9 +5,9 @@ import type { Finding } from './finding'
 /** Whether the seller is called to an order only when it needs a person. */
 export function* judgeCalls(world: World, news: News): Generator<Finding> {
   const { shops, warehouse, byHand } = world
-  for (const { digits, text } of news.callsInPeace) {
+  for (const { number, text } of news.callsInPeace) {
     const lines = shops.flatMap(({ orders, accountId }) =>
-      orders.of(accountId).filter(({ purchase }) => purchase.orderNo.endsWith(digits)),
+      orders.of(accountId).filter(({ purchase }) => purchase.orderNo.endsWith(number)),
     )
     const [
       {
@@ -22,6 +22,6 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
       lines.every(({ claim }) => claim === undefined) &&
       purchases.every(({ status }) => !status.startsWith('cancel'))
     if (isFine)
-      yield { judge: 'calls', text: `called for nothing: ${text}`, patienceMs: 0, words: [orderNo, digits] }
+      yield { judge: 'calls', text: `called for nothing: ${text}`, patienceMs: 0, words: [orderNo, number] }
   }
 }
