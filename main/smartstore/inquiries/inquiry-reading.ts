@@ -15,6 +15,9 @@ interface More {
   answers?: readonly unknown[]
 }
 
+/** Otherwise the newest would be missing where this computer's clock is behind. */
+const AHEAD = DAY
+
 /** What earlier readings have found of a store's questions, with the list's row for which it was read. */
 export type KnownInquiries = Map<string, { row: string; more: More; readAt: number }>
 
@@ -78,7 +81,7 @@ export class InquiryReading {
       const place = productList({
         commentType: '',
         startDate: `${koreanTime(from)}+09:00`,
-        endDate: `${koreanTime(now)}+09:00`,
+        endDate: `${koreanTime(now + AHEAD)}+09:00`,
         keyword: '',
         page: String(number),
         range: '5',
@@ -98,7 +101,7 @@ export class InquiryReading {
 
   async *#customerQuestions(page: CenterPage): AsyncGenerator<Row[]> {
     const { from, now, answered } = this.wanted
-    const [fromDate, toDate] = [koreanDay(from), koreanDay(now)]
+    const [fromDate, toDate] = [koreanDay(from), koreanDay(now + AHEAD)]
     for (let number = 1, isLast = false; !isLast; number += 1) {
       const form = {
         fromDate,
