@@ -125,6 +125,23 @@ test.each([
   },
 )
 
+test('an answer about a hundred stores stays short, counts them all and names the rest', async () => {
+  const stores = Array.from({ length: 100 }, (_, index) => ({
+    storeId: `s${index}`,
+    title: `달토끼상점 ${index}호`,
+    state: 'ok' as const,
+  }))
+  const source = someSource({ orders: () => snapshot({ stores }) })
+  for (const name of ['get_overview', 'get_order_status_counts', 'get_products', 'get_settings']) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    const { value } = await callTool({ source }, name)
+    const text = JSON.stringify(value)
+    expect(text.length).toBeLessThan(32_000)
+    expect(text.match(/"storeId"/g)).toHaveLength(100)
+    if (name === 'get_order_status_counts') expect(text).toContain('하나씩 조회하세요')
+  }
+})
+
 test('sales are read at once, and a slow center costs only its own figures', async () => {
   const clock = fakeClock(Date.parse('2026-06-10T12:00:00+09:00'))
   const stores: SalesStore[] = [

@@ -13,7 +13,7 @@ import {
   buildProductsView,
   buildSettingsView,
 } from '../../shared/mcp/store-views'
-import { getBasis, withExcluded } from '../../shared/mcp/view-forms'
+import { getBasis, withExcluded, withReadableStores } from '../../shared/mcp/view-forms'
 import { type StatusFilterId, statusFilters } from '../../shared/orders/order-status'
 import { type WorkFilterId, workFilters } from '../../shared/orders/workboard'
 import { resolveSalesPeriod } from '../../shared/sales/period'
@@ -44,7 +44,7 @@ export const readTools: Tool[] = [
       '스토어별 현황을 한눈에 봅니다. 수집 상태, 신규 주문, 할 일 건수, 클레임, 발송지연, 미답변 문의, 상품 상태, 오너클랜 대조 결과와 처리할 알림의 합계를 줍니다.',
     hints: readOnly,
     arguments: { storeId },
-    run: (given, { source }) => overviewOf(source, given.storeId),
+    run: (given, { source }) => withReadableStores(overviewOf(source, given.storeId)),
   }),
   tool({
     name: 'list_todo',
@@ -88,7 +88,8 @@ export const readTools: Tool[] = [
       '스토어별 주문 건수를 상태별로 봅니다. 앱이 센 최근 30일 건수와 판매자센터 대시보드의 18개 숫자를 함께 줍니다.',
     hints: readOnly,
     arguments: { storeId },
-    run: (given, { source }) => buildOrderStatusCountsView(source.orders(), given.storeId, source.now()),
+    run: (given, { source }) =>
+      withReadableStores(buildOrderStatusCountsView(source.orders(), given.storeId, source.now())),
   }),
   tool({
     name: 'get_products',
@@ -97,16 +98,18 @@ export const readTools: Tool[] = [
     hints: readOnly,
     arguments: { storeId },
     run: (given, { source }) =>
-      buildProductsView(
-        {
-          orders: source.orders(),
-          settings: source.settings(),
-          registration: source.productRegistration,
-          deletion: source.productDeletion,
-          rotation: source.productRotation,
-        },
-        given.storeId,
-        source.now(),
+      withReadableStores(
+        buildProductsView(
+          {
+            orders: source.orders(),
+            settings: source.settings(),
+            registration: source.productRegistration,
+            deletion: source.productDeletion,
+            rotation: source.productRotation,
+          },
+          given.storeId,
+          source.now(),
+        ),
       ),
   }),
   tool({
@@ -136,7 +139,7 @@ export const readTools: Tool[] = [
     run(given, { source }) {
       const { orders, settings, storeMeta, app } = source
       const sources = { orders: orders(), settings: settings(), storeMeta, app: app() }
-      return buildSettingsView(sources, given.storeId, source.now())
+      return withReadableStores(buildSettingsView(sources, given.storeId, source.now()))
     },
   }),
   tool({
@@ -192,7 +195,7 @@ export const readTools: Tool[] = [
           return { ...one, ok: false, error: SALES_LATE }
         }
       })
-      return buildSalesView(period, await Promise.all(results), source.now())
+      return withReadableStores(buildSalesView(period, await Promise.all(results), source.now()))
     },
   }),
 ]

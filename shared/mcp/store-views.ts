@@ -24,6 +24,7 @@ import {
   maskInquiryWriter,
   page,
   type Paging,
+  readable,
   withExcluded,
 } from './view-forms'
 
@@ -37,6 +38,9 @@ export interface StoreMeta {
 
 /** What is told of a store for which the seller has set nothing. */
 const NO_FILL = { enabled: false, mode: 'limit', count: 0 }
+/** Beside the notices. */
+const ROOM_FOR_TASKS = 12_000
+
 const NO_ROTATION = { enabled: false, intervalDays: 30, count: 100 }
 
 interface OverviewSources {
@@ -269,6 +273,18 @@ export function buildAlertsList(
   const storeOf = ({ storeId }: { storeId?: string }) =>
     storeId ? { storeId, storeTitle: titles.get(storeId) ?? storeId } : {}
   const notices = inbox.notifications.filter(({ read }) => includeRead || !read)
+  const open = inbox.tasks.filter(needsAttention)
+  const tasks = readable(
+    open.map((task) => ({
+      taskId: task.taskId,
+      ...storeOf(task.notification),
+      title: task.notification.title,
+      state: task.state,
+      result: attentionText(task),
+      attempts: task.attempts,
+    })),
+    ROOM_FOR_TASKS,
+  )
   return {
     basis: getBasis(orders, now),
     ...page(notices, paging, (notice) => ({
@@ -280,14 +296,10 @@ export function buildAlertsList(
       severity: notice.orderSeverity ?? notice.inquirySeverity ?? 'normal',
       read: notice.read,
     })),
-    tasks: inbox.tasks.filter(needsAttention).map((task) => ({
-      taskId: task.taskId,
-      ...storeOf(task.notification),
-      title: task.notification.title,
-      state: task.state,
-      result: attentionText(task),
-      attempts: task.attempts,
-    })),
+    tasks,
+    ...(tasks.length < open.length && {
+      note: `작업은 모두 ${open.length}건입니다. 나머지는 앱의 알림 센터에서 보세요.`,
+    }),
   }
 }
 

@@ -75,7 +75,30 @@ export interface Paging {
 }
 
 /** Agents cut longer answers, or refuse them. */
-const LONGEST_PAGE = 24_000
+const LONGEST = 24_000
+
+/** The first of these records, as many as an agent can read at once, but at least one. */
+export function readable<Item>(items: readonly Item[], room = LONGEST): Item[] {
+  let left = room
+  const tooMany = items.findIndex((item) => (left -= (JSON.stringify(item) ?? '').length + 1) < 0)
+  return items.slice(0, tooMany === -1 ? undefined : Math.max(1, tooMany))
+}
+
+interface StoresView {
+  stores: readonly { storeId: string; title: string }[]
+}
+
+/** Names the stores that an answer has no room for. Its totals count them all the same. */
+export function withReadableStores<View extends StoresView>(view: View) {
+  const stores = readable<View['stores'][number]>(view.stores)
+  if (stores.length === view.stores.length) return view
+  const others = view.stores.slice(stores.length).map(({ storeId, title }) => ({ storeId, title }))
+  return {
+    ...view,
+    stores,
+    notShown: { note: '답이 길어 뺐습니다. 스토어를 지정해 하나씩 조회하세요', stores: others },
+  }
+}
 
 /** Only the items of this page are made into what the agent gets. A page that would be too long ends earlier. */
 export function page<Item, Shown>(
@@ -86,15 +109,14 @@ export function page<Item, Shown>(
   const limit = Math.min(100, Math.max(1, asked.limit ?? 20))
   const offset = Math.max(0, asked.offset ?? 0)
   const shown = items.slice(offset, offset + limit).map(show)
-  let room = LONGEST_PAGE
-  const tooMany = shown.findIndex((item) => (room -= (JSON.stringify(item) ?? '').length + 1) < 0)
-  const size = tooMany === -1 ? limit : Math.max(1, tooMany)
+  const fitting = readable(shown)
+  const size = fitting.length < shown.length ? fitting.length : limit
   return {
     total: items.length,
     limit: size,
     offset,
     hasMore: offset + size < items.length,
-    items: shown.slice(0, size),
+    items: fitting,
   }
 }
 
