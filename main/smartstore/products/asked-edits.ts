@@ -12,6 +12,7 @@ import type {
   PriceChangeResult,
   SoldOutResult,
 } from '../../market/products/asked-edits'
+import { isPassing } from '../../diagnostics/classify'
 import type { SmartstoreProductEdits } from './product-edits'
 import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
 
@@ -100,7 +101,14 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
         }
       }
     } catch (error) {
-      return { ...nothing, centerProductId, state: 'rejected', reason: centerRejectReason(error) }
+      const reason = centerRejectReason(error)
+      // It may have happened after the change, so nobody may read it as "not changed".
+      if (isPassing(error)) {
+        throw new Error(`품절 처리가 됐는지 확인하지 못했습니다(${reason}). 판매자센터에서 확인하세요`, {
+          cause: error,
+        })
+      }
+      return { ...nothing, centerProductId, state: 'rejected', reason }
     }
     return { ...nothing, ...results[0], centerProductId, state: 'applied' }
   }

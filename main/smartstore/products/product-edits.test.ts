@@ -229,6 +229,14 @@ test('customers pay the price that was asked for, for all products of the code',
   await expect(asked.setPrices(storeId, 'WPRICE1', [{ price: 14_000 }])).rejects.toThrow('보냈지만')
 })
 
+test('a product whose stock cannot be read back is not told as unchanged', async () => {
+  const product = add({ code: 'QV_WSOLD02' })
+  setup.center.fail('GET /api/products/:id', { skip: 1, status: 503 })
+  await expect(asked.soldOut(storeId, 'WSOLD02')).rejects.toThrow('확인하지 못했습니다')
+  expect(product.form.product.stockQuantity).toBe(0)
+  setup.center.clearFailures()
+})
+
 test('a person takes a product or its options off sale by the code', async () => {
   const code = 'QV_WSOLD01'
   const product = add({ code, option })
