@@ -60,10 +60,11 @@ export class AgentChat {
     detect: () => this.deps.detectAgents(true),
     setup: (agentId) => this.#setup(knownId(agentId)),
     conversations: () =>
-      Array.from(this.#conversations.values(), (one) => ({
-        ...one,
-        turnId: this.#turns.get(one.agentId)?.turnId,
-      })),
+      Array.from(this.#conversations.values(), (one) => {
+        const turn = this.#turns.get(one.agentId)
+        // The page that has asked hears whether an agent begins to answer. No other one does.
+        return { ...one, turnId: turn?.said === one.said ? turn.turnId : undefined }
+      }),
     send: (agentId, prompt) => this.#send(knownId(agentId), prompt),
     cancel: (agentId) => this.#cancel(agentId),
     reset: (agentId) => this.#reset(agentId),
