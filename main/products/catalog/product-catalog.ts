@@ -74,7 +74,7 @@ export class ProductCatalog implements RegisteredProducts {
   readonly #writes = new Map<string, Promise<void>>()
 
   readonly #added = new Emitter<{ storeId: string; itemKey: string }>()
-  /** A marketplace has accepted a new product. */
+  /** A marketplace has accepted a new product, or had got one from another computer. */
   readonly onAdded = this.#added.on
 
   constructor(private readonly deps: ProductCatalogDeps) {}
@@ -123,11 +123,19 @@ export class ProductCatalog implements RegisteredProducts {
     this.#read(storeId, (found) => this.#replace(storeId, found))
 
   /** Compares the catalog with the marketplace: adds what is new there, and removes what is gone. */
-  readonly reconcile = (storeId: string): Promise<CatalogChange> =>
-    this.#read(storeId, (found) => {
+  readonly reconcile = async (storeId: string): Promise<CatalogChange> => {
+    const itemKeys = new Set<string>()
+    const change = await this.#read(storeId, (found) => {
       const catalog = this.#load(storeId)
-      return catalog ? this.#compare(catalog, found) : this.#replace(storeId, found)
+      return catalog ? this.#compare(catalog, found, itemKeys) : this.#replace(storeId, found)
     })
+    for (const itemKey of itemKeys) {
+      this.#added.emit({ storeId, itemKey })
+      // oxlint-disable-next-line no-await-in-loop -- each is written down
+      await this.#pause()
+    }
+    return change
+  }
 
   #replace(storeId: string, { items, ids }: Found): CatalogChange {
     const before = this.productIds(storeId) ?? new Set<string>()
@@ -137,7 +145,8 @@ export class ProductCatalog implements RegisteredProducts {
     return { added: ids.size - (before.size - removed), removed, total: ids.size }
   }
 
-  #compare(catalog: Catalog, { items, ids, additive }: Found): CatalogChange {
+  /** Adds the codes of new products to `itemKeys`. */
+  #compare(catalog: Catalog, { items, ids, additive }: Found, itemKeys: Set<string>): CatalogChange {
     const current = catalog.ids ?? idsIn(catalog.items)
     const added = missingIn(current, ids)
     const gone = missingIn(ids, current)
@@ -145,7 +154,10 @@ export class ProductCatalog implements RegisteredProducts {
     delete catalog.ids
     if (added.size > 0) {
       for (const [itemKey, rows] of items) {
-        for (const row of rows) if (added.has(row.id)) applyEdit(catalog.items, { kind: 'add', itemKey, row })
+        for (const row of rows.filter(({ id }) => added.has(id))) {
+          applyEdit(catalog.items, { kind: 'add', itemKey, row })
+          itemKeys.add(itemKey)
+        }
       }
     }
     if (additive) {
