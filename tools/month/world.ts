@@ -113,11 +113,11 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     /** Those that the application runs. */
     shops,
     /** Writes down what a call has changed. Returns whether it was meant to change something. */
-    heard({ host, method, path, operation, body, status }: LoggedCall) {
+    heard({ host, method, path, operation, body }: LoggedCall) {
       const name = operation ?? path
-      if (method === 'GET' || !CHANGE.test(name)) return false
+      if (method === 'GET' || method === 'OPTIONS' || !CHANGE.test(name)) return false
       const sent = Buffer.isBuffer(body) ? `${body.length} bytes` : JSON.stringify(body)
-      history.add(`${host} ${name} ${status ?? ''} ${sent}`)
+      history.add(`${host} ${name} ${sent}`)
       return true
     },
   }
