@@ -166,7 +166,9 @@ test('one product at which the office always breaks down keeps neither the other
   await expect(pass()).rejects.toThrow()
   expect(own.map(periodOf)).toEqual(['108', '3y', '3y'])
   expect([completions.obstacle(storeId)?.state, own[0]?.selStatCd]).toEqual(['pending', '103'])
-  later = 3 * HOUR
+  later = 11 * HOUR
+  await expect(pass()).rejects.toThrow()
+  later = 12 * HOUR
   for (let time = 0; time < 3; time++) {
     // oxlint-disable-next-line no-await-in-loop
     await pass()

@@ -28,8 +28,8 @@ import { logRegistration } from './log'
 
 const MOST_TRIES = 3
 const MOST_UPDATES = 2
-/** When the office has failed at one product for so long, it is hardly the office's fault. */
-const LONGEST_OUTAGE = 3 * HOUR
+/** No outage of the office lasts so long: when it still fails at a product then, that is the product's own fault. */
+const LONGEST_OUTAGE = 12 * HOUR
 /** After so many failures in a row it is hardly the products' fault. */
 const MOST_FAILURES = 5
 /** How long the office may take to register what it was sent. Until then nothing of it is sent again. */
