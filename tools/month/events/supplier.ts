@@ -39,24 +39,19 @@ function send({ warehouse, dice, history, time }: World, hour: number) {
   }
 }
 
-function sellOut({ backend, history, time }: World, item: Item, backMs: number) {
-  if (item.status !== 'available') return
-  const turn = (status: Item['status'], type: string) => {
-    item.status = status
-    // The backend hears of it as well, and offers only what there is.
-    for (const product of backend.pool.products) {
-      if (product.productId === item.key) product.status = status === 'available' ? 'valid' : 'invalid'
-    }
-    backend.trigger('supplier-notice', { type, itemKey: item.key })
-    history.add(`supplier: ${item.key} is ${status}`)
-  }
-  turn('soldout', 'product.soldout')
-  time.after(backMs, () => turn('available', 'product.restocked'))
-}
-
 const tell = ({ backend, history }: World, type: string, { key }: Item, what: string) => {
   backend.trigger('supplier-notice', { type, itemKey: key })
   history.add(`supplier: ${key} ${what}`)
+}
+
+function sellOut(world: World, item: Item, backMs: number) {
+  if (item.status !== 'available') return
+  const turn = (status: Item['status'], type: string) => {
+    item.status = status
+    tell(world, type, item, `is ${status}`)
+  }
+  turn('soldout', 'product.soldout')
+  world.time.after(backMs, () => turn('available', 'product.restocked'))
 }
 
 function changePrice(world: World, item: Item) {
@@ -64,15 +59,13 @@ function changePrice(world: World, item: Item) {
   const changed = (price: number) => Math.round((price * rate) / 100) * 100
   item.price = changed(item.price)
   for (const option of item.options) option.price = changed(option.price)
-  for (const product of world.backend.pool.products) {
-    if (product.productId === item.key) product.price = item.price
-  }
   tell(world, 'product.price', item, `costs ${item.price}`)
 }
 
 function sellOutOption(world: World, item: Item) {
   const [first, ...others] = item.options
-  if (first === undefined || others.length === 0) return
+  // The backend first knew the others without their options. Those are sold as a whole or not at all.
+  if (first === undefined || others.length === 0 || !/^W[NR]/.test(item.key)) return
   first.quantity = 0
   tell(world, 'option.soldout', item, `has no ${first.optionAttributes[0]?.value}`)
   world.time.after(world.dice.whole(5, 60) * HOUR, () => {
