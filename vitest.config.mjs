@@ -11,7 +11,7 @@ export default defineConfig({
   plugins: [textModulesForVitest()],
   define: constants(),
   test: {
-    globalSetup: 'tools/test-folder.ts',
+    globalSetup: 'tools/testing/test-folder.ts',
     // Processes and pages start no faster side by side, so more workers would only be in each other's way.
     maxWorkers: '50%',
     // Files that run in the same process share its modules and its browser: loading them costs more than most tests.

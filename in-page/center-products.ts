@@ -1,5 +1,5 @@
 import { isRecord } from '../shared/base/checks'
-import type { CenterProductRow } from '../shared/products/center-product'
+import type { CenterProductRow } from '../shared/products/center/center-product'
 import { PRODUCT_SEARCH, productListHeaders, searchBody } from '../shared/smartstore/product-search'
 import { request } from './center-request'
 

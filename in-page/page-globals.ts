@@ -1,6 +1,6 @@
 /* oxlint-disable no-underscore-dangle -- marks these names as ours, among those of the page */
 
-import type { ExportedProduct } from '../shared/products/product-csv'
+import type { ExportedProduct } from '../shared/products/keeping/product-csv'
 import type { ContractEvent } from './contract-hook'
 
 export type Fetch = typeof globalThis.fetch

@@ -1,7 +1,7 @@
 /* oxlint-disable no-underscore-dangle -- the names of page-globals.ts */
 import { isRecord } from '../shared/base/checks'
-import { type ExportedProduct, ProductCsvError, productsInCsv } from '../shared/products/product-csv'
-import { PRODUCT_STATUSES } from '../shared/products/product-status'
+import { type ExportedProduct, ProductCsvError, productsInCsv } from '../shared/products/keeping/product-csv'
+import { PRODUCT_STATUSES } from '../shared/products/center/product-status'
 import { noWords, productListHeaders } from '../shared/smartstore/product-search'
 import { request } from './center-request'
 import { ownFetch } from './own-fetch'

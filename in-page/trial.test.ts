@@ -2,7 +2,7 @@ import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScript } from '../main/base/page-script'
 import { trialShop } from '../stand-ins/trial'
-import { standInShell } from '../tools/stand-in-shell'
+import { standInShell } from '../tools/testing/stand-in-shell'
 import { until } from '../tools/until'
 import text from './trial?text'
 

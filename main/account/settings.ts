@@ -12,7 +12,7 @@ import {
   withShared,
 } from '../../shared/account/app-settings-sync'
 import type { UnsentChanges } from '../../shared/account/settings-merge'
-import { describeAutoFillChanges } from '../../shared/products/fill'
+import { describeAutoFillChanges } from '../../shared/products/keeping/fill'
 import type { Clock } from '../base/clock'
 import { Emitter, type Unsubscribe } from '../base/events'
 import { type KeptState, keepState } from '../base/state-file'

@@ -11,12 +11,12 @@ import type { SmartstoreShop } from '../smartstore/shop'
 import type { St11Session } from '../st11/session'
 import type { TossSession } from '../toss/session'
 import type { AppContext } from './app-context'
-import type { Account } from './open-account'
-import type { Orders } from './open-orders'
-import type { Ownerclan } from './open-ownerclan'
-import type { Products } from './open-products'
-import type { Stores } from './open-stores'
-import type { Tasks } from './open-tasks'
+import type { Account } from './rooms/open-account'
+import type { Orders } from './rooms/open-orders'
+import type { Ownerclan } from './rooms/open-ownerclan'
+import type { Products } from './rooms/open-products'
+import type { Stores } from './rooms/open-stores'
+import type { Tasks } from './rooms/open-tasks'
 
 export interface Markets {
   naver: SmartstoreShop & { session: SmartstoreSession }

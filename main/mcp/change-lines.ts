@@ -1,5 +1,5 @@
 import { marketplaces } from '../../shared/market/marketplace'
-import type { PriceTarget } from '../../shared/products/center-price'
+import type { PriceTarget } from '../../shared/products/center/center-price'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import type { McpDataSource, ProductStore } from './data-source'
 import { productsByCode } from './margins'

@@ -1,5 +1,5 @@
 import { marginFloorSetting } from '../../shared/mcp/store-views'
-import type { PlannedPrice } from '../../shared/products/center-price'
+import type { PlannedPrice } from '../../shared/products/center/center-price'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import { estimateMargin, type MarginEstimate, ocCost } from '../../shared/products/product-margin'
 import type { McpDataSource, ProductStore } from './data-source'

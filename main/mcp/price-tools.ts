@@ -1,6 +1,6 @@
 import { z } from 'zod'
-import type { PriceTarget } from '../../shared/products/center-price'
-import type { SoldOutOption } from '../../shared/products/center-product'
+import type { PriceTarget } from '../../shared/products/center/center-price'
+import type { SoldOutOption } from '../../shared/products/center/center-product'
 import type { PreparedProduct } from '../../shared/products/prepared-product'
 import { ocCost, PRICE_FEE_ESTIMATES } from '../../shared/products/product-margin'
 import { normalizeProductCode } from '../../shared/products/seller-code'

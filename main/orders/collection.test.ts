@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from '../../tools/until'
 import { stores } from '../../stand-ins/seed'
-import { centerSetup, collectorStore } from '../../tools/center-setup'
+import { centerSetup, collectorStore } from '../../tools/testing/center-setup'
 import { systemClock } from '../base/clock'
 import { noProductNumbers } from '../market/market-orders'
 import { SmartstoreOrders } from '../smartstore/collection/store-collection'

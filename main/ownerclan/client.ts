@@ -15,7 +15,7 @@ import { delayBetween } from '../market/traffic/jitter'
 import { accessDenied, dataIn, errorCode, errorsIn, errorText } from './answer'
 import * as documents from './documents'
 import type { ExchangeDeps } from './exchange'
-import { type OrderList, OrderLists } from './order-list'
+import { type OrderList, OrderLists } from './purchases/order-list'
 import { OcRequestError } from './request-error'
 import { OwnerclanTokens, type TokenStorage } from './tokens'
 

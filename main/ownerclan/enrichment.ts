@@ -24,8 +24,8 @@ import type { ItemLookupBudget, OwnerclanClient } from './client'
 import type { OwnerclanLinkCache } from './link-cache'
 import { isAccountFailure } from './request-error'
 import { ownerclanAccountKey } from './tokens'
-import { WholeOrders } from './whole-orders'
-import type { OwnerclanVerification } from './verification'
+import { WholeOrders } from './purchases/whole-orders'
+import type { OwnerclanVerification } from './purchases/verification'
 
 const ITEMS_PER_RUN = 30
 const NO_ACCOUNT = '오너클랜 접속정보가 없습니다. 스토어 메뉴의 주문 관련 설정에서 등록하세요.'

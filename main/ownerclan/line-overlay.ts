@@ -1,8 +1,8 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
 import { liveLinks } from '../../shared/ownerclan/purchases'
-import { boughtForOthers } from './duplicates'
-import { OC_UNCERTAIN_MESSAGE } from './ordering'
+import { boughtForOthers } from './purchases/duplicates'
+import { OC_UNCERTAIN_MESSAGE } from './purchases/ordering'
 import type { PurchaseRow } from './services'
 
 /** What is known of a line's purchases besides the supplier's list. */

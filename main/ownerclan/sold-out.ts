@@ -3,7 +3,7 @@ import { OwnerclanOrderError, classifyOrderError } from '../../shared/ownerclan/
 import { orderItemKey } from '../../shared/ownerclan/order-input'
 import type { OwnerclanOptionAttribute } from '../../shared/ownerclan/purchase-record'
 import { messageOf } from '../base/errors'
-import type { OrderContext } from './order-context'
+import type { OrderContext } from './purchases/order-context'
 import type { StockObservation, StockReportStatus } from './stock-reporter'
 
 export type ReportStock = (observation: StockObservation) => Promise<StockReportStatus>

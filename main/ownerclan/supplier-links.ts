@@ -12,7 +12,7 @@ import type { Clock } from '../base/clock'
 import { messageOf } from '../base/errors'
 import { readState, writeState } from '../base/state-file'
 import type { OwnerclanClient } from './client'
-import { areTexts } from './order-journal'
+import { areTexts } from './purchases/order-journal'
 import type { SupplierMarks } from './services'
 
 const MEMO_LENGTH = 200

@@ -1,7 +1,7 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { LoginStatus } from '../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
-import { autoFillMaxCount, autoFillRoom, isFilled, isPaused } from '../../shared/products/fill'
+import { autoFillMaxCount, autoFillRoom, isFilled, isPaused } from '../../shared/products/keeping/fill'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
-import type { DeletionPlan } from '../../shared/products/deletion-record'
+import type { DeletionPlan } from '../../shared/products/keeping/deletion-record'
 import type { Store } from '../../shared/stores/store-record'
 import { deletionActions, registrationActions } from './product-actions'
 

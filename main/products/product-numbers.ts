@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/base/checks'
 import { HOUR, MINUTE } from '../../shared/base/time'
-import type { ProductCounts, ProductStatusCounts } from '../../shared/products/counts'
+import type { ProductCounts, ProductStatusCounts } from '../../shared/products/keeping/counts'
 import type { Clock } from '../base/clock'
 import { readState, writeState } from '../base/state-file'
 import type { ProductNumbers, ProductNumbersCache } from '../market/market-orders'

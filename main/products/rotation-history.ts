@@ -1,5 +1,5 @@
 import { isIntegerBetween, isRecord } from '../../shared/base/checks'
-import type { RotationState } from '../../shared/products/rotation-record'
+import type { RotationState } from '../../shared/products/keeping/rotation-record'
 import type { Clock } from '../base/clock'
 import { type KeptState, addMissing, keepState } from '../base/state-file'
 

@@ -1,11 +1,15 @@
 import type { AppSettings, RotateSetting } from '../../shared/account/settings-record'
 import type { LoginStatus } from '../../shared/market/login'
 import { marketplaces } from '../../shared/market/marketplace'
-import type { DeleteRequest, DeletionProgress, DeletionResult } from '../../shared/products/deletion-record'
-import { isFilled, isPaused } from '../../shared/products/fill'
+import type {
+  DeleteRequest,
+  DeletionProgress,
+  DeletionResult,
+} from '../../shared/products/keeping/deletion-record'
+import { isFilled, isPaused } from '../../shared/products/keeping/fill'
 import type { RegistrationProgress } from '../../shared/products/registration-record'
-import { nextRotationAt, rotationDue } from '../../shared/products/rotate'
-import type { RotationState } from '../../shared/products/rotation-record'
+import { nextRotationAt, rotationDue } from '../../shared/products/keeping/rotate'
+import type { RotationState } from '../../shared/products/keeping/rotation-record'
 import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { DAY, koreanDay } from '../../shared/base/time'
 import { addDays } from '../../shared/sales/period'
 import { stores } from '../../stand-ins/seed'
-import { centerSetup } from '../../tools/center-setup'
+import { centerSetup } from '../../tools/testing/center-setup'
 import { naverSales } from './sales'
 
 const [{ storeId }] = stores

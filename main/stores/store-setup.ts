@@ -9,7 +9,7 @@ import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-er
 import { SECOND } from '../../shared/base/time'
 import { type Clock, withDeadline } from '../base/clock'
 import { isAccountFailure } from '../ownerclan/request-error'
-import type { OwnerclanVerification } from '../ownerclan/verification'
+import type { OwnerclanVerification } from '../ownerclan/purchases/verification'
 import type { StoreMarketplaces } from './marketplaces'
 
 interface StoreSetupDeps {

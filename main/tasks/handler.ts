@@ -1,6 +1,6 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import type { ProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center/center-product'
 import type { Store } from '../../shared/stores/store-record'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import type { TaskCenter } from './task-center'

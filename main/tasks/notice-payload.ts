@@ -1,7 +1,7 @@
 import { isRecord, recordOf } from '../../shared/base/checks'
 import { isMarketplace, type MarketplaceType } from '../../shared/market/marketplace'
 import type { ServerNotification } from '../../shared/notices/server-notification'
-import type { SoldOutOption } from '../../shared/products/center-product'
+import type { SoldOutOption } from '../../shared/products/center/center-product'
 import { isItemKey } from '../../shared/products/seller-code'
 
 type Notice = Pick<ServerNotification, 'type' | 'payload'>

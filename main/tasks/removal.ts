@@ -1,6 +1,6 @@
 import { outside } from '../../shared/base/outside-text'
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import type { ProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center/center-product'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import { classifyError } from '../diagnostics/classify'
 import { forEachProduct, SUSPENDED_FOLLOW_UP, writeOrSuspend } from './store-steps'

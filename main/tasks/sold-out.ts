@@ -1,6 +1,6 @@
 import { outside } from '../../shared/base/outside-text'
-import type { SoldOutOption } from '../../shared/products/center-product'
-import { optionValueKey } from '../../shared/products/option-pairs'
+import type { SoldOutOption } from '../../shared/products/center/center-product'
+import { optionValueKey } from '../../shared/products/center/option-pairs'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import type { Ending, TaskHandler, TaskRun } from './handler'
 import {

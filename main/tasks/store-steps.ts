@@ -1,4 +1,4 @@
-import type { ProductRow } from '../../shared/products/center-product'
+import type { ProductRow } from '../../shared/products/center/center-product'
 import { NOT_IN_CENTER } from '../../shared/notices/attention'
 import { sellerCode } from '../../shared/products/seller-code'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'

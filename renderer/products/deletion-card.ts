@@ -3,15 +3,15 @@ import {
   POPULAR_KEEP,
   PRODUCT_DELETE_ORDERS,
   VISIT_DAYS,
-} from '../../shared/products/deletion-choices'
+} from '../../shared/products/keeping/deletion-choices'
 import type {
   DeleteRequest,
   DeletionPlan,
   DeletionProgress,
   DeletionResult,
   UndeletedProduct,
-} from '../../shared/products/deletion-record'
-import { PRODUCT_STATUS_LABELS } from '../../shared/products/product-status'
+} from '../../shared/products/keeping/deletion-record'
+import { PRODUCT_STATUS_LABELS } from '../../shared/products/center/product-status'
 import { ask } from '../ui/bridge'
 import { confirmAction } from '../ui/dialogs/work-dialog'
 import { button, element } from '../ui/elements'

@@ -1,5 +1,5 @@
-import { VISIT_DAYS } from '../../shared/products/deletion-choices'
-import type { DeletionPlan, DeletionProgress } from '../../shared/products/deletion-record'
+import { VISIT_DAYS } from '../../shared/products/keeping/deletion-choices'
+import type { DeletionPlan, DeletionProgress } from '../../shared/products/keeping/deletion-record'
 import { calendarDay, figure } from '../ui/formats'
 
 type Counts = Pick<DeletionProgress, 'deleted' | 'failed' | 'uncertain' | 'skipped'>

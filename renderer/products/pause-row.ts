@@ -1,5 +1,5 @@
 import type { AppSettings } from '../../shared/account/settings-record'
-import { isFilled, isPaused } from '../../shared/products/fill'
+import { isFilled, isPaused } from '../../shared/products/keeping/fill'
 import { entryOf } from '../../shared/stores/per-store'
 import { button, element } from '../ui/elements'
 import { follow } from '../ui/follow'

@@ -1,6 +1,6 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import { autoFillMaxCount } from '../../shared/products/fill'
-import type { RotationState } from '../../shared/products/rotation-record'
+import { autoFillMaxCount } from '../../shared/products/keeping/fill'
+import type { RotationState } from '../../shared/products/keeping/rotation-record'
 import { ST11_REGISTER_PAUSED, ST11_REGISTER_PAUSED_MESSAGE } from '../../shared/st11/register-pause'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
 import { holdFocus } from '../ui/dialogs/hold-focus'

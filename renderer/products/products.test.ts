@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import type { DeletionProgress } from '../../shared/products/deletion-record'
+import type { DeletionProgress } from '../../shared/products/keeping/deletion-record'
 import { leaveOpen } from '../testing/attention'
 import { done, refused } from '../testing/order-actions'
 import { registrationOf, someResult } from '../testing/products'

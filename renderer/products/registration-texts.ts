@@ -1,6 +1,6 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
-import { ST11_DAILY_LIMIT, TOSS_DAILY_LIMIT } from '../../shared/products/daily-limits'
-import { autoFillMaxCount } from '../../shared/products/fill'
+import { ST11_DAILY_LIMIT, TOSS_DAILY_LIMIT } from '../../shared/products/keeping/daily-limits'
+import { autoFillMaxCount } from '../../shared/products/keeping/fill'
 import type {
   RegisterPreview,
   RegistrationProgress,

@@ -1,6 +1,6 @@
 import { DAY, HOUR } from '../../shared/base/time'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import type { DeletionPlan } from '../../shared/products/deletion-record'
+import type { DeletionPlan } from '../../shared/products/keeping/deletion-record'
 import type {
   RegisterPreview,
   RegistrationProgress,

@@ -1,6 +1,6 @@
 import { DEFAULT_INQUIRY_REPLIES } from '../inquiries/quick-replies'
-import { normalizeFillStores } from '../products/fill'
-import { normalizeRotateStores } from '../products/rotate'
+import { normalizeFillStores } from '../products/keeping/fill'
+import { normalizeRotateStores } from '../products/keeping/rotate'
 import { normalizeNaverAddresses, normalizeSt11Delivery, normalizeTossTemplates } from './center-setup'
 import { isIntegerBetween, isRecord, recordOf } from '../base/checks'
 import { readPerStore } from '../stores/per-store'

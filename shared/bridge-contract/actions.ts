@@ -8,7 +8,7 @@ import type {
   OwnerclanPlaceResult,
 } from '../ownerclan/order-results'
 import { isRecord } from '../base/checks'
-import type { DeletionPlan } from '../products/deletion-record'
+import type { DeletionPlan } from '../products/keeping/deletion-record'
 import type { RegisterPreview } from '../products/registration-record'
 import { type ArgumentCheck, anything, type Call, call, flag, listOf, optional, own, text } from './define'
 

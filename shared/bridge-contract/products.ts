@@ -1,7 +1,7 @@
 import { call, event, text } from './define'
-import type { DeletionProgress } from '../products/deletion-record'
+import type { DeletionProgress } from '../products/keeping/deletion-record'
 import type { RegistrationProgress } from '../products/registration-record'
-import type { RotationState } from '../products/rotation-record'
+import type { RotationState } from '../products/keeping/rotation-record'
 
 export const productRegistration = {
   get: call<(storeId: string) => RegistrationProgress | undefined>([text]),

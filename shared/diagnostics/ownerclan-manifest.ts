@@ -30,7 +30,7 @@ export const ownerclan: CapabilityManifest = {
     capability('orders', '오너클랜 주문 조회', {
       operation: 'allOrders',
       expect: { 'data.allOrders.edges': 'array', 'data.allOrders.edges[].node': 'object' },
-      code: ['main/ownerclan/order-list.ts'],
+      code: ['main/ownerclan/purchases/order-list.ts'],
     }),
     capability('item', '오너클랜 상품 조회', {
       operation: 'item',

@@ -273,7 +273,7 @@ export const smartstore: CapabilityManifest = {
           expect: each('', NUMERIC, 'onSaleProductCount onOutOfStockProductCount modifyRequestProductCount'),
         },
       ],
-      code: ['in-page/order-page.ts', 'shared/products/parse-counts.ts'],
+      code: ['in-page/order-page.ts', 'shared/products/keeping/parse-counts.ts'],
     },
     {
       name: 'product-statuses',
@@ -287,7 +287,7 @@ export const smartstore: CapabilityManifest = {
           expect: each('', NUMERIC, 'SALE? OUTOFSTOCK? WAIT?'),
         },
       ],
-      code: ['in-page/order-page.ts', 'shared/products/parse-counts.ts'],
+      code: ['in-page/order-page.ts', 'shared/products/keeping/parse-counts.ts'],
     },
     {
       name: 'product-excel',
@@ -305,7 +305,7 @@ export const smartstore: CapabilityManifest = {
       code: [
         'in-page/product-export.ts',
         'main/smartstore/products/product-export.ts',
-        'shared/products/product-csv.ts',
+        'shared/products/keeping/product-csv.ts',
       ],
     },
     {
@@ -390,7 +390,7 @@ export const smartstore: CapabilityManifest = {
         'main/smartstore/products/product-forms.ts',
         'main/smartstore/products/product-edits.ts',
         'main/smartstore/products/enrichment-center.ts',
-        'shared/products/center-form.ts',
+        'shared/products/center/center-form.ts',
         'shared/products/naver/product-patch.ts',
       ],
     },

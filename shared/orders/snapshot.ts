@@ -1,4 +1,4 @@
-import type { ProductCounts, ProductStatusCounts } from '../products/counts'
+import type { ProductCounts, ProductStatusCounts } from '../products/keeping/counts'
 import type { CollectProgress } from './collect-progress-record'
 import type { OrderLine, OrderSheet } from './order-line'
 

@@ -1,4 +1,4 @@
-import { centerOptionName, centerOptionValue } from '../products/center-option'
+import { centerOptionName, centerOptionValue } from '../products/center/center-option'
 import { OwnerclanOrderError } from './order-error'
 import type { OwnerclanItemOption, OwnerclanOptionAttribute } from './purchase-record'
 

@@ -6,7 +6,7 @@ import {
 } from './prepare/naver-category-policy'
 import { stringArray } from './prepare/types'
 import type { CertificateInfo, PreparedProduct } from './prepared-product'
-import { exceedsStorageBounds, isStorable, storable } from './storage-bounds'
+import { exceedsStorageBounds, isStorable, storable } from './keeping/storage-bounds'
 
 type Conversion = { ok: true; product: PreparedProduct } | { ok: false; reason: string }
 

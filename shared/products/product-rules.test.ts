@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../base/time'
-import { autoFillRoom } from './fill'
-import { nextRotationAt, rotationDue } from './rotate'
+import { autoFillRoom } from './keeping/fill'
+import { nextRotationAt, rotationDue } from './keeping/rotate'
 
 test.each([
   ['limit', 1000, 3000, 7000, 7000],

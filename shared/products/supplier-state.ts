@@ -1,4 +1,4 @@
-import { centerOptionValue, JOINT } from './center-option'
+import { centerOptionValue, JOINT } from './center/center-option'
 
 interface OcOption {
   /** The supplier's code of the option. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { standInSmartstore } from '.'
-import { standInShell } from '../../tools/stand-in-shell'
+import { standInShell } from '../../tools/testing/stand-in-shell'
 import { until } from '../../tools/until'
 import type { WebPage, WebWindow } from '../../platform/shell'
 import { doriNaver, hanaNaver, stores } from '../seed'

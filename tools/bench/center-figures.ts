@@ -1,6 +1,6 @@
 import { WORK_PAGE } from '../../main/smartstore/hosts'
 import { stores } from '../../stand-ins/seed'
-import { centerSetup } from '../center-setup'
+import { centerSetup } from '../testing/center-setup'
 import type { FigureGroup } from './figure'
 import { median } from './measure'
 

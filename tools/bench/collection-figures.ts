@@ -2,7 +2,7 @@ import { systemClock } from '../../main/base/clock'
 import { noProductNumbers } from '../../main/market/market-orders'
 import { SmartstoreOrders } from '../../main/smartstore/collection/store-collection'
 import { stores } from '../../stand-ins/seed'
-import { centerSetup, collectorStore } from '../center-setup'
+import { centerSetup, collectorStore } from '../testing/center-setup'
 import type { FigureGroup } from './figure'
 import { timed } from './measure'
 

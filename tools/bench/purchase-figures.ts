@@ -11,7 +11,7 @@ import { codeOf } from '../../main/base/errors'
 import { HttpClient } from '../../main/base/http-client'
 import { Sockets } from '../../main/base/sockets'
 import { OwnerclanClient } from '../../main/ownerclan/client'
-import { OwnerclanOrdering } from '../../main/ownerclan/ordering'
+import { OwnerclanOrdering } from '../../main/ownerclan/purchases/ordering'
 import type { FigureGroup } from './figure'
 import { inFolder } from './measure'
 

@@ -12,7 +12,7 @@ import type { St11Center } from '../../main/st11/center/st11-center'
 import { openSt11Registration } from '../../main/st11/registration/open-registration'
 import { poolOf, settingsOf } from '../../main/st11/registration/testing'
 import { buildSt11Workbook } from '../../main/st11/registration/workbook'
-import { directPage } from '../st11-direct'
+import { directPage } from '../testing/st11-direct'
 import type { FigureGroup } from './figure'
 import { inFolder, medianOf, timed } from './measure'
 

@@ -3,9 +3,9 @@ import type { Order } from '../../stand-ins/orders/order'
 import type { OrderBook } from '../../stand-ins/orders/order-book'
 import type { Site } from '../../stand-ins/server'
 import { ask } from './ask'
-import { collectStore, snapshotOf } from './order-steps'
+import { collectStore, snapshotOf } from './steps/order-steps'
 import type { StandIns } from './stand-ins'
-import type { Demo } from './steps'
+import type { Demo } from './steps/step'
 
 interface StoreOptions {
   storeId: string

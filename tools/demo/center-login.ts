@@ -3,7 +3,7 @@ import type { Application } from '../application'
 import { until } from '../until'
 import { ask } from './ask'
 import { inMarketWindow, clickOn } from './page-actions'
-import type { Demo } from './steps'
+import type { Demo } from './steps/step'
 
 /** Logs a store in at its center as its seller does the first time: the form is filled in, a person sends it. */
 export async function logInAtCenter(

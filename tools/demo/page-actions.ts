@@ -1,6 +1,6 @@
 import type { Application } from '../application'
 import { PATIENCE_MS, until } from '../until'
-import type { Demo } from './steps'
+import type { Demo } from './steps/step'
 
 /* What a person does in the application's page, and in the windows that show marketplaces. */
 

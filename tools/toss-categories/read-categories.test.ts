@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { shippedTables } from '../../shared/toss/registration/category-tables'
-import { tossSetup, tossStores } from '../toss-setup'
+import { tossSetup, tossStores } from '../testing/toss-setup'
 import { type Found, matched, moduleOf, searchLeaves, sourcesIn } from './read-categories'
 
 const MODULE = 'shared/toss/registration/data/category-tables.ts'

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
 import { standInSmartstore } from '../../../stand-ins/smartstore'
-import { standInShell } from '../../../tools/stand-in-shell'
+import { standInShell } from '../../../tools/testing/stand-in-shell'
 import { until } from '../../../tools/until'
 import { CenterCredentialCapture } from './center-credential-capture'
 

@@ -1,5 +1,5 @@
-import type { PlannedPrice, PriceTarget, SupplierOption } from '../../../shared/products/center-price'
-import type { SoldOutOption } from '../../../shared/products/center-product'
+import type { PlannedPrice, PriceTarget, SupplierOption } from '../../../shared/products/center/center-price'
+import type { SoldOutOption } from '../../../shared/products/center/center-product'
 
 export interface PriceChangeResult {
   /** As it was given. */

@@ -1,6 +1,6 @@
 import { batches } from '../../../shared/base/lists'
-import type { CenterProductRow } from '../../../shared/products/center-product'
-import type { ProductStatus } from '../../../shared/products/product-status'
+import type { CenterProductRow } from '../../../shared/products/center/center-product'
+import type { ProductStatus } from '../../../shared/products/center/product-status'
 
 /** A product as the deletion needs it. A row without `channelNos` is never deleted: nobody can say whether it sold. */
 export interface DeleteProductRow extends Omit<CenterProductRow, 'stockQuantity'> {

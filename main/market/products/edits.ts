@@ -1,4 +1,8 @@
-import type { ProductRow, OptionZeroResult, SoldOutOption } from '../../../shared/products/center-product'
+import type {
+  ProductRow,
+  OptionZeroResult,
+  SoldOutOption,
+} from '../../../shared/products/center/center-product'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import type { CenterRejection } from '../../../shared/smartstore/center-rejection-record'
 import type { Store } from '../../../shared/stores/store-record'

@@ -1,4 +1,4 @@
-import type { DeleteTarget } from '../../../shared/products/deletion-record'
+import type { DeleteTarget } from '../../../shared/products/keeping/deletion-record'
 import type { DeletePort, DeleteProductRow } from './deletion'
 
 export const row = (id: number, more: Partial<DeleteProductRow> = {}): DeleteProductRow => ({

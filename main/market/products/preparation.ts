@@ -1,5 +1,5 @@
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
-import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import type { CategoryRestriction } from '../../../shared/products/center/category-restriction'
 import type { CategoryAttribute } from '../../../shared/products/prepare/types'
 import type { NaverTag, PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationResult } from '../../../shared/products/registration-record'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { MINUTE } from '../../../shared/base/time'
-import type { DeletionResult } from '../../../shared/products/deletion-record'
+import type { DeletionResult } from '../../../shared/products/keeping/deletion-record'
 import { fakeClock } from '../../base/fake-clock'
 import type { DeletePort } from '../../market/products/deletion'
 import { executeDeletion } from './execution'

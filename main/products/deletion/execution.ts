@@ -1,6 +1,10 @@
 import { SECOND } from '../../../shared/base/time'
-import type { DeleteTarget, DeletionResult, UndeletedProduct } from '../../../shared/products/deletion-record'
-import type { SoldHistory } from '../../../shared/products/sold-history'
+import type {
+  DeleteTarget,
+  DeletionResult,
+  UndeletedProduct,
+} from '../../../shared/products/keeping/deletion-record'
+import type { SoldHistory } from '../../../shared/products/keeping/sold-history'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import type { DeletePort, DeleteProductRow, DeletionJob, LastChecks } from '../../market/products/deletion'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { DeleteOrder } from '../../../shared/products/deletion-record'
+import type { DeleteOrder } from '../../../shared/products/keeping/deletion-record'
 import type { DeleteProductRow } from '../../market/products/deletion'
 import { planDeletion } from './plan'
 import { protectionReason } from './protection'

@@ -1,6 +1,10 @@
-import type { DeleteCandidate, DeleteRequest, DeletionPlan } from '../../../shared/products/deletion-record'
-import { PRODUCT_STATUSES, type ProductStatus } from '../../../shared/products/product-status'
-import type { SoldHistory } from '../../../shared/products/sold-history'
+import type {
+  DeleteCandidate,
+  DeleteRequest,
+  DeletionPlan,
+} from '../../../shared/products/keeping/deletion-record'
+import { PRODUCT_STATUSES, type ProductStatus } from '../../../shared/products/center/product-status'
+import type { SoldHistory } from '../../../shared/products/keeping/sold-history'
 import type { DeletePort, DeleteProductRow } from '../../market/products/deletion'
 import { assertOwn, ForeignStoreError, protectionReason } from './protection'
 

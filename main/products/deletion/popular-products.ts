@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/base/checks'
 import { DAY, HOUR, koreanDay, MINUTE } from '../../../shared/base/time'
-import { POPULAR_KEEP, VISIT_DAYS } from '../../../shared/products/deletion-choices'
+import { POPULAR_KEEP, VISIT_DAYS } from '../../../shared/products/keeping/deletion-choices'
 import type { Clock } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { readState, stateFileOf, writeState } from '../../base/state-file'

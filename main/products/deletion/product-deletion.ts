@@ -8,7 +8,7 @@ import type {
   DeletionProgress,
   DeletionResult,
   UndeletedProduct,
-} from '../../../shared/products/deletion-record'
+} from '../../../shared/products/keeping/deletion-record'
 import type { Clock } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'

@@ -7,7 +7,7 @@ import {
   mergeSoldWindow,
   resumableHistory,
   type SoldHistory,
-} from '../../../shared/products/sold-history'
+} from '../../../shared/products/keeping/sold-history'
 import type { Clock } from '../../base/clock'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import type { DeletePort } from '../../market/products/deletion'

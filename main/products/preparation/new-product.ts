@@ -1,5 +1,5 @@
 import { isRecord, recordOf } from '../../../shared/base/checks'
-import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import type { CategoryRestriction } from '../../../shared/products/center/category-restriction'
 import { buildBulkRow } from '../../../shared/products/naver/bulk-row'
 import { convertOwnerclanProduct } from '../../../shared/products/ownerclan-product'
 import { type PrepareDependencies, prepareProduct } from '../../../shared/products/prepare-product'

@@ -1,6 +1,6 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
 import type { MarketArea } from '../../../shared/market/marketplace'
-import { isFilled, isPaused } from '../../../shared/products/fill'
+import { isFilled, isPaused } from '../../../shared/products/keeping/fill'
 import { entryOf } from '../../../shared/stores/per-store'
 import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { hanaNaver, stores } from '../../../stand-ins/seed'
-import { centerSetup } from '../../../tools/center-setup'
+import { centerSetup } from '../../../tools/testing/center-setup'
 import { systemClock } from '../../base/clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'

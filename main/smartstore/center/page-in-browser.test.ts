@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { WebPage } from '../../../platform/shell'
 import { stores } from '../../../stand-ins/seed'
 import { INIT } from '../../../stand-ins/smartstore/test-caller'
-import { centerSetup } from '../../../tools/center-setup'
+import { centerSetup } from '../../../tools/testing/center-setup'
 
 const [living, camping] = stores
 let setup: Awaited<ReturnType<typeof centerSetup>>

@@ -1,5 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
-import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
+import { PRODUCT_STATUSES } from '../../../shared/products/center/product-status'
 import { firstText, recordsIn } from '../../../shared/smartstore/center-values'
 import { PRODUCT_SEARCH, productListHeaders, searchBody } from '../../../shared/smartstore/product-search'
 import type { AccountSlot } from '../../market/market-session'

@@ -8,7 +8,7 @@ import {
   type ParsedCounts,
   parseProductCounts,
   parseProductStatusCounts,
-} from '../../../shared/products/parse-counts'
+} from '../../../shared/products/keeping/parse-counts'
 import { pageScript } from '../../base/page-script'
 import { classifyHttpStatus } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'

@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { DAY, HOUR } from '../../../shared/base/time'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { hanaNaver, stores } from '../../../stand-ins/seed'
-import { centerSetup, collectorStore } from '../../../tools/center-setup'
+import { centerSetup, collectorStore } from '../../../tools/testing/center-setup'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { ReadInquiry } from '../../market/market-inquiries'

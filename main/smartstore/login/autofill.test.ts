@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { standInShell } from '../../../tools/stand-in-shell'
+import { standInShell } from '../../../tools/testing/stand-in-shell'
 import { until } from '../../../tools/until'
 import { html, Site } from '../../../stand-ins/server'
 import { fakeClock } from '../../base/fake-clock'

@@ -3,8 +3,8 @@ import {
   planCenterPriceChange,
   type PlannedPrice,
   type PriceTarget,
-} from '../../../shared/products/center-price'
-import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center-product'
+} from '../../../shared/products/center/center-price'
+import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
 import { normalizeProductCode } from '../../../shared/products/seller-code'
 import type {
   AskedProductEdits,

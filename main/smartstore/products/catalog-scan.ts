@@ -3,7 +3,7 @@ import {
   PRODUCT_STATUS_LABELS,
   PRODUCT_STATUSES,
   type ProductStatus,
-} from '../../../shared/products/product-status'
+} from '../../../shared/products/center/product-status'
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
 import type { CatalogScan, ScannedProduct } from '../../market/products/catalog'

@@ -4,7 +4,7 @@ import soldOrdersText from '../../../in-page/sold-orders?text'
 import { isRecord } from '../../../shared/base/checks'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fingerprint } from '../../../shared/diagnostics/contract-shape'
-import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
+import { PRODUCT_STATUSES } from '../../../shared/products/center/product-status'
 import { pageScript } from '../../base/page-script'
 import { diag } from '../../diagnostics/diag'
 import type {

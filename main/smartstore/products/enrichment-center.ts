@@ -1,5 +1,5 @@
 import type { NaverAddressesSetting } from '../../../shared/account/settings-record'
-import type { Fields, SaveBody } from '../../../shared/products/center-form'
+import type { Fields, SaveBody } from '../../../shared/products/center/center-form'
 import type { ClaimAddressSelection } from '../../../shared/smartstore/address-rules'
 import { isRecord, recordOf } from '../../../shared/base/checks'
 import type { DeleteProductRow } from '../../market/products/deletion'

@@ -1,4 +1,4 @@
-import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center-product'
+import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
 import {
   type Edited,
   optionInfo,
@@ -9,8 +9,8 @@ import {
   stockOnlyQuantity,
   zeroAllStock,
   zeroSoldOutOptions,
-} from '../../../shared/products/center-form'
-import { syncFromOc } from '../../../shared/products/center-sync'
+} from '../../../shared/products/center/center-form'
+import { syncFromOc } from '../../../shared/products/center/center-sync'
 import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import { recordOf } from '../../../shared/base/checks'

@@ -1,7 +1,10 @@
 import text from '../../../in-page/product-export?text'
 import type { ExportOutcome } from '../../../in-page/product-export'
 import { MINUTE, SECOND } from '../../../shared/base/time'
-import { PRODUCT_STATUSES_PATH, parseProductStatusCounts } from '../../../shared/products/parse-counts'
+import {
+  PRODUCT_STATUSES_PATH,
+  parseProductStatusCounts,
+} from '../../../shared/products/keeping/parse-counts'
 import { assertNever } from '../../base/assert-never'
 import { CodedError } from '../../base/errors'
 import { pageScript } from '../../base/page-script'

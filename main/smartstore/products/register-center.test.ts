@@ -6,7 +6,7 @@ import { type BulkRow, buildBulkRow } from '../../../shared/products/naver/bulk-
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { preparedProduct, productOptions } from '../../../shared/products/testing'
 import { stores } from '../../../stand-ins/seed'
-import { centerSetup } from '../../../tools/center-setup'
+import { centerSetup } from '../../../tools/testing/center-setup'
 import { until } from '../../../tools/until'
 import { systemClock } from '../../base/clock'
 import { preparationCenters } from '../registration/preparation-center'

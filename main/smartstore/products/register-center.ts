@@ -1,10 +1,13 @@
 import text from '../../../in-page/bulk-registration?text'
 import { recordOf, textFrom } from '../../../shared/base/checks'
-import type { Fields } from '../../../shared/products/center-form'
-import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import type { Fields } from '../../../shared/products/center/center-form'
+import type { CategoryRestriction } from '../../../shared/products/center/category-restriction'
 import type { CategoryAttribute } from '../../../shared/products/prepare/types'
 import type { NaverTag } from '../../../shared/products/prepared-product'
-import { parseProductStatusCounts, PRODUCT_STATUSES_PATH } from '../../../shared/products/parse-counts'
+import {
+  parseProductStatusCounts,
+  PRODUCT_STATUSES_PATH,
+} from '../../../shared/products/keeping/parse-counts'
 import { recordsIn } from '../../../shared/smartstore/center-values'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'

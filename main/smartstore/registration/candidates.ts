@@ -1,4 +1,4 @@
-import type { CategoryRestriction } from '../../../shared/products/category-restriction'
+import type { CategoryRestriction } from '../../../shared/products/center/category-restriction'
 import { type BulkRow, buildBulkRow } from '../../../shared/products/naver/bulk-row'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { LeftOutProduct } from '../../../shared/products/registration-record'

@@ -1,6 +1,6 @@
 import type { NaverAddressesSetting } from '../../../shared/account/settings-record'
 import { recordOf, textFrom } from '../../../shared/base/checks'
-import type { Fields } from '../../../shared/products/center-form'
+import type { Fields } from '../../../shared/products/center/center-form'
 import {
   applyEnrichment,
   convertibleDetailHtml,

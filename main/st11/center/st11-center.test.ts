@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { hanaSt11 } from '../../../stand-ins/seed'
 import { cookie, json, withCookies } from '../../../stand-ins/server'
 import { inEucKr } from '../../../stand-ins/st11/euc-kr'
-import { st11Setup } from '../../../tools/st11-setup'
+import { st11Setup } from '../../../tools/testing/st11-setup'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'

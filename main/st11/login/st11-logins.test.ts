@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest'
 import type { WebWindow } from '../../../platform/shell'
 import { hanaSt11, saeromSt11, type St11Login, st11Store } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
-import { clickOn, loginSetup, typeInto } from '../../../tools/login-setup'
+import { clickOn, loginSetup, typeInto } from '../../../tools/testing/login-setup'
 import { until } from '../../../tools/until'
 import { openSt11Session } from '../session'
 

@@ -1,5 +1,5 @@
-import type { PlannedPrice, PriceTarget } from '../../../shared/products/center-price'
-import type { SoldOutOption } from '../../../shared/products/center-product'
+import type { PlannedPrice, PriceTarget } from '../../../shared/products/center/center-price'
+import type { SoldOutOption } from '../../../shared/products/center/center-product'
 import { normalizeProductCode, sellerCode } from '../../../shared/products/seller-code'
 import {
   isListed,

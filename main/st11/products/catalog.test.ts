@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { standInSt11 } from '../../../stand-ins/st11'
 import { hanaSt11 } from '../../../stand-ins/seed'
-import { directPage } from '../../../tools/st11-direct'
+import { directPage } from '../../../tools/testing/st11-direct'
 import {
   countSt11Selling,
   countSt11Statuses,

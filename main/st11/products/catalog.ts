@@ -1,6 +1,6 @@
 import { isRecord, recordOf } from '../../../shared/base/checks'
 import { batches } from '../../../shared/base/lists'
-import type { ProductStatusCounts } from '../../../shared/products/counts'
+import type { ProductStatusCounts } from '../../../shared/products/keeping/counts'
 import { textOf } from '../../../shared/orders/reading/values'
 import { ON_SALE, SOLD_OUT, type St11ProductDetail } from '../../../shared/st11/products/detail'
 import { CodedError } from '../../base/errors'

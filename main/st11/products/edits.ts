@@ -1,4 +1,4 @@
-import type { ProductRow, SoldOutOption } from '../../../shared/products/center-product'
+import type { ProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
 import { sellerCode, withoutPrefix } from '../../../shared/products/seller-code'
 import type { OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import { isListed, st11ProductStatus, type St11ProductDetail } from '../../../shared/st11/products/detail'

@@ -1,5 +1,5 @@
 import { DAY, HOUR } from '../../../shared/base/time'
-import { ST11_DAILY_LIMIT } from '../../../shared/products/daily-limits'
+import { ST11_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { MarketContext } from '../../market/market'
 import type { MarketFilling } from '../../market/products/filling'

@@ -10,7 +10,7 @@ import type { RegistrationRequest } from '../../../shared/products/registration-
 import { preparedProduct } from '../../../shared/products/testing'
 import { hanaSt11, st11Store } from '../../../stand-ins/seed'
 import type { Product } from '../../../stand-ins/st11/products'
-import { st11Setup } from '../../../tools/st11-setup'
+import { st11Setup } from '../../../tools/testing/st11-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakeRun } from '../../market/products/fake-run'

@@ -1,7 +1,7 @@
 import type { AppSettings, St11DeliverySetting } from '../../../shared/account/settings-record'
 import { batches } from '../../../shared/base/lists'
 import { nextKoreanDay } from '../../../shared/base/time'
-import { ST11_DAILY_LIMIT } from '../../../shared/products/daily-limits'
+import { ST11_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { StoreSettingMissingError } from '../../../shared/products/register-settings'
 import type { RegisterPreview } from '../../../shared/products/registration-record'

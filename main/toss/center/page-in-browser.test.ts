@@ -1,7 +1,7 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { hanaToss } from '../../../stand-ins/seed'
 import { shopOf, success } from '../../../stand-ins/toss/envelope'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { until } from '../../../tools/until'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'

@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { hanaToss } from '../../../stand-ins/seed'
 import { shopOf, success } from '../../../stand-ins/toss/envelope'
 import { NO_CORS } from '../../../stand-ins/toss'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import type { TossCallOptions, TossPage } from './toss-page'
 

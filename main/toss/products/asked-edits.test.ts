@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { Product } from '../../../stand-ins/toss/products/product'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { TossAskedEdits } from './asked-edits'
 import { tossWinnerCandidates } from './winner-candidates'

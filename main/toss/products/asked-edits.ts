@@ -1,6 +1,6 @@
 import { SECOND } from '../../../shared/base/time'
-import type { PriceTarget } from '../../../shared/products/center-price'
-import type { SoldOutOption } from '../../../shared/products/center-product'
+import type { PriceTarget } from '../../../shared/products/center/center-price'
+import type { SoldOutOption } from '../../../shared/products/center/center-product'
 import { normalizeProductCode, sellerCode } from '../../../shared/products/seller-code'
 import { planTossPriceChange, type TossPricePlan } from '../../../shared/toss/products/price'
 import type { TossProductDetail } from '../../../shared/toss/products/product'

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest'
 import type { Product } from '../../../stand-ins/toss/products/product'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import type { CatalogProgress, CatalogScanContext, ScannedProduct } from '../../market/products/catalog'
 import type { TossInspectionItem } from '../registration/tracked-products'

@@ -1,4 +1,8 @@
-import type { OptionZeroResult, ProductRow, SoldOutOption } from '../../../shared/products/center-product'
+import type {
+  OptionZeroResult,
+  ProductRow,
+  SoldOutOption,
+} from '../../../shared/products/center/center-product'
 import { productIdFromSellerCode, sellerCode, withoutPrefix } from '../../../shared/products/seller-code'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import type { Store } from '../../../shared/stores/store-record'

@@ -1,6 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { Product } from '../../../stand-ins/toss/products/product'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import type { TossPage } from '../center/toss-page'
 import {
   countTossProducts,

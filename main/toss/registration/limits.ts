@@ -1,6 +1,6 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
 import { HOUR } from '../../../shared/base/time'
-import { TOSS_DAILY_LIMIT } from '../../../shared/products/daily-limits'
+import { TOSS_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import { entryOf } from '../../../shared/stores/per-store'
 import { tossInspecting } from '../../../shared/toss/products/status'
 import type { Clock } from '../../base/clock'

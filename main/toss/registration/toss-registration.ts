@@ -1,5 +1,5 @@
 import { MINUTE, SECOND } from '../../../shared/base/time'
-import { TOSS_DAILY_LIMIT } from '../../../shared/products/daily-limits'
+import { TOSS_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { StoreSettingMissingError } from '../../../shared/products/register-settings'
 import type { RegisterPreview } from '../../../shared/products/registration-record'

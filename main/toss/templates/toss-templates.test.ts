@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
-import { tossSetup, tossStores } from '../../../tools/toss-setup'
+import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { TossTemplates } from './toss-templates'
 

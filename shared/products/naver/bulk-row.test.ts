@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CategoryRestriction } from '../category-restriction'
+import type { CategoryRestriction } from '../center/category-restriction'
 import type { PreparedProduct } from '../prepared-product'
 import { preparedProduct, productOptions } from '../testing'
 import { type BulkRowStore, buildBulkRow, validUnitCapacity } from './bulk-row'

@@ -1,6 +1,6 @@
 import type { StoreSettingsView } from '../../stores/store-record'
-import type { CategoryRestriction } from '../category-restriction'
-import { clean } from '../center-option'
+import type { CategoryRestriction } from '../center/category-restriction'
+import { clean } from '../center/center-option'
 import { productDetailHtml } from '../detail-html'
 import type { PreparedProduct, UnitCapacity } from '../prepared-product'
 import { missingRegisterSettings } from '../register-settings'

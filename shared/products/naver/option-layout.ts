@@ -1,4 +1,4 @@
-import { centerOptionName, centerOptionValue, JOINT } from '../center-option'
+import { centerOptionName, centerOptionValue, JOINT } from '../center/center-option'
 import type { PreparedProduct } from '../prepared-product'
 import type { RegisterCandidate } from '../registration-record'
 

@@ -1,7 +1,7 @@
 import { recordOf } from '../../base/checks'
 import type { ClaimAddressSelection } from '../../smartstore/address-rules'
 import { firstText, recordsIn } from '../../smartstore/center-values'
-import { bodyOf, type Fields, type SaveBody, stockForm } from '../center-form'
+import { bodyOf, type Fields, type SaveBody, stockForm } from '../center/center-form'
 import type { ProductEnrichment } from './enrichment'
 
 /* Writes an enrichment into the form of a registered product. */

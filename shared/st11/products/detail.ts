@@ -1,6 +1,6 @@
 import { isRecord, recordOf } from '../../base/checks'
-import { centerOptionValue } from '../../products/center-option'
-import type { ProductStatus } from '../../products/product-status'
+import { centerOptionValue } from '../../products/center/center-option'
+import type { ProductStatus } from '../../products/center/product-status'
 import { moneyOf } from '../values'
 import { recomputeSt11Discount, sameSt11Discount } from './discount'
 

@@ -1,4 +1,4 @@
-import { centerOptionValue } from '../../products/center-option'
+import { centerOptionValue } from '../../products/center/center-option'
 import {
   immediateDiscount,
   optionExtra,

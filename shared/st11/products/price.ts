@@ -1,6 +1,6 @@
 import { recordOf } from '../../base/checks'
-import type { PlannedPrice, PriceTarget, SupplierOption } from '../../products/center-price'
-import { JOINT } from '../../products/center-option'
+import type { PlannedPrice, PriceTarget, SupplierOption } from '../../products/center/center-price'
+import { JOINT } from '../../products/center/center-option'
 import { optionExtraRange } from '../../products/sale-price'
 import { sellerCode, withoutPrefix } from '../../products/seller-code'
 import { moneyOf } from '../values'

@@ -1,5 +1,5 @@
 import type { PreparedProduct } from '../../products/prepared-product'
-import { centerOptionValue } from '../../products/center-option'
+import { centerOptionValue } from '../../products/center/center-option'
 import type { TossOptionValue } from './option-template'
 
 /* Reads what an option field can hold out of the supplier's texts. */

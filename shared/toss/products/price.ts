@@ -1,6 +1,6 @@
 import { isRecord } from '../../base/checks'
-import { JOINT } from '../../products/center-option'
-import type { PlannedPrice, PriceTarget } from '../../products/center-price'
+import { JOINT } from '../../products/center/center-option'
+import type { PlannedPrice, PriceTarget } from '../../products/center/center-price'
 import { sellerCode, withoutPrefix } from '../../products/seller-code'
 import { TOSS_LOWEST_PRICE } from '../options/items'
 import type { TossDetailItem, TossProductDetail } from './product'

@@ -1,4 +1,4 @@
-import type { ProductStatus } from '../../products/product-status'
+import type { ProductStatus } from '../../products/center/product-status'
 import type { TossListedProduct } from './product'
 
 const IN_REVIEW = ['LLM_INSPECTION_READY', 'LLM_INSPECTION_IN_PROGRESS', 'IN_PROGRESS', 'READY']

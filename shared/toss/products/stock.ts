@@ -1,4 +1,4 @@
-import type { SoldOutOption } from '../../products/center-product'
+import type { SoldOutOption } from '../../products/center/center-product'
 import { sellerCode, withoutPrefix } from '../../products/seller-code'
 import type { TossDetailItem } from './product'
 

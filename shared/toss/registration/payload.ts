@@ -1,4 +1,4 @@
-import { centerOptionValue } from '../../products/center-option'
+import { centerOptionValue } from '../../products/center/center-option'
 import { drawProductName } from '../../products/display-name'
 import type { PreparedProduct } from '../../products/prepared-product'
 import { SERVICE_CENTER_PHONE_MISSING } from '../../products/register-settings'

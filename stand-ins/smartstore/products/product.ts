@@ -1,5 +1,5 @@
-import { centerOptionName, centerOptionValue } from '../../../shared/products/center-option'
-import { PRODUCT_STATUSES } from '../../../shared/products/product-status'
+import { centerOptionName, centerOptionValue } from '../../../shared/products/center/center-option'
+import { PRODUCT_STATUSES } from '../../../shared/products/center/product-status'
 
 export const productStatuses = [...PRODUCT_STATUSES, 'DELETE'] as const
 export type ProductStatus = (typeof productStatuses)[number]

@@ -68,7 +68,8 @@ export const productArticles: readonly Article[] = [
       '상품 채우기',
       '빈자리',
     ],
-    source: 'renderer/products/product-form · renderer/products/pause-row · shared/products/fill · rotate',
+    source:
+      'renderer/products/product-form · renderer/products/pause-row · shared/products/keeping/fill · rotate',
     body: [
       '## 자동 채우기 켜기',
       '1. `상품관리`에서 스토어를 고르고 `상품 등록 설정`을 펼치세요.',

@@ -1,0 +1,167 @@
+import type { Store } from '../../../shared/stores/store-record'
+import {
+  autoCancelEnabled,
+  autoInvoiceEnabled,
+  lateAutoOrderPatch,
+  servedSince,
+} from '../../../shared/stores/store-switches'
+import { isOurs } from '../../../shared/stores/stores'
+import { type MarketArea, marketplaces } from '../../../shared/market/marketplace'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { AutoCancel } from '../../automation/auto-cancel'
+import { AutoInvoice } from '../../automation/auto-invoice'
+import { AutoOrder } from '../../automation/auto-order'
+import { messageOf } from '../../base/errors'
+import { diag } from '../../diagnostics/diag'
+import { aggregateKakaoOrders } from '../../notices/kakao-events'
+import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
+import type { StoreList } from '../../stores/store-list'
+import type { AppContext } from '../app-context'
+import { strict } from '../life/strict-service'
+import type { Account } from './open-account'
+import type { Actions } from './open-actions'
+import type { Life } from './open-life'
+import type { Logins } from './open-logins'
+import type { Orders } from './open-orders'
+import type { Ownerclan } from './open-ownerclan'
+
+interface AutomationsOptions {
+  orders: Orders
+  stores: StoreList
+  ownerclan: Ownerclan
+  actions: Actions['actions']
+  logins: Logins
+}
+
+/** What works off the orders by itself after each collection: cancellations, purchases, tracking numbers. */
+export function openAutomations(
+  { clock, file, notices, kakaoEvents, ends }: AppContext,
+  { settings }: Account,
+  life: Life,
+  { orders, stores, ownerclan, actions, logins }: AutomationsOptions,
+) {
+  const { ordering, client, linked } = ownerclan.services
+  const { collector } = orders
+  // While the settings cannot be read, nobody knows what the seller has switched off.
+  const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
+  const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
+  const purchases = (line: OrderLine) =>
+    ordering().purchases({ ...line, productOrderNos: [line.productOrderNo] })
+  const tokenOf = ({ ownerclanUserName = '', ownerclanPassword = '' }: Store) =>
+    client.getToken(ownerclanUserName, ownerclanPassword)
+  const shared = {
+    clock,
+    stores: async () => (await stores.listStores()).filter(isOurs),
+    snapshot: collector.getOrdersSnapshot,
+    lines: () => collector.getOrdersSnapshot().orders,
+    isHeld: orders.sent.isHeld,
+    notice: notices.emit.bind(notices),
+    kakao: kakaoEvents.emit.bind(kakaoEvents),
+    kakaoDedupeKey,
+    publish: collector.publishOwnerclanOrderState,
+    recollect: collector.refreshStoreOrders,
+  }
+
+  const autoCancel = started(
+    'auto-cancel',
+    () =>
+      new AutoCancel({
+        ...shared,
+        file: file('auto-cancel.json'),
+        enabled: (storeId) =>
+          isOn() && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
+        purchases,
+        servedSince: (store) => servedSince(settings.getSettings(), store),
+        orderingBusy: () => ordering().isBusy(),
+        oc: {
+          status: async (store, id) => client.getOrderState(await tokenOf(store), id),
+          cancel: async (store, id) => client.cancelOrder(await tokenOf(store), id),
+          request: async (store, id) => client.requestOrderCancellation(await tokenOf(store), id),
+        },
+        blocked: (storeId) => diag.blocked(market(storeId), 'auto-cancel'),
+        approve: actions.approveCancel,
+      }),
+  )
+  const autoOrder = started(
+    'auto-order',
+    () =>
+      new AutoOrder({
+        ...shared,
+        file: file('auto-order.json'),
+        balanceFile: file('auto-order-balance.json'),
+        settings: settings.getSettings,
+        ordering,
+        enabled: isOn,
+        isOurs: life.lease.confirmed,
+        linked,
+        blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
+        confirm: actions.confirmMarketOrders,
+        bought: (lines, rates) => kakaoEvents.emit(aggregateKakaoOrders('auto_order_success', lines, rates)),
+        balanceChanged: logins.setOwnerclanBalance,
+      }),
+  )
+  const autoInvoice = started(
+    'auto-invoice',
+    () =>
+      new AutoInvoice({
+        ...shared,
+        file: file('auto-invoice.json'),
+        enabled: (storeId) =>
+          isOn() && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
+        isOurPurchase(line) {
+          try {
+            return purchases(line).some(({ state }) => state === 'placed')
+          } catch {
+            // The record cannot be read. Purchases that name their order are known without it.
+            return false
+          }
+        },
+        market,
+        blocked: (area) => diag.blocked(area, 'auto-invoice'),
+        registerInvoices: actions.registerInvoices,
+      }),
+  )
+
+  life.afterCollection({
+    async run() {
+      const patch = lateAutoOrderPatch(settings.getSettings(), clock.now())
+      if (patch) settings.setSettings(patch)
+    },
+    failure: {
+      operation: 'auto-order',
+      code: 'AUTO_ORDER_FAILED',
+      message: '자동 발주 시작 시각을 바로잡지 못했습니다',
+    },
+  })
+
+  const tellBalance = () => autoOrder.built()?.tellBalance()
+  life.add({ automatic: tellBalance, stop: tellBalance })
+  ends.add(ownerclan.onOrderByHand((order) => autoOrder.get().manual(order)))
+  const automations = [
+    { service: autoCancel, operation: 'auto-cancel', name: '자동 취소' },
+    { service: autoOrder, operation: 'auto-order', name: '자동 발주' },
+    { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장' },
+  ]
+  for (const { service, operation, name } of automations) {
+    const code = `${logName(operation)}_FAILED`
+    life.afterCollection({
+      run: async () => service.get().run(),
+      failure: { operation, code, message: `${name} 실행 실패` },
+    })
+    orders.addMark((line) => service.built()?.mark(line))
+    ends.add(() => service.built()?.stop())
+  }
+}
+
+const logName = (operation: string) => operation.toUpperCase().replace('-', '_')
+
+/**
+ * An automation whose record cannot be read must not run: it would do things a second time. Everything else goes on
+ * without it, and each collection of orders tries again.
+ */
+const started = <Service>(operation: string, build: () => Service) =>
+  strict(build, (error) => {
+    const code = `${logName(operation)}_INIT_FAILED`
+    const message = `${code}: ${messageOf(error).slice(0, 160)}`
+    diag.log({ level: 'error', area: 'ownerclan', operation, code, message })
+  })

@@ -1,0 +1,107 @@
+import { MINUTE } from '../../../shared/base/time'
+import { reportStray } from '../../base/errors'
+import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
+import type { InquiryCollector } from '../../inquiries/collector'
+import type { OrderCollector } from '../../orders/collector'
+import { marketHandlers } from '../../stores/market-handlers'
+import { LoginHolds } from '../../market/login/login-holds'
+import { MarketLogin } from '../../stores/market-login'
+import { UnreadStores } from '../../stores/unread-stores'
+import type { AppContext } from '../app-context'
+import { WorkPlace } from '../life/work-place'
+import type { Markets } from '../markets'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { Stores } from './open-stores'
+import type { RoomHandlers } from '../room-handlers'
+
+export type Logins = ReturnType<typeof openLogins>
+
+interface LoginsOptions {
+  markets: Markets
+  stores: Stores
+  orders: OrderCollector
+  inquiries: InquiryCollector
+}
+
+/** The marketplace logins of the seller's stores, and the alerts about them. */
+export function openLogins(
+  { clock, file, governor, emit, notices, kakaoEvents, loginSignals, ends }: AppContext,
+  { settings, credentialSlots }: Account,
+  life: Life,
+  { markets, stores: { list, marketplaces }, orders, inquiries }: LoginsOptions,
+) {
+  const logins = new MarketLogin({
+    clock,
+    stores: list,
+    marketplaces,
+    credentialSlots,
+    governor,
+    settings: settings.getSettings,
+    holds: new LoginHolds({ file: file('login-holds.json'), clock }),
+    orders: {
+      snapshot: orders.getOrdersSnapshot,
+      refresh: orders.refreshStoreOrders,
+      clear: (storeId) => orders.clearStoreOrders(storeId),
+      onCollected: orders.onCollected,
+    },
+    inquiries: {
+      refresh: (storeId) => inquiries.refreshInquiries(storeId),
+      clear: (storeId) => inquiries.clearStoreInquiries(storeId),
+    },
+    notice: (batch) => notices.emit(batch),
+    kakao: (events) => kakaoEvents.emit(events),
+    kakaoDedupeKey,
+    onLoginSignal: loginSignals.on,
+    showAlerts: (cards) => emit('loginAlerts', 'onUpdated', cards),
+  })
+  const { loginContinue, loginAlerts } = logins
+  ends.add(() => logins.stop())
+  life.add({ awake: logins.checkAfterWake, stop: logins.signedOut })
+  const unreadStores = new UnreadStores({
+    clock,
+    automationOwner: life.automationOwner,
+    hasAccount(storeId) {
+      const { slots } = marketplaces[list.storeMarkets(storeId)]
+      return (slots.get(storeId) ?? slots.formerSlot?.(storeId)) !== undefined
+    },
+    isHeld: (storeId) => loginContinue.isAutoHeld(storeId),
+    notice: (batch) => notices.emit(batch),
+  })
+  life.add({ stop: unreadStores.signedOut })
+  ends.add(orders.onCollected((_, snapshot) => unreadStores.look(snapshot)))
+  const workPlace = new WorkPlace({
+    clock,
+    lease: life.lease,
+    hasLogin: logins.hasLogin,
+    notice: (batch) => notices.emit(batch),
+  })
+  life.add({ stop: workPlace.signedOut })
+  life.recurring({ name: 'work place', every: MINUTE, where: 'signed-in', run: workPlace.look })
+  ends.add(
+    workPlace.stop,
+    loginSignals.on(() => {
+      if (life.signedIn()) workPlace.look().catch(reportStray)
+    }),
+  )
+  life.recurring({ name: 'login check', every: MINUTE, where: 'signed-in', run: logins.checkEveryMinute })
+  return {
+    checkLogins: () => loginContinue.check('startup'),
+    hasLogin: logins.hasLogin,
+    reachesStores: logins.reachesStores,
+    setOwnerclanBalance: (stores: readonly { storeId: string; since: number }[]) =>
+      loginContinue.setOwnerclanBalance(stores),
+    handlers: {
+      ...marketHandlers({
+        list,
+        marketplaces,
+        smartstore: markets.naver.session,
+        credentialSlots,
+        logins,
+        accountsChecked: (accounts) => emit('smartstore', 'onAccountsChecked', accounts),
+      }),
+      login: { stop: () => loginContinue.stop() },
+      loginAlerts: { get: () => loginAlerts.snapshot() },
+    } satisfies RoomHandlers,
+  }
+}

@@ -1,0 +1,78 @@
+import type { InquiryCollector } from '../../inquiries/collector'
+import type { OrderCollector } from '../../orders/collector'
+import type { Marketplaces } from '../../stores/marketplaces'
+import { rowsOf, storeHandlers } from '../../stores/store-handlers'
+import { StoreList } from '../../stores/store-list'
+import { StoreSetup } from '../../stores/store-setup'
+import type { AppContext } from '../app-context'
+import { each, type Markets } from '../markets'
+import type { Account } from './open-account'
+import type { Life } from './open-life'
+import type { Ownerclan } from './open-ownerclan'
+import type { RoomHandlers } from '../room-handlers'
+
+export type Stores = ReturnType<typeof openStores>
+
+interface StoresOptions {
+  markets: Markets
+  ownerclan: Ownerclan
+  orders: OrderCollector
+  inquiries: InquiryCollector
+}
+
+/** The list of the seller's stores, and what each of them still needs. */
+export function openStores(
+  { clock, emit }: AppContext,
+  { api, settings, centerCredentials }: Account,
+  life: Life,
+  { markets, ownerclan, orders, inquiries }: StoresOptions,
+) {
+  const marketplaces: Marketplaces = each(markets, 'session')
+  const smartstore = markets.naver.session
+  const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
+  life.add({ stop: () => list.signedOut() })
+
+  const setup = new StoreSetup({
+    listStores: () => api.listStores(),
+    settings: settings.getSettings,
+    marketplaces,
+    collectionOf: (storeId) => orders.getOrdersSnapshot().stores.find((store) => store.storeId === storeId),
+    ownerclan,
+    clock,
+  })
+  let told = ''
+  list.onChanged(() => {
+    if (!life.signedIn()) return
+    const rows = rowsOf(list.knownStores(), { settings, setup })
+    const text = JSON.stringify(rows)
+    if (text !== told) emit('stores', 'onUpdated', rows)
+    told = text
+  })
+  return {
+    marketplaces,
+    list,
+    setup,
+    /** Asks the marketplace anew; other checks are remembered for a while. */
+    isStillLoggedIn: async (storeId: string): Promise<boolean> => {
+      smartstore.invalidateLoginChecks()
+      return (await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)).state === 'logged-in'
+    },
+    handlers: {
+      stores: storeHandlers({
+        api,
+        list,
+        setup,
+        settings,
+        marketplaces,
+        verifyLogin: ownerclan.verifyLogin,
+        saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
+        refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
+        forgetCollected(storeId) {
+          orders.clearStoreOrders(storeId, true)
+          inquiries.clearStoreInquiries(storeId, true)
+        },
+        clock,
+      }),
+    } satisfies RoomHandlers,
+  }
+}

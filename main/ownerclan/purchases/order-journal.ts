@@ -1,0 +1,132 @@
+import { isRecord } from '../../../shared/base/checks'
+import type { OrderPart } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
+import { readState, writeState } from '../../base/state-file'
+import type { PurchaseRow } from '../services'
+
+const UNREADABLE = '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 기록 파일을 복구하세요.'
+const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못했습니다. 발주를 중단합니다.'
+
+/**
+ * Every purchase that was sent to the supplier or found there. It keeps us from buying an order twice, so a file that
+ * cannot be read is left as it is, and nothing is bought until a person has repaired it.
+ */
+export class OwnerclanOrderJournal {
+  /** By order. */
+  readonly #rows = new Map<string, PurchaseRow[]>()
+
+  /** `file`: `ownerclan-order-journal.json` in the data folder. Throws an `OwnerclanOrderError`. */
+  constructor(private readonly file: string) {
+    const reading = readState(file, rowsIn)
+    if (reading.state === 'absent') return
+    if (reading.state !== 'read') {
+      throw new OwnerclanOrderError('OC_JOURNAL', UNREADABLE, { cause: reading.error })
+    }
+    let interrupted = false
+    for (const row of reading.content) {
+      if (row.state === 'placing') {
+        // The application ended while it was being sent. Nobody knows whether it arrived.
+        Object.assign(row, { state: 'uncertain', reason: 'interrupted' })
+        interrupted = true
+      }
+      this.#rows.set(orderKey(row), [...this.ofOrder(row), row])
+    }
+    try {
+      if (interrupted) this.#save()
+    } catch (error) {
+      throw new OwnerclanOrderError('OC_JOURNAL', UNREADABLE, { cause: error })
+    }
+  }
+
+  /** The rows of any of these lines. Change a row, then `write` it. */
+  overlapping(order: OrderPart): PurchaseRow[] {
+    return this.ofOrder(order).filter((row) =>
+      row.productOrderNos.some((number) => order.productOrderNos.includes(number)),
+    )
+  }
+
+  /**
+   * Returns when the row is on the disk. When it throws, the row stays in memory and blocks its order. A row that is
+   * `placed` replaces those whose lines it covers.
+   */
+  write(row: PurchaseRow) {
+    const isReplaced = (other: PurchaseRow) =>
+      row.state === 'placed' && other.productOrderNos.every((number) => row.productOrderNos.includes(number))
+    const kept = this.ofOrder(row).filter((other) => other !== row && !isReplaced(other))
+    this.#rows.set(orderKey(row), [...kept, row])
+    this.#save()
+  }
+
+  remove(rows: readonly PurchaseRow[]) {
+    for (const row of rows) {
+      this.#rows.set(
+        orderKey(row),
+        this.ofOrder(row).filter((other) => other !== row),
+      )
+    }
+    this.#save()
+  }
+
+  /** These lines may be bought again. What the rows say of others stays. */
+  release(rows: readonly PurchaseRow[], productOrderNos: readonly string[]) {
+    for (const row of rows) {
+      const isKept = (_: string, index: number) => !productOrderNos.includes(row.productOrderNos[index] ?? '')
+      const itemKeys = row.itemKeys.filter(isKept)
+      Object.assign(row, { itemKeys, productOrderNos: row.productOrderNos.filter(isKept) })
+    }
+    this.remove(rows.filter((row) => row.productOrderNos.length === 0))
+  }
+
+  ofOrder(order: Pick<OrderPart, 'storeId' | 'orderNo'>): readonly PurchaseRow[] {
+    return this.#rows.get(orderKey(order)) ?? []
+  }
+
+  /** The purchases of all other orders. */
+  purchasesOfOthers(order: Pick<OrderPart, 'storeId' | 'orderNo'>): ReadonlySet<string> {
+    const key = orderKey(order)
+    const others = [...this.#rows].flatMap(([other, rows]) => (other === key ? [] : rows))
+    return new Set(others.flatMap(({ purchaseIds }) => purchaseIds))
+  }
+
+  #save() {
+    try {
+      writeState(this.file, [...this.#rows.values()].flat(), { flush: true, flushFolder: true })
+    } catch (error) {
+      throw new OwnerclanOrderError('OC_JOURNAL', UNWRITTEN, { cause: error })
+    }
+  }
+}
+
+function rowsIn(json: unknown): PurchaseRow[] {
+  if (!Array.isArray(json)) throw new Error('not a list')
+  return json.map((row: unknown) => {
+    if (!isRecord(row)) throw new Error('not a record')
+    const { storeId, orderNo, productOrderNos, itemKeys, state, purchaseIds, at, confirmed, account } = row
+    if (
+      typeof storeId !== 'string' ||
+      typeof orderNo !== 'string' ||
+      !areTexts(productOrderNos) ||
+      !areTexts(itemKeys) ||
+      !areTexts(purchaseIds) ||
+      (state !== 'placing' && state !== 'placed' && state !== 'uncertain') ||
+      typeof at !== 'number'
+    ) {
+      throw new Error('not a purchase')
+    }
+    return {
+      storeId,
+      orderNo,
+      productOrderNos,
+      itemKeys,
+      state,
+      purchaseIds,
+      at,
+      ...(confirmed === true && { confirmed }),
+      ...(typeof account === 'string' && { account }),
+    }
+  })
+}
+
+export const areTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((one) => typeof one === 'string')

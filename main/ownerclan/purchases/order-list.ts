@@ -1,0 +1,111 @@
+import { isRecord, recordOf } from '../../../shared/base/checks'
+import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
+import { ownerclanCreatedAt, purchaseIdOf } from '../../../shared/ownerclan/purchases'
+import { checkContract } from '../../diagnostics/contracts'
+import { dataIn, errorsIn, errorText } from '../answer'
+import * as documents from '../documents'
+import type { OwnerclanCall } from '../exchange'
+
+const PAGE_SIZE = 100
+const MAX_PAGES = 10
+
+export interface OrderList {
+  orders: OwnerclanOrder[]
+  /** There may be more purchases than these. */
+  truncated: boolean
+}
+
+type Send = (call: OwnerclanCall) => Promise<unknown>
+
+/** The last purchase that is left to the first part when a list is too long. There may be more at the same time. */
+const BORDER = MAX_PAGES * PAGE_SIZE - 100
+
+/** Reads the purchases of a time. The supplier lists only so many at once, so a busy shop's are read part by part. */
+export class OrderLists {
+  /** Where a list had to be divided, oldest first. The next reading knows that from the start. */
+  #borders: readonly number[] = []
+
+  /** Only a failure of the first page is thrown. */
+  async read(send: Send, from: number, to: number): Promise<OrderList> {
+    /** By id: a purchase on a border is in both parts. */
+    const found = new Map<unknown, OwnerclanOrder>()
+    for (let start = from; ; ) {
+      const end = this.#borders.find((border) => border > start && border < to) ?? to
+      let part
+      try {
+        // oxlint-disable-next-line no-await-in-loop -- one part after another
+        part = await readPart(send, start, end)
+      } catch (error) {
+        if (start === from) throw error
+        return { orders: [...found.values()], truncated: true }
+      }
+      // Whether the newest stand first or last, this leaves one part that has room.
+      const border = part.isFull ? ownerclanCreatedAt(part.orders[BORDER]?.createdAt) : undefined
+      if (border !== undefined && border > start && border < end) {
+        this.#borders = [...this.#borders, border].toSorted((one, other) => one - other)
+        continue
+      }
+      for (const purchase of part.orders) found.set(purchaseIdOf(purchase) ?? purchase, purchase)
+      if (part.truncated || end === to) return { orders: [...found.values()], truncated: part.truncated }
+      start = end
+    }
+  }
+}
+
+/** `isFull`: there are more purchases than one list has room for. */
+async function readPart(send: Send, from: number, to: number): Promise<OrderList & { isFull?: boolean }> {
+  const orders: OwnerclanOrder[] = []
+  const ended = (truncated: boolean) => ({ orders, truncated })
+  let after: string | undefined
+  for (let page = 1; page <= MAX_PAGES; page++) {
+    let answer: unknown
+    try {
+      // oxlint-disable-next-line no-await-in-loop -- each page names the next
+      answer = await send(pageOf(from, to, { after, pages: true }))
+    } catch (error) {
+      if (page === 1) throw error
+      return ended(true)
+    }
+    const errors = errorsIn(answer)
+    if (page === 1 && errors?.some((error) => /pageInfo|endCursor/.test(errorText(error)))) {
+      return withoutPages(send, from, to)
+    }
+    const list = dataIn(answer, 'allOrders')
+    if (errors !== undefined || !isRecord(list) || !Array.isArray(list.edges)) return ended(true)
+    orders.push(...nodesOf(list.edges))
+    const { hasNextPage, endCursor } = recordOf(list.pageInfo)
+    if (!hasNextPage) return ended(!isRecord(list.pageInfo))
+    if (typeof endCursor !== 'string' || endCursor === '' || endCursor === after || list.edges.length === 0) {
+      return ended(true)
+    }
+    after = endCursor
+  }
+  return { orders, truncated: true, isFull: true }
+}
+
+/** Asks an older interface, which knows no pages. */
+async function withoutPages(send: Send, from: number, to: number): Promise<OrderList> {
+  try {
+    const answer = await send(pageOf(from, to, { pages: false }))
+    const { edges } = recordOf(dataIn(answer, 'allOrders'))
+    if (errorsIn(answer) === undefined) {
+      const orders = Array.isArray(edges) ? nodesOf(edges) : []
+      return { orders, truncated: !Array.isArray(edges) || edges.length >= PAGE_SIZE }
+    }
+  } catch {
+    // Told as an incomplete list.
+  }
+  return { orders: [], truncated: true }
+}
+
+const pageOf = (from: number, to: number, options: { after?: string; pages: boolean }): OwnerclanCall => ({
+  body: { query: documents.allOrders(from, to, options) },
+  check(answer, status) {
+    if (errorsIn(answer) === undefined && isRecord(answer)) {
+      checkContract(answer, 'ownerclan', 'orders', 'allOrders', status)
+    }
+  },
+})
+
+/** Each node was seen to be a record. Who reads its fields expects any of them to be missing. */
+const nodesOf = (edges: unknown[]): OwnerclanOrder[] => edges.map((edge) => recordOf(recordOf(edge).node))

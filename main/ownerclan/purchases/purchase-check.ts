@@ -1,0 +1,148 @@
+import { DAY } from '../../../shared/base/time'
+import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
+import { areForOthers, recipientCandidates } from '../../../shared/ownerclan/match'
+import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
+import type { OwnerclanOrder } from '../../../shared/ownerclan/purchase-record'
+import { hasItem, isCancelled, PurchaseIndex, purchaseIdOf } from '../../../shared/ownerclan/purchases'
+import type { OwnerclanClient } from '../client'
+import { boughtForOthers, createPurchaseIds, freshOrderDuplicates, namesOrder } from './duplicates'
+import { type OrderContext, type OrderContextDeps, linesOfOrder } from './order-context'
+import type { OwnerclanOrderJournal } from './order-journal'
+import type { PurchaseRow } from '../services'
+
+export const alreadyPlaced = () =>
+  new OwnerclanOrderError('OC_ALREADY_PLACED', '이미 오너클랜에 발주된 상품주문입니다.')
+
+interface PurchaseCheckDeps extends Pick<OrderContextDeps, 'clock' | 'getLines'> {
+  client: Pick<OwnerclanClient, 'findOrders'>
+  journal: OwnerclanOrderJournal
+  /** Shows on the board what is bought now. */
+  publish: () => void
+}
+
+/** What the supplier knows of an order at this moment. */
+export interface Guard {
+  /** The same goods may have been bought already. */
+  suspect: boolean
+  rows: PurchaseRow[]
+  truncated: boolean
+}
+
+/** Asks the supplier whether an order was bought already, here or elsewhere. */
+export class PurchaseCheck {
+  constructor(private readonly deps: PurchaseCheckDeps) {}
+
+  /**
+   * What was bought since the order was made, without what we have bought for other lines of it. `since`: only what is
+   * new after an earlier reading.
+   */
+  async read(context: OrderContext, since?: number) {
+    const now = this.deps.clock.now()
+    const oldest = now - LOOKBACK_DAYS * DAY
+    const ordered = context.lines.map(({ orderedAt }) => orderedAt).filter((at) => at > oldest)
+    // A day more on both sides: this computer's clock may be wrong.
+    const from = (since ?? Math.min(now - 13 * DAY, ...ordered)) - DAY
+    const { orders, truncated } = await this.deps.client.findOrders(context.token, from, now + DAY)
+    return { orders: this.#withoutOthers(context, orders), truncated }
+  }
+
+  /**
+   * Purchases that may hold these lines. `exact` ones name the order. When they hold only what its other lines need, a
+   * person has to decide.
+   */
+  duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const { receiverName, receiverTelNo1, orderNo } = sheet
+    const known = this.deps.journal.purchasesOfOthers(sheet)
+    const isKnown = (id: string | undefined) => id !== undefined && known.has(id)
+    /** A buyer may order the same again, or have a namesake. */
+    const isForOther = (purchase: OwnerclanOrder) =>
+      isKnown(purchaseIdOf(purchase)) ||
+      this.deps.getLines().some((line) => line.orderNo !== orderNo && namesOrder(purchase, line.orderNo))
+    const order = { orderNo, productOrderNos }
+    const found = freshOrderDuplicates(order, receiverName, products, orders, isForOther)
+    const others = linesOfOrder(this.deps, sheet).filter(
+      (line) => !productOrderNos.includes(line.productOrderNo),
+    )
+    if (products.every(({ itemKey }) => areForOthers(found.exact, itemKey, others))) {
+      return { exact: [], suspect: true }
+    }
+    const purchases = new PurchaseIndex(orders)
+    const hasCandidate = lines.some((line) =>
+      recipientCandidates({ ...line, receiverName, receiverTelNo1 }, purchases).some(
+        ({ purchaseId }) => !isKnown(purchaseId),
+      ),
+    )
+    return { exact: found.exact, suspect: found.suspect || hasCandidate }
+  }
+
+  /** Reads what was bought, and throws when the order was. */
+  async guard(context: OrderContext, since?: number): Promise<Guard> {
+    const { orders: listed, truncated } = await this.read(context, since)
+    if (!truncated) this.#release(context, listed)
+    const orders = this.#withoutOthers(context, listed)
+    const { exact, suspect } = this.duplicates(context, orders)
+    if (exact.length > 0) {
+      this.record(context, exact)
+      throw alreadyPlaced()
+    }
+    return { suspect, rows: this.deps.journal.overlapping(context), truncated }
+  }
+
+  /** What we have bought for other lines of the order names it as well. */
+  #withoutOthers({ sheet, productOrderNos }: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const others = boughtForOthers(this.deps.journal.ofOrder(sheet), productOrderNos)
+    return orders.filter((purchase) => !others.has(purchaseIdOf(purchase)))
+  }
+
+  /** Forgets what we have bought for these lines where the supplier has cancelled all of it. */
+  #release(context: OrderContext, orders: readonly OwnerclanOrder[]) {
+    const { journal } = this.deps
+    const listed = new Map(orders.map((purchase) => [purchaseIdOf(purchase), purchase]))
+    // A part of the order may come from another sender.
+    const isForThese = (purchase: OwnerclanOrder) =>
+      context.products.some(({ itemKey }) => hasItem(purchase, itemKey))
+    const released = journal.overlapping(context).filter(({ purchaseIds }) => {
+      const bought = purchaseIds.flatMap((id) => listed.get(id) ?? [])
+      return (
+        bought.length === purchaseIds.length &&
+        bought.some(isCancelled) &&
+        bought.every((purchase) => isCancelled(purchase) || !isForThese(purchase))
+      )
+    })
+    if (released.length > 0) journal.release(released, context.productOrderNos)
+  }
+
+  /** Remembers purchases that name the order, for the lines whose items they hold. */
+  record({ storeId, orderNo, products, productOrderNos }: OrderContext, exact: readonly OwnerclanOrder[]) {
+    const items = new Set(
+      exact.flatMap((purchase) => (purchase.products ?? []).map(({ itemKey }) => itemKey)),
+    )
+    const found = products.flatMap(({ itemKey }, index) => {
+      const productOrderNo = productOrderNos[index]
+      return productOrderNo !== undefined && items.has(itemKey) ? [{ itemKey, productOrderNo }] : []
+    })
+    const covered = found.map(({ productOrderNo }) => productOrderNo)
+    const purchaseIds = [...new Set(exact.flatMap((purchase) => createPurchaseIds(purchase) ?? []))]
+    const isKnown = this.deps.journal
+      .overlapping({ storeId, orderNo, productOrderNos: covered })
+      .some(
+        (row) =>
+          row.state === 'placed' &&
+          covered.every((number) => row.productOrderNos.includes(number)) &&
+          purchaseIds.every((id) => row.purchaseIds.includes(id)),
+      )
+    if (covered.length > 0 && !isKnown) {
+      this.deps.journal.write({
+        storeId,
+        orderNo,
+        productOrderNos: covered,
+        itemKeys: found.map(({ itemKey }) => itemKey),
+        state: 'placed',
+        purchaseIds,
+        at: this.deps.clock.now(),
+      })
+      this.deps.publish()
+    }
+    return { purchaseIds, covered }
+  }
+}

@@ -1,0 +1,40 @@
+import { DAY } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { Clock } from '../../base/clock'
+
+type Part = Pick<OrderLine, 'sellerProductCode' | 'quantity'>
+
+/** Longer than marketplaces list an order. */
+const KEPT_MS = 45 * DAY
+
+/**
+ * Remembers all lines of each order. A marketplace may stop listing one for hours when its parcel has arrived. What was
+ * bought for it must not be taken for a replacement of another line then, which would get its tracking number.
+ */
+export class WholeOrders {
+  readonly #orders = new Map<string, { orderedAt: number; parts: Map<string, Part> }>()
+
+  constructor(private readonly clock: Pick<Clock, 'now'>) {}
+
+  add(lines: readonly OrderLine[]) {
+    const oldest = this.clock.now() - KEPT_MS
+    for (const [key, { orderedAt }] of this.#orders) if (orderedAt < oldest) this.#orders.delete(key)
+    for (const line of lines) {
+      const { productOrderNo, sellerProductCode, quantity, orderedAt } = line
+      const order = this.#orders.get(orderKey(line)) ?? { orderedAt, parts: new Map<string, Part>() }
+      this.#orders.set(orderKey(line), order)
+      // Claims don't always tell the product.
+      const code = sellerProductCode || order.parts.get(productOrderNo)?.sellerProductCode
+      order.parts.set(productOrderNo, { sellerProductCode: code, quantity })
+    }
+  }
+
+  /** The other lines of its order. */
+  beside(line: OrderLine): Part[] {
+    const { parts } = this.#orders.get(orderKey(line)) ?? {}
+    return [...(parts ?? [])]
+      .filter(([productOrderNo]) => productOrderNo !== line.productOrderNo)
+      .map(([, part]) => part)
+  }
+}

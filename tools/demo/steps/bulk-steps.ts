@@ -1,0 +1,54 @@
+import { stores } from '../../../stand-ins/seed'
+import { until } from '../../until'
+import { collect } from './order-steps'
+import { press, sees } from '../page-actions'
+import type { Step } from './step'
+
+/** Both belong to the account that an earlier step has logged in. */
+const [living, camping] = stores
+
+/** Clicks the first enabled button whose text begins so: a count follows it. */
+const pressCounted = (text: string) => `(() => {
+  const button = [...document.querySelectorAll('button')].find((one) =>
+    !one.disabled && one.checkVisibility() && one.textContent.startsWith(${JSON.stringify(text)}))
+  button?.click()
+  return button !== undefined
+})()`
+
+export const bulkSteps: readonly Step[] = [
+  {
+    name: 'bulk-confirmed',
+    async run(demo) {
+      const { application, standIns, picture } = demo
+      const bought = [living, camping].flatMap(({ naverAccountId }) =>
+        [1, 2, 3].map(() => standIns.smartstore.orders.addPaid(naverAccountId)),
+      )
+      await collect(demo, 'orders.refresh()')
+      await application.page(`document.querySelector('.nav-item').click()`)
+      await application.page(`(() => {
+        const wanted = ${JSON.stringify(bought.map(({ purchase }) => purchase.orderNo))}
+        const search = document.querySelector('.board-toolbar [type=search]')
+        for (const orderNo of wanted) {
+          search.value = orderNo
+          search.dispatchEvent(new Event('input'))
+          const box = document.querySelector('[aria-label="' + orderNo + ' 선택"]')
+          if (!box.checked) box.click()
+        }
+        search.value = ''
+        search.dispatchEvent(new Event('input'))
+      })()`)
+      await until(
+        async () => (await application.page(pressCounted('일괄 발주확인'))) === true,
+        'the bulk bar',
+      )
+      await picture('bulk-planned')
+      await press(application, `${bought.length}건 발주확인 진행`)
+      await sees(application, `처리 완료 · 성공 ${bought.length} · 실패 0`)
+      await picture('bulk-confirmed')
+      await application.page(`document.querySelector('dialog[open] .dismiss').click()`)
+      const there = bought.filter(({ placedAt }) => placedAt !== undefined).length
+      if (there !== bought.length) throw new Error(`The center has ${there} of ${bought.length}`)
+      return there
+    },
+  },
+]
