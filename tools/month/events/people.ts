@@ -13,6 +13,8 @@ const ANSWER = '안녕하세요, 고객님. 확인 후 바로 처리해 드리�
 export function planPeople(plan: Plan, world: World, seller: Seller) {
   const { dice, shops } = world
   for (let count = 0; count < 5; count++) plan(anyTime(world), () => ask(world, dice.pick(shops)))
+  // A lost login may have been noticed while the computer was off, or the window was closed too soon.
+  for (let hour = 2; hour < 16; hour++) plan(hour * HOUR, () => seller.logInWhereAsked())
   for (const hour of [3, 8]) {
     plan(hour * HOUR, async () => {
       await seller.does('inquiries:refresh')
