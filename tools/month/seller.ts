@@ -35,7 +35,8 @@ export class Seller {
   servedSince = Infinity
   /** Somebody else is signed in. */
   hasLent = false
-  #isKnown = false
+  /** Ends the next try to sign in. */
+  #stopTrying = () => {}
   /** What is logged in where, by browser session. */
   readonly #logins = new Map<string, Login>()
   /** The account that the next new window is for. */
@@ -137,13 +138,25 @@ export class Seller {
 
   async signInAgain() {
     if (this.computer.state !== 'on') return
-    const user = await this.computer.call('auth:restore')
-    if (!user) await this.#signIn()
+    try {
+      if (await this.computer.call('auth:restore')) return
+    } catch {
+      // While the backend is away, the application itself tries it again.
+      return
+    }
+    await this.#signIn()
   }
 
+  /** Tries it until it works: the computer may be off, the backend away, or the power fail meanwhile. */
   async #signIn() {
-    await this.does('auth:signIn', seller.email, seller.password, true)
+    this.#stopTrying()
+    this.#stopTrying = this.world.time.after(10 * MINUTE, () => void this.#signIn())
+    if (this.computer.state !== 'on') return
+    // The application remembers the other seller, also after a restart.
+    if (this.hasLent) await this.does('auth:signOut')
+    if (!(await this.does('auth:signIn', seller.email, seller.password, true))) return
     this.hasLent = false
+    this.#stopTrying()
   }
 
   /** Lets another seller use the application on this computer. The returned function ends that. */
@@ -151,13 +164,10 @@ export class Seller {
     await this.does('auth:signOut')
     this.hasLent = true
     const { email, password, name, phone } = other
-    if (this.#isKnown) await this.does('auth:signIn', email, password, false)
-    else await this.does('auth:signUp', email, password, name, phone, false)
-    this.#isKnown = true
+    const isKnown = await this.does('auth:signIn', email, password, false)
+    if (!isKnown) await this.does('auth:signUp', email, password, name, phone, false)
     return async () => {
-      if (this.computer.state !== 'on' || !this.hasLent) return
-      await this.does('auth:signOut')
-      await this.#signIn()
+      if (this.hasLent) await this.#signIn()
     }
   }
 
