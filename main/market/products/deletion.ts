@@ -66,6 +66,8 @@ export interface DeletionCenter {
 export interface MarketDeletion {
   /** How long the marketplace may take to carry out what it has accepted. */
   progressTimeoutMs: number
+  /** Only the orders that we have collected tell what has sold, so the latest ones are read before anything goes. */
+  soldByOrders?: true
   /** `excludeInspecting`: products that the marketplace still inspects are kept. */
   withCenter: <Result>(
     storeId: string,

@@ -29,7 +29,8 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
   const withCenter = vi.fn((_storeId, work) =>
     work({ accountId: 'mine', run: (task: (given: DeletePort) => unknown) => task(port) }),
   )
-  const market = { deletion: { progressTimeoutMs: 3 * MINUTE, withCenter } }
+  const market = { deletion: { progressTimeoutMs: 3 * MINUTE, soldByOrders: true, withCenter } as const }
+  const readLatestOrders = vi.fn(async (_storeId: string) => {})
   const productOperations = new ProductOperations()
   const deletion = new ProductDeletion({
     clock,
@@ -46,6 +47,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     catalog: { removeIds },
     productOperations,
     refreshStoreOrders,
+    readLatestOrders,
     changed(progress) {
       told.push(progress)
       throw new Error('the window is closed')
@@ -68,6 +70,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     told,
     removeIds,
     refreshStoreOrders,
+    readLatestOrders,
     withCenter,
     ended,
   }
@@ -92,6 +95,18 @@ test('a deletion tells how far it is, and tidies up what it has deleted', async 
   expect(log).toMatchObject([
     { code: 'SUCCESS', message: '상품 삭제 2개 · 실패 0개 · 확인 필요 0개 · 제외 0개' },
   ])
+})
+
+test('a product that was ordered since the last collection stays', async () => {
+  const { deletion, ended, products, sent, readLatestOrders } = setup()
+  readLatestOrders.mockImplementation(async () => {
+    const ordered = products.find(({ id }) => id === '1')
+    if (ordered) ordered.saleCount = 1
+  })
+  deletion.startProductDeletion('shop', oldest(2))
+  expect(await ended()).toMatchObject({ deleted: 1, skipped: 1 })
+  expect(sent).toEqual([['2']])
+  expect(readLatestOrders).toHaveBeenCalledWith('shop')
 })
 
 test('whoever asks while other work on the products is under way is told so at once', async () => {

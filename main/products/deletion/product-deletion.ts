@@ -44,6 +44,8 @@ interface ProductDeletionDeps {
   catalog: Pick<RegisteredProducts, 'removeIds'>
   productOperations: ProductOperations
   refreshStoreOrders: (storeIds: readonly string[]) => void
+  /** Reads what buyers have ordered, unless that was done a moment ago. Never call it while an account is held. */
+  readLatestOrders: (storeId: string) => Promise<unknown>
   changed: (progress: DeletionProgress) => void
 }
 
@@ -231,17 +233,19 @@ export class ProductDeletion {
     center: DeletionCenter,
     targets: readonly DeleteTarget[],
   ): Promise<DeletionResult> {
-    const { clock, lease, sales } = this.deps
+    const { clock, lease, sales, readLatestOrders } = this.deps
     const { accountId } = center
+    const { progressTimeoutMs, soldByOrders } = this.#market(storeId)
     this.#publish(storeId, { stage: 'deleting', batches: batchesOf(targets.length) })
     return executeDeletion({
       targets,
       accountId,
       clock,
-      progressTimeoutMs: this.#market(storeId).progressTimeoutMs,
+      progressTimeoutMs,
       session: async (work) => {
         // Outside the step: nobody may hold an account while waiting for the backend.
         if (options.automatic) await lease.waitForOwner()
+        if (soldByOrders) await readLatestOrders(storeId)
         await options.lookAgain?.()
         return center.run(async (port) => {
           if (options.automatic) this.#guard(storeId)

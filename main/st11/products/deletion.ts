@@ -35,6 +35,7 @@ export function st11Deletion(deps: DeletionDeps): MarketDeletion {
   const deleting = new Map<string, readonly string[]>()
   return {
     progressTimeoutMs: 5 * MINUTE,
+    soldByOrders: true,
     withCenter: (storeId, work) =>
       work({
         accountId: storeId,

@@ -36,6 +36,7 @@ export function tossDeletion(deps: DeletionDeps): MarketDeletion {
   const deleting = new Map<string, readonly string[]>()
   return {
     progressTimeoutMs: 15 * MINUTE,
+    soldByOrders: true,
     withCenter: (storeId, work, { excludeInspecting = false } = {}) =>
       work({
         accountId: storeId,
