@@ -114,6 +114,19 @@ test('items follow the prices and the stocks of their options', () => {
   ])
 })
 
+test('a sold-out option without a cost keeps its price, and moves no delivery fee', () => {
+  const detail = tossDetail([{ code: '1' }, { code: '2' }])
+  const snapshot = oc(
+    [
+      ['1', 10_000, 5, '빨강'],
+      ['2', 0, 0, '파랑'],
+    ],
+    { shippingFee: 0 },
+  )
+  const { items, transferFee } = syncTossItems(detail, snapshot, { shippingTransferEnabled: true })
+  expect([transferFee, items[1]]).toMatchObject([3000, { regularSalePrice: 15_000, quantity: 0 }])
+})
+
 test('new options that Toss could not tell apart, or that are too many, are left out', () => {
   const detail = tossDetail([{ code: '1', values: red }])
   const sameColour = oc([

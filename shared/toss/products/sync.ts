@@ -108,9 +108,10 @@ export function syncTossItems(
 const lowestPrice = (items: readonly { regularSalePrice: number }[]) =>
   items.length > 0 ? Math.min(...items.map(({ regularSalePrice }) => regularSalePrice)) : 0
 
+/** What has no cost is sold out. Its items keep their prices: a cancelled order may put them back on sale. */
 function pricedOptions({ itemKey, price, shippingFee, options }: TossSnapshot, store: SyncStore) {
   const single: OcOption = { key: `${itemKey}_1`, price, quantity: SINGLE_STOCK, optionAttributes: [] }
-  const priced = (options.length > 0 ? options : [single]).map((option, index) => {
+  const all = (options.length > 0 ? options : [single]).map((option, index) => {
     const { salePrice, customerPrice } = quotePrice(option.price, store.priceRates)
     return {
       option,
@@ -119,6 +120,7 @@ function pricedOptions({ itemKey, price, shippingFee, options }: TossSnapshot, s
       candidatePrice: atLeastLowest(round10(customerPrice)),
     }
   })
+  const priced = all.filter(({ option }) => option.price > 0)
   const transferFee = tossTransferFee(
     { deliveryFee: shippingFee },
     store,
