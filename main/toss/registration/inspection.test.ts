@@ -14,6 +14,7 @@ import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakeRun } from '../../market/products/fake-run'
+import { StoreSetupError } from '../../market/products/registration'
 import { SoldHistories } from '../../market/sold-history'
 import { openTossRegistration } from './open-registration'
 import { textsIn } from './inspection'
@@ -171,6 +172,38 @@ test('a product that has sold is never deleted', async () => {
   orders = [{ storeId, sellerProductCode: CODE, productOrderStatus: 'PAYED' } as OrderLine]
   await pass()
   expect([there().length, followed(), tracked.blocked(storeId)]).toEqual([1, [], []])
+})
+
+test('a product that the seller has mended before it was deleted stays', async () => {
+  const product = await registered([refused('판매 금지')])
+  setup.api.fail('POST /api-public/v2/shopping-internal/products/delete/by-product-ids', {
+    status: 500,
+    times: 1,
+  })
+  await pass()
+  expect(followed()).toMatchObject([{ permanentReason: '판매 금지' }])
+  product.inspection = 'IN_PROGRESS'
+  await pass()
+  product.inspection = 'COMPLETE'
+  await pass()
+  expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[product], [], []])
+})
+
+test('a product is not given up because the store lacks a setting', async () => {
+  await registered([refused('카테고리')])
+  parts.api.answer = () => ({ categoryId: POT })
+  const { forProducts } = parts.templates
+  parts.templates.forProducts = async () => {
+    throw new StoreSetupError('TOSS_TEMPLATES', '양식이 없습니다.', '고르세요.')
+  }
+  for (let times = 0; times < 3; times++) {
+    // oxlint-disable-next-line no-await-in-loop -- one pass after another
+    await pass()
+  }
+  expect(there()).toHaveLength(1)
+  parts.templates.forProducts = forProducts
+  await pass()
+  expect(followed()).toMatchObject([{ deleted: true, replacementCategoryId: POT }])
 })
 
 test.each([

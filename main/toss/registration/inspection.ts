@@ -1,14 +1,17 @@
 import { isRecord } from '../../../shared/base/checks'
 import { textOf } from '../../../shared/orders/reading/values'
+import { StoreSettingMissingError } from '../../../shared/products/register-settings'
 import { sellerCode } from '../../../shared/products/seller-code'
 import type { TossListedProduct, TossProductDetail } from '../../../shared/toss/products/product'
 import { isInReview } from '../../../shared/toss/products/status'
 import { classifyTossRejection } from '../../../shared/toss/registration/rejection'
+import { KovelaApiError } from '../../account/kovela-request'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
-import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { classifyError, classifyFollowUp, isPassing } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
+import { StoreSetupError } from '../../market/products/registration'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
@@ -101,21 +104,23 @@ export class TossInspection {
     const { storeId, item } = asked
     const { productId, tossProductId, permanentReason, replacementCategoryId } = item
     const forget = () => this.deps.tracked.unfollow(storeId, productId)
+    const detail = item.deleted ? undefined : await findProduct(page, tossProductId)
+    const isItemRefused = detail?.items.some(isRefusedItem) ?? false
+    if (detail !== undefined) {
+      // The list is late.
+      if (row === undefined) return undefined
+      // The seller may have mended what was about to be deleted.
+      if (hasPassed(row) && !isItemRefused) return forget()
+      if (isInReview(detail.productInfo.inspectionStatus)) return undefined
+    }
     if (permanentReason !== undefined) return this.#remove(page, asked)
     if (replacementCategoryId !== undefined) return this.#reclassify(page, asked)
-    const detail = await findProduct(page, tossProductId)
     if (detail === undefined) {
       forget()
       log(storeId, 'info', 'INSPECTION_GONE', `${productId} 토스 상품이 없어 검수 추적을 끝냅니다`)
       return undefined
     }
-    // The list is late.
-    if (row === undefined) return undefined
-    const isItemRefused = detail.items.some(isRefusedItem)
-    if (hasPassed(row) && !isItemRefused) return forget()
-    if (isInReview(detail.productInfo.inspectionStatus)) return undefined
-    if (isItemRefused || isRefused(row)) return this.#refused(page, asked, detail)
-    return undefined
+    return isItemRefused || (row && isRefused(row)) ? this.#refused(page, asked, detail) : undefined
   }
 
   async #refused(page: TossPage, asked: Asked, detail: TossProductDetail) {
@@ -154,7 +159,7 @@ export class TossInspection {
       const outcome = await correction()
       if (outcome !== 'failed') return outcome
     } catch (error) {
-      if (isLimited(error) || classifyError(error) === 'auth' || isPassing(error)) throw error
+      if (isLimited(error) || classifyError(error) === 'auth' || isNoFault(error)) throw error
       failure = { error }
     }
     const { tracked } = this.deps
@@ -213,10 +218,12 @@ const isRefused = ({ productInspectionStatus, summaryStatus }: TossListedProduct
 const isRefusedItem = ({ inspectionStatus, rejectReasons }: Record<string, unknown>) =>
   /REJECT|REVISION/.test(textOf(inspectionStatus)) || textsIn(rejectReasons).length > 0
 
-/** It is the connection or a server that has failed, so the next pass tries again. */
-const isPassing = (error: unknown): boolean =>
-  ['network', 'upstream'].includes(classifyError(error)) &&
-  !(error instanceof TossRequestError && error.status < 500)
+/** It says nothing about the product: a server has failed, or the store lacks a setting. The next pass tries again. */
+const isNoFault = (error: unknown): boolean =>
+  error instanceof KovelaApiError ||
+  error instanceof StoreSetupError ||
+  error instanceof StoreSettingMissingError ||
+  (isPassing(error) && !(error instanceof TossRequestError && error.status < 500))
 
 /** All texts of an answer, whatever its form. */
 export function textsIn(value: unknown): string[] {

@@ -1,6 +1,7 @@
 import { recordOf } from '../../../shared/base/checks'
 import { textOf } from '../../../shared/orders/reading/values'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import { StoreSettingMissingError } from '../../../shared/products/register-settings'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { TossOptionTemplate } from '../../../shared/toss/options/option-template'
 import {
@@ -58,7 +59,11 @@ export class ProductForm {
   async fill(page: Page, product: PreparedProduct, forced?: number): Promise<FilledForm> {
     const { store, deps } = this
     const prepared = prepareTossProduct(product, store, this.forbiddenWords)
-    if (!prepared.ok) throw refusal(prepared.reason)
+    if (!prepared.ok) {
+      throw prepared.scope === 'store'
+        ? new StoreSettingMissingError(prepared.reason)
+        : refusal(prepared.reason)
+    }
     const { thumbnails, detailHtml } = await deps.pictures.prepare(page, product, store)
     const [thumbnail = ''] = thumbnails
     const wanted = { product, name: prepared.name, thumbnail, forced }

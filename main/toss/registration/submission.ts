@@ -79,9 +79,10 @@ export class Submission {
 
 /** A success that can't be read is none. */
 const isRefusal = (error: unknown): boolean =>
-  error instanceof TossRequestError &&
-  error.status < 500 &&
-  !(isSuccess(error.status) && error.cls === 'drift')
+  isLimited(error) ||
+  (error instanceof TossRequestError &&
+    error.status < 500 &&
+    !(isSuccess(error.status) && error.cls === 'drift'))
 
 /** What the log may say of a failure. */
 export function detailOf(error: unknown): string {

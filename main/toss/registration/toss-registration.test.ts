@@ -191,6 +191,7 @@ test.each<[string, Failure]>([
     'TEMPORARY_ERROR',
     { body: { resultType: 'FAIL', error: { errorCode: 'TEMPORARY_ERROR', reason: '잠시 후' } } },
   ],
+  ['500 with it', { status: 500, body: { resultType: 'FAIL', error: { errorCode: 'TEMPORARY_ERROR' } } }],
 ])('the store rests when Toss wants no more products: %s', async (_, failure) => {
   setup.api.fail(CREATE, failure)
   const app = opened()
