@@ -68,7 +68,7 @@ export class Computer {
     const { world, logIn } = this.deps
     const { time, sites, travelMs } = world
     const clock = new ComputerClock(time)
-    const network = new Network({ clock, sites, travelMs })
+    const network = new Network({ clock, now: time.now, sites, travelMs })
     network.online = this.#isOnline
     network.onArrived((call) => this.#arrived(call))
     const desktop = new SimulatedDesktop({

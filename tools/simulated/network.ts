@@ -19,6 +19,8 @@ export class ConnectionError extends CodedError {
 
 interface NetworkDeps {
   clock: Clock
+  /** What time it is for the stand-ins, where the computer's clock may be wrong. */
+  now?: () => number
   sites: readonly Pick<Site<any>, 'host' | 'handle'>[]
   /** How long the next request is on its way, and then its answer. Without it they are as fast as a center bears. */
   travelMs?: () => number
@@ -36,12 +38,12 @@ export class Network {
 
   /** Sends one request, as it is. Rejects with a `ConnectionError`, or with the signal's reason. */
   async send(url: URL, { method = 'GET', headers = {}, body = '', signal }: Sent = {}): Promise<Answer> {
-    const { clock, sites, travelMs } = this.deps
+    const { clock, now = () => clock.now(), sites, travelMs } = this.deps
     await clock.sleep(travelMs?.() ?? 1, signal)
     if (!this.online) throw new ConnectionError('ERR_INTERNET_DISCONNECTED')
     const site = siteOf(sites, url.hostname)
     if (site === undefined) throw new ConnectionError('ERR_NAME_NOT_RESOLVED')
-    const incoming = incomingCall({ time: clock.now(), url, method, headers, bytes: Buffer.from(body) })
+    const incoming = incomingCall({ time: now(), url, method, headers, bytes: Buffer.from(body) })
     const { call, answer, delayMs, ending } = await site.handle(incoming).catch((error: unknown) => {
       console.error(`A stand-in failed at ${method} ${url.href}:`, error)
       throw new ConnectionError('ERR_EMPTY_RESPONSE')
@@ -55,7 +57,7 @@ export class Network {
       call.status = answer.status
       return answer
     } finally {
-      call.endedAt = clock.now()
+      call.endedAt = now()
     }
   }
 }

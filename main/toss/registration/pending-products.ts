@@ -20,7 +20,7 @@ const GIVEN_UP_MS = 2 * DAY
 interface PendingDeps {
   clock: Pick<Clock, 'now'>
   tracked: TrackedProducts
-  catalog: Pick<RegisteredProducts, 'add' | 'count'>
+  catalog: Pick<RegisteredProducts, 'add' | 'count' | 'lookup'>
 }
 
 export type ConfirmedProduct = TossPendingRegistration & { tossProductId: string; productName: string }
@@ -57,6 +57,17 @@ export class PendingProducts {
   async find(page: Page, itemKeys: readonly string[]): Promise<Map<string, FoundProduct>> {
     const rows = await findByCodes(page, itemKeys.map(sellerCode))
     return new Map(rows.map((row) => [productIdFromSellerCode(row.productManagementCode) ?? '', row]))
+  }
+
+  /** Whether a product that the catalog knows still stands at Toss. The list may lack it without a fault in sight. */
+  async isStanding(page: Page, storeId: string, productId: string): Promise<boolean> {
+    const known = this.deps.catalog.lookup(storeId, productId)
+    if (!Array.isArray(known)) return false
+    for (const { id } of known) {
+      // oxlint-disable-next-line no-await-in-loop -- one request after another
+      if ((await findProduct(page, id)) !== undefined) return true
+    }
+    return false
   }
 
   /** Takes over a product that stands at Toss. Returns false when it is gone although the list still has it. */

@@ -25,8 +25,10 @@ export class Submission {
 
   /** When the store's next product may be sent. */
   next(storeId: string): number {
+    const { clock, gapMs = 90 * SECOND } = this.deps
     const sentAt = this.#sentAt.get(storeId)
-    return sentAt === undefined ? 0 : sentAt + (this.deps.gapMs ?? 90 * SECOND)
+    // The clock may have been set back since.
+    return sentAt === undefined ? 0 : Math.min(sentAt, clock.now()) + gapMs
   }
 
   /**

@@ -23,6 +23,7 @@ import { TrackedProducts } from './tracked-products'
 const { storeId, toss } = tossStore
 const { merchantId } = toss
 const CREATE = 'POST /api-public/v2/shopping-internal/products'
+const LIST = 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'
 
 let setup: Awaited<ReturnType<typeof tossSetup>>
 let folder: string
@@ -134,14 +135,19 @@ test('90 seconds lie between two products, in which other work has them', async 
     pauses.push(until - now)
     now = Math.max(now, until)
   }
-  await register({ count: 3 }, opened({ quick: false }), { idle })
+  const slow = opened({ quick: false })
+  await register({ count: 3 }, slow, { idle })
   expect(pauses).toHaveLength(2)
   expect(Math.min(...pauses)).toBeGreaterThan(60 * SECOND)
   expect(Math.max(...pauses)).toBeLessThanOrEqual(90 * SECOND)
+  // Somebody sets the clock back.
+  now -= HOUR
+  parts.api.products = tossPoolOf(5)
+  await register({ ids: ['W000004'] }, slow, { idle })
+  expect(pauses.slice(2)).toEqual([90 * SECOND])
   // Filling a store lends them even where nothing has to be waited for.
   pauses.length = 0
-  parts.api.products = tossPoolOf(4)
-  await register({ ids: ['W000004'] }, opened(), { idle, options: { automatic: true } })
+  await register({ ids: ['W000005'] }, opened(), { idle, options: { automatic: true } })
   expect(pauses).toHaveLength(1)
 })
 
@@ -167,11 +173,23 @@ test('a product that never came into being is tried again only after two days', 
   // A list without anything proves nothing.
   const empty = { resultType: 'SUCCESS', success: { items: [], paging: { totalCount: 0 } } }
   catalog.add(storeId, 'W999999', { id: '1', channelNos: ['1'] })
-  const LIST = 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'
   const repaired = setup.api.fail(LIST, { body: empty })
   expect((await register({ ids: ['W000001'] })).excluded).toHaveLength(1)
   repaired()
   expect((await register({ ids: ['W000001'] })).registered).toHaveLength(1)
+})
+
+test('a product that the list lacks is not registered again while it stands', async () => {
+  expect((await register({ count: 1 })).registered).toHaveLength(1)
+  const body = { resultType: 'SUCCESS', success: { items: [], paging: { totalCount: 0 } } }
+  setup.api.fail(LIST, { body })
+  expect((await register({ ids: ['W000001'] })).excluded).toMatchObject([
+    { reason: '이미 등록된 상품입니다.' },
+  ])
+  expect(listed('W000001')).toHaveLength(1)
+  // Somebody has deleted it, and the catalog does not know yet.
+  setup.products.forget(merchantId, listed('W000001')[0]!.id)
+  expect(await register({ ids: ['W000001'] })).toMatchObject({ excluded: [], unconfirmed: 1 })
 })
 
 test('a product that appears late is confirmed after a restart', async () => {

@@ -270,6 +270,10 @@ export class TossRegistration implements MarketRegistration {
       leaveOut(row ? REGISTERED : PENDING)
       return undefined
     }
+    if (await pending.isStanding(page, storeId, productId)) {
+      leaveOut(REGISTERED)
+      return undefined
+    }
     let filled: Awaited<ReturnType<ProductForm['fill']>>
     try {
       filled = await form.fill(page, product)
