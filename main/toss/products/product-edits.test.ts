@@ -182,23 +182,32 @@ test('a product gets options only while the notice is fresh, and loses them agai
   expect(product.items.map(({ itemManagementCode }) => itemManagementCode)).toEqual([`QV_${shown.itemKey}_1`])
 })
 
-test.each([
-  [
-    'is refused',
-    { status: 400, body: { resultType: 'FAIL', error: { errorCode: 'E9', reason: '안 됩니다.' } } },
-    'HTTP 400 · E9 · 안 됩니다.',
-  ],
-  ['may have been lost', { status: 502 }, 'HTTP 502 · none · HTTP 502'],
-])('a new structure that %s leaves the product as it was', async (_, failure, reason) => {
-  const log = recordedLog()
+const refusal = { resultType: 'FAIL', error: { errorCode: 'E9', reason: '안 됩니다.' } }
+
+test.each([400, 200])(
+  'a new structure that Toss refuses with %i leaves the product as it was',
+  async (status) => {
+    const log = recordedLog()
+    const shown = stock()
+    setup.api.fail(UPDATE, { status, body: refusal, times: 1 })
+    const reason = `HTTP ${status} · E9 · 안 됩니다.`
+    expect(await sync(shown, oc([RED], { convertStructure: true }))).toMatchObject({
+      changed: false,
+      blocked: `옵션 구성이 바뀌었습니다(단품 → 옵션 1개(빨강)) — 자동 변경 실패(센터가 거절: ${reason})`,
+    })
+    expect(shown.product.items).toHaveLength(1)
+    expect(log.at(-1)).toMatchObject({ code: 'STRUCTURE_CONVERT_REJECTED', cls: 'drift' })
+  },
+)
+
+test('a new structure is tried again when Toss was out of order, and the product stays on sale', async () => {
+  recordedLog()
   const shown = stock()
-  setup.api.fail(UPDATE, { ...failure, times: 1 })
-  expect(await sync(shown, oc([RED], { convertStructure: true }))).toMatchObject({
-    changed: false,
-    blocked: `옵션 구성이 바뀌었습니다(단품 → 옵션 1개(빨강)) — 자동 변경 실패(센터가 거절: ${reason})`,
-  })
-  expect(shown.product.items).toHaveLength(1)
-  expect(log.at(-1)).toMatchObject({ code: 'STRUCTURE_CONVERT_REJECTED', cls: 'drift' })
+  const snapshot = oc([RED, BLUE], { convertStructure: true })
+  setup.api.fail(UPDATE, { status: 502, times: 1 })
+  await expect(sync(shown, snapshot)).rejects.toMatchObject({ status: 502 })
+  expect(stocksOf(shown.product)).toEqual([100])
+  expect(await sync(shown, snapshot)).toHaveProperty('converted')
 })
 
 test('a new structure counts although its answer was lost, and is taken back when Toss saves another', async () => {

@@ -15,6 +15,7 @@ import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { isLimited } from '../registration/limits'
 import { TossRequestError } from '../toss-error'
 import { TossInspectionPendingError } from './inspection-pending'
 import { fetchTossTemplate, getProduct, type Page, setHidden, updateProduct } from './product-requests'
@@ -185,17 +186,20 @@ export class ProductSync {
       const blocked = `옵션 구성이 바뀌었습니다(${structure}) — 자동 변경 ${reason}`
       return { ...result, changed: false, blocked }
     }
-    let refusal: string | undefined
+    let failure: { error: unknown } | undefined
     try {
       await this.#write(draft.body)
     } catch (error) {
       const isLater = error instanceof TossInspectionPendingError || classifyError(error) === 'auth'
       if (isLater || !this.#isSent) throw error
-      refusal = refusalText(error)
+      failure = { error }
     }
     const read = await this.#read()
     // Toss may have carried it out, and only its answer was lost.
-    if (refusal !== undefined && !this.#isDone(read, draft)) {
+    if (failure !== undefined && !this.#isDone(read, draft)) {
+      // Only what Toss has against the options is for a person. Everything else is tried again.
+      if (!isRefusal(failure.error)) throw failure.error
+      const refusal = refusalText(failure.error)
       const message = `토스가 옵션 형태 변경을 거절했습니다: ${refusal} ${shapes}`
       this.#log('STRUCTURE_CONVERT_REJECTED', message, 'drift')
       return failed(`실패(센터가 거절: ${refusal})`)
@@ -238,14 +242,14 @@ const hasDelivery = ({ deliveryPolicy }: TossProductDetail, wanted: Delivery) =>
   deliveryPolicy.deliveryFee === wanted.deliveryFee &&
   deliveryPolicy.deliveryFeeType === wanted.deliveryFeeType
 
-/** A 403 is a block, not a refusal of this product. */
+/** Toss has something against this change. Blocks, limits and unreadable answers say nothing about it. */
 const isRefusal = (error: unknown): error is TossRequestError =>
-  error instanceof TossRequestError && error.status >= 400 && error.status < 500 && error.status !== 403
+  error instanceof TossRequestError &&
+  (error.cls === 'business' || error.cls === 'unknown') &&
+  !isLimited(error)
 
-function refusalText(error: unknown): string {
-  if (!(error instanceof TossRequestError)) return messageOf(error).slice(0, 200)
-  return [`HTTP ${error.status}`, error.errorCode ?? 'none', error.reason].join(' · ').slice(0, 200)
-}
+const refusalText = ({ status, errorCode = 'none', reason }: TossRequestError): string =>
+  [`HTTP ${status}`, errorCode, reason].join(' · ').slice(0, 200)
 
 type ShapedItem = { productItemId?: unknown } & (
   | { saleOptions: readonly { salesOptionId: number }[] }
