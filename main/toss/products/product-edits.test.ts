@@ -200,15 +200,18 @@ test.each([400, 200])(
   },
 )
 
-test('a new structure is tried again when Toss was out of order, and the product stays on sale', async () => {
-  recordedLog()
-  const shown = stock()
-  const snapshot = oc([RED, BLUE], { convertStructure: true })
-  setup.api.fail(UPDATE, { status: 502, times: 1 })
-  await expect(sync(shown, snapshot)).rejects.toMatchObject({ status: 502 })
-  expect(stocksOf(shown.product)).toEqual([100])
-  expect(await sync(shown, snapshot)).toHaveProperty('converted')
-})
+test.each([UPDATE, TEMPLATE])(
+  'a new structure is tried again when Toss was out of order: %s',
+  async (request) => {
+    recordedLog()
+    const shown = stock()
+    const snapshot = oc([RED, BLUE], { convertStructure: true })
+    setup.api.fail(request, { status: 502, times: 1 })
+    await expect(sync(shown, snapshot)).rejects.toMatchObject({ status: 502 })
+    expect(stocksOf(shown.product)).toEqual([100])
+    expect(await sync(shown, snapshot)).toHaveProperty('converted')
+  },
+)
 
 test('a new structure counts although its answer was lost, and is taken back when Toss saves another', async () => {
   recordedLog()

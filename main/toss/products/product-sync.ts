@@ -64,7 +64,7 @@ export class ProductSync {
     const mayConvert = structure !== undefined && oc.convertStructure === true
     let sync = this.#syncOf(detail)
     if (sync.unmatched.length > 0 || mayConvert) {
-      this.#template = await this.#readTemplate()
+      this.#template = await this.#readTemplate(mayConvert)
       if (this.#template !== undefined) sync = this.#syncOf(detail)
     }
     if (sync.blocked !== undefined) return { ...sync, body: undefined }
@@ -94,12 +94,13 @@ export class ProductSync {
     return syncTossItems(detail, oc, store, this.#template)
   }
 
-  /** Without it prices and stocks follow all the same. */
-  async #readTemplate(): Promise<TossOptionTemplate | undefined> {
+  /** Without it prices and stocks follow all the same, unless the product gets all its items anew. */
+  async #readTemplate(isNeeded: boolean): Promise<TossOptionTemplate | undefined> {
     const { page, detail } = this.deps
     try {
       return await fetchTossTemplate(page, detail.leafCategoryId)
     } catch (error) {
+      if (isNeeded && !isRefusal(error)) throw error
       const text = '옵션 추가·형태 변경용 토스 카테고리 템플릿을 가져오지 못했습니다'
       this.#log('TOSS_TEMPLATE_FETCH_FAILED', `${text}: ${messageOf(error)}`, classifyFollowUp(error))
       return undefined
