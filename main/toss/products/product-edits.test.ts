@@ -276,6 +276,21 @@ test('of what Toss inspects, only products that have never sold are deleted', as
   await edits.zeroStock(storeId, shown.id)
 })
 
+test.each([
+  ['a stock', 'items', { quantity: '100' }],
+  ['a price', 'items', { regularSalePrice: '16050' }],
+  ['the delivery fee', 'deliveryPolicy', { deliveryFee: '3000' }],
+])('nothing is written back when %s can not be read', async (_, part, strange) => {
+  const shown = stock(['빨강', '파랑'])
+  const change = ({ success }: Record<string, Record<string, object[] | object>>) => {
+    for (const fields of [success?.[part] ?? []].flat()) Object.assign(fields, strange)
+  }
+  setup.api.fail(DETAIL, { change })
+  const option = { key: '2', attributes: [] }
+  await expect(edits.zeroOptions(storeId, shown.id, [option])).rejects.toMatchObject({ cls: 'drift' })
+  expect([stocksOf(shown.product), calls(UPDATE)]).toEqual([[100, 100], 0])
+})
+
 test('options are found by the codes of the supplier', async () => {
   const shown = stock(['빨강', '파랑'])
   const unknown = { key: '9', attributes: [] }

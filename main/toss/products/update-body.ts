@@ -35,9 +35,13 @@ export interface TossUpdateBody extends Record<string, unknown> {
 const pick = (fields: Record<string, unknown>, names: string) =>
   Object.fromEntries(names.split(' ').flatMap((name) => (name in fields ? [[name, fields[name]]] : [])))
 
-/** Throws when the product has no picture of the seller: Toss would refuse it. */
+/** Throws when an amount could not be read, or when the product has no picture of the seller: Toss would refuse it. */
 export function productUpdateBody(detail: TossProductDetail): TossUpdateBody {
   const { productInfo, deliveryPolicy, exchangeReturnPolicy, productMandatoryNotice } = detail
+  const amounts = detail.items.flatMap((item) => [item.quantity, item.originPrice, item.regularSalePrice])
+  if (![deliveryPolicy.deliveryFee, ...amounts].every(Number.isFinite)) {
+    throw new CodedError('TOSS_PRODUCT', '토스 상품의 재고나 가격을 읽지 못했습니다.', { cls: 'drift' })
+  }
   const { mandatoryNoticeCode, mandatoryNoticeItems } = productMandatoryNotice
   return {
     ...pick(productInfo, 'productName productManagementCode isHide isTaxFree isCultureDeduction searchTags'),

@@ -206,6 +206,18 @@ test('a product is not given up because the store lacks a setting', async () => 
   expect(followed()).toMatchObject([{ deleted: true, replacementCategoryId: POT }])
 })
 
+test('a product is not given up because Toss answers in another form', async () => {
+  await registered([refused('대표 이미지 비율')])
+  setup.api.fail('GET /api-public/v2/shopping-internal/products/:id', {
+    change: ({ success }) => void (success.items[0].quantity = '100'),
+  })
+  for (let times = 0; times < 3; times++) {
+    // oxlint-disable-next-line no-await-in-loop -- one pass after another
+    await pass()
+  }
+  expect([there().length, followed()]).toMatchObject([1, [{ corrections: 0 }]])
+})
+
 test.each([
   ['the language model is out of order', 'network', 1],
   ['the language model knows no category', undefined, 0],

@@ -218,11 +218,15 @@ const isRefused = ({ productInspectionStatus, summaryStatus }: TossListedProduct
 const isRefusedItem = ({ inspectionStatus, rejectReasons }: Record<string, unknown>) =>
   /REJECT|REVISION/.test(textOf(inspectionStatus)) || textsIn(rejectReasons).length > 0
 
-/** It says nothing about the product: a server has failed, or the store lacks a setting. The next pass tries again. */
+/**
+ * It says nothing about the product: a server has failed, Toss answers in another form, or the store lacks a setting. The
+ * next pass tries again.
+ */
 const isNoFault = (error: unknown): boolean =>
   error instanceof KovelaApiError ||
   error instanceof StoreSetupError ||
   error instanceof StoreSettingMissingError ||
+  classifyError(error) === 'drift' ||
   (isPassing(error) && !(error instanceof TossRequestError && error.status < 500))
 
 /** All texts of an answer, whatever its form. */

@@ -37,7 +37,7 @@ export interface TossDetailItem extends Record<string, unknown> {
   itemName?: string
 }
 
-/** A whole product. */
+/** A whole product. Amounts that can't be read are NaN: as 0 they would be sent back with the next change. */
 export interface TossProductDetail {
   productInfo: Record<string, unknown> & {
     productName: string
@@ -116,7 +116,7 @@ export function tossProductDetail(answer: unknown): TossProductDetail | undefine
     deliveryPolicy: {
       ...recordOf(deliveryPolicy),
       deliveryFeeType: optionalText(deliveryFeeType),
-      deliveryFee: amount(deliveryFee) ?? 0,
+      deliveryFee: amount(deliveryFee ?? 0) ?? Number.NaN,
     },
     exchangeReturnPolicy: recordOf(more.exchangeReturnPolicy),
     productMandatoryNotice: recordOf(more.productMandatoryNotice),
@@ -126,15 +126,14 @@ export function tossProductDetail(answer: unknown): TossProductDetail | undefine
 
 function detailItem(item: unknown): TossDetailItem {
   const fields = recordOf(item)
-  const sale = amount(fields.regularSalePrice)
-  const origin = amount(fields.originPrice) ?? sale ?? 0
+  const sale = fields.regularSalePrice ?? fields.originPrice
   return {
     ...fields,
     productItemId: textOf(fields.productItemId),
     itemManagementCode: textOf(fields.itemManagementCode),
-    quantity: amount(fields.quantity) ?? 0,
-    originPrice: origin,
-    regularSalePrice: sale ?? origin,
+    quantity: amount(fields.quantity) ?? Number.NaN,
+    originPrice: amount(fields.originPrice ?? sale) ?? Number.NaN,
+    regularSalePrice: amount(sale) ?? Number.NaN,
     isSoldOut: fields.isSoldOut === true,
     isHide: flag(fields.isHide),
     isMainOption: flag(fields.isMainOption),
