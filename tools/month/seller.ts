@@ -33,7 +33,7 @@ export class Seller {
   readonly computer: Computer
   /** Since when the application does all that it can do by itself. */
   servedSince = Infinity
-  /** Somebody else is signed in. */
+  /** Somebody else is signed in, or was the last. */
   hasLent = false
   /** Ends the next try to sign in. */
   #stopTrying = () => {}
@@ -139,12 +139,13 @@ export class Seller {
   async signInAgain() {
     if (this.computer.state !== 'on') return
     try {
-      if (await this.computer.call('auth:restore')) return
+      const user = await this.computer.call('auth:restore')
+      if (user?.email === seller.email) this.#isIn()
+      else await this.#signIn()
     } catch {
-      // While the backend is away, the application itself tries it again.
-      return
+      // While the backend is away, the application itself tries it again, but with the one who was signed in.
+      if (this.hasLent) await this.#signIn()
     }
-    await this.#signIn()
   }
 
   /** Tries it until it works: the computer may be off, the backend away, or the power fail meanwhile. */
@@ -154,21 +155,26 @@ export class Seller {
     if (this.computer.state !== 'on') return
     // The application remembers the other seller, also after a restart.
     if (this.hasLent) await this.does('auth:signOut')
-    if (!(await this.does('auth:signIn', seller.email, seller.password, true))) return
+    if (await this.does('auth:signIn', seller.email, seller.password, true)) this.#isIn()
+  }
+
+  #isIn() {
     this.hasLent = false
     this.#stopTrying()
   }
 
-  /** Lets another seller use the application on this computer. The returned function ends that. */
-  async lend(): Promise<() => Promise<void>> {
-    await this.does('auth:signOut')
+  /** Lets another seller use the application on this computer, who cannot sign in while the backend is away. */
+  async lend(): Promise<{ isIn: boolean; giveBack: () => Promise<void> }> {
     this.hasLent = true
+    await this.does('auth:signOut')
     const { email, password, name, phone } = other
-    const isKnown = await this.does('auth:signIn', email, password, false)
-    if (!isKnown) await this.does('auth:signUp', email, password, name, phone, false)
-    return async () => {
+    const entered =
+      (await this.does('auth:signIn', email, password, false)) ??
+      (await this.does('auth:signUp', email, password, name, phone, false))
+    const giveBack = async () => {
       if (this.hasLent) await this.#signIn()
     }
+    return { isIn: entered !== undefined, giveBack }
   }
 
   /** Switches one setting of a store on or off. */

@@ -145,8 +145,8 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       lasts: [20, 180],
       async begin() {
         if (computer.state !== 'on') return () => {}
-        const giveBack = await seller.lend()
-        for await (const finding of judgePrivacy(world, seller)) name(finding)
+        const { isIn, giveBack } = await seller.lend()
+        if (isIn) for await (const finding of judgePrivacy(world, seller)) name(finding)
         return giveBack
       },
     },
