@@ -35,6 +35,7 @@ export class Seller {
   servedSince = Infinity
   /** Somebody else is signed in, or was the last. */
   hasLent = false
+  #isOpening = false
   /** Ends the next try to sign in. */
   #stopTrying = () => {}
   /** What is logged in where, by browser session. */
@@ -119,9 +120,22 @@ export class Seller {
     }
   }
 
+  /** Whether the seller can use the application now. */
+  get isAtWork(): boolean {
+    return this.computer.state === 'on' && !this.#isOpening && !this.hasLent
+  }
+
+  /** What is due while the computer is off, asleep or lent is done later, not forgotten. */
+  async untilAtWork() {
+    while (!this.isAtWork) {
+      // oxlint-disable-next-line no-await-in-loop -- time passes
+      await new Promise<void>((resolve) => this.world.time.after(MINUTE, resolve))
+    }
+  }
+
   /** Answers all questions that the application shows. */
   async answerQuestions(answer: string) {
-    if (this.computer.state !== 'on' || this.hasLent) return
+    if (!this.isAtWork) return
     const { inquiries } = await this.computer.call('inquiries:get')
     for (const { key } of inquiries) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
@@ -132,8 +146,13 @@ export class Seller {
   /** Starts the application, and signs in where it does not remember that. */
   async open() {
     if (this.computer.state !== 'off') return
-    await this.computer.start()
-    await this.signInAgain()
+    this.#isOpening = true
+    try {
+      await this.computer.start()
+      await this.signInAgain()
+    } finally {
+      this.#isOpening = false
+    }
   }
 
   async signInAgain() {
@@ -177,9 +196,9 @@ export class Seller {
     return { isIn: entered !== undefined, giveBack }
   }
 
-  /** Switches one setting of a store on or off. */
+  /** Switches one setting of a store on or off, as soon as the seller is at work. */
   async switchAutoOrder(storeId: string, enabled: boolean) {
-    if (this.computer.state !== 'on' || this.hasLent) return
+    await this.untilAtWork()
     const { autoOrderStores } = await this.computer.call('app:getSettings')
     const enabledAt = this.world.time.now()
     const setting = { ...autoOrderStores[storeId], enabled, ...(enabled && { enabledAt }) }
@@ -188,7 +207,7 @@ export class Seller {
 
   /** Adds some products to a store, as the application proposes them. */
   async registerProducts(storeId: string, count: number) {
-    if (this.computer.state !== 'on' || this.hasLent) return
+    if (!this.isAtWork) return
     const preview = await this.does('actions:previewRandomProducts', storeId, { count })
     const codes = preview?.candidates.map(({ productId }: { productId: string }) => productId)
     if (codes?.length > 0) await this.does('actions:registerReviewedProducts', storeId, codes)
@@ -196,7 +215,7 @@ export class Seller {
 
   /** Clicks the cards that ask for a login. */
   async logInWhereAsked() {
-    if (this.computer.state !== 'on' || this.hasLent) return
+    if (!this.isAtWork) return
     const { cards } = await this.computer.call('login:alerts')
     for (const { kind, storeId } of cards) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other

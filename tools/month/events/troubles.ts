@@ -113,7 +113,10 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       lasts: [5, 5],
       begin() {
         backend.trigger('end-sessions')
-        return () => seller.signInAgain()
+        return async () => {
+          await seller.untilAtWork()
+          await seller.signInAgain()
+        }
       },
     },
     {
@@ -144,7 +147,7 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       name: 'another seller uses the computer',
       lasts: [20, 180],
       async begin() {
-        if (computer.state !== 'on') return () => {}
+        if (!seller.isAtWork) return () => {}
         const { isIn, giveBack } = await seller.lend()
         if (isIn) for await (const finding of judgePrivacy(world, seller)) name(finding)
         return giveBack
@@ -155,6 +158,7 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       lasts: [30, 300],
       async begin() {
         const { storeId, orders, accountId } = dice.pick(world.shops)
+        if (!seller.isAtWork) return () => {}
         await seller.switchAutoOrder(storeId, false)
         return async () => {
           await seller.switchAutoOrder(storeId, true)
