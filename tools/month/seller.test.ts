@@ -23,3 +23,19 @@ test.each(['off', 'asleep'] as const)('what is due while the computer is %s is d
   const setting = expect.objectContaining({ enabled: true })
   expect(call).toHaveBeenCalledWith('app:setSettings', { autoOrderStores: { [tossStore.storeId]: setting } })
 })
+
+test('whoever lent the computer takes it back once the backend is there again', async () => {
+  const time = new SimulatedTime(Date.now())
+  const world = openWorld(1, time, () => {})
+  const seller = new Seller(world, new Wellness(world))
+  const { computer } = seller
+  onTestFinished(() => computer.throwAway())
+  vi.spyOn(computer, 'state', 'get').mockReturnValue('on')
+  const call = vi.spyOn(computer, 'call').mockRejectedValue(new Error('The backend is away'))
+  const { isIn, giveBack } = await seller.lend()
+  await giveBack()
+  expect([isIn, seller.hasLent]).toEqual([false, true])
+  call.mockResolvedValue({})
+  await time.pass(HOUR)
+  expect(seller.hasLent).toBe(false)
+})
