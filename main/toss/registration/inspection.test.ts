@@ -206,6 +206,26 @@ test('a product is not given up because the store lacks a setting', async () => 
   expect(followed()).toMatchObject([{ deleted: true, replacementCategoryId: POT }])
 })
 
+test('a corrected product stays although the list still shows its refusal', async () => {
+  const product = await registered([refused('대표 이미지에 여백이 있습니다'), undefined])
+  await pass()
+  expect(followed()).toMatchObject([{ corrections: 1 }])
+  const late = {
+    productInspectionStatus: 'REJECTED',
+    summaryStatus: { status: 'REJECTED', label: '확인 필요' },
+  }
+  setup.api.fail('GET /api-public/v2/shopping-internal/product-items/grouped-by-products', {
+    change({ success }) {
+      for (const row of success.items) Object.assign(row, late)
+    },
+  })
+  await pass()
+  expect([there(), followed().length]).toEqual([[product], 1])
+  setup.api.clearFailures()
+  await pass()
+  expect([there(), followed()]).toEqual([[product], []])
+})
+
 test('a product is not given up because Toss answers in another form', async () => {
   await registered([refused('대표 이미지 비율')])
   setup.api.fail('GET /api-public/v2/shopping-internal/products/:id', {

@@ -20,7 +20,7 @@ import { deleteAndConfirm, findByIds, findProduct, rejectionReasons } from '../p
 import { TossRequestError } from '../toss-error'
 import type { Correction, Corrections } from './corrections'
 import { isLimited } from './limits'
-import { hasPassed, type PendingProducts } from './pending-products'
+import { hasPassed, isPassed, type PendingProducts } from './pending-products'
 import type { Submission } from './submission'
 import type { TossInspectionItem, TrackedProducts } from './tracked-products'
 
@@ -120,7 +120,11 @@ export class TossInspection {
       log(storeId, 'info', 'INSPECTION_GONE', `${productId} 토스 상품이 없어 검수 추적을 끝냅니다`)
       return undefined
     }
-    return isItemRefused || (row && isRefused(row)) ? this.#refused(page, asked, detail) : undefined
+    if (isItemRefused) return this.#refused(page, asked, detail)
+    // A late list still shows what a correction has mended.
+    const hasRecovered =
+      isPassed(detail.productInfo.inspectionStatus) && !isPassed(row?.productInspectionStatus)
+    return row && isRefused(row) && !hasRecovered ? this.#refused(page, asked, detail) : undefined
   }
 
   async #refused(page: TossPage, asked: Asked, detail: TossProductDetail) {

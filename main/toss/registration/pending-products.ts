@@ -124,8 +124,10 @@ export class PendingProducts {
   }
 }
 
+export const isPassed = (inspectionStatus = ''): boolean => /^COMPLETED?$/.test(inspectionStatus)
+
 /** Whether the list says that Toss has inspected the product and has nothing against it. */
 export const hasPassed = ({ productInspectionStatus, summaryStatus }: TossListedProduct): boolean =>
-  /^COMPLETED?$/.test(productInspectionStatus) &&
+  isPassed(productInspectionStatus) &&
   !/REJECT|REVISION/.test(summaryStatus.status) &&
   !/확인\s*필요/.test(summaryStatus.label)
