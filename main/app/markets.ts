@@ -76,6 +76,7 @@ export function openShared(
     }),
     getOrdersSnapshot: () => orders().collector.getOrdersSnapshot(),
     refreshStoreOrders: (storeIds) => orders().collector.refreshStoreOrders(storeIds),
+    readLatestOrders: (storeId) => orders().collector.readLatestOrders(storeId),
     isDeletingProducts: (storeId) => products().deletion.isDeletingProducts(storeId),
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),

@@ -27,6 +27,9 @@ const REFRESH_WAIT_MS = 5 * MINUTE
 /** An action is often followed by the next one, which must not wait for the store's collection. */
 const LATER_MS = 30 * SECOND
 
+/** How old the latest orders may be for whoever deletes products: what has just been ordered must stay. */
+const LATEST_MS = MINUTE
+
 interface OrderCollectorDeps {
   clock: Clock
   governor: Pick<MarketGovernor, 'detached' | 'withPriority'>
@@ -153,6 +156,14 @@ export class OrderCollector {
     this.#awaitedStores.add(storeId)
     this.refreshStoreOrders([storeId])
     return read
+  }
+
+  /** Collects the store unless that was done a moment ago. Never call it while holding the store's account. */
+  readonly readLatestOrders = async (storeId: string) => {
+    const store = this.#board.current.stores.find((one) => one.storeId === storeId)
+    const age = this.deps.clock.now() - (store?.collectedAt ?? 0)
+    const isFresh = store?.state === 'ok' && age >= 0 && age < LATEST_MS
+    if (!isFresh) await this.refreshStoreOrdersAndWait(storeId)
   }
 
   readonly clearStoreOrders = (storeId: string, removeStore = false) => {

@@ -52,6 +52,7 @@ export const testRegistration = () =>
     getSettings: () => DEFAULT_APP_SETTINGS,
     prepareProducts: async () => [],
     pendingProductPreparation: () => [],
+    readLatestOrders: async () => {},
     templates: {
       requireChoice() {},
       forProducts: async () => ({

@@ -16,9 +16,6 @@ import type { Life } from './open-life'
 import type { Stores } from './open-stores'
 import type { RoomHandlers } from '../room-handlers'
 
-/** What was sold in the last minutes must stay, so orders that are read before a deletion may be so old. */
-const LATEST_ORDERS_MS = MINUTE
-
 export type Products = ReturnType<typeof openProducts>
 
 interface ProductsOptions {
@@ -48,12 +45,7 @@ export function openProducts(
     catalog,
     productOperations,
     refreshStoreOrders: orders.refreshStoreOrders,
-    async readLatestOrders(storeId) {
-      const store = orders.getOrdersSnapshot().stores.find((one) => one.storeId === storeId)
-      const age = clock.now() - (store?.collectedAt ?? 0)
-      const isFresh = store?.state === 'ok' && age >= 0 && age < LATEST_ORDERS_MS
-      if (!isFresh) await orders.refreshStoreOrdersAndWait(storeId)
-    },
+    readLatestOrders: orders.readLatestOrders,
     changed: (progress) => emit('productDeletion', 'onUpdated', progress),
   })
   life.busyWhile(deletion.isDeletingProducts)

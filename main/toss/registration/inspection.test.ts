@@ -29,6 +29,8 @@ const POT = 90102
 let setup: Awaited<ReturnType<typeof tossSetup>>
 let log: DiagLogInput[]
 let orders: OrderLine[]
+/** What buyers have ordered since the last collection. */
+let latest: OrderLine[]
 let parts: ReturnType<typeof testRegistration>
 let tracked: TrackedProducts
 let app: ReturnType<typeof openTossRegistration>
@@ -43,6 +45,7 @@ beforeEach(() => {
   const file = (name: string) => join(folder, name)
   log = recordedLog()
   orders = []
+  latest = []
   parts = testRegistration()
   // It sleeps no longer than a moment.
   const clock = { ...systemClock, sleep: async () => {} }
@@ -58,6 +61,9 @@ beforeEach(() => {
     catalog: new FakeCatalog(),
     orders: () => orders,
     ...parts,
+    async readLatestOrders() {
+      orders = latest
+    },
   })
   setup.api.clearFailures()
   setup.products.deleteMs = 0
@@ -166,10 +172,10 @@ test('the pieces of each option are counted anew, or the product goes', async ()
   expect(codes()).toContain('TOSS_REJECT_OPTION_VALUES')
 })
 
-test('a product that has sold is never deleted', async () => {
+test('a product that has sold is never deleted, not even a moment ago', async () => {
   await registered([refused('판매 금지')])
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the proof looks at
-  orders = [{ storeId, sellerProductCode: CODE, productOrderStatus: 'PAYED' } as OrderLine]
+  latest = [{ storeId, sellerProductCode: CODE, productOrderStatus: 'PAYED' } as OrderLine]
   await pass()
   expect([there().length, followed(), tracked.blocked(storeId)]).toEqual([1, [], []])
 })

@@ -37,6 +37,7 @@ interface InspectionDeps extends SaleProofDeps {
   pending: Pick<PendingProducts, 'confirm'>
   submission: Pick<Submission, 'next'>
   corrections: Corrections
+  readLatestOrders: (storeId: string) => Promise<unknown>
 }
 
 interface Asked {
@@ -59,13 +60,19 @@ export class TossInspection {
 
   /** Looks at each product of the store once. Rejects when Toss takes no more requests; the next pass goes on. */
   readonly pass = async (storeId: string) => {
-    const { tracked, pending, governor } = this.deps
+    const { tracked, pending, governor, readLatestOrders } = this.deps
     const rows = await this.#work(storeId, async (page) => {
       await pending.confirm(page, storeId)
       const standing = tracked.inspected(storeId).filter(({ deleted }) => !deleted)
       const ids = standing.map(({ tossProductId }) => tossProductId)
       return new Map((await findByIds(page, ids)).map((row) => [row.productId, row]))
     })
+    // Only the orders tell whether a product has sold that would now be taken off.
+    const mayGo = ({ permanentReason, replacementCategoryId }: TossInspectionItem) =>
+      permanentReason !== undefined || replacementCategoryId !== undefined
+    if ([...rows.values()].some(isRefused) || tracked.inspected(storeId).some(mayGo)) {
+      await readLatestOrders(storeId)
+    }
     for (const [index, { productId }] of tracked.inspected(storeId).entries()) {
       const item = tracked.inspected(storeId).find((other) => other.productId === productId)
       // Its replacement is not in the list yet.

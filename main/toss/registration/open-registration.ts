@@ -29,6 +29,7 @@ export interface RegistrationOptions
       | 'catalog'
       | 'prepareProducts'
       | 'pendingProductPreparation'
+      | 'readLatestOrders'
     >,
     Omit<SaleProofDeps, 'clock'> {
   api: Pick<KovelaApi, 'randomProducts' | 'productsByIds' | 'forbiddenWords' | 'llmChat' | 'getStoreSettings'>

@@ -152,12 +152,6 @@ function valueIn(optionValue: unknown): TossOptionValue {
   return { type, value: Number(value), ...(unit !== undefined && { unitValue: unit }) }
 }
 
-/** Toss refused the item or wants it corrected. */
-export const isRefusedItem = ({ inspectionStatus, rejectReasons }: TossDetailItem): boolean =>
-  saysRefused(textOf(inspectionStatus)) || (Array.isArray(rejectReasons) && rejectReasons.length > 0)
-
-export const saysRefused = (status: string): boolean => /REJECT|REVISION/.test(status)
-
 /**
  * The product's own code, read from its items: registration names the only item of a product without options after it.
  * Undefined where only the whole product tells.
