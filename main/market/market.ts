@@ -47,8 +47,11 @@ export interface MarketContext {
   getOrdersSnapshot: () => Pick<OrdersSnapshot, 'orders'>
   /** Reads the orders of these stores again, and with them their numbers of products. */
   refreshStoreOrders: (storeIds: readonly string[]) => void
-  /** Reads what buyers have ordered, unless that was done a moment ago. Never call it while an account is held. */
-  readLatestOrders: (storeId: string) => Promise<unknown>
+  /**
+   * Reads what buyers have ordered, unless that was done a moment ago. Returns whether it is known. Never call it while an
+   * account is held.
+   */
+  readLatestOrders: (storeId: string) => Promise<boolean>
   isDeletingProducts: (storeId: string) => boolean
   prepareOwnerclanCodes: PrepareOwnerclanCodes
   /** For marketplaces in whose own center nothing can be prepared. */

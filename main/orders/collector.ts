@@ -158,12 +158,15 @@ export class OrderCollector {
     return read
   }
 
-  /** Collects the store unless that was done a moment ago. Never call it while holding the store's account. */
-  readonly readLatestOrders = async (storeId: string) => {
+  /**
+   * Collects the store unless that was done a moment ago, and returns whether its orders are known now. Never call it while
+   * holding the store's account.
+   */
+  readonly readLatestOrders = async (storeId: string): Promise<boolean> => {
     const store = this.#board.current.stores.find((one) => one.storeId === storeId)
     const age = this.deps.clock.now() - (store?.collectedAt ?? 0)
     const isFresh = store?.state === 'ok' && age >= 0 && age < LATEST_MS
-    if (!isFresh) await this.refreshStoreOrdersAndWait(storeId)
+    return isFresh || this.refreshStoreOrdersAndWait(storeId)
   }
 
   readonly clearStoreOrders = (storeId: string, removeStore = false) => {

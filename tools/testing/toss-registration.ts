@@ -52,7 +52,7 @@ export const testRegistration = () =>
     getSettings: () => DEFAULT_APP_SETTINGS,
     prepareProducts: async () => [],
     pendingProductPreparation: () => [],
-    readLatestOrders: async () => {},
+    readLatestOrders: async () => true,
     templates: {
       requireChoice() {},
       forProducts: async () => ({

@@ -30,7 +30,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     work({ accountId: 'mine', run: (task: (given: DeletePort) => unknown) => task(port) }),
   )
   const market = { deletion: { progressTimeoutMs: 3 * MINUTE, soldByOrders: true, withCenter } as const }
-  const readLatestOrders = vi.fn(async (_storeId: string) => {})
+  const readLatestOrders = vi.fn(async (_storeId: string) => true)
   const productOperations = new ProductOperations()
   const deletion = new ProductDeletion({
     clock,
@@ -102,11 +102,20 @@ test('a product that was ordered since the last collection stays', async () => {
   readLatestOrders.mockImplementation(async () => {
     const ordered = products.find(({ id }) => id === '1')
     if (ordered) ordered.saleCount = 1
+    return true
   })
   deletion.startProductDeletion('shop', oldest(2))
   expect(await ended()).toMatchObject({ deleted: 1, skipped: 1 })
   expect(sent).toEqual([['2']])
   expect(readLatestOrders).toHaveBeenCalledWith('shop')
+})
+
+test('nothing is deleted while the latest orders cannot be read', async () => {
+  const { deletion, ended, sent, readLatestOrders } = setup()
+  readLatestOrders.mockResolvedValue(false)
+  deletion.startProductDeletion('shop', oldest(2))
+  expect(await ended()).not.toMatchObject({ deleted: 2 })
+  expect(sent).toEqual([])
 })
 
 test('whoever asks while other work on the products is under way is told so at once', async () => {

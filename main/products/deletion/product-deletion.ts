@@ -44,8 +44,8 @@ interface ProductDeletionDeps {
   catalog: Pick<RegisteredProducts, 'removeIds'>
   productOperations: ProductOperations
   refreshStoreOrders: (storeIds: readonly string[]) => void
-  /** Reads what buyers have ordered, unless that was done a moment ago. Never call it while an account is held. */
-  readLatestOrders: (storeId: string) => Promise<unknown>
+  /** See `MarketContext`. */
+  readLatestOrders: (storeId: string) => Promise<boolean>
   changed: (progress: DeletionProgress) => void
 }
 
@@ -245,7 +245,10 @@ export class ProductDeletion {
       session: async (work) => {
         // Outside the step: nobody may hold an account while waiting for the backend.
         if (options.automatic) await lease.waitForOwner()
-        if (soldByOrders) await readLatestOrders(storeId)
+        if (soldByOrders && !(await readLatestOrders(storeId))) {
+          const message = '최근 주문을 확인하지 못해 상품을 삭제하지 않았습니다. 잠시 후 다시 시도하세요.'
+          throw new CodedError('ORDERS_UNKNOWN', message, { cls: 'upstream' })
+        }
         await options.lookAgain?.()
         return center.run(async (port) => {
           if (options.automatic) this.#guard(storeId)

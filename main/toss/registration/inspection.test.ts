@@ -63,6 +63,7 @@ beforeEach(() => {
     ...parts,
     async readLatestOrders() {
       orders = latest
+      return true
     },
   })
   setup.api.clearFailures()

@@ -37,7 +37,7 @@ interface InspectionDeps extends SaleProofDeps {
   pending: Pick<PendingProducts, 'confirm'>
   submission: Pick<Submission, 'next'>
   corrections: Corrections
-  readLatestOrders: (storeId: string) => Promise<unknown>
+  readLatestOrders: (storeId: string) => Promise<boolean>
 }
 
 interface Asked {
@@ -70,9 +70,9 @@ export class TossInspection {
     // Only the orders tell whether a product has sold that would now be taken off.
     const mayGo = ({ permanentReason, replacementCategoryId }: TossInspectionItem) =>
       permanentReason !== undefined || replacementCategoryId !== undefined
-    if ([...rows.values()].some(isRefused) || tracked.inspected(storeId).some(mayGo)) {
-      await readLatestOrders(storeId)
-    }
+    const isAnyAtRisk = [...rows.values()].some(isRefused) || tracked.inspected(storeId).some(mayGo)
+    // The next pass tries again.
+    if (isAnyAtRisk && !(await readLatestOrders(storeId))) return
     for (const [index, { productId }] of tracked.inspected(storeId).entries()) {
       const item = tracked.inspected(storeId).find((other) => other.productId === productId)
       // Its replacement is not in the list yet.
