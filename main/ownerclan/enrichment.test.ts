@@ -138,6 +138,13 @@ test('what was bought for a cancelled order is found, and the purchase for the b
   ])
 })
 
+test('what was bought long before the cancellation is found, also where the marketplace tells only when that came', async () => {
+  const { client, collect } = shop([])
+  const gone = { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', paidAt: undefined }
+  await collect([store('a')], { ...gone, orderedAt: clock.now() })
+  expect(client.findOrders.mock.calls[0]?.[1]).toBeLessThan(clock.now() - 12 * DAY)
+})
+
 test('the supplier is not asked again about what was sent on, until a claim comes', async () => {
   const { collect, client } = shop([bought('a-0')])
   await collect([store('a')])

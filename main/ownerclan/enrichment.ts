@@ -1,3 +1,4 @@
+import { DAY } from '../../shared/base/time'
 import { isActiveOrder, isCancelledOrder } from '../../shared/orders/order-category'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { linesByOrder, orderKey } from '../../shared/orders/order-view'
@@ -126,7 +127,7 @@ export class OwnerclanEnrichment {
     try {
       const now = clock.now()
       const token = await client.getToken(userName, password)
-      const from = ownerclanQueryFrom([...open, ...cancelled], now)
+      const from = ownerclanQueryFrom([...open, ...cancelled.map(sinceOrdered)], now)
       const { orders, truncated } = await client.findOrders(token, from, now)
       if (signal.aborted) return
       const lines = results.flatMap((result) => result.orders)
@@ -190,6 +191,11 @@ export class OwnerclanEnrichment {
     return known.get(key)
   }
 }
+
+/** Of a finished cancellation 11번가 tells only when it was asked for. The order may be much older. */
+const sinceOrdered = ({ paidAt, orderedAt }: OrderLine) => ({
+  orderedAt: paidAt === undefined ? Math.max(1, orderedAt - 14 * DAY) : orderedAt,
+})
 
 /**
  * What the supplier may send for a cancelled order. Somebody may have bought it elsewhere, just before the buyer cancelled.
