@@ -123,6 +123,22 @@ describe('a line and the purchases of its account', () => {
   })
 })
 
+test.each([
+  ['has its own number', 'preparing', ['1', '2'], '2'],
+  ['has not left yet', 'preparing', ['1', undefined], undefined],
+  ['lies in the parcel of the other', 'shipped', ['1', undefined], '1'],
+])('of a purchase of two items one %s', (_, status, [first, second], expected) => {
+  const products = [
+    { itemKey: 'W999999', trackingNumber: first },
+    { itemKey: 'W1A2B3C', trackingNumber: second },
+  ]
+  const found = matchOrderToOwnerclan(
+    line(),
+    new PurchaseIndex([purchase('A', { ...named, status, products })]),
+  )
+  expect(found.trackingNumber).toBe(expected)
+})
+
 test.each<[string, Partial<OrderLine>, OwnerclanOrder, string]>([
   ['of another wholesaler', { sellerProductCode: 'MY-OWN' }, purchase('A', named), 'unknown'],
   ['that was left out', { sellerProductCode: 'W999999' }, purchase('A', named), 'not-ordered'],

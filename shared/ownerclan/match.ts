@@ -163,7 +163,7 @@ function summarize(
   const itemKey = deriveLumaroOrOwnerclanProductId(sellerProductCode)
   const links = found.map((purchase): OwnerclanLink => {
     const holds = hasItem(purchase, itemKey) ? 'item' : forOthers.includes(purchase) ? 'others' : undefined
-    return { ...linkOf(purchase, method), ...(holds && { holds }) }
+    return { ...linkOf(purchase, method, itemKey), ...(holds && { holds }) }
   })
   const live = liveLinks(links)
   // Where the right item was cancelled, another one may have been bought in its place.

@@ -38,8 +38,13 @@ export function sellerNoteMatchesOrderId(
 export const hasItem = (purchase: OwnerclanOrder | undefined, itemKey: string | null): boolean =>
   itemKey !== null && (purchase?.products ?? []).some((product) => product.itemKey === itemKey)
 
-export function linkOf(purchase: OwnerclanOrder, matchMethod?: OwnerclanLink['matchMethod']): OwnerclanLink {
-  const sent = purchase.products?.find(({ trackingNumber }) => trackingNumber)
+/** `itemKey`: what the link's line needs of the purchase. */
+export function linkOf(
+  purchase: OwnerclanOrder,
+  matchMethod?: OwnerclanLink['matchMethod'],
+  itemKey: string | null = null,
+): OwnerclanLink {
+  const sent = parcelOf(purchase, itemKey)
   return {
     purchaseId: purchaseIdOf(purchase) ?? '',
     ocStatus: purchase.status ?? undefined,
@@ -48,6 +53,14 @@ export function linkOf(purchase: OwnerclanOrder, matchMethod?: OwnerclanLink['ma
     amount: chargedFor(purchase),
     matchMethod,
   }
+}
+
+/** Each item may leave in a parcel of its own. Once all has left, an item without a number lies with the others. */
+function parcelOf({ products, status }: OwnerclanOrder, itemKey: string | null) {
+  const sent = products?.filter(({ trackingNumber }) => trackingNumber) ?? []
+  const own = sent.find((product) => itemKey !== null && product.itemKey === itemKey)
+  const isWaiting = status === 'preparing' && hasItem({ products }, itemKey)
+  return own ?? (isWaiting ? undefined : sent[0])
 }
 
 function chargedFor({ transactions }: OwnerclanOrder): number | undefined {
