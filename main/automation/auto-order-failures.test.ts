@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { DAY, MINUTE } from '../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
 import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../shared/ownerclan/order-error'
 import { OcRequestError } from '../ownerclan/request-error'
@@ -199,6 +199,38 @@ test('an uncertain order that nobody looks for any more is told to the seller', 
   await autoOrder.run()
   await autoOrder.run()
   expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 결과 확인 필요'])
+})
+
+test('an uncertain order that cannot be looked for is told to the seller on the same day', async () => {
+  const { work, autoOrder, supplier } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  supplier.found = { state: 'unknown' }
+  await autoOrder.run()
+  work.pass(HOUR)
+  await autoOrder.run()
+  expect(work.notices).toEqual([])
+  work.pass(3 * HOUR)
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 결과 확인 필요'])
+  expect(work.messages[0]).toMatchObject({ reason: '결과 확인 필요' })
+})
+
+test('a line that its buyer wants after all, when the rest of the order was bought, is told to the seller', async () => {
+  const { work, autoOrder, bought } = shop()
+  work.order('1')
+  const line = work.order('1', { productOrderNo: '1-2', claimStatus: 'CANCEL_REQUEST', section: 'claim' })
+  await autoOrder.run()
+  work.notices.length = 0
+  await autoOrder.run()
+  expect([bought, work.notices]).toEqual([['1'], []])
+  Object.assign(line, { claimStatus: undefined, section: 'action' })
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '자동 발주한 주문에 발주하지 않은 상품이 있음 · 직접 확인 필요',
+  ])
 })
 
 test('a confirmation that fails leaves the purchase as it is, and is tried again', async () => {

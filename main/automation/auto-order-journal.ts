@@ -30,6 +30,8 @@ export interface AutoOrderEntry extends OrderPart {
   recheckAt?: number
   /** The seller knows that the supplier has cancelled the purchases. */
   cancelTold?: true
+  /** The seller knows that another line of the order was not bought. */
+  leftOutTold?: true
 }
 
 const states: Readonly<Record<AutoOrderState, true>> = {
@@ -49,6 +51,7 @@ const states: Readonly<Record<AutoOrderState, true>> = {
   expired: true,
 }
 const state = (value: unknown): value is AutoOrderState => text(value) && Object.hasOwn(states, value)
+const isTrue = (value: unknown): value is true => value === true
 const count = (value: unknown): value is number => isIntegerBetween(value, 0, Number.MAX_SAFE_INTEGER)
 
 /**
@@ -80,7 +83,8 @@ export const autoOrderJournal = (
       absentChecks: optional(count),
       uncertainSince: optional(number),
       recheckAt: optional(number),
-      cancelTold: optional((value): value is true => value === true),
+      cancelTold: optional(isTrue),
+      leftOutTold: optional(isTrue),
     },
     repair(row) {
       // The application ended while the order was being bought. Nobody knows whether it was.

@@ -27,6 +27,7 @@ const titles: Partial<Record<AutoOrderState, string>> = {
 }
 
 const SUPPLIER_CANCELLED = '자동 발주한 오너클랜 주문이 취소됨'
+const LEFT_OUT = '자동 발주한 주문에 발주하지 않은 상품이 있음'
 
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
   `마진 ${profitRate?.toFixed(1) ?? '—'}% (기준 ${minMarginRate ?? '—'}%)`
@@ -44,7 +45,7 @@ export class AutoOrderNews {
 
   readonly flush = () => this.#news.flush()
 
-  /** `final`: an uncertain purchase will not be looked for again. */
+  /** `final`: the seller has to look for an uncertain purchase, too. */
   tell(row: AutoOrderEntry, { final = false } = {}) {
     const { state, notified } = row
     if (state === 'uncertain' && row.attempts < AUTO_ORDER_MAX_ATTEMPTS && !final) return
@@ -72,19 +73,21 @@ export class AutoOrderNews {
 
   /** All purchases of an order are cancelled, which the supplier does with what is sold out. */
   cancelled(row: AutoOrderEntry) {
-    if (row.cancelTold) return
+    if (!row.cancelTold) this.#unbought(row, 'cancelled', SUPPLIER_CANCELLED, { cancelTold: true })
+  }
+
+  /** A line could not be bought with the rest of its order, and now it waits alone. */
+  leftOut(row: AutoOrderEntry) {
+    if (!row.leftOutTold) this.#unbought(row, 'left-out', LEFT_OUT, { leftOutTold: true })
+  }
+
+  /** An order that was bought by itself needs a purchase after all. */
+  #unbought(row: AutoOrderEntry, kind: string, reason: string, known: Partial<AutoOrderEntry>) {
     const { storeId, orderNo } = row
     const productName = this.#news.productName(storeId, (line) => line.orderNo === orderNo)
-    const event = {
-      storeId,
-      event: 'auto_order_failure',
-      orderNo,
-      productName,
-      reason: SUPPLIER_CANCELLED,
-    } as const
-    this.#news.message(event, [orderNo, 'cancelled'])
-    const title = `${SUPPLIER_CANCELLED} · 직접 확인 필요`
-    this.#inform(row, `auto-order:cancelled:${orderKey(row)}`, title, () => ({ cancelTold: true }))
+    const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason } as const
+    this.#news.message(event, [orderNo, kind])
+    this.#inform(row, `auto-order:${kind}:${orderKey(row)}`, `${reason} · 직접 확인 필요`, () => known)
   }
 
   /** `known`: what the journal remembers once the seller has been told. */

@@ -4,7 +4,7 @@ import {
   isSettled,
   isWithinWindow,
 } from '../../shared/automation/auto-order'
-import { MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
@@ -17,6 +17,8 @@ import type { Journal } from './journal'
 
 const RECHECK = 5 * MINUTE
 const SETTLED_RECHECK = 30 * MINUTE
+/** For how long the seller need not know of an uncertain purchase. */
+const PATIENCE = 3 * HOUR
 /** An uncertain purchase that was not found this often, over this long, does not exist. */
 const ABSENT = { checks: 3, time: 15 * MINUTE }
 
@@ -55,8 +57,9 @@ export class AutoOrderSearch {
       const open = shown.filter((line) => isOpenLine(line) && isWithinWindow(line, now))
       // The seller has confirmed or sent the order meanwhile.
       const settled = open.length === 0 && isSettled(shown, now)
-      // Nobody looks for it any more, so the seller has to.
-      if (open.length === 0 && shown.some(isOpenLine)) news.tell(row, { final: true })
+      // Nobody looks for it any more, or it can't be found out. The buyer waits, so the seller has to look.
+      const isLong = open.length > 0 && now - row.at > PATIENCE
+      if (isLong || (open.length === 0 && shown.some(isOpenLine))) news.tell(row, { final: true })
       // A later time was written before the clock was set back.
       const mustWait = recheckAt > now && recheckAt <= now + SETTLED_RECHECK
       if ((open.length === 0 && !settled) || mustWait) continue

@@ -213,6 +213,7 @@ export class AutoOrder {
 
   async #buyNew(run: Run) {
     this.#holdOld(run)
+    this.#tellLeftOut(run)
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
@@ -275,6 +276,17 @@ export class AutoOrder {
       this.#journal.write(held)
       this.#news.tell(held)
       logAutoOrder(held, 'AUTO_ORDER_HELD')
+    }
+  }
+
+  /** An order is bought once. What its buyer did not want then, and wants after all, is left to the seller. */
+  #tellLeftOut(run: Run) {
+    for (const line of this.#lines) {
+      if (!isOpenLine(line) || !isPaidSince(line, this.#settingOf(line.storeId))) continue
+      const row = this.#journal.get(orderKey(line))
+      if (row?.state !== 'placed' && row?.state !== 'confirm_failed') continue
+      const isLeftOut = !row.productOrderNos.includes(line.productOrderNo)
+      if (isLeftOut && awaitsPurchase(line, this.#isLinked(run, line))) this.#news.leftOut(row)
     }
   }
 
