@@ -26,6 +26,11 @@ test.each([
     '<p><img width=600 src=https://img.example/2.jpg?a=1&amp;b=2></p>',
     '<p><img src="https://files.example/2" width=600></p>',
   ],
+  // Inches, and an attribute right behind another.
+  [
+    `<img src="//img.example/1.jpg" alt="12" 모니터"><p>don't</p><img alt=""src='//img.example/1.jpg'>`,
+    `<img src="https://files.example/1" alt="12" 모니터"><p>don't</p><img src="https://files.example/1" alt="">`,
+  ],
   // An address that only begins like a stored one.
   [
     '<img src="//img.example/1.jpg"><img src="//img.example/1.jpg?large"><img alt="?">',

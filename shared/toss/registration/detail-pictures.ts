@@ -3,10 +3,13 @@
  */
 
 const VALUE = `\\s*=\\s*(?:"[^"]*"|'[^']*'|[^\\s>]+)`
-const PICTURE = /<img\b(?:"[^"]*"|'[^']*'|[^'">])*>/gi
-const SOURCE = /\s(?:[\w-]+-)?src\s*=\s*["']?([^"'\s>]+)/i
+/** A quote begins a value only behind "=": in `alt="12" 모니터"` the last one is a letter like any other. */
+const PICTURE = /<img\b(?:[^=>]|=(?:\s*"[^"]*"|\s*'[^']*'|(?!\s*["'])))*>/gi
+/** Some pages have no white space before an attribute. */
+const START = `(?:\\s|(?<=["']))`
+const SOURCE = new RegExp(`${START}(?:[\\w-]+-)?src\\s*=\\s*["']?([^"'\\s>]+)`, 'i')
 /** All that may name a picture, also for scripts that load pictures later. */
-const SOURCES = new RegExp(`\\s(?:data-[\\w-]*|(?:[\\w-]+-)?src(?:set)?|sizes)${VALUE}`, 'gi')
+const SOURCES = new RegExp(`${START}(?:data-[\\w-]*|(?:[\\w-]+-)?src(?:set)?|sizes)${VALUE}`, 'gi')
 const ACTIVE = [
   /<(script|iframe|video|embed)\b[^>]*>[\s\S]*?<\/\1\s*>/gi,
   /<\/?(?:script|iframe|video|embed)\b[^>]*>/gi,
