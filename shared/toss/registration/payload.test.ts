@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PreparedProduct } from '../../products/prepared-product'
 import { SERVICE_CENTER_PHONE_MISSING } from '../../products/register-settings'
+import { poolProducts } from '../../products/pool-product'
 import { preparedProduct, productOptions } from '../../products/testing'
 import { optionTemplate, textAxis } from '../options/testing'
 import { buildTossPayload, prepareTossProduct, TOSS_BOOK_EXCLUDED, type TossPayloadInput } from './payload'
@@ -14,6 +15,7 @@ test.each<[string, Partial<PreparedProduct>]>([
   ['판매 가능한 상품이 아닙니다', { status: 'outofstock' }],
   ['대표이미지가 없습니다', { images: [] }],
   ['빈 옵션값이 있습니다', { options: productOptions(['색상'], { '?': [1000, 5] }) }],
+  ['배송비가 올바르지 않습니다', poolProducts([{ ...preparedProduct(), deliveryFee: '2500' }])[0] ?? {}],
   [TOSS_BOOK_EXCLUDED, { naver: category(''), st11: category('도서 > 소설') }],
   ['상품명이 비어 있습니다', { title: '!!', titleWords: undefined }],
 ])('%s', (reason, change) => {

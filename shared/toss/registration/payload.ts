@@ -30,11 +30,13 @@ export function prepareTossProduct(
   forbiddenWords: readonly string[],
 ): TossPrepared {
   const refused = (reason: string) => ({ ok: false, reason, scope: 'product' }) as const
-  const { status, images, options } = product
+  const { status, images, options, deliveryFee } = product
   if (status !== 'valid') return refused('판매 가능한 상품이 아닙니다')
   if (!images[0]) return refused('대표이미지가 없습니다')
   const values = options.flatMap(({ optionAttributes }) => optionAttributes)
   if (values.some(({ value }) => centerOptionValue(value) === '')) return refused('빈 옵션값이 있습니다')
+  // Some old products have a text. With what a return costs besides, 2500 won would become 2500500.
+  if (!Number.isFinite(deliveryFee ?? 0)) return refused('배송비가 올바르지 않습니다')
   if (sourcePathOf(product)?.startsWith('도서')) return refused(TOSS_BOOK_EXCLUDED)
   const name = drawProductName(product, forbiddenWords)
   if (name === undefined) return refused('상품명이 비어 있습니다')
