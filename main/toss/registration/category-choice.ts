@@ -10,6 +10,7 @@ import { rowsIn } from '../../../shared/toss/template-rules'
 import type { KovelaApi } from '../../account/kovela-api'
 import { type Clock, withDeadline } from '../../base/clock'
 import { CodedError } from '../../base/errors'
+import { classifyError } from '../../diagnostics/classify'
 import { refusal } from '../../market/products/registration'
 import type { TossPage } from '../center/toss-page'
 import { isLimited } from './limits'
@@ -54,16 +55,24 @@ export class CategoryChoice {
     const { categories } = this.deps
     const known = categories.resolveTossCategory(product)
     const sourcePath = sourcePathOf(product)
+    let silence: { error: unknown } | undefined
     const find = async () => {
       if (forced !== undefined) return this.usable(page, forced)
       const approved = known?.source === 'approved' ? await this.usable(page, known.categoryId) : undefined
+      if (approved !== undefined) return approved
+      const proposed = await this.#proposed(page, name, thumbnail).catch((error: unknown) => {
+        if (error instanceof CategoryExcludedError || isLimited(error)) throw error
+        silence = { error }
+      })
       return (
-        approved ??
-        (await this.#proposed(page, name, thumbnail)) ??
+        proposed ??
         (known && this.usable(page, await this.#verified(page, known.categoryId, product.title, sourcePath)))
       )
     }
     const categoryId = await find()
+    // Nothing is wrong with the product when Toss has not answered.
+    if (categoryId === undefined && silence && classifyError(silence.error) !== 'business')
+      throw silence.error
     if (categoryId === undefined) throw refusal('토스 카테고리를 정하지 못했습니다')
     return { categoryId, ...(sourcePath !== undefined && { sourcePath }) }
   }
@@ -106,19 +115,14 @@ export class CategoryChoice {
   }
 
   async #proposed(page: Page, productName: string, imageUrl: string): Promise<number | undefined> {
-    try {
-      const { categoryId } = recordOf(
-        await page.call('/v1/shopping-internal/products/categories/inference', {
-          method: 'POST',
-          body: { productName, imageUrl },
-          reads: true,
-        }),
-      )
-      return categoryId ? await this.usable(page, Number(categoryId)) : undefined
-    } catch (error) {
-      if (error instanceof CategoryExcludedError || isLimited(error)) throw error
-      return undefined
-    }
+    const { categoryId } = recordOf(
+      await page.call('/v1/shopping-internal/products/categories/inference', {
+        method: 'POST',
+        body: { productName, imageUrl },
+        reads: true,
+      }),
+    )
+    return categoryId ? this.usable(page, Number(categoryId)) : undefined
   }
 
   /** Lets the language model choose among similar categories. Without an answer ours stays. */

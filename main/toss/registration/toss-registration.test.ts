@@ -23,6 +23,7 @@ import { TrackedProducts } from './tracked-products'
 const { storeId, toss } = tossStore
 const { merchantId } = toss
 const CREATE = 'POST /api-public/v2/shopping-internal/products'
+const CATEGORIES = '/api-public/v1/shopping-internal/products/categories'
 const LIST = 'GET /api-public/v2/shopping-internal/product-items/grouped-by-products'
 
 let setup: Awaited<ReturnType<typeof tossSetup>>
@@ -300,10 +301,20 @@ test('a preview shows the category and changes nothing', async () => {
   expect(listed('W000001')).toEqual([])
 })
 
-test('three products in a row that find no connection end the run', async () => {
+test.each<[string, string, Failure, Partial<PreparedProduct>, string]>([
+  ['find no connection', `GET ${CATEGORIES}/*`, { ending: 'dropped' }, {}, '연결'],
+  // Nobody else knows a category for them.
+  [
+    'get no category from Toss',
+    `POST ${CATEGORIES}/inference`,
+    { status: 500 },
+    { naver: { category: { id: '1' } } },
+    'HTTP 500',
+  ],
+])('three products in a row that %s end the run', async (_, route, failure, product, reason) => {
   recordedLog()
-  parts.api.products = tossPoolOf(6)
-  setup.api.fail('GET /api-public/v1/shopping-internal/products/categories/*', { ending: 'dropped' })
+  parts.api.products = tossPoolOf(6, product)
+  setup.api.fail(route, failure)
   const { stopped, excluded } = await register({ count: 6 })
-  expect([excluded.length, stopped]).toEqual([3, expect.stringContaining('연결')])
+  expect([excluded.length, stopped]).toEqual([3, expect.stringContaining(reason)])
 })
