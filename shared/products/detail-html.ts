@@ -67,7 +67,7 @@ export function productDetailHtml(
     certificateInformation,
     certificationInfo,
   }: Pick<PreparedProduct, 'description' | 'certificateInformation' | 'certificationInfo'>,
-  store: Parameters<typeof wrapStoreDetailHtml>[1],
+  store?: Parameters<typeof wrapStoreDetailHtml>[1],
 ): string {
   // Some products were stored with an object where the text of a certificate belongs.
   const text = certificationInfo?.includes('[object Object]') ? undefined : certificationInfo

@@ -18,7 +18,7 @@ import type { CategoryChoice } from './category-choice'
 import { type TossLimits, TossRegistrationLimitedError } from './limits'
 import type { PendingProducts } from './pending-products'
 import { type FormDeps, ProductForm } from './product-form'
-import { detailOf, type ProductPictures } from './product-pictures'
+import type { ProductPictures } from './product-pictures'
 import type { Submission } from './submission'
 import type { TossInspectionItem, TrackedProducts } from './tracked-products'
 
@@ -34,7 +34,7 @@ interface CorrectionDeps extends FormDeps {
   catalog: Pick<RegisteredProducts, 'removeIds'>
   categories: Pick<CategoryChoice, 'choose' | 'ask' | 'similar'>
   rules: CategoryRules
-  pictures: Pick<ProductPictures, 'prepare' | 'storeDetail' | 'storeCut'>
+  pictures: Pick<ProductPictures, 'prepare' | 'productDetail' | 'storeDetail' | 'storeCut'>
   tracked: TrackedProducts
   pending: Pick<PendingProducts, 'find' | 'adopt'>
   limits: Pick<TossLimits, 'cooldown'>
@@ -110,11 +110,9 @@ export class Corrections {
     if (kind === 'detail') {
       const product = await this.#pooled(page, item.productId)
       const store = await page.meanwhile(api.getStoreSettings(storeId))
-      const html = await pictures.storeDetail(
-        page,
-        product ? detailOf(product, store) : detail.html,
-        thumbnail,
-      )
+      const html = product
+        ? await pictures.productDetail(page, product, store, thumbnail)
+        : await pictures.storeDetail(page, detail.html, thumbnail)
       return this.#update(page, { storeId, item }, { ...body, productDescriptionHtml: { html } })
     }
     const productThumbnailUrl = await pictures.storeCut(page, thumbnail)

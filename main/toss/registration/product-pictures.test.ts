@@ -99,6 +99,13 @@ test.each([
   await expect(prepare(['plain'])).rejects.toMatchObject({ message, cls })
 })
 
+test('a description is not lost while the supplier is out of order, even if the store has pictures of its own', async () => {
+  setup.pictures.site.fail('GET /long', { status: 503 })
+  await expect(prepare(['plain'], `<img src="${HOST}/long">`)).rejects.toMatchObject({ cls: 'upstream' })
+  setup.pictures.site.fail('GET /head.jpg', { status: 503 })
+  expect((await prepare(['plain'], `<img src="${HOST}/plain">`)).detailHtml).toContain('<img')
+})
+
 test('a page keeps its pictures while the supplier does not answer', async () => {
   setup.pictures.site.fail('GET /*', { ending: 'dropped' })
   const html = `<img src="${HOST}/1"><img src="${HOST}/2">`

@@ -2,7 +2,7 @@ import text from '../../../in-page/picture-conversion?text'
 import type { PictureWish } from '../../../in-page/picture-conversion'
 import { recordOf } from '../../../shared/base/checks'
 import { SECOND } from '../../../shared/base/time'
-import { appendCertificationHtml, wrapStoreDetailHtml } from '../../../shared/products/detail-html'
+import { productDetailHtml } from '../../../shared/products/detail-html'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import {
@@ -51,24 +51,32 @@ export class ProductPictures {
   /** Single pictures may fail, but not all. */
   async prepare(page: Page, product: PreparedProduct, store: StoreSettingsView) {
     const thumbnails = await this.#thumbnails(page, product.images)
-    const detailHtml = await this.storeDetail(page, detailOf(product, store), thumbnails[0] ?? '')
+    const detailHtml = await this.productDetail(page, product, store, thumbnails[0] ?? '')
     return { thumbnails, detailHtml }
   }
 
-  /** Returns the detail page with stored pictures. `fallback`: shown when it has none. */
-  async storeDetail(page: Page, html: string, fallback: string): Promise<string> {
+  /** Returns the detail page as the supplier and the store want it, with stored pictures. */
+  productDetail(page: Page, product: PreparedProduct, store: StoreSettingsView, fallback: string) {
+    return this.storeDetail(page, productDetailHtml(product, store), fallback, productDetailHtml(product))
+  }
+
+  /**
+   * Returns the page with stored pictures. `fallback`: shown when it has none. Rejects when the `description` in it would
+   * lose all of its pictures because a server is down.
+   */
+  async storeDetail(page: Page, html: string, fallback: string, description = html): Promise<string> {
     const stored = new Map<string, string>()
     const sources = picturesIn(sanitizeDetailHtml(html)).slice(0, MOST_DETAIL_PICTURES)
-    const failures: unknown[] = []
+    const failures = new Map<string, unknown>()
     await mapConcurrent(sources, AT_ONCE, async (source) => {
       const picture = await this.#get(page, source, 'detail').catch((error: unknown) => {
-        failures.push(error)
+        failures.set(source, error)
       })
       if (picture) stored.set(source, await this.#upload(page, picture.jpeg))
     })
-    const failure = failures.find(isPassing)
-    // The product would lose its whole description because a server is down.
-    if (stored.size === 0 && failure !== undefined) throw failure
+    const own = picturesIn(sanitizeDetailHtml(description))
+    const failure = own.map((source) => failures.get(source)).find(isPassing)
+    if (failure !== undefined && !own.some((source) => stored.has(source))) throw failure
     return showStoredPictures(html, stored, fallback)
   }
 
@@ -126,13 +134,6 @@ export class ProductPictures {
     throw new CodedError('TOSS_UPLOAD_FAILED', message, { cls: classOfFileAnswer(status) })
   }
 }
-
-/** The detail page as the supplier and the store want it. */
-export const detailOf = (
-  { description, certificateInformation, certificationInfo }: PreparedProduct,
-  store: StoreSettingsView,
-): string =>
-  wrapStoreDetailHtml(appendCertificationHtml(description, certificateInformation, certificationInfo), store)
 
 async function convert(
   page: Page,
