@@ -2,6 +2,7 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { delayIn } from '../../market/traffic/jitter'
 import { WAKE_DELAY } from '../../market/traffic/market-limits'
 import { OrderCollector } from '../../orders/collector'
+import { onCurrentOrders } from '../../orders/current-orders'
 import { SentOrders } from '../../orders/sent-orders'
 import type { OrderSupplier } from '../../orders/supplier'
 import type { StoreList } from '../../stores/store-list'
@@ -48,6 +49,7 @@ export function openOrders(
     slept: () => collector.refreshOrdersAfterWake(delayIn(WAKE_DELAY.orders)),
     refresh: collector.refreshOrders,
   })
+  const current = onCurrentOrders({ clock, orders: () => collector })
   return {
     collector,
     sent,
@@ -59,7 +61,11 @@ export function openOrders(
         get: collector.getOrdersSnapshot,
         refresh: collector.refreshOrders,
         refreshStoreOrders: (storeId) => collector.refreshStoreOrders([storeId]),
-        getSheet: collector.getOrderSheet,
+        // The seller sends goods to this address.
+        getSheet: current(async (storeId, orderNo: string) => {
+          await collector.renewOrderSheet(storeId, orderNo)
+          return collector.getOrderSheet(storeId, orderNo)
+        }),
       },
     } satisfies RoomHandlers,
   }

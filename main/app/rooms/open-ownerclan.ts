@@ -3,6 +3,7 @@ import type { OrderLine, OrderPart } from '../../../shared/orders/order-line'
 import { ownerclanTokenFile } from '../../account/ownerclan-token-file'
 import { Emitter } from '../../base/events'
 import type { OrderCollector } from '../../orders/collector'
+import { onCurrentOrders } from '../../orders/current-orders'
 import { placedByHand } from '../../orders/placed-by-hand'
 import { OwnerclanClient } from '../../ownerclan/client'
 import { OwnerclanEnrichment } from '../../ownerclan/enrichment'
@@ -117,6 +118,7 @@ export function openOwnerclan(
       partner.registerAfterVerified(storeId, userName)
     },
   })
+  const current = onCurrentOrders({ clock, orders })
   return {
     /** For the collector of orders. */
     supplier: { enrich: enrichment.enrich, overlay },
@@ -132,6 +134,7 @@ export function openOwnerclan(
     handlers: {
       actions: {
         ...actions,
+        previewOwnerclanOrder: current(actions.previewOwnerclanOrder),
         placeOwnerclanOrder: placedByHand(
           {
             get ordering() {
@@ -139,7 +142,7 @@ export function openOwnerclan(
             },
             autoOrder: { manual: (order) => byHand.emit(order) },
           },
-          actions.placeOwnerclanOrder,
+          current(actions.placeOwnerclanOrder),
         ),
       },
     } satisfies RoomHandlers,
