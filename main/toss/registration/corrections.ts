@@ -73,8 +73,12 @@ export class Corrections {
     if (!item.deleted) {
       // Preparing has taken a while.
       if (!mayDelete()) return 'kept'
+      tracked.follow(storeId, { ...chosen, deleting: true })
       const state = await deleteAndConfirm(page, tossProductId)
-      if (state === 'kept') return 'failed'
+      if (state === 'kept') {
+        tracked.follow(storeId, { ...chosen, deleting: undefined })
+        return 'failed'
+      }
       tracked.follow(storeId, { ...chosen, deleted: true })
       catalog.removeIds(storeId, [tossProductId])
       // The new one has the same code.

@@ -181,6 +181,38 @@ test('a product that has sold is never deleted, not even a moment ago', async ()
   expect([there().length, followed(), tracked.blocked(storeId)]).toEqual([1, [], []])
 })
 
+test('a product that the seller deletes while it gets another category is not registered again', async () => {
+  const product = await registered([refused('카테고리가 맞지 않습니다')])
+  parts.api.answer = () => ({ categoryId: POT })
+  const { forProducts } = parts.templates
+  parts.templates.forProducts = async () => {
+    throw new StoreSetupError('TOSS_TEMPLATES', '양식이 없습니다.', '고르세요.')
+  }
+  await pass()
+  expect(followed()).toMatchObject([{ replacementCategoryId: POT }])
+  setup.products.forget(merchantId, product.id)
+  parts.templates.forProducts = forProducts
+  await pass()
+  expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[], [], []])
+})
+
+test('a product that is on sale with one refused option goes only if nobody has just ordered it', async () => {
+  const product = await registered([refused('판매 금지')])
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the proof looks at
+  latest = [{ storeId, sellerProductCode: CODE, productOrderStatus: 'PAYED' } as OrderLine]
+  const onSale = {
+    productInspectionStatus: 'COMPLETE',
+    summaryStatus: { status: 'SELLING', label: '판매중' },
+  }
+  setup.api.fail('GET /api-public/v2/shopping-internal/product-items/grouped-by-products', {
+    change({ success }) {
+      for (const row of success.items) Object.assign(row, onSale)
+    },
+  })
+  await pass()
+  expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[product], [], []])
+})
+
 test('a product that the seller has mended before it was deleted stays', async () => {
   const product = await registered([refused('판매 금지')])
   setup.api.fail('POST /api-public/v2/shopping-internal/products/delete/by-product-ids', {

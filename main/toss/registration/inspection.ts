@@ -60,19 +60,13 @@ export class TossInspection {
 
   /** Looks at each product of the store once. Rejects when Toss takes no more requests; the next pass goes on. */
   readonly pass = async (storeId: string) => {
-    const { tracked, pending, governor, readLatestOrders } = this.deps
+    const { tracked, pending, governor } = this.deps
     const rows = await this.#work(storeId, async (page) => {
       await pending.confirm(page, storeId)
       const standing = tracked.inspected(storeId).filter(({ deleted }) => !deleted)
       const ids = standing.map(({ tossProductId }) => tossProductId)
       return new Map((await findByIds(page, ids)).map((row) => [row.productId, row]))
     })
-    // Only the orders tell whether a product has sold that would now be taken off.
-    const mayGo = ({ permanentReason, replacementCategoryId }: TossInspectionItem) =>
-      permanentReason !== undefined || replacementCategoryId !== undefined
-    const isAnyAtRisk = [...rows.values()].some(isRefused) || tracked.inspected(storeId).some(mayGo)
-    // The next pass tries again.
-    if (isAnyAtRisk && !(await readLatestOrders(storeId))) return
     for (const [index, { productId }] of tracked.inspected(storeId).entries()) {
       const item = tracked.inspected(storeId).find((other) => other.productId === productId)
       // Its replacement is not in the list yet.
@@ -81,20 +75,25 @@ export class TossInspection {
       // oxlint-disable-next-line no-await-in-loop -- one product after another
       if (index > 0) await governor.yieldUnit()
       // oxlint-disable-next-line no-await-in-loop
-      await this.#look({ storeId, item }, rows.get(item.tossProductId))
+      if (!(await this.#look({ storeId, item }, rows.get(item.tossProductId)))) return
     }
   }
 
-  async #look(asked: Asked, row: TossListedProduct | undefined) {
+  /** Returns false when nobody can tell what has sold. The next pass tries again. */
+  async #look(asked: Asked, row: TossListedProduct | undefined): Promise<boolean> {
     const { storeId, item } = asked
     try {
+      if (!(await this.#work(storeId, (page) => this.#isRefused(page, asked, row)))) return true
       if (item.replacementCategoryId !== undefined) await this.#awaitTurn(storeId)
-      await this.#work(storeId, (page) => this.#decide(page, asked, row))
+      // It may have to go. An earlier product may have taken long, and this one was ordered meanwhile.
+      if (!item.deleted && !(await this.deps.readLatestOrders(storeId))) return false
+      await this.#work(storeId, (page) => this.#mend(page, asked))
     } catch (error) {
       if (isLimited(error) || classifyError(error) === 'auth') throw error
       const message = `${item.productId} ${messageOf(error, '토스 검수 추적 실패')}`
       log(storeId, 'warn', 'INSPECTION_FAILED', message, error)
     }
+    return true
   }
 
   #work<Result>(storeId: string, task: (page: TossPage) => Promise<Result>): Promise<Result> {
@@ -107,31 +106,45 @@ export class TossInspection {
     await clock.sleep(Math.max(0, submission.next(storeId) - clock.now()))
   }
 
-  async #decide(page: TossPage, asked: Asked, row: TossListedProduct | undefined) {
-    const { storeId, item } = asked
-    const { productId, tossProductId, permanentReason, replacementCategoryId } = item
-    const forget = () => this.deps.tracked.unfollow(storeId, productId)
-    const detail = item.deleted ? undefined : await findProduct(page, tossProductId)
-    const isItemRefused = detail?.items.some(isRefusedItem) ?? false
-    if (detail !== undefined) {
-      // The list is late.
-      if (row === undefined) return undefined
-      // The seller may have mended what was about to be deleted.
-      if (hasPassed(row) && !isItemRefused) return forget()
-      if (isInReview(detail.productInfo.inspectionStatus)) return undefined
+  /** Whether the product has to be corrected or taken off. Changes nothing at Toss. */
+  async #isRefused(
+    page: TossPage,
+    { storeId, item }: Asked,
+    row: TossListedProduct | undefined,
+  ): Promise<boolean> {
+    const { productId, tossProductId, permanentReason, replacementCategoryId, deleted, deleting } = item
+    const detail = deleted ? undefined : await findProduct(page, tossProductId)
+    if (detail === undefined) {
+      // Otherwise somebody else has deleted it, and does not want another one.
+      const isReplaced = replacementCategoryId !== undefined && (deleted || deleting)
+      if (isReplaced || permanentReason !== undefined) return true
+      this.deps.tracked.unfollow(storeId, productId)
+      log(storeId, 'info', 'INSPECTION_GONE', `${productId} 토스 상품이 없어 검수 추적을 끝냅니다`)
+      return false
     }
+    // The list is late.
+    if (row === undefined) return false
+    const { inspectionStatus } = detail.productInfo
+    const isItemRefused = detail.items.some(isRefusedItem)
+    if (hasPassed(row) && !isItemRefused) {
+      // The seller may have mended what was about to be deleted.
+      this.deps.tracked.unfollow(storeId, productId)
+      return false
+    }
+    if (isInReview(inspectionStatus)) return false
+    if (isItemRefused) return true
+    // A late list still shows what a correction has mended.
+    if (isPassed(inspectionStatus) && !isPassed(row.productInspectionStatus)) return false
+    return isRefusedRow(row) || permanentReason !== undefined || replacementCategoryId !== undefined
+  }
+
+  async #mend(page: TossPage, asked: Asked) {
+    const { tossProductId, permanentReason, replacementCategoryId } = asked.item
     if (permanentReason !== undefined) return this.#remove(page, asked)
     if (replacementCategoryId !== undefined) return this.#reclassify(page, asked)
-    if (detail === undefined) {
-      forget()
-      log(storeId, 'info', 'INSPECTION_GONE', `${productId} 토스 상품이 없어 검수 추적을 끝냅니다`)
-      return undefined
-    }
-    if (isItemRefused) return this.#refused(page, asked, detail)
-    // A late list still shows what a correction has mended.
-    const hasRecovered =
-      isPassed(detail.productInfo.inspectionStatus) && !isPassed(row?.productInspectionStatus)
-    return row && isRefused(row) && !hasRecovered ? this.#refused(page, asked, detail) : undefined
+    const detail = await findProduct(page, tossProductId)
+    // It may have been deleted a moment ago.
+    return detail && this.#refused(page, asked, detail)
   }
 
   async #refused(page: TossPage, asked: Asked, detail: TossProductDetail) {
@@ -207,7 +220,9 @@ export class TossInspection {
       catalog.removeIds(storeId, [tossProductId])
     }
     tracked.block(storeId, productId)
-    return tracked.unfollow(storeId, productId)
+    tracked.unfollow(storeId, productId)
+    const message = `${productId} 토스 검수에서 반려되어 삭제했고 다시 등록하지 않습니다: ${item.permanentReason}`
+    return log(storeId, 'info', 'INSPECTION_REMOVED', message.slice(0, 300))
   }
 
   #hasSold(storeId: string, { productId, registeredAt }: TossInspectionItem): boolean {
@@ -221,7 +236,7 @@ export class TossInspection {
   }
 }
 
-const isRefused = ({ productInspectionStatus, summaryStatus }: TossListedProduct) =>
+const isRefusedRow = ({ productInspectionStatus, summaryStatus }: TossListedProduct) =>
   productInspectionStatus.includes('REJECT') ||
   /REJECT|REVISION/.test(summaryStatus.status) ||
   /확인\s*필요/.test(summaryStatus.label)

@@ -2,6 +2,7 @@ import { DAY } from '../../../shared/base/time'
 import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
 import type { TossListedProduct } from '../../../shared/toss/products/product'
 import type { Clock } from '../../base/clock'
+import { Emitter } from '../../base/events'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import {
@@ -23,34 +24,38 @@ interface PendingDeps {
   catalog: Pick<RegisteredProducts, 'add' | 'count' | 'lookup'>
 }
 
-export type ConfirmedProduct = TossPendingRegistration & { tossProductId: string; productName: string }
+interface ConfirmedProduct {
+  storeId: string
+  productId: string
+  tossProductId: string
+}
 
 /** Finds the products in Toss's list that it was asked to create, be it hours or a restart ago. */
 export class PendingProducts {
+  readonly #confirmed = new Emitter<ConfirmedProduct>()
+  /** Toss has created a product that it was sent, whoever has seen it in the list. */
+  readonly onConfirmed = this.#confirmed.on
+
   constructor(private readonly deps: PendingDeps) {}
 
-  /** Returns those that the list shows now. They are followed from here on, until Toss has inspected them. */
-  async confirm(page: Page, storeId: string): Promise<ConfirmedProduct[]> {
+  /** Those that the list shows now are followed from here on, until Toss has inspected them. */
+  async confirm(page: Page, storeId: string) {
     const { clock, tracked } = this.deps
     const pending = tracked.pending(storeId)
-    if (pending.length === 0) return []
+    if (pending.length === 0) return
     const rows = await this.find(
       page,
       pending.map(({ productId }) => productId),
     )
-    const confirmed: ConfirmedProduct[] = []
-    const missing: TossPendingRegistration[] = []
-    for (const registration of pending) {
-      const row = rows.get(registration.productId)
+    for (const { productId } of pending) {
+      const row = rows.get(productId)
       // oxlint-disable-next-line no-await-in-loop -- one request after another
-      if (row && (await this.adopt(page, storeId, row, registration))) {
-        const { productId: tossProductId, productName } = row
-        confirmed.push({ ...registration, tossProductId, productName })
-      } else if (!row) missing.push(registration)
+      if (row) await this.adopt(page, storeId, row)
     }
-    const late = missing.filter(({ registeredAt }) => clock.now() - registeredAt > GIVEN_UP_MS)
+    const late = pending.filter(
+      ({ productId, registeredAt }) => !rows.has(productId) && clock.now() - registeredAt > GIVEN_UP_MS,
+    )
     if (late.length > 0 && (await this.#canSearch(page, storeId))) this.#giveUp(storeId, late)
-    return confirmed
   }
 
   /** The rows of these products, by the supplier's codes. */
@@ -70,16 +75,20 @@ export class PendingProducts {
     return false
   }
 
-  /** Takes over a product that stands at Toss. Returns false when it is gone although the list still has it. */
+  /**
+   * Takes over a product that stands at Toss. Returns false when it is gone although the list still has it. `sent`: how it
+   * was registered, if it is not among the pending ones.
+   */
   async adopt(
     page: Page,
     storeId: string,
     row: FoundProduct,
-    pending?: TossPendingRegistration,
+    sent?: TossPendingRegistration,
   ): Promise<boolean> {
     const { clock, tracked, catalog } = this.deps
     const { productId: tossProductId, productName: name } = row
     const productId = productIdFromSellerCode(row.productManagementCode) ?? ''
+    const pending = sent ?? tracked.pending(storeId).find((other) => other.productId === productId)
     const isFollowed = tracked
       .inspected(storeId)
       .some((item) => item.productId === productId && item.tossProductId === tossProductId && !item.deleted)
@@ -96,6 +105,7 @@ export class PendingProducts {
     }
     tracked.removePending(storeId, productId)
     catalog.add(storeId, productId, { id: tossProductId, channelNos: [tossProductId], name })
+    if (pending !== undefined) this.#confirmed.emit({ storeId, productId, tossProductId })
     return true
   }
 

@@ -152,6 +152,24 @@ test('90 seconds lie between two products, in which other work has them', async 
   expect(pauses).toHaveLength(1)
 })
 
+test('products that an inspection finds in the list during a long run count as registered', async () => {
+  const idle = async () => {
+    now += 31 * MINUTE
+  }
+  const result = await register({ count: 3 }, opened(), { idle, options: { automatic: true } })
+  expect(result.registered.map(({ productId }) => productId)).toEqual(['W000001', 'W000002', 'W000003'])
+  expect(result.unconfirmed).toBeUndefined()
+})
+
+test('three products in a row that fail for no fault of theirs end the run', async () => {
+  parts.api.products = tossPoolOf(6)
+  setup.api.fail('GET /api-public/v2/shopping-internal/product-constraint-templates/*', {
+    body: { resultType: 'SUCCESS', success: {} },
+  })
+  const { stopped, excluded } = await register({ count: 6 })
+  expect([excluded.length, stopped]).toEqual([3, expect.stringContaining('옵션 양식')])
+})
+
 test.each<[string, Failure]>([
   ['the connection breaks', { carriedOut: true, ending: 'dropped' }],
   ['Toss is out of order', { carriedOut: true, status: 500 }],

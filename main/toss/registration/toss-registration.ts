@@ -33,7 +33,7 @@ import {
   type TossLimits,
   TossRegistrationLimitedError,
 } from './limits'
-import type { ConfirmedProduct, PendingProducts } from './pending-products'
+import type { PendingProducts } from './pending-products'
 import { type FormDeps, ProductForm } from './product-form'
 import { detailOf, type Submission } from './submission'
 import type { TrackedProducts } from './tracked-products'
@@ -41,8 +41,8 @@ import type { TrackedProducts } from './tracked-products'
 const INSPECTION_EVERY_MS = 30 * MINUTE
 const LOOKS = 4
 const LOOK_MS = 30 * SECOND
-/** The connection is bad rather than the products. */
-const MOST_PASSING_FAILURES = 3
+/** After so many products in a row that nobody has refused, something else is at fault, and would fail all others. */
+const MOST_OTHER_FAILURES = 3
 
 const REGISTERED = '이미 등록된 상품입니다.'
 const PENDING = '등록 확인 대기 중입니다. 관리코드 조회 후 자동으로 기록을 복구합니다.'
@@ -146,7 +146,8 @@ export class TossRegistration implements MarketRegistration {
     run.report({ stage: 'uploading' })
     const parts: Run = { run, form, sent: new Map() }
     let inspectedAt = clock.now()
-    let passingFailures = 0
+    let otherFailures = 0
+    const endListening = pending.onConfirmed((confirmed) => takeConfirmed(parts, confirmed))
     /* oxlint-disable no-await-in-loop -- one product after another */
     try {
       for (const [index, product] of products.entries()) {
@@ -161,14 +162,15 @@ export class TossRegistration implements MarketRegistration {
         if (this.allowance(storeId) === 0) result.stopped ??= DAILY_LIMIT_REASON
         if (result.stopped !== undefined) break
         const failure = await this.#registerOne(parts, product)
-        passingFailures = failure && isPassing(failure.error) ? passingFailures + 1 : 0
-        if (passingFailures === MOST_PASSING_FAILURES) this.#stop(run, messageOf(failure?.error))
+        otherFailures = failure && !isRefusal(failure.error) ? otherFailures + 1 : 0
+        if (otherFailures === MOST_OTHER_FAILURES) this.#stop(run, messageOf(failure?.error))
         run.report()
         if (result.stopped !== undefined) break
       }
       if ('count' in request && request.count > most) result.stopped ??= DAILY_LIMIT_REASON
       await this.#awaitList(parts)
     } finally {
+      endListening()
       if (parts.sent.size > 0) result.unconfirmed = parts.sent.size
     }
     /* oxlint-enable no-await-in-loop */
@@ -257,7 +259,7 @@ export class TossRegistration implements MarketRegistration {
     const { storeId, result } = run
     const { productId, title: productName } = product
     const leaveOut = (reason: string) => result.excluded.push({ productId, productName, reason })
-    takeConfirmed(parts, await pending.confirm(page, storeId))
+    await pending.confirm(page, storeId)
     if (tracked.pending(storeId).length >= MOST_PENDING) {
       this.#stop(run, PENDING_MAX_REASON, 'TOSS_PENDING_MAX')
       return undefined
@@ -327,7 +329,7 @@ export class TossRegistration implements MarketRegistration {
       /* oxlint-disable no-await-in-loop -- one look after another */
       await clock.sleep(lookMs)
       try {
-        takeConfirmed(parts, await this.#work(storeId, '등록 확인', (page) => pending.confirm(page, storeId)))
+        await this.#work(storeId, '등록 확인', (page) => pending.confirm(page, storeId))
       } catch (error) {
         failure = { error }
       }
@@ -352,21 +354,22 @@ export class TossRegistration implements MarketRegistration {
   }
 }
 
-function takeConfirmed({ run, sent }: Run, confirmed: readonly ConfirmedProduct[]) {
-  for (const { productId, tossProductId } of confirmed) {
-    const productName = sent.get(productId)
-    if (productName === undefined) continue
-    sent.delete(productId)
-    run.result.registered.push({
-      productId,
-      productName,
-      originProductNo: tossProductId,
-      channelProductNo: tossProductId,
-    })
-  }
+function takeConfirmed(
+  { run, sent }: Run,
+  { storeId, productId, tossProductId }: { storeId: string; productId: string; tossProductId: string },
+) {
+  const productName = sent.get(productId)
+  if (storeId !== run.storeId || productName === undefined) return
+  sent.delete(productId)
+  run.result.registered.push({
+    productId,
+    productName,
+    originProductNo: tossProductId,
+    channelProductNo: tossProductId,
+  })
 }
 
-const isPassing = (error: unknown) => ['network', 'upstream'].includes(classifyError(error))
+const isRefusal = (error: unknown) => classifyError(error) === 'business'
 
 function log(
   storeId: string,

@@ -19,6 +19,8 @@ export interface TossInspectionItem extends TossPendingRegistration {
   tossProductId: string
   /** Corrections that have failed since the last good one. */
   failures?: number
+  /** Toss was asked to delete `tossProductId`. Whoever finds it gone knows by this that it was us. */
+  deleting?: true
   /** `tossProductId` was deleted. */
   deleted?: true
   /** Why the product is given up. Only its deletion is left to do. */
