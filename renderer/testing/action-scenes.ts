@@ -197,6 +197,14 @@ export const actionScenes: Scene[] = [
     },
   },
   {
+    name: 'supplier-dialog-refused',
+    async go(screen) {
+      screen.answer({ actions: { previewOwnerclanOrder: async () => refused('OC_STOCK', '품절') } })
+      await pressStep(screen, '성춘향', 'OC 발주')
+      await screen.sees('오너클랜 품절')
+    },
+  },
+  {
     name: 'supplier-dialog-elsewhere',
     go: (screen) => pressStep(screen, '양소유', '발주'),
   },

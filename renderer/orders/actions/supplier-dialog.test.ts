@@ -8,7 +8,7 @@ const isOpen = (screen: Screen) => screen.page.evaluate(`document.querySelector(
 const isDisabled = (screen: Screen, label: string) => screen.page.evaluate(`findControl('${label}').disabled`)
 const method = (screen: Screen) =>
   screen.page.evaluate(
-    `document.querySelector('.methods :checked').closest('label').querySelector('strong').innerText`,
+    `document.querySelector('.methods :checked')?.closest('label').querySelector('strong').innerText`,
   )
 /** The button rests for a moment after the dialog has turned to buying by itself. */
 async function buy(screen: Screen) {
@@ -33,6 +33,7 @@ async function withLateCost() {
 test('a preview never turns a note about another shop into a purchase', async () => {
   const { screen, answer } = await withLateCost()
   await pressStep(screen, '허생', 'OC 발주')
+  await screen.press('외부에서 직접 발주')
   await screen.type('직접 발주 메모', '쿠팡')
   answer()
   await screen.sees('원가 54,300원 · 마진 14,320원')
@@ -51,27 +52,31 @@ test('a preview never turns a note about another shop into a purchase', async ()
   expect(confirmed(screen)).toEqual([{ confirmDuplicate: false, confirmUncertain: false }])
 })
 
-test('a press on the way that the dialog showed at first does not buy', async () => {
+test('without a decision nothing is marked as bought, and nothing is bought a moment too soon', async () => {
   const { screen, answer } = await withLateCost()
   await pressStep(screen, '허생', 'OC 발주')
-  const { mouse } = screen.page
-  await screen.page.locator('dialog[open] .main').hover()
-  await mouse.down()
-  answer()
-  // Long enough for the answer to reach the page.
-  await screen.page.evaluate('new Promise((resolve) => setTimeout(resolve, 100))')
-  await mouse.up()
-  await screen.sees('직접 발주로 표시했습니다')
-
-  // The seller is a moment too late.
-  await pressStep(screen, '허생', 'OC 발주')
-  await expect.poll(() => screen.calls('actions.previewOwnerclanOrder').length).toBe(2)
+  await expect.poll(() => screen.calls('actions.previewOwnerclanOrder').length).toBe(1)
+  await screen.page.keyboard.press('Enter')
+  expect([await isDisabled(screen, 'OC 발주'), await method(screen)]).toEqual([true, undefined])
   answer()
   await screen.sees('원가 54,300원')
   await screen.press('OC 발주')
   await screen.holds(`!findControl('OC 발주').disabled`)
-  expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
+  expect(screen.calls('actions.markSupplierOrdered')).toEqual([])
   expect(screen.calls('actions.placeOwnerclanOrder')).toEqual([])
+})
+
+test('an order that cannot be bought is marked as bought only by a seller who says so', async () => {
+  const screen = await stage.open()
+  screen.answer({ actions: { previewOwnerclanOrder: async () => refused('OC_STOCK', '품절') } })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.sees('오너클랜 품절')
+  await screen.page.keyboard.press('Enter')
+  expect(await isDisabled(screen, 'OC 발주')).toBe(true)
+  await screen.press('외부에서 직접 발주')
+  await screen.press('직접 발주로 표시')
+  await screen.sees('직접 발주로 표시했습니다')
+  expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
 })
 
 test('a mark that could not be saved does not become a purchase', async () => {
@@ -82,6 +87,7 @@ test('a mark that could not be saved does not become a purchase', async () => {
     },
   })
   await pressStep(screen, '허생', 'OC 발주')
+  await screen.press('외부에서 직접 발주')
   await screen.press('직접 발주로 표시')
   await screen.sees('기록을 저장하지 못했습니다.')
   answer()

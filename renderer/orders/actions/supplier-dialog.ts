@@ -41,7 +41,9 @@ export function supplierDialog(group: WorkGroup): void {
     ['review', 'suspect'].includes(ownerclan?.state ?? ''),
   )
 
-  let method: SupplierMethod = candidates.length > 0 ? 'link' : 'external'
+  /** Undefined until it is known whether the order can be bought: nobody may mark it as bought by just pressing Enter. */
+  let method: SupplierMethod | undefined =
+    candidates.length > 0 ? 'link' : numbers.length > 0 ? undefined : 'external'
   /** The seller has decided for a way, so the preview no longer changes it. */
   let chosen = false
   /** The seller's last decision was to buy. */
@@ -115,8 +117,6 @@ export function supplierDialog(group: WorkGroup): void {
   memo.maxLength = 200
   memo.placeholder = '예: 쿠팡에서 구매'
   memo.ariaLabel = '직접 발주 메모'
-  // Enter must not buy because a preview has arrived while the seller was typing.
-  memo.addEventListener('input', () => (chosen = true))
   external.append(field('메모 (선택)', memo), element('p', '개인정보는 입력하지 마세요', 'muted small-text'))
   const panels: Record<SupplierMethod, HTMLElement> = { link, new: buy, external }
 
@@ -133,12 +133,12 @@ export function supplierDialog(group: WorkGroup): void {
   view.body.append(products, cards.element, link, buy, external, results)
 
   const submit = view.submit('', async () => {
-    if (submit.disabled) return
+    const current = method
+    if (submit.disabled || current === undefined) return
     running = true
     chosen = true
     results.replaceChildren()
     update()
-    const current = method
     await view.execute(() => answered(works[current]), undefined, done[current], true)
     running = false
     update()
@@ -169,8 +169,9 @@ export function supplierDialog(group: WorkGroup): void {
     doubt.textContent = uncertain
       ? '이전 발주 결과를 오너클랜에서 확인한 뒤 ‘새로 OC 발주’를 다시 선택하세요.'
       : '중복이 아니면 위의 ‘새로 OC 발주’를 한 번 더 선택하세요.'
-    submit.textContent = running ? '처리 중…' : labels[method]()
-    submit.disabled = finished || running || (settling && !chosen) || !canRun[method]()
+    submit.textContent = running ? '처리 중…' : labels[method ?? 'new']()
+    submit.disabled =
+      finished || running || (settling && !chosen) || method === undefined || !canRun[method]()
   }
   update()
   if (numbers.length > 0) void showPreview()

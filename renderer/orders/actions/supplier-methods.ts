@@ -41,7 +41,7 @@ export function methodCards(cards: readonly MethodCard[], choose: (method: Suppl
       state.textContent = text
       state.classList.toggle('error', isError)
     },
-    show(chosen: SupplierMethod, isPossible: (method: SupplierMethod) => boolean) {
+    show(chosen: SupplierMethod | undefined, isPossible: (method: SupplierMethod) => boolean) {
       for (const [method, { radio }] of made) {
         radio.checked = method === chosen
         radio.disabled = !isPossible(method)
