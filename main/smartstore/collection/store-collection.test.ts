@@ -4,6 +4,7 @@ import type { CollectorStore } from '../../../shared/stores/store-record'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { StoreCollectResult } from '../../../shared/orders/snapshot'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
+import { isClaimed } from '../../../stand-ins/orders/order'
 import { hanaNaver, stores } from '../../../stand-ins/seed'
 import { centerSetup, collectorStore } from '../../../tools/testing/center-setup'
 import { systemClock } from '../../base/clock'
@@ -299,8 +300,11 @@ test('the stores of one account are read in one page, and each gets its own orde
   // Far beyond the newest deliveries.
   const late = setup.orders.of(camping.accountId ?? '')[2500]!
   Object.assign(late, { status: 'PAYED', placedAt: late.paidAt, claim: undefined, invoiceNo: undefined })
+  const returned = setup.orders.of(camping.accountId ?? '')[3500]!
+  Object.assign(returned, { status: 'DELIVERED', claim: 'RETURN_REQUEST' })
   numbersDue = true
   const results = await collect([living, camping])
+  expect(results[1]!.orders.at(-1)).toMatchObject({ section: 'claim', amount: expect.any(Number) })
   expect(results[1]!.orders[2500]).toMatchObject({
     category: '발송대기',
     amount: late.goods.price * late.quantity,
@@ -310,9 +314,12 @@ test('the stores of one account are read in one page, and each gets its own orde
     const own = setup.orders.of(accountId ?? '')
     const { store, orders, sheets } = results[index]!
     expect(store).toMatchObject({ state: 'ok', counts: { paymentWaitCases: expect.any(Number) } })
-    // Of a large shop the newest ten pages.
+    // Of a large shop the newest ten pages, and what is open of the others.
+    const listed = own.filter(
+      (order, at) => at < 3000 || ['PAYED', 'DELIVERING'].includes(order.status) || isClaimed(order),
+    )
     expect(orders.map(({ productOrderNo }) => productOrderNo)).toEqual(
-      own.slice(0, 3000).map(({ productOrderNo }) => productOrderNo),
+      listed.map(({ productOrderNo }) => productOrderNo),
     )
     const paid = own.find(({ status, placedAt, claim }) => status === 'PAYED' && !placedAt && !claim)!
     expect(orders.find(({ productOrderNo }) => productOrderNo === paid.productOrderNo)).toMatchObject({

@@ -23,6 +23,8 @@ const LIMITS = {
   failed: '주문 조회 실패',
 }
 const MOST_PAGES = 10
+/** So far the orders are searched for those that are still open: a buyer may return goods after weeks. */
+const LAST_PAGE = 100
 
 interface Wanted {
   now: number
@@ -55,8 +57,9 @@ export class RowReader {
     private readonly signal?: AbortSignal,
   ) {}
 
+  /** Of those that the newest pages don't reach, only the open ones. */
   orders(from: number, to: number) {
-    return this.#read(orderListPage, from, to)
+    return this.#read(orderListPage, from, to, isOpen)
   }
 
   deliveries(from: number, to: number) {
@@ -65,7 +68,7 @@ export class RowReader {
 
   /** The deliveries that the newest pages don't reach, of the lines that need theirs, by the days of these lines. */
   async late(orders: readonly OrderRow[], known: readonly DeliveryRow[]): Promise<DeliveryRow[]> {
-    const missing = new Map(orders.filter(needsDelivery).map((row) => [numberOf(row), row]))
+    const missing = new Map(orders.filter(isOpen).map((row) => [numberOf(row), row]))
     for (const row of known) missing.delete(numberOf(row))
     const found: DeliveryRow[] = []
     // Most buyers pay at once, and the others within days.
@@ -88,14 +91,15 @@ export class RowReader {
     script: (question: Omit<ListQuestion, 'query'>) => Script<ListPage<Row>>,
     from: number,
     to: number,
+    isNeeded?: (row: Row) => boolean,
   ): Promise<{ rows: Row[]; isWhole: boolean }> {
     const merchantNo = await this.page.merchantNo()
     const rows: Row[] = []
-    for (let page = 1; page <= MOST_PAGES; page++) {
+    for (let page = 1; page <= (isNeeded ? LAST_PAGE : MOST_PAGES); page++) {
       this.signal?.throwIfAborted()
       // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
       const read = await this.page.centerCall(script({ merchantNo, from, to, page }), LIMITS)
-      rows.push(...read.rows)
+      rows.push(...(isNeeded && page > MOST_PAGES ? read.rows.filter(isNeeded) : read.rows))
       if (!read.more) return { rows, isWhole: true }
     }
     return { rows, isWhole: false }
@@ -106,7 +110,7 @@ const numberOf = ({ productOrderNo }: OrderRow | DeliveryRow) => String(productO
 const dayOf = ({ orderDateTime }: OrderRow) => koreanDay(Number(orderDateTime))
 
 /** Its line can be worked on, or its tracking number was registered lately. */
-const needsDelivery = ({ productOrderStatus, claimStatus, orderDateTime }: OrderRow) =>
+const isOpen = ({ productOrderStatus, claimStatus, orderDateTime }: OrderRow) =>
   Number(orderDateTime) > 0 &&
   (productOrderStatus === 'PAYED' ||
     productOrderStatus === 'DELIVERING' ||
