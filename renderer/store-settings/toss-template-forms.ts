@@ -122,7 +122,7 @@ export function deliveryTemplateForm({
         preparationDays: Number(days.value),
         deliveryFeeType: type.value,
         deliveryFee: Number(fee.value),
-        blockedRegionPolicyId: Number(policy.value) || undefined,
+        blockedRegionPolicyId: policy.value === '' ? undefined : Number(policy.value),
         jejuDeliveryFee: Number(jeju.value),
         islandsMountainsDeliveryFee: Number(islands.value),
         makeMain: main.box.checked,

@@ -2,9 +2,8 @@ import { SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
-import { isSuccess } from '../../market/center/center-answer'
 import type { Page } from '../products/product-requests'
-import { TossRequestError } from '../toss-error'
+import { isRefusedRequest, TossRequestError } from '../toss-error'
 import { isLimited, type TossLimits, TossRegistrationLimitedError } from './limits'
 import type { FilledForm } from './product-form'
 import type { TrackedProducts } from './tracked-products'
@@ -60,7 +59,7 @@ export class Submission {
       await page.call('/v2/shopping-internal/products', { method: 'POST', body, leaving })
     } catch (error) {
       if (!isSent) throw error
-      if (isRefusal(error)) {
+      if (isLimited(error) || isRefusedRequest(error)) {
         tracked.removePending(storeId, productId)
         if (!isLimited(error)) throw error
         limits.cooldown.begin(storeId)
@@ -78,13 +77,6 @@ export class Submission {
     limits.counts.record(storeId)
   }
 }
-
-/** A success that can't be read is none. */
-const isRefusal = (error: unknown): boolean =>
-  isLimited(error) ||
-  (error instanceof TossRequestError &&
-    error.status < 500 &&
-    !(isSuccess(error.status) && error.cls === 'drift'))
 
 /** What the log may say of a failure. */
 export function detailOf(error: unknown): string {

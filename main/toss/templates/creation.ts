@@ -3,7 +3,7 @@ import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { TossRequestError } from '../toss-error'
+import { isRefusedRequest, TossRequestError } from '../toss-error'
 import type { Page } from './template-requests'
 
 interface CreationDeps {
@@ -61,7 +61,15 @@ export class Creation {
   /** The center doesn't tell the number of what it has made, so the new row of its list is looked for. */
   readonly #make = async ({ name, path, body, list }: Wanted): Promise<number> => {
     const before = new Set((await list()).map(({ id }) => id))
-    await this.deps.page.call(path, { method: 'POST', body })
+    let isSent = false
+    let silence: { error: unknown } | undefined
+    try {
+      await this.deps.page.call(path, { method: 'POST', body, leaving: () => (isSent = true) })
+    } catch (error) {
+      if (!isSent || isRefusedRequest(error)) throw error
+      // It may have been made all the same.
+      silence = { error }
+    }
     for (const wait of LOOKS_MS) {
       /* oxlint-disable no-await-in-loop -- one look after another */
       await this.deps.clock.sleep(wait)
@@ -73,6 +81,7 @@ export class Creation {
       this.#log({ level: 'info', code: CREATED[name], message: `${name} 생성 완료 (#${id})` })
       return id
     }
+    if (silence) throw silence.error
     const left = this.#made.map((made) => ` (${LEFT} ${made})`).join('')
     throw new Error(`${name === '반품지' ? '새 반품지' : name} 생성 후 목록에서 확인하지 못했습니다.${left}`)
   }

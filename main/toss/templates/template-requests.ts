@@ -55,7 +55,7 @@ export async function regionPolicies(page: Page): Promise<TossPolicy[]> {
   const answer = await page.call('/v1/shopping-logistics/blocked-region-policies').catch(() => undefined)
   return rowsIn(recordOf(answer).policies).flatMap(
     ({ policyId, name, type, includeJeju, includeIslandMountain }) =>
-      isCenterId(policyId)
+      typeof policyId === 'number'
         ? [
             {
               policyId,

@@ -101,6 +101,17 @@ test('a new template is used at once', async () => {
   expect(settings.tossTemplates?.[storeId]).toEqual({ ...made, exchangeRefundTemplateId: 8 })
 })
 
+test('a template whose answer was lost is found in the list, and used', async () => {
+  const create = () => templates.createTossDeliveryTemplate(storeId, { deliveryCompanyId: 2 })
+  setup.api.fail(`POST ${DELIVERIES}`, { ending: 'dropped', carriedOut: true, times: 1 })
+  const made = await create()
+  expect(made).toEqual({ deliveryTemplateId: center().deliveries.at(-1)!.id })
+  expect(settings.tossTemplates?.[storeId]).toEqual(made)
+  setup.api.fail(`POST ${DELIVERIES}`, { ending: 'dropped' })
+  await expect(create()).rejects.toThrow('연결')
+  expect(settings.tossTemplates?.[storeId]).toEqual(made)
+})
+
 const address = { zipCode: '99001', address: '가온특별시 나래구 다솜로 12', detailAddress: ' 3층 ' }
 
 test('goods can be returned to a new place, found by its address', async () => {
