@@ -201,7 +201,9 @@ test('numbers and choices are not taken for others that they are part of', () =>
   expect(parseNumber('생수 1,500ML 2병', ['ml', 'L'])).toMatchObject({ value: 1500, unitValue: 'ml' })
   expect(parseNumber('12', [])).toEqual({ type: 'NUMBER', value: 12 })
   expect([parseNumber('12개', []), parseNumber('0ml 5ml', ['ml'])]).toEqual([undefined, undefined])
-  expect(matchCandidate('용량 1250ml', ['250ml', '1250 ml'])).toBe('1250 ml')
+  for (const text of ['용량 1250ml', '용량 1,250ml']) {
+    expect(matchCandidate(text, ['250ml', '1250 ml'])).toBe('1250 ml')
+  }
   expect(matchCandidate('진한 블랙(택1)', ['화이트', '블랙'])).toBe('블랙')
   expect(matchCandidate('블랙', ['-', '블랙 계열'])).toBe('블랙 계열')
 })

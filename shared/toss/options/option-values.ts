@@ -30,7 +30,9 @@ export const anyOf = (texts: readonly string[]): string =>
 /** With or without separators for thousands. */
 export const AMOUNT = String.raw`\d{1,3}(?:,\d{3})+|\d+`
 
-const NUMBERS = /\d+(?:\.\d+)?/g
+const NUMBERS = new RegExp(String.raw`(?:${AMOUNT})(?:\.\d+)?`, 'g')
+
+const numbersIn = (text: string) => (text.match(NUMBERS) ?? []).map((number) => number.replaceAll(',', ''))
 
 /** Returns the choice that the text names. */
 export function matchCandidate(text: string, choices: readonly string[]): string | undefined {
@@ -39,11 +41,11 @@ export function matchCandidate(text: string, choices: readonly string[]): string
   const named = choices.map((choice) => ({ choice, name: normalize(choice) }))
   const exact = named.find(({ name }) => name === wanted)
   if (exact !== undefined) return exact.choice
-  const numbers: readonly string[] = text.match(NUMBERS) ?? []
+  const numbers = numbersIn(text)
   const fits = ({ choice, name }: (typeof named)[number]) => {
     if (name === '') return false
     // 250 stands in 1250, too.
-    if (/^\d/.test(name)) return numbers.includes(choice.match(NUMBERS)?.[0] ?? '')
+    if (/^\d/.test(name)) return numbers.includes(numbersIn(choice)[0] ?? '')
     return name.includes(wanted) || wanted.includes(name)
   }
   return named.find(fits)?.choice
