@@ -4,6 +4,7 @@ import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { StoreSettingMissingError } from '../../../shared/products/register-settings'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { TossOptionTemplate } from '../../../shared/toss/options/option-template'
+import { escapePattern } from '../../../shared/toss/options/option-values'
 import {
   buildTossPayload,
   prepareTossProduct,
@@ -128,7 +129,11 @@ async function banishedIn(page: Page, content: string): Promise<string[]> {
 async function allowedName(page: Page, name: string): Promise<string> {
   const banished = await banishedIn(page, name)
   if (banished.length === 0) return name
-  const rest = banished.reduce((text, word) => text.replaceAll(word, ''), name)
+  // Toss names them in its own spelling: "best" for "BEST".
+  const rest = banished.reduce(
+    (text, word) => text.replaceAll(new RegExp(escapePattern(word), 'gi'), ''),
+    name,
+  )
   const clean = rest.replaceAll(/\s+/g, ' ').trim()
   if (clean !== '' && (await banishedIn(page, clean)).length === 0) return clean
   throw refusal('토스 상품명에 금칙어가 포함되어 있습니다')

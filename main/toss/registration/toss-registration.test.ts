@@ -122,7 +122,7 @@ test.each<[string, number | null, number | string]>([
 })
 
 test('words that Toss does not allow are left out, or the product', async () => {
-  await titled('캠핑 코펠 최저가 보장', { tags: ['캠핑컵', '최저가컵'] })
+  await titled('BEST 캠핑 코펠 최저가 보장', { tags: ['캠핑컵', '최저가컵'] })
   expect(listed('W000001')[0]?.form).toMatchObject({ productName: '캠핑 코펠 보장', searchTags: ['캠핑컵'] })
   setup.products.forget(merchantId, listed('W000001')[0]!.id)
   expect((await titled('최저가')).excluded).toMatchObject([

@@ -28,7 +28,7 @@ interface RegistrationDeps {
 
 /** What the center's form for a new product asks for, and its last button. */
 export class Registration {
-  readonly banishedWords = ['최저가', '정품보장']
+  readonly banishedWords = ['최저가', '정품보장', 'best']
   /** More than these at once are taken for the work of a robot. */
   mostPerMinute = 10
   /** What Toss proposes for products by words of their names, before anything else. */
@@ -103,7 +103,7 @@ export class Registration {
     })
   }
 
-  #banishedIn = (text: string) => this.banishedWords.filter((word) => text.includes(word))
+  #banishedIn = (text: string) => this.banishedWords.filter((word) => text.toLowerCase().includes(word))
 
   #mistakeIn(form: ProductForm, locations: readonly { id: number }[]): string | undefined {
     const { productName, searchTags, productThumbnails, deliveryPolicy, exchangeReturnPolicy } = form
