@@ -23,6 +23,16 @@ export class ProductHold {
     this.#end ??= this.deps.productOperations.beginCenterProductOperation(this.storeId, 'register')
   }
 
+  /** The same, but waits for the change of one product that is under way. */
+  async takeInTurn() {
+    const goOn = await this.deps.productOperations.pauseChanges(this.storeId)
+    try {
+      this.take()
+    } finally {
+      goOn()
+    }
+  }
+
   release() {
     this.#end?.()
     this.#end = undefined

@@ -169,6 +169,26 @@ test('the run goes on when other work has given the products back, a deletion by
   expect(after).toHaveBeenCalledOnce()
 })
 
+test('a run waits for the change of a product that is under way, and not for the next', async () => {
+  let end = operations.beginCenterProductOperation(storeId, 'stock')
+  const change = () => operations.beginCenterProductOperation(storeId, 'stock')
+  market.closed = () => {
+    end = change()
+    return undefined
+  }
+  const run = register(automatic)
+  await clock.advance(SECOND)
+  expect(progress).toBeUndefined()
+  end()
+  // Another one begins before the run has the products.
+  await clock.advance(SECOND)
+  expect(progress?.state).toBe('running')
+  end()
+  expect(change).toThrow('상품 등록이 진행 중이라')
+  await run
+  expect(progress?.state).toBe('done')
+})
+
 test('a run that is switched off while it waits takes nothing from the other work', async () => {
   let end = () => {}
   runTasks.mockImplementationOnce(async () => {

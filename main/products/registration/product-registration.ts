@@ -61,10 +61,16 @@ export class ProductRegistration {
   constructor(private readonly deps: ProductRegistrationDeps) {}
 
   readonly registerProducts: RegisterProducts = async (storeId, request, options = {}) => {
-    const { guard } = this.deps
+    const { guard, productOperations } = this.deps
     await guard.wait(storeId, options.automatic)
-    guard.check(storeId, options.automatic)
-    return this.#track(this.#begin(storeId, request, options))
+    // Hundreds of products may be following the supplier, one after another. Only the present one is waited for.
+    const goOn = await productOperations.pauseChanges(storeId)
+    try {
+      guard.check(storeId, options.automatic)
+      return this.#track(this.#begin(storeId, request, options))
+    } finally {
+      goOn()
+    }
   }
 
   /** Resolves when the run has begun. What becomes of it is told by its progress. */
@@ -199,7 +205,7 @@ export class ProductRegistration {
       check()
     }
     assertOpen(market, storeId, automatic)
-    if (!market.reservesGroups) hold.take()
+    if (!market.reservesGroups) await hold.takeInTurn()
     await ready()
     await requireSetup(market, store)
     await market.register({

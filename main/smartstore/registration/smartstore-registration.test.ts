@@ -354,7 +354,7 @@ test('the preparation asks the center, and hears when there is none', async () =
   })
 })
 
-test('a group waits for a deletion, and fails while the stock is edited', async () => {
+test('a group waits for a deletion and for the change of a product', async () => {
   const end = productOperations.beginCenterProductOperation(storeId, 'delete')
   prepare = async (_codes, context) => context.register(pool.slice(0, 1))
   await expect(registration.registerProducts(storeId, { ids: ['W000001'] })).rejects.toThrow('상품 삭제가')
@@ -372,10 +372,16 @@ test('a group waits for a deletion, and fails while the stock is edited', async 
   await clock.advance(SECOND)
   expect((await run).registered).toHaveLength(1)
 
-  const endStock = productOperations.beginCenterProductOperation(storeId, 'stock')
-  prepare = async (_codes, context) => context.register(pool.slice(1, 2))
-  await expect(registration.registerProducts(storeId, { ids: ['W000002'] })).rejects.toThrow('품절 처리')
+  let endStock = () => {}
+  prepare = async (_codes, context) => {
+    endStock = productOperations.beginCenterProductOperation(storeId, 'stock')
+    await context.register(pool.slice(1, 2))
+  }
+  const second = registration.registerProducts(storeId, { ids: ['W000002'] })
+  await clock.advance(SECOND)
+  expect(center.uploads).toHaveLength(1)
   endStock()
+  expect((await second).registered).toHaveLength(1)
 })
 
 test('a person is told what is still to be set up, and an automatic run stops', async () => {

@@ -193,16 +193,21 @@ export class SmartstoreRegistration implements MarketRegistration {
 
   /** Waits for a deletion, and ends the enrichment, whose older list would replace what this group adds to it. */
   async #takeStore(storeId: string): Promise<() => void> {
-    const { clock, enrichments, isDeletingProducts } = this.deps
-    for (;;) {
-      const isDeleting =
-        isDeletingProducts(storeId) ||
-        this.deps.productOperations.centerProductOperation(storeId) === 'delete'
-      if (!isDeleting && !enrichments.isRunning(storeId)) {
-        return this.deps.productOperations.beginCenterProductOperation(storeId, 'register')
+    const { clock, enrichments, isDeletingProducts, productOperations } = this.deps
+    // The products that follow the supplier are changed one after another. The next ones come after the group.
+    const goOn = await productOperations.pauseChanges(storeId)
+    try {
+      for (;;) {
+        const isDeleting =
+          isDeletingProducts(storeId) || productOperations.centerProductOperation(storeId) === 'delete'
+        if (!isDeleting && !enrichments.isRunning(storeId)) {
+          return productOperations.beginCenterProductOperation(storeId, 'register')
+        }
+        // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
+        await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.makeWay(storeId))
       }
-      // oxlint-disable-next-line no-await-in-loop -- one may have begun while the other ended
-      await (isDeleting ? clock.sleep(DELETION_CHECK_MS) : enrichments.makeWay(storeId))
+    } finally {
+      goOn()
     }
   }
 }
