@@ -77,6 +77,8 @@ export function openStocking(
     clock,
     file: file('auto-rotate.json'),
     idleSeconds: () => shell.idleSeconds(),
+    automationOwner,
+    pauseChanges: (storeId) => productOperations.pauseChanges(storeId),
     registrationObstacle: registration.obstacle,
     allowance: registration.allowance,
     isFillIncomplete: async (storeId) => (await fillOf(storeId)?.isIncomplete(storeId)) ?? false,
@@ -87,6 +89,7 @@ export function openStocking(
   life.recurring({
     name: 'rotation',
     every: 10 * MINUTE,
+    mayOverlap: true,
     first: delayIn(STARTUP_DELAY.rotate),
     where: 'owner',
     run: rotation.run,
