@@ -241,6 +241,24 @@ test('a call that fails says so, has the store read again, and sends nothing any
   expect(() => late?.(['new'])).toThrow('over')
 })
 
+test('a confirmation without an answer has the store read again', async () => {
+  const failed = [{ productOrderNo: 'new', reason: '센터에서 확인하세요.' }]
+  desk = { confirm: sends(['new'], { failed, unanswered: true }) }
+  await actions.confirmMarketOrders('s', ['new'])
+  expect(events.slice(1)).toEqual(['sending confirm new', 'unclear new', 'turn ends', 'refresh'])
+})
+
+test('a confirmation that was sent and confirmed nothing has the store read again', async () => {
+  const failed = [{ productOrderNo: 'new', reason: '센터에서 확인하세요.' }]
+  for (const unanswered of [true, false]) {
+    events = []
+    desk = { confirm: sends(['new'], { failed, unanswered }) }
+    // oxlint-disable-next-line no-await-in-loop -- one after the other
+    await actions.confirmMarketOrders('s', ['new'])
+    expect(events.at(-1)).toBe('refresh')
+  }
+})
+
 test('a line that is refused before it is sent stays as an earlier attempt has left it', async () => {
   desk = { confirm: async () => ({ failed: [{ productOrderNo: 'new', reason: '이미 발주확인된 주문' }] }) }
   await actions.confirmMarketOrders('s', ['new'])

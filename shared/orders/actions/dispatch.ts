@@ -113,3 +113,20 @@ export function verifyDispatch(
   }
   return result
 }
+
+/**
+ * Of the lines whose tracking numbers have not arrived, those that the center had refused to confirm and shows as never
+ * confirmed, or as no order to be sent. Their numbers cannot arrive later.
+ */
+export function neverConfirmed(
+  lines: ReadonlyMap<string, OrderLine>,
+  missing: readonly string[],
+  doubts: readonly LineReason[],
+): LineReason[] {
+  return doubts.flatMap(({ productOrderNo, reason }) => {
+    const line = lines.get(productOrderNo)
+    if (line === undefined || !missing.includes(productOrderNo)) return []
+    const now = notOrdinaryWork(line) ?? (line.placingOrderAt ? undefined : reason)
+    return now === undefined ? [] : [{ productOrderNo, reason: now }]
+  })
+}
