@@ -15,6 +15,7 @@ const areaIn = (...rows: string[]) => {
 
 test.each([
   ['a border', ['    . ', ' .##  ', '  ##o ', '  .   '], [2, 1, 2, 2]],
+  ['nothing around it', ['oooo', 'o##o', 'oooo'], [1, 1, 2, 1]],
   ['nothing else', ['   ', ' . '], [0, 0, 3, 2]],
   ['a photograph', ['#   ', '    '], [0, 0, 4, 2]],
 ])('a picture with %s', (_, rows, expected) => {

@@ -18,20 +18,22 @@ export function withoutBorder(pixels: Uint8ClampedArray, width: number, height: 
   const whole = { x: 0, y: 0, width, height }
   const at = (x: number, y: number) => (y * width + x) * 4
   const corners = [at(0, 0), at(width - 1, 0), at(0, height - 1), at(width - 1, height - 1)]
+  // What is transparent gets the white of the paper, whatever colour it has.
+  const shadeOf = (pixel: number, channel: number) =>
+    (pixels[pixel + 3] ?? 0) > TOLERANCE ? (pixels[pixel + channel] ?? 0) : 255
   const border = [0, 1, 2].map(
-    (channel) => corners.reduce((sum, corner) => sum + (pixels[corner + channel] ?? 0), 0) / corners.length,
+    (channel) => corners.reduce((sum, corner) => sum + shadeOf(corner, channel), 0) / corners.length,
   )
   const [red = 0, green = 0, blue = 0] = border
   const differs = (pixel: number) =>
-    Math.abs((pixels[pixel] ?? 0) - red) > TOLERANCE ||
-    Math.abs((pixels[pixel + 1] ?? 0) - green) > TOLERANCE ||
-    Math.abs((pixels[pixel + 2] ?? 0) - blue) > TOLERANCE
+    Math.abs(shadeOf(pixel, 0) - red) > TOLERANCE ||
+    Math.abs(shadeOf(pixel, 1) - green) > TOLERANCE ||
+    Math.abs(shadeOf(pixel, 2) - blue) > TOLERANCE
   if (corners.some(differs)) return whole
   let [left, top, right, bottom] = [width, height, -1, -1]
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
-      const pixel = at(x, y)
-      if ((pixels[pixel + 3] ?? 0) <= TOLERANCE || !differs(pixel)) continue
+      if (!differs(at(x, y))) continue
       left = Math.min(left, x)
       right = Math.max(right, x)
       top = Math.min(top, y)
