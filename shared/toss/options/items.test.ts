@@ -117,6 +117,12 @@ test.each<[string, Partial<PreparedProduct>, TossOptionAxis[], unknown]>([
     [['FREE']],
   ],
   [
+    'a size is not taken for another one that is a part of it',
+    { options: productOptions(['사이즈'], { 'M(90)': [1000, 5], 'XL(100)': [1000, 5] }) },
+    [choiceAxis('사이즈', 'S', 'M', 'L', 'XL')],
+    [['M'], ['XL']],
+  ],
+  [
     'what no field is named after goes into the texts',
     { options: productOptions(['색상', '무늬', '향'], { '빨강 / 체크 / 레몬': [1000, 5] }) },
     [textAxis('색상'), textAxis('종류')],
@@ -204,6 +210,12 @@ test('numbers and choices are not taken for others that they are part of', () =>
   for (const text of ['용량 1250ml', '용량 1,250ml']) {
     expect(matchCandidate(text, ['250ml', '1250 ml'])).toBe('1250 ml')
   }
+  expect(matchCandidate('라이트 블루(하늘)', ['블루', '라이트블루'])).toBe('라이트블루')
+  expect(['XL', 'L size', 'Lsize'].map((text) => matchCandidate(text, ['M', 'L', '2XL']))).toEqual([
+    undefined,
+    'L',
+    'L',
+  ])
   expect(matchCandidate('진한 블랙(택1)', ['화이트', '블랙'])).toBe('블랙')
   expect(matchCandidate('블랙', ['-', '블랙 계열'])).toBe('블랙 계열')
 })

@@ -34,6 +34,12 @@ const NUMBERS = new RegExp(String.raw`(?:${AMOUNT})(?:\.\d+)?`, 'g')
 
 const numbersIn = (text: string) => (text.match(NUMBERS) ?? []).map((number) => number.replaceAll(',', ''))
 
+/** Letters count only as a whole word: XL is no L. */
+const contains = (text: string, part: string): boolean =>
+  /^[a-z]+$/i.test(part)
+    ? new RegExp(`(?<![a-z])${part}(?=size|[^a-z]|$)`, 'i').test(text)
+    : normalize(text).includes(normalize(part))
+
 /** Returns the choice that the text names. */
 export function matchCandidate(text: string, choices: readonly string[]): string | undefined {
   const wanted = normalize(text)
@@ -42,13 +48,17 @@ export function matchCandidate(text: string, choices: readonly string[]): string
   const exact = named.find(({ name }) => name === wanted)
   if (exact !== undefined) return exact.choice
   const numbers = numbersIn(text)
-  const fits = ({ choice, name }: (typeof named)[number]) => {
+  const fitting = named.filter(({ choice, name }) => {
     if (name === '') return false
     // 250 stands in 1250, too.
     if (/^\d/.test(name)) return numbers.includes(numbersIn(choice)[0] ?? '')
-    return name.includes(wanted) || wanted.includes(name)
-  }
-  return named.find(fits)?.choice
+    return contains(choice, text) || contains(text, choice)
+  })
+  // The longest that stands there says most: 라이트 블루 rather than 블루.
+  const [spelled] = fitting
+    .filter(({ name }) => wanted.includes(name))
+    .toSorted((a, b) => b.name.length - a.name.length)
+  return (spelled ?? fitting[0])?.choice
 }
 
 /** Reads the first number in one of the field's units. For fields without units the text must be a number. */
