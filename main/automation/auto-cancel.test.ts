@@ -334,11 +334,17 @@ test('after a crash an approval that had not left is sent, and another one is no
   expect([sent.length, states()]).toEqual([2, ['done']])
 })
 
-test('when only some pieces of a line are cancelled, its purchase is left to the seller', async () => {
+test.each<[string, Partial<OrderLine>]>([
+  ['were bought', { ...CANCELLED, ...boughtAs('OC1') }],
+  // The marketplace counts the whole line as cancelled then, and nobody would buy the others.
+  ['were not bought', CANCELLED],
+  ['were refunded already', { ...GONE, ownerclan: { state: 'not-ordered', linkCount: 0 } }],
+])('when only some pieces of a line are cancelled that %s, the seller decides', async (_, change) => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
-  work.order('1', { ...CANCELLED, ...boughtAs('OC1'), quantity: 3, claimQuantity: 1 })
+  work.order('1', { ...change, quantity: 3, claimQuantity: 1 })
   await autoCancel.run()
-  expect([sent, states()]).toEqual([[], ['manual']])
+  await autoCancel.run()
+  expect([sent, states(), work.notices.length]).toEqual([[], ['manual'], 1])
 })
 
 test('the seller hears of a buyer who wants the goods after all', async () => {

@@ -62,10 +62,11 @@ export function doubtOf({
   if (cancelled.some(({ supplierManual }) => supplierManual)) {
     return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
   }
-  if (purchaseIds.length === 0) return undefined
+  // Bought or not: marketplaces count the whole line as cancelled, so nobody else takes care of the other pieces.
   if (cancelled.some(({ claimQuantity }) => claimQuantity !== undefined)) {
     return '일부 수량만 취소 · 직접 확인 필요'
   }
+  if (purchaseIds.length === 0) return undefined
   const isShared = lines.some((line) => {
     if (line.storeId !== cancelled[0]?.storeId || cancelled.includes(line)) return false
     const guessed = (line.ownerclan?.links ?? []).filter(({ matchMethod }) => !isNamed(matchMethod))
