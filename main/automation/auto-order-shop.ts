@@ -38,6 +38,8 @@ export function autoOrderShop(work = someWork()) {
     short: [] as { storeId: string }[],
     /** What the backend says about this computer. */
     isOurs: true,
+    /** Reads the orders of the store again. */
+    renew: async () => true,
     /** The lines whose purchase was looked for. */
     lookedFor: [] as string[],
   }
@@ -51,6 +53,7 @@ export function autoOrderShop(work = someWork()) {
       enabled: () => true,
       linked: () => false,
       isOurs: async () => supplier.isOurs,
+      renewOrders: () => supplier.renew(),
       balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},
       confirm: async (_, productOrderNos) => {

@@ -67,6 +67,22 @@ test('what is known of the supplier must be fresh, and an old order is left to t
   expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 보류: 자동 발주 기한 지남 · 직접 확인'])
 })
 
+test('what its buyer has cancelled since the last reading is not bought, and neither is what cannot be read', async () => {
+  const { work, autoOrder, supplier, bought, stateOf } = shop()
+  const line = work.order('1')
+  work.order('2')
+  let reads = 0
+  supplier.renew = async () => (reads++, false)
+  await autoOrder.run()
+  expect([bought, reads]).toEqual([[], 1])
+  supplier.renew = async () => {
+    Object.assign(line, { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', section: 'done' })
+    return true
+  }
+  await autoOrder.run()
+  expect([bought, stateOf('1')]).toEqual([['2'], undefined])
+})
+
 test('an order that earns too little is held back, and the seller is told once', async () => {
   const { work, autoOrder, bought } = shop()
   work.settings.autoOrderStores = { s: { enabled: true, minMarginRate: 16, enabledAt: 1 } }

@@ -49,6 +49,8 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps, NextTryDe
   snapshot: () => OrdersSnapshot
   /** Throws when nothing may be bought. */
   ordering: () => SupplierOrdering
+  /** Reads the store's orders again if that was long ago. Resolves with false when they can't be read. */
+  renewOrders: (storeId: string) => Promise<boolean>
   /** Asks the backend whether this computer still does the automatic work. */
   isOurs: () => Promise<boolean>
   /** The seller has ordered or linked the line. */
@@ -67,6 +69,8 @@ interface Run {
   handled: ReadonlySet<string>
   /** Failures in a row that say nothing about their orders. */
   outages: number
+  /** Stores whose orders can't be read now. */
+  unread: Set<string>
   /** This computer does the automatic work, as far as the backend has said. */
   isOurs: boolean
 }
@@ -185,6 +189,7 @@ export class AutoOrder {
       actions: 0,
       handled: new Set(),
       outages: 0,
+      unread: new Set(),
       isOurs: true,
     }
     this.#logUnpaid()
@@ -228,8 +233,15 @@ export class AutoOrder {
     const attempts = (order: OrderPart) => this.#journal.get(orderKey(order))?.attempts ?? 0
     const sorted = [...orders.values()].toSorted((one, other) => attempts(one) - attempts(other))
     for (const order of sorted) {
+      if (run.unread.has(order.storeId)) continue
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
+      // In a busy shop hours may pass until an order's turn comes, and its buyer may have cancelled.
+      // oxlint-disable-next-line no-await-in-loop
+      if (!(await this.deps.renewOrders(order.storeId))) {
+        run.unread.add(order.storeId)
+        continue
+      }
       // oxlint-disable-next-line no-await-in-loop
       if ((await this.#buy(run, order)) === 'no-money') return
       this.#marks.show()

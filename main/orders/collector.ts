@@ -162,10 +162,10 @@ export class OrderCollector {
    * Collects the store unless that was done a moment ago, and returns whether its orders are known now. Never call it while
    * holding the store's account.
    */
-  readonly readLatestOrders = async (storeId: string): Promise<boolean> => {
+  readonly readLatestOrders = async (storeId: string, oldestMs = LATEST_MS): Promise<boolean> => {
     const store = this.#board.current.stores.find((one) => one.storeId === storeId)
     const age = this.deps.clock.now() - (store?.collectedAt ?? 0)
-    const isFresh = store?.state === 'ok' && age >= 0 && age < LATEST_MS
+    const isFresh = store?.state === 'ok' && age >= 0 && age < oldestMs
     return isFresh || this.refreshStoreOrdersAndWait(storeId)
   }
 

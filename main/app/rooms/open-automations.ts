@@ -1,3 +1,4 @@
+import { MINUTE } from '../../../shared/base/time'
 import type { Store } from '../../../shared/stores/store-record'
 import {
   autoCancelEnabled,
@@ -24,6 +25,9 @@ import type { Life } from './open-life'
 import type { Logins } from './open-logins'
 import type { Orders } from './open-orders'
 import type { Ownerclan } from './open-ownerclan'
+
+/** What is bought for a buyer who has cancelled meanwhile may be packed before anybody notices. */
+const OLDEST_ORDERS = 10 * MINUTE
 
 interface AutomationsOptions {
   orders: Orders
@@ -93,6 +97,7 @@ export function openAutomations(
         ordering,
         enabled: isOn,
         isOurs: life.lease.confirmed,
+        renewOrders: (storeId) => collector.readLatestOrders(storeId, OLDEST_ORDERS),
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),
         confirm: actions.confirmMarketOrders,
