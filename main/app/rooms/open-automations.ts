@@ -19,6 +19,7 @@ import { kakaoDedupeKey } from '../../notices/kakao-dedupe-key'
 import type { StoreList } from '../../stores/store-list'
 import type { AppContext } from '../app-context'
 import { strict } from '../life/strict-service'
+import { runOnRecords } from '../life/unreadable-record'
 import type { Account } from './open-account'
 import type { Actions } from './open-actions'
 import type { Life } from './open-life'
@@ -143,14 +144,15 @@ export function openAutomations(
   life.add({ automatic: tellBalance, stop: tellBalance })
   ends.add(ownerclan.onOrderByHand((order) => autoOrder.get().manual(order)))
   const automations = [
-    { service: autoCancel, operation: 'auto-cancel', name: '자동 취소' },
-    { service: autoOrder, operation: 'auto-order', name: '자동 발주' },
-    { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장' },
+    { service: autoCancel, operation: 'auto-cancel', name: '자동 취소', others: [ordering] },
+    { service: autoOrder, operation: 'auto-order', name: '자동 발주', others: [ordering] },
+    { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장', others: [] },
   ]
-  for (const { service, operation, name } of automations) {
+  for (const { service, operation, name, others } of automations) {
     const code = `${logName(operation)}_FAILED`
+    const records = [service.get, ...others]
     life.afterCollection({
-      run: async () => service.get().run(),
+      run: () => runOnRecords({ operation, name, records, run: async () => service.get().run() }, shared),
       failure: { operation, code, message: `${name} 실행 실패` },
     })
     orders.addMark((line) => service.built()?.mark(line))

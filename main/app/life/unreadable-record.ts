@@ -1,0 +1,48 @@
+import type { LocalNotice } from '../../../shared/notices/notice-record'
+import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
+
+interface Automation {
+  /** Names it in the log and in notices. */
+  operation: string
+  /** For the seller. */
+  name: string
+  /** Each throws while a record of what was done before cannot be read. Then nothing more may be done by itself. */
+  records: readonly (() => unknown)[]
+  run: () => Promise<void>
+}
+
+/** Runs an automation, and tells the seller when it stands still for a record that only a person can repair. */
+export async function runOnRecords(
+  { operation, name, records, run }: Automation,
+  { clock, notice }: { clock: Pick<Clock, 'now'>; notice: (notices: LocalNotice[]) => void },
+) {
+  try {
+    await run()
+  } catch (error) {
+    const reason = records.map(failureOf).find((failure) => failure !== undefined)
+    if (reason !== undefined) {
+      notice([
+        {
+          notificationId: `${operation}:record`,
+          handler: 'human',
+          type: operation,
+          orderSeverity: 'important',
+          title: `${name} 중지 · 기록 파일 확인 필요`,
+          body: reason,
+          createdAt: clock.now(),
+        },
+      ])
+    }
+    throw error
+  }
+}
+
+function failureOf(record: () => unknown): string | undefined {
+  try {
+    record()
+    return undefined
+  } catch (error) {
+    return messageOf(error)
+  }
+}
