@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -131,6 +131,16 @@ test('what a service has kept is read late rather than lost, and newer values st
   expect(Object.fromEntries(numbers)).toEqual({ a: 1, b: 2, c: 2 })
   // Nobody has to change anything for the values of the meantime to be saved.
   expect(readState(file, counts)).toEqual({ state: 'read', content: numbers })
+})
+
+test('a file is written again when something has changed in it, or when it has gone', () => {
+  const file = join(folder, 'same.json')
+  const { set } = counter(file)
+  const after = (work: () => void) => (work(), existsSync(file) && statSync(file).ino)
+  const first = after(() => set('a', 1))
+  expect(after(() => set('a', 1))).toBe(first)
+  expect(after(() => set('a', 2))).not.toBe(first)
+  expect(after(() => (rmSync(file), set('a', 2)))).toBeTruthy()
 })
 
 test('a damaged file is moved aside when it is first replaced', () => {

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import {
   closeSync,
   existsSync,
@@ -235,13 +236,18 @@ export function keepState<Content>({
   /** Something is still to be written. */
   let waiting = false
   let readLater: Unsubscribe = () => {}
+  /** By which the file's text is recognised. Some owners save every minute, and the disk need not hear of each. */
+  let written = ''
 
   const save = () => {
     if (state === 'damaged') {
       if (existsSync(path)) moveAside(path, clock.now())
       state = 'absent'
     }
-    writeState(path, content(), write)
+    const text = JSON.stringify(content())
+    const hash = createHash('sha1').update(text).digest('base64')
+    if (hash !== written || !existsSync(path)) writeStateBytes(path, text, write)
+    written = hash
     waiting = false
   }
   const trySave = () => {
@@ -255,6 +261,7 @@ export function keepState<Content>({
   }
   const read = (wait?: number) => {
     const reading = readState(path, parse)
+    written = ''
     state = reading.state
     if (reading.state === 'read') take(reading.content, wait !== undefined)
     if (reading.state === 'unreadable') {

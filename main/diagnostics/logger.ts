@@ -114,17 +114,19 @@ export class Diagnostics implements DiagnosticsLog {
 
     const row = this.#rowOf(key, entry)
     dropFuture(row, ts)
-    if (code !== 'SUCCESS' || this.#isNews(key, row, ts)) this.#write(key, entry)
+    const isNews = code !== 'SUCCESS' || this.#isNews(key, row, ts)
+    if (isNews) this.#write(key, entry)
     if (failure) this.#countFailure(key, row, entry)
+    let hasRecovered = false
     if (code === 'SUCCESS') {
-      pauses.recover(state, key, requestOf(entry.http))
+      hasRecovered = pauses.recover(state, key, requestOf(entry.http))
       row.lastSuccessAt = ts
       row.lastCode = code
     }
     if (pauses.isDriftCode(code) && !passing && pauses.mayPause(entry.area, entry.operation)) {
       pauses.pause(state, key, entry.shape === NO_DATA ? 'NO_DATA' : code)
     }
-    this.#saveSoon()
+    this.#saveAfter(isNews || hasRecovered)
     this.#changed.emit()
     if (failure) this.#failed.emit({ entry, witnessed })
     return entry
@@ -152,8 +154,7 @@ export class Diagnostics implements DiagnosticsLog {
     dropFuture(row, now)
     row.lastSuccessAt = now
     row.lastCode = 'SUCCESS'
-    const hasRecovered = pauses.recover(this.#state, key, requestOf(httpOf(http)))
-    if (hasRecovered || now - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
+    this.#saveAfter(pauses.recover(this.#state, key, requestOf(httpOf(http))))
   }
 
   snapshot(): DiagnosticsSnapshot {
@@ -254,6 +255,11 @@ export class Diagnostics implements DiagnosticsLog {
     this.#saving = undefined
     this.#savedAt = this.#clock.now()
     this.#kept.trySave()
+  }
+
+  /** The time of one more success is saved from time to time only. */
+  #saveAfter(isNews: boolean) {
+    if (isNews || this.#clock.now() - this.#savedAt >= TOUCH_SAVE_MS) this.#saveSoon()
   }
 
   /** Saves after the current work, so that callers do not wait for the disk and many entries are saved at once. */

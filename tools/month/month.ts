@@ -80,6 +80,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
         ...readings.look(wellness.ms),
         ...news.judge(),
         ...judgeCalls(world, news),
+        ...wellness.judge(),
       ]
       court.hear(findings, wellness.ms)
     }

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { HOUR } from '../../shared/base/time'
+import { DAY, HOUR } from '../../shared/base/time'
 import { tossStore } from '../../stand-ins/seed'
 import { SimulatedTime } from '../simulated/time'
 import { Seller } from './seller'
@@ -38,4 +38,32 @@ test('whoever lent the computer takes it back once the backend is there again', 
   call.mockResolvedValue({})
   await time.pass(HOUR)
   expect(seller.hasLent).toBe(false)
+})
+
+test('whoever waits for an answer hears that the power has failed', async () => {
+  // On a busy machine the first import takes longer than a test's time limit.
+  await import('../../main/app/assemble')
+  const time = new SimulatedTime(Date.now())
+  const world = openWorld(1, time, () => {})
+  const { computer } = new Seller(world, new Wellness(world))
+  onTestFinished(() => computer.throwAway())
+  await computer.start()
+  const answer = computer.call('auth:signIn', 'sora@sorashop.example', 'sora-kovela-1!', false)
+  const quitting = computer.quit()
+  computer.kill()
+  await expect(answer).rejects.toThrow('ended')
+  await quitting
+  expect(computer.state).toBe('off')
+}, 60_000)
+
+test('judges who wait for the end of a trouble are not silenced by one that never ends', async () => {
+  const time = new SimulatedTime(Date.now())
+  const wellness = new Wellness(openWorld(1, time, () => {}))
+  const over = wellness.trouble('no network')
+  wellness.trouble('no power')
+  await time.pass(HOUR)
+  over()
+  expect([...wellness.judge()]).toEqual([])
+  await time.pass(DAY)
+  expect([...wellness.judge()].map(({ text }) => text)).toEqual(['this never ends: no power'])
 })

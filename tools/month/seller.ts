@@ -136,8 +136,8 @@ export class Seller {
   /** Answers all questions that the application shows. */
   async answerQuestions(answer: string) {
     if (!this.isAtWork) return
-    const { inquiries } = await this.computer.call('inquiries:get')
-    for (const { key } of inquiries) {
+    const { inquiries } = (await this.does('inquiries:get')) ?? {}
+    for (const { key } of inquiries ?? []) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.does('inquiries:answer', key, answer)
     }
@@ -150,6 +150,9 @@ export class Seller {
     try {
       await this.computer.start()
       await this.signInAgain()
+    } catch (error) {
+      // The power may fail again at once.
+      if (this.computer.state !== 'off') throw error
     } finally {
       this.#isOpening = false
     }
@@ -216,8 +219,8 @@ export class Seller {
   /** Clicks the cards that ask for a login. */
   async logInWhereAsked() {
     if (!this.isAtWork) return
-    const { cards } = await this.computer.call('login:alerts')
-    for (const { kind, storeId } of cards) {
+    const { cards } = (await this.does('login:alerts')) ?? {}
+    for (const { kind, storeId } of cards ?? []) {
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       if (kind === 'logged-out' || kind === 'two-factor') await this.does('smartstore:login', storeId)
     }

@@ -1,4 +1,5 @@
-import { HOUR } from '../../shared/base/time'
+import { DAY, HOUR } from '../../shared/base/time'
+import type { Finding } from './judges/finding'
 import type { World } from './world'
 
 /** What it takes to catch up with what a trouble has held up. */
@@ -6,7 +7,7 @@ const RECOVERY_MS = 1.5 * HOUR
 
 /** For how long all has been well: only then may the judges expect everything to be done in time. */
 export class Wellness {
-  readonly #troubles = new Map<string, number>()
+  readonly #troubles = new Set<{ name: string; since: number }>()
   #wellMs = 0
   #since: number
 
@@ -19,28 +20,33 @@ export class Wellness {
   }
 
   get ms(): number {
-    return this.#wellMs + (this.#troubles.size === 0 ? this.world.time.now() - this.#since : 0)
+    return this.#wellMs + (this.isWell ? this.world.time.now() - this.#since : 0)
   }
 
   /** Begins a trouble; the returned function ends it. */
   trouble(name: string): () => void {
     const { time, history } = this.world
     history.add(`TROUBLE: ${name}`)
-    if (this.#troubles.size === 0) this.#wellMs += time.now() - this.#since
-    this.#troubles.set(name, (this.#troubles.get(name) ?? 0) + 1)
+    if (this.isWell) this.#wellMs += time.now() - this.#since
+    const trouble = { name, since: time.now() }
+    this.#troubles.add(trouble)
     let isOver = false
     return () => {
       if (isOver) return
       isOver = true
       history.add(`over: ${name}`)
-      time.after(RECOVERY_MS, () => this.#end(name))
+      time.after(RECOVERY_MS, () => {
+        this.#troubles.delete(trouble)
+        if (this.isWell) this.#since = time.now()
+      })
     }
   }
 
-  #end(name: string) {
-    const left = (this.#troubles.get(name) ?? 0) - 1
-    if (left > 0) this.#troubles.set(name, left)
-    else this.#troubles.delete(name)
-    if (this.#troubles.size === 0) this.#since = this.world.time.now()
+  /** While there is trouble nobody complains, so one that never ends would silence all judges. */
+  *judge(): Generator<Finding> {
+    for (const { name, since } of this.#troubles) {
+      if (this.world.time.now() - since < DAY) continue
+      yield { judge: 'the simulation', text: `this never ends: ${name}`, patienceMs: 0, words: ['TROUBLE'] }
+    }
   }
 }

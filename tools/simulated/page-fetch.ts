@@ -38,14 +38,34 @@ export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage
       method,
       headers: Object.fromEntries(request.headers),
       body: request.body === null ? undefined : new Uint8Array(await request.arrayBuffer()),
-      signal: AbortSignal.any([signal, ended]),
     }
-    const answer = await follow(new URL(request.url), sent, send).catch((error: unknown) => {
+    const answer = await untilAnyOf([signal, ended], (either) =>
+      follow(new URL(request.url), { ...sent, signal: either }, send),
+    ).catch((error: unknown) => {
       throw signal.aborted ? signal.reason : new TypeError('Failed to fetch', { cause: error })
     })
     const { status, headers, url } = answer
     const body = WITHOUT_BODY.has(status) ? null : Buffer.from(answer.body)
     return Object.defineProperty(new Response(body, { status, headers }), 'url', { value: url.href })
+  }
+}
+
+/** The signal of the work is aborted with the first of these. A page that stays open for days keeps nothing of it. */
+async function untilAnyOf<Result>(
+  signals: readonly AbortSignal[],
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const first = new AbortController()
+  const stops = signals.map((signal) => {
+    const stop = () => first.abort(signal.reason)
+    if (signal.aborted) stop()
+    else signal.addEventListener('abort', stop)
+    return () => signal.removeEventListener('abort', stop)
+  })
+  try {
+    return await work(first.signal)
+  } finally {
+    for (const stop of stops) stop()
   }
 }
 

@@ -12,17 +12,14 @@ const CHANNELS = [
 ]
 
 /** Whether another seller on the same computer finds anything of the first. */
-export async function* judgePrivacy(
-  { shops, history }: World,
-  { computer }: Seller,
-): AsyncGenerator<Finding> {
+export async function* judgePrivacy({ shops, history }: World, seller: Seller): AsyncGenerator<Finding> {
   const secrets = shops.flatMap(({ title, accountId, orders }) => [
     title,
     ...orders.of(accountId).map(({ purchase }) => purchase.orderNo),
   ])
   for (const channel of CHANNELS) {
     // oxlint-disable-next-line no-await-in-loop -- one after the other, as a page asks
-    const seen = JSON.stringify(await computer.call(channel))
+    const seen = JSON.stringify((await seller.does(channel)) ?? {})
     const found = secrets.find((secret) => seen.includes(secret))
     if (found === undefined) continue
     history.add(`the other seller sees ${seen.slice(0, 2000)}`)
