@@ -341,7 +341,7 @@ test.each<[string, Partial<OrderLine>]>([
   ['were refunded already', { ...GONE, ownerclan: { state: 'not-ordered', linkCount: 0 } }],
 ])('when only some pieces of a line are cancelled that %s, the seller decides', async (_, change) => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
-  work.order('1', { ...change, quantity: 3, claimQuantity: 1 })
+  work.order('1', { ...change, quantity: 3, isPartClaim: true })
   await autoCancel.run()
   await autoCancel.run()
   expect([sent, states(), work.notices.length]).toEqual([[], ['manual'], 1])

@@ -71,8 +71,8 @@ export interface OrderLine extends OrderLineOverlays {
   productOrderStatus: string
   claimStatus?: string
   claimReason?: string
-  /** How many pieces the claim is about, if not all. */
-  claimQuantity?: number
+  /** The claim is about some pieces of the line only. */
+  isPartClaim?: boolean
   amount?: number
   deliveryFee?: number
   settlementAmount?: number

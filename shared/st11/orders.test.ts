@@ -107,7 +107,7 @@ test('a cancellation is laid over the line, or stands alone', () => {
     category: '취소요청',
     section: 'claim',
   })
-  expect(st11ClaimLine(store, cancelRow({ ORD_CN_QTY: '1' }), base, '01').claimQuantity).toBe(1)
+  expect(st11ClaimLine(store, cancelRow({ ORD_CN_QTY: '1' }), base, '01').isPartClaim).toBe(true)
   const done = { claimStatus: 'CANCEL_DONE', productOrderStatus: 'CANCELED', category: '취소완료' }
   expect(st11ClaimLine(store, cancelRow({ ORD_CN_STAT_CD_NAME: '취소완료' }), base, '01')).toMatchObject(done)
   expect(st11ClaimLine(store, cancelRow(), base, '02')).toMatchObject(done)

@@ -2,7 +2,7 @@ import { recordOf } from '../base/checks'
 import type { ConfirmResult } from '../orders/actions/action-results'
 import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
-import { claimedPart, optionalText, textOf, timeOf } from '../orders/reading/values'
+import { isPartOf, optionalText, textOf, timeOf } from '../orders/reading/values'
 import type { CollectorStore } from '../stores/store-record'
 import { moneyOf, quantityOf, type SellerOfficeRow } from './values'
 
@@ -125,7 +125,7 @@ export function st11ClaimLine(
     orderNo: textOf(row.ORD_NO),
     productOrderNo: productOrderNoOf(row),
     claimReason: optionalText(row.ORD_CN_RSN_CD_NAME),
-    claimQuantity: claimedPart(moneyOf(row.ORD_CN_QTY), base),
+    isPartClaim: isPartOf(moneyOf(row.ORD_CN_QTY), base) || undefined,
     ...state,
     ...classifyOrderLine({ placingOrderAt: base?.placingOrderAt, ...state }),
   }

@@ -4,7 +4,7 @@ import { centerCouriers } from '../orders/center-couriers'
 import { courierKey } from '../orders/delivery-company'
 import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
-import { claimedPart, optionalText, textOf, timeOf } from '../orders/reading/values'
+import { isPartOf, optionalText, textOf, timeOf } from '../orders/reading/values'
 import type { CollectorStore } from '../stores/store-record'
 import { tossSettlementAmount } from './settlement'
 
@@ -146,7 +146,7 @@ export function tossClaimLine(
     amount: base?.amount ?? numberOf(row.price),
     invoiceNo: base?.invoiceNo ?? optionalText(row.shippingTrackingNumber),
     claimReason: reasons.join(' / ') || undefined,
-    claimQuantity: claimedPart(numberOf(row.quantity), base),
+    isPartClaim: isPartOf(numberOf(row.quantity), base) || undefined,
     ...state,
     ...classifyOrderLine({ placingOrderAt: base?.placingOrderAt, ...state }),
   }

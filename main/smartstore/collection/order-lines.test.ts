@@ -44,6 +44,18 @@ test('the fee of a parcel is earned once, by its first line that is not cancelle
   expect(lines.map(({ settlementAmount }) => settlementAmount)).toEqual([9000, 11_888, 9000, 11_888])
 })
 
+test.each([
+  [3, 'Y', true],
+  [3, 'N', undefined],
+  [1, 'Y', undefined],
+])(
+  'a claim on a line of %i pieces may be about some of them only: %s',
+  (orderQuantity, quantityClaimYn, isPart) => {
+    const row = order('1', { claimStatus: 'CANCEL_REQUEST', orderQuantity, quantityClaimYn })
+    expect(normalize(store, { orders: [row], deliveries: [] }).orders[0]?.isPartClaim).toBe(isPart)
+  },
+)
+
 test('an order gets one sheet with all that is still to be sent or decided, and each product once', () => {
   const orders = [
     order('1', { productOrderStatus: 'DELIVERED' }),

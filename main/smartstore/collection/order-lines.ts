@@ -45,6 +45,8 @@ function lineOf(
     placingOrderAt: timestamp(delivery.placingOrderDateTime),
   }
   const amount = optionalNumber(delivery.productPayAmt)
+  const quantity = optionalNumber(row.orderQuantity) ?? 0
+  const isPartClaim = quantity > 1 && /^(Y|true)$/.test(text(row.quantityClaimYn))
   const parcel = `${orderNo} ${optionalText(delivery.deliveryBundleGroupSeq) ?? productOrderNo}`
   const deliveryFee =
     state.productOrderStatus === 'CANCELED' ? undefined : chargeOnce(parcel, delivery.deliveryFeeAmt, charged)
@@ -58,7 +60,8 @@ function lineOf(
     dispatchDueAt: timestamp(delivery.dispatchDueDateTime),
     productName: text(row.productName),
     option: optionalText(row.productOptionContents),
-    quantity: optionalNumber(row.orderQuantity) ?? 0,
+    quantity,
+    isPartClaim: isPartClaim || undefined,
     ordererName: optionalText(row.orderMemberName),
     receiverName: optionalText(delivery.receiverName) ?? optionalText(row.receiverName),
     receiverTelNo1: optionalText(delivery.receiverTelNo1),

@@ -235,8 +235,8 @@ function soldCode({ SELLER_PRD_CD, ORD_PRD_STAT, ORD_PRD_STAT_NM }: SellerOffice
 }
 
 /** When only some pieces were cancelled, the others have sold, although the line counts as cancelled. */
-const soldIn = ({ sellerProductCode, productOrderStatus, claimQuantity }: OrderLine): string[] =>
-  sellerProductCode === undefined || (productOrderStatus === 'CANCELED' && claimQuantity === undefined)
+const soldIn = ({ sellerProductCode, productOrderStatus, isPartClaim }: OrderLine): string[] =>
+  sellerProductCode === undefined || (productOrderStatus === 'CANCELED' && !isPartClaim)
     ? []
     : [sellerProductCode]
 

@@ -21,6 +21,6 @@ export function timeOf(value: unknown): number | undefined {
 
 const positive = (time: number) => (Number.isFinite(time) && time > 0 ? time : undefined)
 
-/** How many pieces a claim is about. Undefined when it is about the whole line. */
-export const claimedPart = (claimed: number | undefined, line: { quantity: number } | undefined) =>
-  line !== undefined && claimed !== undefined && claimed > 0 && claimed < line.quantity ? claimed : undefined
+/** Whether a claim of so many pieces leaves out others of its line. */
+export const isPartOf = (claimed: number | undefined, line: { quantity: number } | undefined) =>
+  line !== undefined && claimed !== undefined && claimed > 0 && claimed < line.quantity
