@@ -7,7 +7,7 @@ import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import { type ProductOperations, productOperationSubject } from '../market/product-operations'
 import type { ProductEdits, TaskObstacle } from '../market/products/edits'
-import type { RegisteredProducts } from '../market/products/catalog'
+import { numbersOf, type RegisteredProducts } from '../market/products/catalog'
 import { type LastChecks, productsByNumber } from '../market/products/deletion'
 import type { MarketProducts } from '../market/products/market-products'
 
@@ -57,16 +57,12 @@ export class TaskCenter {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }
 
-  /**
-   * A search may come empty without a fault in sight, and a product that is not found stays on sale. So those that the
-   * catalog lists are also looked for by their numbers.
-   */
+  /** A product that is not found stays on sale, so those that the catalog lists are also looked for by their numbers. */
   async findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, ProductRow[]>> {
     const found = await this.#edits(storeId).findMany(storeId, itemKeys)
-    const missing = itemKeys.flatMap((itemKey) => {
-      const listed = found.has(itemKey) ? [] : this.deps.catalog.lookup(storeId, itemKey)
-      return Array.isArray(listed) ? listed.flatMap(({ id, channelNos }) => channelNos[0] ?? id) : []
-    })
+    const { catalog } = this.deps
+    const lacking = itemKeys.filter((itemKey) => !found.has(itemKey))
+    const missing = [...numbersOf(catalog, storeId, lacking).keys()]
     if (missing.length === 0) return found
     const { deletion } = this.deps.markets[this.deps.storeMarkets(storeId)]
     const all = new Map(found)

@@ -62,3 +62,21 @@ export interface RegisteredProducts {
   /** The marketplace was asked and has no product under this code. Not after a search that failed. */
   removeKey: (storeId: string, itemKey: string) => void
 }
+
+/**
+ * Returns the numbers under which the catalog lists these items, each with its item. A search by codes may come empty
+ * without a fault in sight, so look for what it lacks by these numbers, too.
+ */
+export function numbersOf(
+  catalog: Pick<RegisteredProducts, 'lookup'>,
+  storeId: string,
+  itemKeys: readonly string[],
+): Map<string, string> {
+  const numbers = new Map<string, string>()
+  for (const itemKey of itemKeys) {
+    const listed = catalog.lookup(storeId, itemKey)
+    if (!Array.isArray(listed)) continue
+    for (const { id, channelNos } of listed) numbers.set(channelNos[0] ?? id, itemKey)
+  }
+  return numbers
+}

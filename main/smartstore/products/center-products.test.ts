@@ -179,7 +179,7 @@ test('only products that the center stopped at once make room for others', async
   const stopped = (code: string) =>
     setup.products.add(accountId, { code, name: '접시', price: 9000, status: 'SUSPENSION' })
   const [product, other] = [stopped('QV_WPORT05'), stopped('QV_WPORT15')]
-  const run = (status: string) =>
+  const run = (status: string, registeredAt = Date.now()) =>
     setup.withCenterSession(storeId, async (center) => {
       const row = {
         id: String(product.id),
@@ -187,14 +187,16 @@ test('only products that the center stopped at once make room for others', async
         name: '접시',
         status,
         accountId,
-        registeredAt: 0,
+        registeredAt,
         saleCount: 0,
         subscription: false,
       }
       const unfindable = { ...row, id: String(other.id), channelNos: [] }
       return deleteNewlyRegisteredProducts({ clock: systemClock, center, rows: [row, unfindable] })
     })
-  await expect(run('SALE')).rejects.toThrow('판매중지 교체 대상이 올바르지 않습니다.')
+  const refused = '판매중지 교체 대상이 올바르지 않습니다.'
+  await expect(run('SALE')).rejects.toThrow(refused)
+  await expect(run('SUSPENSION', Date.now() - DAY)).rejects.toThrow(refused)
   const listed = {
     id: product.id,
     accountId,

@@ -1,4 +1,4 @@
-import { MINUTE, SECOND } from '../../../shared/base/time'
+import { DAY, MINUTE, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import type { DeleteProductRow } from '../../market/products/deletion'
@@ -29,7 +29,8 @@ export async function deleteNewlyRegisteredProducts({
   const deleted: string[] = []
   for (let first = 0; first < rows.length; first += CHUNK) {
     const chunk = rows.slice(first, first + CHUNK)
-    if (chunk.some((row) => row.accountId !== accountId || row.status !== 'SUSPENSION')) {
+    const isNew = ({ registeredAt }: DeleteProductRow) => clock.now() - registeredAt < DAY
+    if (chunk.some((row) => row.accountId !== accountId || row.status !== 'SUSPENSION' || !isNew(row))) {
       throw new Error('판매중지 교체 대상이 올바르지 않습니다.')
     }
     // oxlint-disable-next-line no-await-in-loop -- the center changes one batch at a time

@@ -57,8 +57,11 @@ export interface RegisterPort {
   recommendTags: (query: string) => Promise<NaverTag[]>
   /** Rejects when a person has chosen another store in the open center: a file would go there. */
   assertOwnStore: () => Promise<void>
-  /** Resolves when the center has the file. It then registers the products by itself. */
-  upload: (workbook: Uint8Array) => Promise<void>
+  /**
+   * Resolves when the center has the file. It then registers the products by itself. `leaving` is called right before the
+   * request leaves.
+   */
+  upload: (workbook: Uint8Array, leaving?: () => void) => Promise<void>
   /** `100` when the last upload is done, `-1` when there was none. */
   uploadProgress: () => Promise<string>
   /** One for each row of the last upload, in their order. */
@@ -135,10 +138,11 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
 
     assertOwnStore: () => page.assertOwnStore(),
 
-    async upload(workbook) {
+    async upload(workbook, leaving) {
       const base64 = Buffer.from(workbook).toString('base64')
       await page.centerCall(script.call('uploadWorkbook', `${BULK}?_action=excelSave`, base64), {
         sendOnce: true,
+        leaving,
       })
       // Otherwise the seller would only hear that the center never finished.
       const other = await page.otherStore()

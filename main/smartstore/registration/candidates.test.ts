@@ -1,9 +1,17 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { LeftOutProduct } from '../../../shared/products/registration-record'
 import { preparedProduct } from '../../../shared/products/testing'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
+import type { RegisteredProducts } from '../../market/products/catalog'
 import { Candidates } from './candidates'
 import { FakeCenter, poolOf, someStore } from './testing'
+
+const catalog = { lookup: vi.fn<RegisteredProducts['lookup']>() }
+let underWay: ReadonlySet<string>
+beforeEach(() => {
+  catalog.lookup.mockReset().mockReturnValue('absent')
+  underWay = new Set()
+})
 
 const candidatesFrom = (center: FakeCenter, ...answers: PreparedProduct[][]) => {
   const randomProducts = vi.fn(async () => ({ items: answers.shift() ?? [] }))
@@ -12,6 +20,8 @@ const candidatesFrom = (center: FakeCenter, ...answers: PreparedProduct[][]) => 
     store: someStore,
     accountNo: '500',
     api: { randomProducts },
+    catalog,
+    underWay: () => underWay,
   })
   return { candidates, randomProducts }
 }
@@ -51,6 +61,27 @@ test('a product that the store has is left out, and none is asked for beyond the
   const products = [...poolOf(4), preparedProduct({ productId: 'W000009', images: [] })]
   expect(codesOf(await candidates.among(products, 2, excluded))).toEqual(['W000001', 'W000003'])
   expect(excluded).toMatchObject([{ productId: 'W000002', reason: '이미 등록된 상품입니다.' }])
+})
+
+test('a search by codes that comes empty does not bring products twice', async () => {
+  const center = new FakeCenter()
+  const { candidates } = candidatesFrom(center)
+  await center.port.upload(new TextEncoder().encode(JSON.stringify([rowOf('W000001')])))
+  center.port.findByCodes = async () => []
+  const [listed] = center.products
+  const rows: Record<string, string[]> = { W000001: listed?.channelNos ?? [], W000002: ['59999'] }
+  catalog.lookup.mockImplementation((_storeId, itemKey) => {
+    const channelNos = rows[itemKey]
+    return channelNos ? [{ id: '1', channelNos }] : 'absent'
+  })
+  underWay = new Set(['W000003'])
+  const excluded: LeftOutProduct[] = []
+  // The second one was deleted in the center.
+  expect(codesOf(await candidates.among(poolOf(4), 4, excluded))).toEqual(['W000002', 'W000004'])
+  expect(excluded.map(({ productId, reason }) => `${productId} ${reason.slice(0, 6)}`)).toEqual([
+    'W000001 이미 등록된',
+    'W000003 앞서 보낸 ',
+  ])
 })
 
 const rowOf = (productId: string) => ({ productId, cells: { '판매자 상품코드': `QV_${productId}` } })

@@ -1,5 +1,5 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { HOUR } from '../../../shared/base/time'
+import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
 import type { RegistrationProgress, RegistrationResult } from '../../../shared/products/registration-record'
 import { sellerCode } from '../../../shared/products/seller-code'
@@ -34,6 +34,9 @@ const MOST_FAILURES = 5
 
 /** How long the center may take to register what it was sent. */
 const SENT_LIFE_MS = HOUR
+
+/** For so long a form may still be on its way, or the center busy with it, although nobody waits for it any more. */
+const SENDING_MS = 15 * MINUTE
 
 /** The statuses of a product that the center has taken. */
 export const isRegistered = ({ status }: DeleteProductRow): boolean =>
@@ -76,6 +79,8 @@ export class ProductEnrichments {
   readonly #passes = new Map<string, Promise<void>>()
   /** Stores whose pass is to end soon. */
   readonly #stopping = new Set<string>()
+  /** When each product was sent. What an earlier run of the application was sending has ended with it. */
+  readonly #sentAt = new Map<string, number>()
 
   constructor(private readonly deps: ProductEnrichmentsDeps) {}
 
@@ -86,6 +91,14 @@ export class ProductEnrichments {
   /** Also true while it is not known whether the center has registered what it was sent. */
   readonly isUnfinished = (storeId: string): boolean =>
     this.pending(storeId) > 0 || this.deps.sent.read(storeId).length > 0
+
+  /** The supplier's codes of the products that the center may still be getting. */
+  underWay(storeId: string): ReadonlySet<string> {
+    const { clock, sent } = this.deps
+    const since = clock.now() - SENDING_MS
+    const open = sent.read(storeId).map(({ productId }) => productId)
+    return new Set(open.filter((productId) => (this.#sentAt.get(`${storeId} ${productId}`) ?? 0) > since))
+  }
 
   isRunning(storeId: string): boolean {
     return this.#passes.has(storeId)
@@ -117,7 +130,10 @@ export class ProductEnrichments {
       enrichment,
       sentAt,
     }))
-    sent.save(storeId, [...sent.read(storeId), ...noted])
+    const codes = new Set(noted.map(({ productId }) => productId))
+    const others = sent.read(storeId).filter(({ productId }) => !codes.has(productId))
+    sent.save(storeId, [...others, ...noted])
+    for (const productId of codes) this.#sentAt.set(`${storeId} ${productId}`, sentAt)
   }
 
   /** It is known what has become of these. */

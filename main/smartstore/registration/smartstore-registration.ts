@@ -9,6 +9,7 @@ import type { Clock } from '../../base/clock'
 import { codeOf, CodedError, messageOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import type { ProductOperations } from '../../market/product-operations'
+import type { RegisteredProducts } from '../../market/products/catalog'
 import {
   type MarketRegistration,
   type RegistrationRun,
@@ -43,6 +44,7 @@ interface SmartstoreRegistrationDeps {
   /** For the seller, who does not know categories by their ids. */
   categoryName: (categoryId: string) => string
   enrichments: ProductEnrichments
+  catalog: Pick<RegisteredProducts, 'lookup'>
   productOperations: ProductOperations
   prepareOwnerclanCodes: PrepareOwnerclanCodes
   isDeletingProducts: (storeId: string) => boolean
@@ -133,7 +135,9 @@ export class SmartstoreRegistration implements MarketRegistration {
   }
 
   #candidates(center: RegisterCenter, store: StoreSettingsView, { accountNo }: CenterCapacity) {
-    return new Candidates({ center, store, accountNo, api: this.deps.api })
+    const { api, catalog, enrichments } = this.deps
+    const underWay = () => enrichments.underWay(store.storeId)
+    return new Candidates({ center, store, accountNo, api, catalog, underWay })
   }
 
   /** Registers products of the pool, and once more others for those that the center has stopped. */

@@ -60,7 +60,8 @@ export class FakeCenter {
     attributes: async () => [],
     recommendTags: async () => [],
     assertOwnStore: async () => {},
-    upload: async (workbook) => {
+    upload: async (workbook, leaving) => {
+      leaving?.()
       const rows: BulkRow[] = JSON.parse(new TextDecoder().decode(workbook))
       this.uploads.push(rows.map(({ productId }) => productId))
       this.#outcomes = rows.map((row) => {

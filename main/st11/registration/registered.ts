@@ -1,12 +1,9 @@
 import { sellerCode } from '../../../shared/products/seller-code'
-import type { RegisteredProducts } from '../../market/products/catalog'
+import { numbersOf, type RegisteredProducts } from '../../market/products/catalog'
 import type { St11Page } from '../center/st11-page'
 import { findSt11ByCodes, findSt11ByPrdNos } from '../products/catalog'
 
-/**
- * Returns those of the supplier's codes under which the store has a product, whatever its status. A search by codes may
- * come empty without a fault in sight, so products that the catalog lists are also looked for by their numbers.
- */
+/** Returns those of the supplier's codes under which the store has a product, whatever its status. */
 export async function registeredCodes(
   page: Pick<St11Page, 'call'>,
   catalog: Pick<RegisteredProducts, 'lookup'>,
@@ -15,11 +12,8 @@ export async function registeredCodes(
 ): Promise<ReadonlySet<string>> {
   const byCode = await findSt11ByCodes(page, itemKeys.map(sellerCode))
   const found = new Set(itemKeys.filter((itemKey) => byCode.has(sellerCode(itemKey))))
-  const known = new Map<string, string>()
-  for (const itemKey of itemKeys) {
-    const listed = found.has(itemKey) ? [] : catalog.lookup(storeId, itemKey)
-    if (Array.isArray(listed)) for (const { id } of listed) known.set(id, itemKey)
-  }
+  const missing = itemKeys.filter((itemKey) => !found.has(itemKey))
+  const known = numbersOf(catalog, storeId, missing)
   for (const { prdNo } of await findSt11ByPrdNos(page, [...known.keys()])) {
     found.add(known.get(String(prdNo)) ?? '')
   }
