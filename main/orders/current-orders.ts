@@ -1,14 +1,8 @@
 import { MINUTE } from '../../shared/base/time'
-import type { Clock } from '../base/clock'
 import type { OrderCollector } from './collector'
 
 /** Where a store is collected every hour, its orders never get older. */
 const OLDEST_MS = 75 * MINUTE
-
-interface CurrentOrdersDeps {
-  clock: Pick<Clock, 'now'>
-  orders: () => Pick<OrderCollector, 'getOrdersSnapshot' | 'refreshStoreOrdersAndWait'>
-}
 
 /**
  * For whatever sends goods to a buyer without the marketplace having a say. Where nothing is collected by itself, and after
@@ -16,16 +10,13 @@ interface CurrentOrdersDeps {
  * first then.
  */
 export const onCurrentOrders =
-  ({ clock, orders }: CurrentOrdersDeps) =>
+  (orders: () => Pick<OrderCollector, 'getOrdersSnapshot' | 'readLatestOrders'>) =>
   <More extends unknown[], Result>(act: (storeId: string, ...more: More) => Promise<Result>) =>
   async (storeId: string, ...more: More): Promise<Result> => {
-    const store = orders()
-      .getOrdersSnapshot()
-      .stores.find((row) => row.storeId === storeId)
-    const age = clock.now() - (store?.collectedAt ?? 0)
+    const { stores } = orders().getOrdersSnapshot()
     // Of a store that could not be read there is no order to act on.
-    const isOld = store?.state === 'ok' && (age < 0 || age > OLDEST_MS)
-    if (isOld && !(await orders().refreshStoreOrdersAndWait(storeId))) {
+    const isKnown = stores.some((store) => store.storeId === storeId && store.state === 'ok')
+    if (isKnown && !(await orders().readLatestOrders(storeId, OLDEST_MS))) {
       throw new Error('주문이 그사이 바뀌었는지 확인하지 못했습니다. 잠시 후 다시 시도하세요.')
     }
     return act(storeId, ...more)

@@ -49,7 +49,7 @@ export function openOrders(
     slept: () => collector.refreshOrdersAfterWake(delayIn(WAKE_DELAY.orders)),
     refresh: collector.refreshOrders,
   })
-  const current = onCurrentOrders({ clock, orders: () => collector })
+  const current = onCurrentOrders(() => collector)
   return {
     collector,
     sent,

@@ -118,7 +118,7 @@ export function openOwnerclan(
       partner.registerAfterVerified(storeId, userName)
     },
   })
-  const current = onCurrentOrders({ clock, orders })
+  const current = onCurrentOrders(orders)
   return {
     /** For the collector of orders. */
     supplier: { enrich: enrichment.enrich, overlay },
