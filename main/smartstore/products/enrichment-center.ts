@@ -43,9 +43,19 @@ export const enrichmentCenters =
       work((task) => run((page) => task(enrichmentPort(page, accountId)))),
     )
 
+/** In another store of the account, which a person may have chosen in the open center, the product is not gone. */
+async function inOwnStore<Answer>(page: CenterPage, answer: Promise<Answer>): Promise<Answer> {
+  try {
+    return await answer
+  } catch (error) {
+    if (error instanceof CenterRequestError && error.status === 404) await page.assertOwnStore()
+    throw error
+  }
+}
+
 const enrichmentPort = (page: CenterPage, accountId: string): EnrichmentPort => ({
   findByCodes: (itemKeys) => findByCodes(page, accountId, itemKeys),
-  readForm: (originProductNo) => page.centerCall(forms.call('readForm', originProductNo)),
+  readForm: (originProductNo) => inOwnStore(page, page.centerCall(forms.call('readForm', originProductNo))),
   attributes: (categoryId) => categoryAttributes(page, categoryId),
 
   async convert(body) {
@@ -61,7 +71,7 @@ const enrichmentPort = (page: CenterPage, accountId: string): EnrichmentPort => 
       : { document: answer }
   },
 
-  save: (body) => page.centerCall(forms.call('saveForm', body), { sendOnce: true }),
+  save: (body) => inOwnStore(page, page.centerCall(forms.call('saveForm', body), { sendOnce: true })),
 
   addresses: (accountNo, choice) =>
     loadClaimAddressSelection(page.request, page.store.storeId, accountNo, choice),

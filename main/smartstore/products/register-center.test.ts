@@ -107,6 +107,17 @@ async function enrich(port: EnrichmentPort, number: string, product: PreparedPro
   )
 }
 
+test('a product is not gone because a person has chosen another store in the open center', async () => {
+  const { id } = setup.products.add(living.naverAccountId, { code: 'QV_WFORM01', name: '컵', price: 9000 })
+  await setup.withCenterSession(camping.storeId, ({ run }) => run(async () => {}))
+  setup.login.center = true
+  setup.center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  const read = enrichmentCenters(setup.withCenterSession)(living.storeId, (run) =>
+    run((port) => port.readForm(String(id))),
+  )
+  await expect(read).rejects.toMatchObject({ code: 'OTHER_STORE_CHOSEN' })
+})
+
 test('what preparing a product needs is read from the center', async () => {
   setup.registrations.categories.set('50009003', { exceptionalCategoryTypes: ['UNIT_PRICE'] })
   const withCenter = preparationCenters(registerCenters(setup.withCenterSession, systemClock))

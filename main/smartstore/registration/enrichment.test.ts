@@ -194,24 +194,31 @@ test('after five tries a product is given up, but kept', async () => {
   expect(left().map(([, tries]) => tries)).toEqual([5, 5])
 })
 
-test('while the center takes none of them, hundreds of products are not given up within hours', async () => {
-  queue.save(
-    storeId,
-    Array.from({ length: 100 }, (_, index) => queued(index)),
-  )
-  readForm.mockRejectedValue(new CodedError('CONTRACT_CHANGED', '센터 응답 구조 변경'))
-  // oxlint-disable-next-line no-await-in-loop -- hour after hour
-  for (let hour = 0; hour < 24; hour++) await pass()
-  expect(enrichments.pending(storeId)).toBe(100)
-  readForm.mockImplementation(async (number) => formOf(number))
-  await pass()
-  expect(left()).toEqual([])
-})
+test.each<[number, Error]>([
+  [100, refused(500)],
+  [3, new CodedError('CONTRACT_CHANGED', '센터 응답 구조 변경')],
+])(
+  'while the center takes none of %i products, they are not given up within hours',
+  async (length, error) => {
+    queue.save(
+      storeId,
+      Array.from({ length }, (_, index) => queued(index)),
+    )
+    readForm.mockRejectedValue(error)
+    // oxlint-disable-next-line no-await-in-loop -- hour after hour
+    for (let hour = 0; hour < 24; hour++) await pass()
+    expect(enrichments.pending(storeId)).toBe(length)
+    readForm.mockImplementation(async (number) => formOf(number))
+    await pass()
+    expect(left()).toEqual([])
+  },
+)
 
 test.each<[string, Error, boolean, number[], number]>([
   ['the login is lost', refused(401), true, [0, 0], 1],
   ['the login is lost, which shows as a refusal', refused(403), false, [0, 0], 1],
   ['one product is not given out', refused(403), true, [1], 2],
+  ['a person works in another store', new CodedError('OTHER_STORE_CHOSEN', ''), true, [0, 0], 1],
   ['the center wants to be left alone', new CodedError('MARKET_COOLDOWN', '잠시 후'), true, [0, 0], 1],
 ])('when %s', async (_, failure, loggedIn, tries, asked) => {
   isLoggedIn = loggedIn

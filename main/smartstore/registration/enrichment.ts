@@ -282,6 +282,8 @@ export class ProductEnrichments {
         throw error
       }
       if (error instanceof CenterRequestError && error.status === 404) return true
+      // No product is to blame for that. It stays until we know the center again.
+      if (codeOf(error) === 'CONTRACT_CHANGED') item.tries--
       item.lastError = messageOf(error, '상품 보강 실패')
       const isLast = item.tries >= MOST_TRIES
       const [code, message] = isLast
@@ -296,9 +298,9 @@ export class ProductEnrichments {
     return this.deps.productOperations.centerProductOperation(storeId) !== undefined
   }
 
-  /** The login is lost, or the marketplace wants to be left alone. */
+  /** The login is lost, a person works in another store, or the marketplace wants to be left alone. */
   async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
-    if (codeOf(error) === 'MARKET_COOLDOWN') return true
+    if (['MARKET_COOLDOWN', 'OTHER_STORE_CHOSEN'].includes(codeOf(error) ?? '')) return true
     return isLoginLost(error, () => this.deps.isLoggedIn(storeId))
   }
 }
