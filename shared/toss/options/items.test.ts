@@ -211,6 +211,7 @@ test('numbers and choices are not taken for others that they are part of', () =>
     expect(matchCandidate(text, ['250ml', '1250 ml'])).toBe('1250 ml')
   }
   expect(matchCandidate('라이트 블루(하늘)', ['블루', '라이트블루'])).toBe('라이트블루')
+  expect(matchCandidate('XL(100)', ['L', 'XL', '100'])).toBe('XL')
   expect(['XL', 'L size', 'Lsize'].map((text) => matchCandidate(text, ['M', 'L', '2XL']))).toEqual([
     undefined,
     'L',

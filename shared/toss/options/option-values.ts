@@ -54,11 +54,12 @@ export function matchCandidate(text: string, choices: readonly string[]): string
     if (/^\d/.test(name)) return numbers.includes(numbersIn(choice)[0] ?? '')
     return contains(choice, text) || contains(text, choice)
   })
-  // The longest that stands there says most: 라이트 블루 rather than 블루.
-  const [spelled] = fitting
-    .filter(({ name }) => wanted.includes(name))
-    .toSorted((a, b) => b.name.length - a.name.length)
-  return (spelled ?? fitting[0])?.choice
+  const spelled = fitting.filter(({ name }) => wanted.includes(name))
+  // 블루 stands in 라이트 블루, too.
+  const [best = fitting[0]] = spelled.filter(
+    ({ name }) => !spelled.some((other) => other.name !== name && other.name.includes(name)),
+  )
+  return best?.choice
 }
 
 /** Reads the first number in one of the field's units. For fields without units the text must be a number. */
