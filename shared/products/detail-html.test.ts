@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { appendCertificationHtml, wrapStoreDetailHtml } from './detail-html'
+import { appendCertificationHtml, productDetailHtml } from './detail-html'
 
 test('certificates are shown below the description, as data', () => {
   const blank = { certificateType: ' ' }
@@ -19,7 +19,8 @@ test('certificates are shown below the description, as data', () => {
 
 test("the store's header and footer surround it, and pictures come over https", () => {
   const html = `<img SRC = 'http://a.example/1.jpg'><img data-src=HTTP://b.example/><a href="http://c.example">`
-  expect(wrapStoreDetailHtml(html, { detailHeaderHtml: ' ', detailFooterHtml: '<p>footer</p> ' })).toBe(
+  const product = { description: html, certificateInformation: [], certificationInfo: '[object Object]' }
+  expect(productDetailHtml(product, { detailHeaderHtml: ' ', detailFooterHtml: '<p>footer</p> ' })).toBe(
     `<img SRC = 'https://a.example/1.jpg'><img data-src=https://b.example/><a href="http://c.example">\n<p>footer</p>`,
   )
 })

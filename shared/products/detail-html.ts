@@ -60,32 +60,28 @@ export function appendCertificationHtml(
   return [description, card].filter(Boolean).join('\n')
 }
 
-/** The whole detail page of a product in this store. */
-export function productDetailHtml(
+type DetailStore = Pick<StoreSettingsView, 'detailHeaderHtml' | 'detailFooterHtml'>
+
+/** The whole detail page of a product in this store, as its parts were written. */
+export function writtenDetailHtml(
   {
     description,
     certificateInformation,
     certificationInfo,
   }: Pick<PreparedProduct, 'description' | 'certificateInformation' | 'certificationInfo'>,
-  store?: Parameters<typeof wrapStoreDetailHtml>[1],
+  { detailHeaderHtml, detailFooterHtml }: DetailStore = {},
 ): string {
   // Some products were stored with an object where the text of a certificate belongs.
   const text = certificationInfo?.includes('[object Object]') ? undefined : certificationInfo
-  return wrapStoreDetailHtml(appendCertificationHtml(description, certificateInformation, text), store)
+  const content = appendCertificationHtml(description, certificateInformation, text)
+  return [detailHeaderHtml?.trim(), content, detailFooterHtml?.trim()].filter(Boolean).join('\n')
 }
 
-/** Puts the store's own header and footer around the detail page. */
-export function wrapStoreDetailHtml(
-  content = '',
-  {
-    detailHeaderHtml,
-    detailFooterHtml,
-  }: Pick<StoreSettingsView, 'detailHeaderHtml' | 'detailFooterHtml'> = {},
-): string {
-  const parts = [detailHeaderHtml?.trim(), content, detailFooterHtml?.trim()]
-  return upgradeInsecureImageSrc(parts.filter(Boolean).join('\n'))
-}
-
-/** Shops are shown over https, where browsers leave out pictures from insecure addresses. */
-const upgradeInsecureImageSrc = (html: string) =>
-  html.replaceAll(/(\bsrc\s*=\s*["']?)http:\/\//gi, '$1https://')
+/**
+ * The same for shops that show pictures from where they lie: over https, where browsers leave out those from insecure
+ * addresses.
+ */
+export const productDetailHtml = (
+  product: Parameters<typeof writtenDetailHtml>[0],
+  store?: DetailStore,
+): string => writtenDetailHtml(product, store).replaceAll(/(\bsrc\s*=\s*["']?)http:\/\//gi, '$1https://')

@@ -5,6 +5,7 @@ import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { FILES } from '../../../stand-ins/toss/hosts'
 import { tossSetup, tossStores } from '../../../tools/testing/toss-setup'
 import { systemClock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import type { TossPage } from '../center/toss-page'
 import { ProductPictures } from './product-pictures'
 
@@ -106,10 +107,30 @@ test('a description is not lost while the supplier is out of order, even if the 
   expect((await prepare(['plain'], `<img src="${HOST}/plain">`)).detailHtml).toContain('<img')
 })
 
+test('pictures of a server without https are stored, too', async () => {
+  const http = {
+    put: setup.http.put.bind(setup.http),
+    async get(address: string, options: { signal: AbortSignal }) {
+      if (address === `${HOST}/old`) throw new CodedError('ECONNREFUSED', 'refused', { cls: 'network' })
+      return setup.http.get(address, options)
+    },
+  }
+  const { governor } = setup
+  const product = preparedProduct({
+    images: [`${HOST}/plain`],
+    description: `<p>컵</p><img src="${HOST.replace('https', 'http')}/old">`,
+  })
+  const { detailHtml } = await inCenter((page) =>
+    new ProductPictures({ clock: systemClock, http, governor }).prepare(page, product, store),
+  )
+  expect(detailHtml).toContain(`<p>컵</p><img src="${FILES}`)
+})
+
 test('a page keeps its pictures while the supplier does not answer', async () => {
   setup.pictures.site.fail('GET /*', { ending: 'dropped' })
   const html = `<img src="${HOST}/1"><img src="${HOST}/2">`
   await expect(inCenter((page) => pictures.storeDetail(page, html, ''))).rejects.toMatchObject({
+    message: '상세 이미지를 받지 못했습니다',
     cls: 'network',
   })
 })

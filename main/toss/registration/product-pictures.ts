@@ -2,7 +2,7 @@ import text from '../../../in-page/picture-conversion?text'
 import type { PictureWish } from '../../../in-page/picture-conversion'
 import { recordOf } from '../../../shared/base/checks'
 import { SECOND } from '../../../shared/base/time'
-import { productDetailHtml } from '../../../shared/products/detail-html'
+import { writtenDetailHtml } from '../../../shared/products/detail-html'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import {
@@ -57,7 +57,7 @@ export class ProductPictures {
 
   /** Returns the detail page as the supplier and the store want it, with stored pictures. */
   productDetail(page: Page, product: PreparedProduct, store: StoreSettingsView, fallback: string) {
-    return this.storeDetail(page, productDetailHtml(product, store), fallback, productDetailHtml(product))
+    return this.storeDetail(page, writtenDetailHtml(product, store), fallback, writtenDetailHtml(product))
   }
 
   /**
@@ -76,7 +76,9 @@ export class ProductPictures {
     })
     const own = picturesIn(sanitizeDetailHtml(description))
     const failure = own.map((source) => failures.get(source)).find(isPassing)
-    if (failure !== undefined && !own.some((source) => stored.has(source))) throw failure
+    if (failure !== undefined && !own.some((source) => stored.has(source))) {
+      throw picturesMissing('상세 이미지를 받지 못했습니다', failure)
+    }
     return showStoredPictures(html, stored, fallback)
   }
 
@@ -100,9 +102,7 @@ export class ProductPictures {
     const usable = found.filter((picture) => picture !== undefined)
     const [first] = usable
     if (first === undefined) {
-      const cause = failures.find(isPassing)
-      const cls = cause === undefined ? 'business' : classifyError(cause)
-      throw new CodedError('PICTURES_MISSING', '썸네일 이미지를 받지 못했습니다', { cls, cause })
+      throw picturesMissing('썸네일 이미지를 받지 못했습니다', failures.find(isPassing))
     }
     const filling = usable.filter(({ fills }) => fills)
     const chosen = filling.length > 0 ? filling : [await convert(page, first.source, 'cut-thumbnail')]
@@ -134,6 +134,13 @@ export class ProductPictures {
     throw new CodedError('TOSS_UPLOAD_FAILED', message, { cls: classOfFileAnswer(status) })
   }
 }
+
+/** Without a `cause` it is the fault of the product. */
+const picturesMissing = (message: string, cause?: unknown) =>
+  new CodedError('PICTURES_MISSING', message, {
+    cls: cause === undefined ? 'business' : classifyError(cause),
+    cause,
+  })
 
 async function convert(
   page: Page,
