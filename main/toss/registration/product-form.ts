@@ -14,6 +14,7 @@ import {
 import { buildNoticeItems, type NoticeItem, pickNoticeCode } from '../../../shared/toss/registration/words'
 import { rowsIn } from '../../../shared/toss/template-rules'
 import type { KovelaApi } from '../../account/kovela-api'
+import { CodedError } from '../../base/errors'
 import { refusal } from '../../market/products/registration'
 import type { TossPage } from '../center/toss-page'
 import { fetchTossTemplate } from '../products/product-requests'
@@ -107,7 +108,12 @@ export class ProductForm {
 async function noticeItems(page: Page, categoryCode: string): Promise<NoticeItem[]> {
   const search = new URLSearchParams({ categoryCode })
   const { items } = recordOf(await page.call(`/v2/shopping-internal/notices?${search}`))
-  return buildNoticeItems(rowsIn(items).map(({ id }) => ({ id: Number(id) })))
+  const rows = rowsIn(items)
+  // Toss would refuse all products of the run for want of them.
+  if (rows.length === 0) {
+    throw new CodedError('TOSS_NOTICE', '토스 상품정보제공고시 항목을 읽지 못했습니다', { cls: 'upstream' })
+  }
+  return buildNoticeItems(rows.map(({ id }) => ({ id: Number(id) })))
 }
 
 /** The words in a text that Toss doesn't allow. */

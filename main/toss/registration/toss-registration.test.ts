@@ -329,6 +329,13 @@ test.each<[string, string, Failure, Partial<PreparedProduct>, string]>([
     { naver: { category: { id: '1' } } },
     'HTTP 500',
   ],
+  [
+    'lack a notice',
+    'GET /api-public/v2/shopping-internal/notices',
+    { body: { resultType: 'SUCCESS', success: { items: [] } } },
+    {},
+    '상품정보제공고시 항목',
+  ],
 ])('three products in a row that %s end the run', async (_, route, failure, product, reason) => {
   recordedLog()
   parts.api.products = tossPoolOf(6, product)
