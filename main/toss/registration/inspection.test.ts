@@ -278,12 +278,13 @@ test('a product is not given up because Toss answers in another form', async () 
 })
 
 test.each([
-  ['the language model is out of order', 'network', 1],
+  ['the language model is out of order', () => Object.assign(new Error('offline'), { cls: 'network' }), 1],
+  ['the browser has crashed', () => new Error('Target closed'), 1],
   ['the language model knows no category', undefined, 0],
-] as const)('when %s', async (_, cls, left) => {
+])('when %s', async (_, failure, left) => {
   await registered([refused('카테고리')])
   parts.api.answer = () => {
-    if (cls) throw Object.assign(new Error('offline'), { cls })
+    if (failure) throw failure()
     return { categoryId: 'NONE' }
   }
   for (let times = 0; times < 3; times++) {

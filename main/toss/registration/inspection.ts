@@ -8,7 +8,7 @@ import { classifyTossRejection } from '../../../shared/toss/registration/rejecti
 import { KovelaApiError } from '../../account/kovela-request'
 import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
-import { classifyError, classifyFollowUp, isPassing } from '../../diagnostics/classify'
+import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import { StoreSetupError } from '../../market/products/registration'
@@ -183,7 +183,7 @@ export class TossInspection {
       const outcome = await correction()
       if (outcome !== 'failed') return outcome
     } catch (error) {
-      if (isLimited(error) || classifyError(error) === 'auth' || isNoFault(error)) throw error
+      if (isLimited(error) || classifyError(error) === 'auth' || !isItsOwnFault(error)) throw error
       failure = { error }
     }
     const { tracked } = this.deps
@@ -245,15 +245,17 @@ const isRefusedItem = ({ inspectionStatus, rejectReasons }: Record<string, unkno
   /REJECT|REVISION/.test(textOf(inspectionStatus)) || textsIn(rejectReasons).length > 0
 
 /**
- * It says nothing about the product: a server has failed, Toss answers in another form, or the store lacks a setting. The
- * next pass tries again.
+ * Everything else says nothing about the product: a server or the browser has failed, Toss answers in another form, or the
+ * store lacks a setting. The next pass tries again.
  */
-const isNoFault = (error: unknown): boolean =>
-  error instanceof KovelaApiError ||
-  error instanceof StoreSetupError ||
-  error instanceof StoreSettingMissingError ||
-  classifyError(error) === 'drift' ||
-  (isPassing(error) && !(error instanceof TossRequestError && error.status < 500))
+const isItsOwnFault = (error: unknown): boolean => {
+  const isOurs =
+    error instanceof KovelaApiError ||
+    error instanceof StoreSetupError ||
+    error instanceof StoreSettingMissingError
+  if (error instanceof TossRequestError) return error.status < 500 && error.cls !== 'drift'
+  return !isOurs && classifyError(error) === 'business'
+}
 
 /** All texts of an answer, whatever its form. */
 export function textsIn(value: unknown): string[] {
