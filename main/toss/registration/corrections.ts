@@ -55,7 +55,7 @@ export class Corrections {
     page: TossPage,
     { storeId, item, mayDelete }: Asked & { mayDelete: () => boolean },
   ): Promise<Correction> {
-    const { tracked, limits, submission, pending, api, catalog } = this.deps
+    const { clock, tracked, limits, submission, pending, api, catalog } = this.deps
     const { productId, tossProductId, corrections } = item
     if (limits.cooldown.isOn(storeId)) throw new TossRegistrationLimitedError()
     if (!item.deleted && !mayDelete()) return 'kept'
@@ -81,8 +81,8 @@ export class Corrections {
       }
       tracked.follow(storeId, { ...chosen, deleted: true })
       catalog.removeIds(storeId, [tossProductId])
-      // The new one has the same code.
-      if (state === 'leaving') return 'waits'
+      // The new one has the same code, and may not follow another one too soon.
+      if (state === 'leaving' || submission.next(storeId) > clock.now()) return 'waits'
     }
     const sent = { ...filled, productId }
     const row = (await pending.find(page, [productId])).get(productId)

@@ -126,6 +126,9 @@ test('a product in the wrong category is registered in another one, once', async
   setup.products.deleteMs = 60_000
   await pass()
   expect([there(), followed()]).toMatchObject([[], [{ deleted: true, replacementCategoryId: POT }]])
+  const run = fakeRun({ storeId, store: someTossStore, request: { ids: ['W000001'] } })
+  await app.products.registration.register(run)
+  expect(run.result).toMatchObject({ excluded: [{}], registered: [] })
   await pass()
   const [replacement] = there()
   expect(replacement?.form.leafCategoryId).toBe(POT)

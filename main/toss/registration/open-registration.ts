@@ -70,7 +70,7 @@ export function openTossRegistration(options: RegistrationOptions) {
       const listed =
         catalog.count(storeId) ??
         (await center.products.work(storeId, job, (page) => countTossProducts(page)))
-      return { current: listed + comingProducts(tracked, storeId) }
+      return { current: listed + tracked.coming(storeId).size }
     },
     async takesMore(storeId) {
       if (tracked.pending(storeId).length >= MOST_PENDING) return false
@@ -85,12 +85,4 @@ export function openTossRegistration(options: RegistrationOptions) {
     pendingCodes: options.pendingProductPreparation,
   }
   return { inspection, products: { registration, filling } }
-}
-
-/** Products that the store gets without another run: they are not listed yet, or about to stand in another category. */
-function comingProducts(tracked: TrackedProducts, storeId: string): number {
-  const replaced = tracked
-    .inspected(storeId)
-    .filter(({ deleted, permanentReason }) => deleted && !permanentReason)
-  return new Set([...tracked.pending(storeId), ...replaced].map(({ productId }) => productId)).size
 }

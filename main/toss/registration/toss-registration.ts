@@ -198,7 +198,7 @@ export class TossRegistration implements MarketRegistration {
               return rows
             })
       const blocked = new Set(tracked.blocked(storeId))
-      const underWay = new Set(tracked.pending(storeId).map(({ productId }) => productId))
+      const underWay = tracked.coming(storeId)
       return (product: PreparedProduct) => {
         const eligibility = prepareTossProduct(product, store, [])
         if (!eligibility.ok && eligibility.scope === 'store') {
@@ -267,7 +267,7 @@ export class TossRegistration implements MarketRegistration {
     if (!(await this.#mayInspectMore(run, page))) return undefined
     // Another computer may have registered it since it was chosen.
     const row = (await pending.find(page, [productId])).get(productId)
-    if (row !== undefined || tracked.pending(storeId).some((other) => other.productId === productId)) {
+    if (row !== undefined || tracked.coming(storeId).has(productId)) {
       if (row) await pending.adopt(page, storeId, row)
       leaveOut(row ? REGISTERED : PENDING)
       return undefined

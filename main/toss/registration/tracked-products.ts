@@ -74,6 +74,14 @@ export class TrackedProducts {
     if (others.length < all.length) this.#pending.save(storeId, others)
   }
 
+  /** Products that the store gets without another run: they are not listed yet, or about to stand in another category. */
+  coming(storeId: string): ReadonlySet<string> {
+    const replaced = this.inspected(storeId).filter(
+      ({ deleted, permanentReason }) => deleted && !permanentReason,
+    )
+    return new Set([...this.pending(storeId), ...replaced].map(({ productId }) => productId))
+  }
+
   inspected(storeId: string): TossInspectionItem[] {
     return this.#inspected.read(storeId)
   }
