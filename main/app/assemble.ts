@@ -99,7 +99,7 @@ export function assemble(start: Start) {
   const settings: Settings = openSettings(context, account, life, stores.list)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
-  const { catalog, registrations } = shared
+  const { catalog, registrations, prepareProducts } = shared
   const products: Products = openProducts(context, life, {
     stores,
     orders: orders.collector,
@@ -119,6 +119,8 @@ export function assemble(start: Start) {
     markets,
     records: registrations,
     deletion: products.deletion,
+    preparation,
+    prepareProducts,
     runTasks: tasks.retryStore,
   })
   const notices: Notices = openNotices(context, account, life, {

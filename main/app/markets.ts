@@ -80,16 +80,17 @@ export function openShared(
     isDeletingProducts: (storeId) => products().deletion.isDeletingProducts(storeId),
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),
+  } satisfies MarketContext
+  return {
+    ...forMarkets,
+    rooms,
+    /** For marketplaces in whose own center nothing can be prepared. */
     prepareProducts: prepareInBorrowedCenter({
       listStores: () => stores().list.listStores(),
       checkStatus: (storeId) => markets().naver.session.checkStatus(storeId),
       withCenter: (...work) => markets().naver.withPreparationCenter(...work),
       prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
     }),
-  } satisfies MarketContext
-  return {
-    ...forMarkets,
-    rooms,
     /** Asks the supplier anew. Undefined when it can't tell, or when the store has no account there. */
     ocItem: async ({ ownerclanUserName, ownerclanPassword }: Store, itemKey: string) => {
       if (!ownerclanUserName || !ownerclanPassword) return undefined

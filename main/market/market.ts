@@ -11,7 +11,7 @@ import type { OrderCenter } from './order-actions'
 import type { ProductOperations } from './product-operations'
 import type { RegisteredProducts } from './products/catalog'
 import type { MarketProducts } from './products/market-products'
-import type { PrepareOwnerclanCodes, PrepareProducts } from './products/preparation'
+import type { PrepareOwnerclanCodes } from './products/preparation'
 import type { RegistrationProgresses } from './products/registration'
 import type { MarketGovernor } from './traffic/market-governor'
 
@@ -54,8 +54,6 @@ export interface MarketContext {
   readLatestOrders: (storeId: string) => Promise<boolean>
   isDeletingProducts: (storeId: string) => boolean
   prepareOwnerclanCodes: PrepareOwnerclanCodes
-  /** For marketplaces in whose own center nothing can be prepared. */
-  prepareProducts: PrepareProducts
   /** The codes of a store that were to be prepared and are not done yet. */
   pendingProductPreparation: (storeId: string) => readonly string[]
 }

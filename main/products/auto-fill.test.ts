@@ -119,6 +119,12 @@ test('what is unfinished and what a person has named comes first, whatever is sw
   expect(asked).toEqual(['login a', 'login b', 'complete b'])
 })
 
+test('what a person has named waits while the store may get nothing more today', async () => {
+  codes = ['W000001']
+  await open({ registration: { allowance: () => 0 } }).run()
+  expect(asked).toEqual([])
+})
+
 test('a store that is switched off while its center is asked stays as it is', async () => {
   capacity.mockImplementation(async () => {
     settings = { ...settings, autoFillPaused: { a: true }, autoFillStores: { a: on } }
@@ -137,8 +143,9 @@ test('the limits of the marketplace are kept, and only a rest keeps from complet
   unfinished = new Set(['a', 'b'])
   await fill.run()
   expect(runs()).toEqual([['a', 3]])
-  allowance.mockReturnValueOnce(0)
+  allowance.mockReturnValue(0)
   await fill.run()
+  allowance.mockReturnValue(3)
   closed.mockReturnValue(new Error('쿨다운'))
   await fill.run()
   closed.mockReset()

@@ -92,7 +92,9 @@ export class AutoFill {
   }
 
   #codesToFinish(storeId: string): readonly string[] {
-    return this.#isOpen(storeId) ? (this.deps.filling.pendingCodes?.(storeId) ?? []) : []
+    const { registration, filling } = this.deps
+    const takesSome = this.#isOpen(storeId) && registration.allowance?.(storeId) !== 0
+    return takesSome ? (filling.pendingCodes?.(storeId) ?? []) : []
   }
 
   async #missing(storeId: string): Promise<number> {

@@ -18,7 +18,6 @@ const { storeId, title } = st11Store
 const store = { storeId, title, marketplaceType: 'st11' } as const
 const DISPATCH = 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'
 const folder = mkdtempSync(join(tmpdir(), 'st11-shop-'))
-const noProducts = async () => ({ items: [] })
 let setup: Awaited<ReturnType<typeof st11Setup>>
 let shop: Market
 let board: OrderLine[] = []
@@ -31,9 +30,7 @@ beforeAll(async () => {
     center: setup.center,
     governor: setup.governor,
     catalog: new FakeCatalog(),
-    api: { randomProducts: noProducts, productsByIds: noProducts },
     getSettings: () => DEFAULT_APP_SETTINGS,
-    prepareProducts: async () => [],
     pendingProductPreparation: () => [],
     session: { openInCenter: async () => {} },
     file: (name) => join(folder, name),

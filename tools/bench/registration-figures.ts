@@ -16,6 +16,7 @@ import { systemClock } from '../../main/base/clock'
 import { HttpClient } from '../../main/base/http-client'
 import { Sockets } from '../../main/base/sockets'
 import { readWorkbook } from '../../main/base/workbook'
+import { emptyPool } from '../../main/market/products/fake-run'
 import { ProductOperations } from '../../main/market/product-operations'
 import { OwnerclanClient } from '../../main/ownerclan/client'
 import { OwnerclanPartner } from '../../main/ownerclan/partner'
@@ -158,6 +159,7 @@ function launch(files: string, isFirst: boolean, lives: number, { center, http, 
     clock,
     api,
     markets: { naver: market, toss: market, st11: market },
+    pool: emptyPool,
     runTasks: async () => {},
     records,
     guard: new RegistrationGuard({

@@ -7,7 +7,7 @@ import { standInSt11 } from '../../stand-ins/st11'
 import { systemClock } from '../../main/base/clock'
 import { unpacedGovernor } from '../../main/market/traffic/unpaced-governor'
 import { FakeCatalog } from '../../main/market/products/fake-catalog'
-import { fakeRun } from '../../main/market/products/fake-run'
+import { fakeRun, poolWith } from '../../main/market/products/fake-run'
 import type { St11Center } from '../../main/st11/center/st11-center'
 import { openSt11Registration } from '../../main/st11/registration/open-registration'
 import { poolOf, settingsOf } from '../../main/st11/registration/testing'
@@ -63,13 +63,8 @@ function launch(
       work: (async (_storeId: string, _job: object, task: (own: { call: typeof call }) => unknown) =>
         task({ call })) as unknown as St11Center['work'],
     },
-    api: {
-      randomProducts: async (count) => ({ items: pool.slice(0, count) }),
-      productsByIds: async (ids) => ({ items: pool.filter(({ productId }) => ids.includes(productId)) }),
-    },
     getSettings: () => settings,
     catalog: new FakeCatalog(),
-    prepareProducts: async () => [],
     pendingProductPreparation: () => [],
   })
   const request = { ids: pool.map(({ productId }) => productId) }
@@ -77,7 +72,12 @@ function launch(
     killed,
     async work() {
       await completions.resume(storeId)
-      await products.registration.register(fakeRun({ storeId, store, request }))
+      await products.registration.register(
+        fakeRun(
+          { storeId, store, request },
+          poolWith(() => pool),
+        ),
+      )
       await completions.resume(storeId)
     },
   }

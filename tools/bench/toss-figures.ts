@@ -8,7 +8,7 @@ import { Dice } from '../../stand-ins/dice'
 import { hanaToss, tossStore } from '../../stand-ins/seed'
 import { systemClock } from '../../main/base/clock'
 import { FakeCatalog } from '../../main/market/products/fake-catalog'
-import { fakeRun } from '../../main/market/products/fake-run'
+import { fakeRun, poolWith } from '../../main/market/products/fake-run'
 import { QUICK_PACE } from '../../main/market/traffic/market-limits'
 import { SoldHistories } from '../../main/market/sold-history'
 import type { TossCenter } from '../../main/toss/center/toss-center'
@@ -98,7 +98,12 @@ function launch(
   return {
     killed,
     async work() {
-      await products.registration.register(fakeRun({ storeId, store: someTossStore, request }))
+      await products.registration.register(
+        fakeRun(
+          { storeId, store: someTossStore, request },
+          poolWith(() => parts.api.products),
+        ),
+      )
       await inspection.pass(storeId)
     },
   }

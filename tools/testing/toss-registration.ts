@@ -34,7 +34,6 @@ export class FakePool {
   /** Gets the question. */
   answer: (question: string) => unknown = () => ({ categoryId: 'NONE' })
 
-  readonly randomProducts = async (count: number) => ({ items: this.products.slice(0, count) })
   readonly productsByIds = async (ids: readonly string[]) => ({
     items: this.products.filter(({ productId }) => ids.includes(productId)),
   })
@@ -50,7 +49,6 @@ export const testRegistration = () =>
   ({
     api: new FakePool(),
     getSettings: () => DEFAULT_APP_SETTINGS,
-    prepareProducts: async () => [],
     pendingProductPreparation: () => [],
     readLatestOrders: async () => true,
     templates: {

@@ -105,11 +105,11 @@ test('named codes are chosen in one round, and what the pool has not ready is pr
   expect(asked).toEqual([3, 100, 50])
 })
 
-test('codes that an earlier run has left go the way of their preparation to its end', async () => {
+test('of the codes that an earlier run has left, only those that are not ready are prepared', async () => {
   pool = [preparedProduct({ productId: code(1) })]
   expect((await choose({ ids: codes(1, 2) }, undefined, { resume: true })).chosen).toEqual(codes(1, 2))
   expect(prepareProducts).toHaveBeenCalledExactlyOnceWith(
-    codes(1, 2),
+    codes(2, 2),
     expect.objectContaining({ resume: true }),
   )
 })

@@ -11,25 +11,30 @@ const LOOKUP = 100
 
 type Reason = string | undefined
 
+/**
+ * Asked once for all products of a round, then for one after another until there are enough: why the product is left
+ * out. What it throws ends the choice.
+ */
+export type Refusals = (
+  products: readonly PreparedProduct[],
+) => Promise<(product: PreparedProduct) => Reason | Promise<Reason>>
+
+/** Never call it holding an account: what is not ready in the pool takes minutes to prepare. */
+export type ChooseProducts = (refusals: Refusals) => Promise<PreparedProduct[]>
+
 interface PoolChoice extends PreparationRequest {
   request: RegistrationRequest
-  /**
-   * Asked once for all products of a round, then for one after another until there are enough: why the product is left
-   * out. What it throws ends the choice.
-   */
-  refusals: (
-    products: readonly PreparedProduct[],
-  ) => Promise<(product: PreparedProduct) => Reason | Promise<Reason>>
+  refusals: Refusals
 }
 
-interface PoolChoiceDeps {
+export interface PoolChoiceDeps {
   api: Pick<KovelaApi, 'randomProducts' | 'productsByIds'>
   prepareProducts: PrepareProducts
 }
 
 /**
  * Chooses products for a store, at random or by the supplier's codes. There may be fewer than were asked for; the result
- * tells of the others. Never call it holding an account: what is not ready in the pool takes minutes to prepare.
+ * tells of the others.
  */
 export async function chooseFromPool(
   { api, prepareProducts }: PoolChoiceDeps,
@@ -39,11 +44,10 @@ export async function chooseFromPool(
   const need = 'count' in request ? request.count : new Set(request.ids).size
   const chosen: PreparedProduct[] = []
   const seen = new Set<string>()
-  const fromPool = async () => {
-    if (ids === undefined) return randomProducts(api, Math.ceil((need - chosen.length) * EXTRA))
-    // An earlier preparation still waits to hear what becomes of each code.
-    return preparation.resume ? [] : productsByIds(api, ids)
-  }
+  const fromPool = () =>
+    ids === undefined
+      ? randomProducts(api, Math.ceil((need - chosen.length) * EXTRA))
+      : productsByIds(api, ids)
   const isNew = ({ productId }: PreparedProduct) => !seen.has(productId) && Boolean(seen.add(productId))
   /* oxlint-disable no-await-in-loop -- each round asks for what the one before did not bring */
   for (let round = 0; round < (ids ? 1 : MOST_ROUNDS) && chosen.length < need; round++) {

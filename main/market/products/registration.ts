@@ -7,6 +7,7 @@ import type {
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
 import type { StoreRests } from './limits'
+import type { ChooseProducts } from './pool-choice'
 
 export interface RegistrationOptions {
   /** Not asked for by a person: `true` to fill a store, `rotate` to replace deleted products. */
@@ -23,6 +24,11 @@ export interface RegistrationRun {
   readonly options: RegistrationOptions
   /** Filled as the run goes on: what is done counts, even if the run fails later. */
   readonly result: RegistrationResult
+  /**
+   * Chooses products of the pool as they were asked for, and no more than the store may get today. For marketplaces that
+   * take products one by one or in small numbers.
+   */
+  choose: ChooseProducts
   /** Tells the page, with the present length of the result's lists. */
   report: (change?: Partial<RegistrationProgress>) => void
   /** Throws when the run may not go on. Call it right before anything changes at the marketplace. */
@@ -34,6 +40,13 @@ export interface RegistrationRun {
    * at `until` at the earliest, when nothing else works on them and the run may go on. Never call it holding an account.
    */
   idle: (until?: number) => Promise<void>
+}
+
+/** Products that could be registered, to be looked through first. */
+export interface RegistrationPreview extends Pick<RegistrationRun, 'store' | 'choose'> {
+  readonly request: { count: number }
+  /** Filled with those that can't. */
+  readonly excluded: RegisterPreview['excluded']
 }
 
 /** The present or last registration of each store. */
@@ -53,13 +66,17 @@ export interface MarketRegistration {
    */
   register: (run: RegistrationRun) => Promise<void>
   /** Chooses products that could be registered, and changes nothing. */
-  preview: (store: StoreSettingsView, request: { count: number }) => Promise<RegisterPreview>
+  preview: (preview: RegistrationPreview) => Promise<Omit<RegisterPreview, 'excluded'>>
   /** Rejects with a `StoreSetupError` while something is missing that the seller has to set up. Sends no request. */
   requireSetup: (store: StoreSettingsView) => void | Promise<void>
   /** Returns why the marketplace takes no new products of the store for now. Sends no request. */
   closed?: (storeId: string, automatic?: RegistrationOptions['automatic']) => Error | undefined
   /** How many more products the store may get today. Automatic work begins only where that is enough. */
   allowance?: (storeId: string) => number
+  /** What the seller reads when the store may get no more today. */
+  dailyLimitReason?: string
+  /** Products that were sent and that the marketplace does not show yet. */
+  underWay?: (storeId: string) => ReadonlySet<string>
   /** Stores that are not filled for a while. Those join them in which an automatic run has found something not set up. */
   rests?: Pick<StoreRests, 'isOn' | 'begin'>
   /** Begins what follows each run, even a failed one, and goes on with it after a restart. Must not throw. */

@@ -20,5 +20,12 @@ export class Preparation {
   /** The codes that an earlier run did not finish. */
   readonly pendingProductPreparation = (storeId: string): string[] => this.#queueOf(storeId).productIds
 
+  /** They are ready, but registering them takes long. */
+  readonly keepCodes = (storeId: string, productIds: readonly string[]) =>
+    this.#queueOf(storeId).ask(productIds, true)
+
+  readonly dropCodes = (storeId: string, productIds: readonly string[]) =>
+    this.#queueOf(storeId).remove(productIds)
+
   #queueOf = (storeId: string) => new CodeQueue(this.deps, storeId)
 }

@@ -3,7 +3,9 @@ import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
 import type { AppSettings } from '../../../shared/account/settings-record'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationProgress } from '../../../shared/products/registration-record'
+import { preparedProduct } from '../../../shared/products/testing'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { type FakeClock, fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
@@ -15,6 +17,7 @@ import {
   type RegistrationRun,
   StoreSetupError,
 } from '../../market/products/registration'
+import { poolWith } from '../../market/products/fake-run'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
 import { RegistrationRecords } from './records'
@@ -31,6 +34,7 @@ const store: StoreSettingsView = {
   credentials: {},
 }
 const automatic = { automatic: true } as const
+const codes = ['W000001', 'W000002', 'W000003', 'W000004', 'W000005']
 
 let clock: FakeClock
 let operations: ProductOperations
@@ -40,6 +44,9 @@ let progress: RegistrationProgress | undefined
 let log: DiagLogInput[]
 let market: MarketRegistration
 let work: (run: RegistrationRun) => Promise<void>
+let pool: PreparedProduct[]
+/** Codes that later runs are to register. */
+let kept: Set<string>
 let runTasks: ReturnType<typeof vi.fn<(storeId: string) => Promise<void>>>
 let registration: ProductRegistration
 
@@ -49,6 +56,8 @@ beforeEach(() => {
   phone = store.serviceCenterPhone
   progress = undefined
   log = recordedLog()
+  pool = codes.map((productId) => preparedProduct({ productId }))
+  kept = new Set()
   settings = {
     ...DEFAULT_APP_SETTINGS,
     autoFillStores: { [storeId]: { enabled: true, mode: 'count', count: 9 } },
@@ -57,7 +66,7 @@ beforeEach(() => {
   runTasks = vi.fn(async () => {})
   market = {
     register: (run) => work(run),
-    preview: async () => ({ candidates: [], excluded: [] }),
+    preview: async () => ({ candidates: [] }),
     requireSetup: () => {},
   }
   const records = new RegistrationRecords({ changed: (record) => (progress = record) })
@@ -66,6 +75,13 @@ beforeEach(() => {
     clock,
     api: { getStoreSettings: async () => ({ ...store, serviceCenterPhone: phone }) },
     markets: { naver: only, toss: only, st11: only },
+    pool: {
+      ...poolWith(() => pool),
+      codes: {
+        keep: (_storeId, some) => some.forEach((one) => kept.add(one)),
+        drop: (_storeId, some) => some.forEach((one) => kept.delete(one)),
+      },
+    },
     records,
     guard: new RegistrationGuard({
       lease: { standing: () => 'owner', waitForOwner: async () => 'owner', automationStopMessage: () => '' },
@@ -116,6 +132,46 @@ test('what is not set up is told to a person, and lets the store rest', async ()
   expect((await register(automatic)).stopped).toContain('템플릿이 없습니다.')
   expect(begin).toHaveBeenCalledExactlyOnceWith(storeId)
   expect(await obstacle()).toContain('템플릿이 없습니다.')
+})
+
+test('named products that a run does not get to are left to the next one', async () => {
+  market.underWay = () => new Set(['W000003'])
+  work = async ({ choose, result }) => {
+    const products = await choose(
+      async () =>
+        ({ productId }) =>
+          productId === 'W000002' ? '이미 등록된 상품입니다.' : undefined,
+    )
+    // The application may end at any moment.
+    expect(kept).toEqual(new Set(products.map(({ productId }) => productId)))
+    const one = { productId: 'W000001', productName: '', originProductNo: '1' }
+    result.registered.push(one)
+    result.failed.push({ productId: 'W000004', reason: '상품명' })
+    result.stopped = '잠시 쉬었다가 이어서 등록합니다.'
+  }
+  await registration.registerProducts(storeId, { ids: codes })
+  expect([...kept]).toEqual(['W000005'])
+})
+
+test.each([
+  ['a number of products', { count: 5 }, []],
+  ['named products', { ids: codes }, ['W000003', 'W000004', 'W000005']],
+])('a store gets no more than it may today: %s', async (_, request, left) => {
+  let allowance = 2
+  market.allowance = () => allowance
+  market.dailyLimitReason = '오늘은 더 등록할 수 없습니다.'
+  work = async ({ choose, result }) => {
+    for (const { productId } of await choose(async () => () => undefined)) {
+      result.registered.push({ productId, productName: '', originProductNo: '1' })
+      allowance--
+    }
+  }
+  const first = await registration.registerProducts(storeId, request)
+  expect([first.registered.length, first.stopped, [...kept]]).toEqual([2, market.dailyLimitReason, left])
+  expect(await registration.registerProducts(storeId, request)).toMatchObject({
+    registered: [],
+    stopped: market.dailyLimitReason,
+  })
 })
 
 test('between two products the to-dos of the store run, and nobody else registers', async () => {

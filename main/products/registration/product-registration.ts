@@ -18,16 +18,19 @@ import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { ProductOperations } from '../../market/product-operations'
 import type { MarketProducts } from '../../market/products/market-products'
+import { chooseFromPool } from '../../market/products/pool-choice'
 import {
   type MarketRegistration,
   refusal,
   type RegistrationOptions,
+  type RegistrationRun,
   StoreSetupError,
 } from '../../market/products/registration'
 import type { RegisterProducts } from '../registration-port'
 import { REGISTRATION_HELD, type RegistrationGuard } from './guard'
 import { ProductHold } from './product-hold'
 import type { RegistrationRecords } from './records'
+import { RunChoice, type RunChoiceDeps } from './run-choice'
 
 const REVIEW_MS = 30 * MINUTE
 
@@ -37,6 +40,7 @@ interface ProductRegistrationDeps {
   markets: Readonly<Record<MarketplaceType, Pick<MarketProducts, 'registration'>>>
   records: RegistrationRecords
   guard: RegistrationGuard
+  pool: RunChoiceDeps
   productOperations: ProductOperations
   /** Carries out what waits in the store, and resolves when that has ended. */
   runTasks: (storeId: string) => Promise<void>
@@ -101,10 +105,16 @@ export class ProductRegistration {
       throw refusal('다른 상품 작업이 진행 중입니다.')
     }
     await requireSetup(market, store)
-    const preview = await market.preview(store, request)
+    const result = { registered: [], failed: [], excluded: [] }
+    const preview = await market.preview({
+      store,
+      request,
+      excluded: result.excluded,
+      choose: (refusals) => chooseFromPool(this.deps.pool, { storeId, store, result, request, refusals }),
+    })
     const ids = new Set(preview.candidates.map(({ productId }) => productId))
     this.#reviews.set(storeId, { at: clock.now(), ids })
-    return preview
+    return { ...preview, excluded: result.excluded }
   }
 
   /** Registers products that a preview has shown in the last half hour. */
@@ -208,13 +218,18 @@ export class ProductRegistration {
     if (!market.reservesGroups) await hold.takeInTurn()
     await ready()
     await requireSetup(market, store)
-    await market.register({
-      storeId,
-      store,
-      request,
-      options,
-      result,
-      report: (change) => records.report(record, { ...countsOf(result), ...change }),
+    const most = market.allowance?.(storeId) ?? Number.POSITIVE_INFINITY
+    if (most === 0) {
+      result.stopped = market.dailyLimitReason
+      return
+    }
+    const report: RegistrationRun['report'] = (change) =>
+      records.report(record, { ...countsOf(result), ...change })
+    const about = { storeId, store, request, options, result, report }
+    const choice = new RunChoice(this.deps.pool, { ...about, most })
+    const run: RegistrationRun = {
+      ...about,
+      choose: choice.choose,
       guard: check,
       ready,
       idle: async (until = 0) => {
@@ -225,7 +240,13 @@ export class ProductRegistration {
         await hold.lend(() => this.#idle(storeId, area, until), mayGoOn)
         await ready()
       },
-    })
+    }
+    try {
+      await market.register(run)
+      if (choice.isCut && market.allowance?.(storeId) === 0) result.stopped ??= market.dailyLimitReason
+    } finally {
+      choice.end(market.underWay)
+    }
   }
 
   async #idle(storeId: string, area: MarketArea, until: number) {

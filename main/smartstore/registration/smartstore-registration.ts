@@ -12,6 +12,7 @@ import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import {
   type MarketRegistration,
+  type RegistrationPreview,
   type RegistrationRun,
   StoreFullError,
   StoreSetupError,
@@ -94,22 +95,18 @@ export class SmartstoreRegistration implements MarketRegistration {
     }
   }
 
-  readonly preview = async (
-    store: StoreSettingsView,
-    { count }: { count: number },
-  ): Promise<RegisterPreview> => {
+  readonly preview = async ({ store, request: { count }, excluded }: RegistrationPreview) => {
     // The registration that follows needs them.
     await this.deps.forbiddenWords.get()
     return this.deps.withCenter(store.storeId, async (center) => {
       const capacity = await center.run((port) => port.capacity())
       const { limit, room } = capacity
-      const excluded: RegisterPreview['excluded'] = []
       const selected = await this.#candidates(center, store, capacity).random(Math.min(count, room), excluded)
       const candidates = selected.map(({ row: { cells: _cells, ...shown } }) => ({
         ...shown,
         category: this.deps.categoryName(shown.category),
       }))
-      return { candidates, excluded, limit, room }
+      return { candidates, limit, room }
     })
   }
 

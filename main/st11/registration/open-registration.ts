@@ -1,6 +1,5 @@
 import { DAY, HOUR } from '../../../shared/base/time'
 import { ST11_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
-import type { KovelaApi } from '../../account/kovela-api'
 import type { MarketContext } from '../../market/market'
 import type { MarketFilling } from '../../market/products/filling'
 import { DailyCounts, StoreRests } from '../../market/products/limits'
@@ -13,15 +12,8 @@ import { St11Registration } from './st11-registration'
 export interface RegistrationOptions
   extends Pick<
     MarketContext,
-    | 'clock'
-    | 'file'
-    | 'governor'
-    | 'getSettings'
-    | 'catalog'
-    | 'prepareProducts'
-    | 'pendingProductPreparation'
+    'clock' | 'file' | 'governor' | 'getSettings' | 'catalog' | 'pendingProductPreparation'
   > {
-  api: Pick<KovelaApi, 'randomProducts' | 'productsByIds'>
   center: Pick<St11Center, 'work'>
   /** Instead of what the release says. */
   isPaused?: boolean

@@ -13,7 +13,7 @@ import type { Product } from '../../../stand-ins/st11/products'
 import { st11Setup } from '../../../tools/testing/st11-setup'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
-import { fakeRun } from '../../market/products/fake-run'
+import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
 import { type RegistrationRun, refusal, StoreSetupError } from '../../market/products/registration'
 import { openSt11Registration } from './open-registration'
 import { poolOf, settingsOf } from './testing'
@@ -83,24 +83,20 @@ const open = (
     file: (name) => join(folder, name),
     governor: Object.assign(Object.create(setup.governor), { yieldUnit }),
     center: setup.center.products,
-    api: {
-      randomProducts: async (count) => ({ items: pool.slice(0, count) }),
-      productsByIds: async (ids) => ({ items: pool.filter(({ productId }) => ids.includes(productId)) }),
-    },
     getSettings: () => settings,
     catalog,
-    prepareProducts: async () => [],
     pendingProductPreparation: () => [],
     ...more,
   })
   const { registration, filling } = opened
   const register = async (request: RegistrationRequest, more: Partial<RegistrationRun> = {}) => {
-    const run = fakeRun({ storeId, store, request, ...more })
+    const run = fakeRun({ storeId, store, request, ...more }, backend)
     await registration.register(run)
     return run.result
   }
   return { registration, filling, completions, register }
 }
+const backend = poolWith(() => pool)
 const fakeTimers = { after: () => () => {}, every: () => () => {} }
 
 const uploads = () => setup.registrations.uploads
@@ -297,14 +293,9 @@ test('registers no more than 500 within a day', async () => {
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- only their number matters
   completions.addRegistered(storeId, before as any)
   rmSync(join(folder, 'st11-bulk-fix'), { recursive: true })
-  const stopped =
-    '최근 24시간 11번가 등록 상한(500개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.'
-  const result = await register({ count: 40 })
-  expect([result.registered.length, result.failed, result.excluded]).toEqual([5, [], []])
-  expect(result.stopped).toBe(stopped)
-  setup.office.forgetCalls()
-  expect(await register({ count: 40 })).toMatchObject({ registered: [], stopped })
-  expect(setup.office.calls()).toEqual([])
+  expect(registration.allowance(storeId)).toBe(5)
+  await register({ count: 5 })
+  expect(registration.allowance(storeId)).toBe(0)
   now += 24 * HOUR
   expect(registration.allowance(storeId)).toBe(500)
 })
@@ -324,7 +315,7 @@ test('a run that may not go on leaves its products alone, and a lost login ends 
   const guard = () => {
     throw refusal('자동 채우기가 꺼져 상품 등록을 중단했습니다.')
   }
-  const run = fakeRun({ storeId, store, request: { count: 3 }, guard })
+  const run = fakeRun({ storeId, store, request: { count: 3 }, guard }, backend)
   await expect(open().registration.register(run)).rejects.toThrow('자동 채우기가 꺼져')
   expect([run.result.failed, uploads()]).toEqual([[], []])
   setup.apis.fail('POST /product/hulk/v2/productCleansing/prdNm', { status: 401 })
@@ -379,13 +370,14 @@ test('a preview chooses products and changes nothing', async () => {
     preparedProduct({ productId: 'W999999', st11: { category: { name: '컵' } } }),
     preparedProduct({ productId: 'W999998', images: [] }),
   ]
-  const { candidates, excluded } = await open().registration.preview(store, { count: 9 })
+  const preview = fakePreview(store, 9, backend)
+  const { candidates } = await open().registration.preview(preview)
   expect(candidates).toMatchObject([
     { productId: codeOf(0), category: '카테고리 추천 예정', optionKind: 'single', salePrice: 28_300 },
     {},
     { category: '컵', optionKind: 'none' },
   ])
-  expect(excluded).toMatchObject([{ productId: 'W999998', reason: '대표이미지가 없습니다' }])
+  expect(preview.excluded).toMatchObject([{ productId: 'W999998', reason: '대표이미지가 없습니다' }])
   expect(setup.office.calls(UPLOAD)).toEqual([])
 })
 

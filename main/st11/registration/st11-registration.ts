@@ -4,7 +4,6 @@ import { nextKoreanDay } from '../../../shared/base/time'
 import { ST11_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { StoreSettingMissingError } from '../../../shared/products/register-settings'
-import type { RegisterPreview } from '../../../shared/products/registration-record'
 import { quotePrice } from '../../../shared/products/sale-price'
 import { ST11_BULK_CHUNK } from '../../../shared/st11/products/bulk-row'
 import { prepareSt11Product } from '../../../shared/st11/products/offer'
@@ -12,17 +11,16 @@ import { ST11_REGISTER_PAUSED, ST11_REGISTER_PAUSED_MESSAGE } from '../../../sha
 import { entryOf } from '../../../shared/stores/per-store'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { centerSetupSaved } from '../../../shared/stores/stores'
-import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DailyCounts, StoreRests } from '../../market/products/limits'
-import { chooseFromPool } from '../../market/products/pool-choice'
-import type { PreparationRequest, PrepareProducts } from '../../market/products/preparation'
+import type { Refusals } from '../../market/products/pool-choice'
 import {
   type MarketRegistration,
   refusal,
+  type RegistrationPreview,
   type RegistrationRun,
   StoreSetupError,
 } from '../../market/products/registration'
@@ -37,7 +35,7 @@ import { sellerNickname } from './requests'
 import { RowPreparation } from './row-preparation'
 import { REGISTERED, Upload } from './upload'
 
-const DAILY_LIMIT_REASON = `최근 24시간 11번가 등록 상한(${ST11_DAILY_LIMIT}개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.`
+const DAILY_LIMIT = `최근 24시간 11번가 등록 상한(${ST11_DAILY_LIMIT}개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.`
 const CENTER_LIMIT_REASON =
   '11번가 센터의 하루 상품 등록 한도에 도달했습니다. 한국 시각 자정이 지나면 이어서 등록합니다.'
 const RESTING = '11번가 요청 과다 또는 서버 오류로 30분 쉬었다가 이어서 등록합니다.'
@@ -46,9 +44,7 @@ const UNDER_WAY = '앞서 보낸 등록의 결과를 확인하고 있습니다. 
 interface St11RegistrationDeps {
   clock: Pick<Clock, 'now'>
   governor: Pick<MarketGovernor, 'yieldUnit'>
-  api: Pick<KovelaApi, 'randomProducts' | 'productsByIds'>
   getSettings: () => AppSettings
-  prepareProducts: PrepareProducts
   center: Pick<St11Center, 'work'>
   catalog: Pick<RegisteredProducts, 'lookup'>
   completions: Completions
@@ -61,6 +57,7 @@ interface St11RegistrationDeps {
 
 /** Registers products on 11번가 with the seller office's form for many products. */
 export class St11Registration implements MarketRegistration {
+  readonly dailyLimitReason = DAILY_LIMIT
   readonly rests: StoreRests
 
   constructor(private readonly deps: St11RegistrationDeps) {
@@ -87,12 +84,10 @@ export class St11Registration implements MarketRegistration {
     })
   }
 
-  readonly preview = async (
-    store: StoreSettingsView,
-    request: { count: number },
-  ): Promise<RegisterPreview> => {
-    const result = { registered: [], failed: [], excluded: [] }
-    const products = await this.#choose(request, { storeId: store.storeId, store, result })
+  readonly underWay = (storeId: string) => this.deps.completions.underWay(storeId)
+
+  readonly preview = async ({ store, choose }: RegistrationPreview) => {
+    const products = await choose(this.#refusals(store))
     const candidates = products.map(({ productId, title: productName, price, options, st11 }) => ({
       productId,
       productName,
@@ -100,28 +95,14 @@ export class St11Registration implements MarketRegistration {
       category: st11?.category.name || st11?.category.fullName || '카테고리 추천 예정',
       optionKind: options.length > 0 ? ('single' as const) : ('none' as const),
     }))
-    return { candidates, excluded: result.excluded }
+    return { candidates }
   }
 
   readonly register = async (run: RegistrationRun) => {
-    const { storeId, store, request, options, result } = run
-    const delivery = this.#deliveryOf(storeId)
-    const most = this.allowance(storeId)
-    if (most === 0) {
-      result.stopped = DAILY_LIMIT_REASON
-      return
-    }
-    const upload = await this.#open(run, delivery)
-    const wanted = 'count' in request ? { count: Math.min(request.count, most) } : request
-    const products = await this.#choose(wanted, {
-      storeId,
-      store,
-      result,
-      resume: options.resumePreparation,
-      progress: (prepared, prepareTotal) => run.report({ prepared, prepareTotal }),
-    })
-    run.report({ stage: 'uploading' })
-    for (const [index, chunk] of batches(products.slice(0, most), ST11_BULK_CHUNK).entries()) {
+    const { storeId, store, result } = run
+    const upload = await this.#open(run, this.#deliveryOf(storeId))
+    const products = await run.choose(this.#refusals(store))
+    for (const [index, chunk] of batches(products, ST11_BULK_CHUNK).entries()) {
       if (result.stopped !== undefined) break
       /* oxlint-disable no-await-in-loop -- one file after another */
       if (index > 0) {
@@ -133,8 +114,6 @@ export class St11Registration implements MarketRegistration {
       /* oxlint-enable no-await-in-loop */
       run.report()
     }
-    const isCut = products.length > most || ('count' in request && request.count > most)
-    if (isCut && this.allowance(storeId) === 0) result.stopped ??= DAILY_LIMIT_REASON
   }
 
   /** Finishes what earlier runs have left, and learns what every row needs. */
@@ -157,13 +136,10 @@ export class St11Registration implements MarketRegistration {
     return new Upload({ run, rows, completions, catalog, governor, dailyLimitReached })
   }
 
-  #choose(
-    request: Parameters<typeof chooseFromPool>[1]['request'],
-    preparation: PreparationRequest,
-  ): Promise<PreparedProduct[]> {
+  #refusals(store: StoreSettingsView): Refusals {
     const { center, catalog, completions } = this.deps
-    const { storeId, store } = preparation
-    const refusals = async (products: readonly PreparedProduct[]) => {
+    const { storeId } = store
+    return async (products) => {
       const itemKeys = products.map(({ productId }) => productId)
       const job = { label: '등록 상품 확인', priority: 'product' } as const
       const registered =
@@ -181,7 +157,6 @@ export class St11Registration implements MarketRegistration {
         return eligibility.reason
       }
     }
-    return chooseFromPool(this.deps, { ...preparation, request, refusals })
   }
 
   /** Rejects when the whole run has failed. Sets `stopped` when it only may not go on. */

@@ -13,7 +13,7 @@ import { tossSetup } from '../../../tools/testing/toss-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
-import { fakeRun } from '../../market/products/fake-run'
+import { fakeRun, poolWith } from '../../market/products/fake-run'
 import { StoreSetupError } from '../../market/products/registration'
 import { SoldHistories } from '../../market/sold-history'
 import { openTossRegistration } from './open-registration'
@@ -80,6 +80,12 @@ const pass = () => app.inspection.pass(storeId)
 const followed = () => tracked.inspected(storeId)
 const codes = () => log.map(({ code }) => code)
 
+const runOf = (itemKey: string) =>
+  fakeRun(
+    { storeId, store: someTossStore, request: { ids: [itemKey] } },
+    poolWith(() => parts.api.products),
+  )
+
 /** Registers a product whose inspections end so, one after another. */
 async function registered(refusals: readonly (Reasons | undefined)[], more: Partial<PreparedProduct> = {}) {
   parts.api.products = tossPoolOf(1, more)
@@ -87,7 +93,7 @@ async function registered(refusals: readonly (Reasons | undefined)[], more: Part
     CODE,
     refusals.map((reasons) => ({ reasons })),
   )
-  const run = fakeRun({ storeId, store: someTossStore, request: { ids: ['W000001'] } })
+  const run = runOf('W000001')
   await app.products.registration.register(run)
   expect(run.result).toMatchObject({ registered: [{}] })
   return there()[0]!
@@ -126,7 +132,7 @@ test('a product in the wrong category is registered in another one, once', async
   setup.products.deleteMs = 60_000
   await pass()
   expect([there(), followed()]).toMatchObject([[], [{ deleted: true, replacementCategoryId: POT }]])
-  const run = fakeRun({ storeId, store: someTossStore, request: { ids: ['W000001'] } })
+  const run = runOf('W000001')
   await app.products.registration.register(run)
   expect(run.result).toMatchObject({ excluded: [{}], registered: [] })
   await pass()

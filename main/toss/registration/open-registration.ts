@@ -27,12 +27,11 @@ export interface RegistrationOptions
       | 'governor'
       | 'getSettings'
       | 'catalog'
-      | 'prepareProducts'
       | 'pendingProductPreparation'
       | 'readLatestOrders'
     >,
     Omit<SaleProofDeps, 'clock'> {
-  api: Pick<KovelaApi, 'randomProducts' | 'productsByIds' | 'forbiddenWords' | 'llmChat' | 'getStoreSettings'>
+  api: Pick<KovelaApi, 'productsByIds' | 'forbiddenWords' | 'llmChat' | 'getStoreSettings'>
   center: Pick<TossCenter, 'products'>
   templates: Pick<TossTemplates, 'forProducts' | 'requireChoice'>
   tracked: TrackedProducts

@@ -13,7 +13,7 @@ import { tossSetup } from '../../../tools/testing/toss-setup'
 import { systemClock } from '../../base/clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
-import { fakeRun } from '../../market/products/fake-run'
+import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
 import { DailyCounts } from '../../market/products/limits'
 import { refusal, type RegistrationRun } from '../../market/products/registration'
 import { SoldHistories } from '../../market/sold-history'
@@ -72,7 +72,10 @@ function opened({ quick = true } = {}) {
 }
 
 const runOf = (request: RegistrationRequest, more: Partial<RegistrationRun> = {}) =>
-  fakeRun({ storeId, store: someTossStore, request, ...more })
+  fakeRun(
+    { storeId, store: someTossStore, request, ...more },
+    poolWith(() => parts.api.products),
+  )
 
 async function register(request: RegistrationRequest, app = opened(), more: Partial<RegistrationRun> = {}) {
   const run = runOf(request, more)
@@ -291,7 +294,7 @@ test('a run that may not go on ends before the product is sent', async () => {
   expect(setup.api.calls(CREATE)).toEqual([])
 })
 
-test('a store gets no more than Toss bears in a day', async () => {
+test('a run ends when corrections have used up what Toss bears in a day', async () => {
   const app = opened()
   const daily = new DailyCounts({
     clock: { now: () => now },
@@ -301,7 +304,6 @@ test('a store gets no more than Toss bears in a day', async () => {
   daily.record(storeId, 699)
   const LIMIT = expect.stringContaining('등록 상한(700개)')
   expect(await register({ count: 3 }, app)).toMatchObject({ registered: [{}], stopped: LIMIT })
-  expect(await register({ count: 1 }, app)).toMatchObject({ registered: [], stopped: LIMIT })
   expect(app.products.registration.rests.isOn(storeId)).toBe(false)
 })
 
@@ -311,7 +313,13 @@ test('a preview shows the category and changes nothing', async () => {
     ...tossPoolOf(2, { naver: { category: { id: '1' } }, options: [] }).slice(1),
   ]
   const { preview } = opened().products.registration
-  const { candidates } = await preview(someTossStore, { count: 2 })
+  const { candidates } = await preview(
+    fakePreview(
+      someTossStore,
+      2,
+      poolWith(() => parts.api.products),
+    ),
+  )
   expect(candidates.map(({ category }) => category)).toEqual([
     '스포츠/레져 > 캠핑 > 취사용품 > 컵',
     'AI 추천 예정',

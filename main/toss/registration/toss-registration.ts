@@ -2,23 +2,21 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 import { TOSS_DAILY_LIMIT } from '../../../shared/products/keeping/daily-limits'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { StoreSettingMissingError } from '../../../shared/products/register-settings'
-import type { RegisterPreview } from '../../../shared/products/registration-record'
 import { quotePrice } from '../../../shared/products/sale-price'
 import { sellerCode } from '../../../shared/products/seller-code'
 import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import type { CategoryRules } from '../../../shared/toss/registration/category'
 import { prepareTossProduct } from '../../../shared/toss/registration/payload'
-import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { chooseFromPool } from '../../market/products/pool-choice'
-import type { PreparationRequest, PrepareProducts } from '../../market/products/preparation'
+import type { Refusals } from '../../market/products/pool-choice'
 import {
   type MarketRegistration,
   refusal,
   type RegistrationOptions,
+  type RegistrationPreview,
   type RegistrationRun,
 } from '../../market/products/registration'
 import type { StoreRests } from '../../market/products/limits'
@@ -47,15 +45,13 @@ const MOST_OTHER_FAILURES = 3
 const REGISTERED = '이미 등록된 상품입니다.'
 const PENDING = '등록 확인 대기 중입니다. 관리코드 조회 후 자동으로 기록을 복구합니다.'
 const BLOCKED = '토스 검수에서 영구 반려된 상품입니다'
-const DAILY_LIMIT_REASON = `최근 24시간 토스 등록 상한(${TOSS_DAILY_LIMIT}개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.`
+const DAILY_LIMIT = `최근 24시간 토스 등록 상한(${TOSS_DAILY_LIMIT}개)에 도달했습니다. 24시간이 지난 몫만큼 이어서 등록합니다.`
 const PENDING_MAX_REASON = `토스 목록 반영이 늦어 확인 대기 상품이 ${MOST_PENDING}개가 되었습니다. 목록에 나타나면 이어서 등록합니다.`
 const LIMITED_REASON = '토스 등록 요청이 몰려 30분 쉬었다가 이어서 등록합니다.'
 
 interface TossRegistrationDeps extends FormDeps {
   clock: Pick<Clock, 'now' | 'sleep'>
   governor: Pick<MarketGovernor, 'yieldUnit'>
-  api: Pick<KovelaApi, 'randomProducts' | 'productsByIds' | 'forbiddenWords'>
-  prepareProducts: PrepareProducts
   center: Pick<TossCenter, 'products'>
   templates: Pick<TossTemplates, 'forProducts' | 'requireChoice'>
   rules: Pick<CategoryRules, 'resolveTossCategory' | 'leafPath'>
@@ -79,6 +75,7 @@ interface Run {
 
 /** Registers products on Toss Shopping, one after another and slowly. */
 export class TossRegistration implements MarketRegistration {
+  readonly dailyLimitReason = DAILY_LIMIT
   readonly rests: StoreRests
 
   constructor(private readonly deps: TossRegistrationDeps) {
@@ -103,14 +100,11 @@ export class TossRegistration implements MarketRegistration {
     })
   }
 
-  readonly preview = async (
-    store: StoreSettingsView,
-    request: { count: number },
-  ): Promise<RegisterPreview> => {
+  readonly underWay = (storeId: string) => this.deps.tracked.coming(storeId)
+
+  readonly preview = async ({ store, choose }: RegistrationPreview) => {
     const { rules } = this.deps
-    const result = { registered: [], failed: [], excluded: [] }
-    const products = await this.#choose(request, { storeId: store.storeId, store, result })
-    const candidates = products.map((product) => {
+    const candidates = (await choose(this.#refusals(store))).map((product) => {
       const category = rules.resolveTossCategory(product)
       return {
         productId: product.productId,
@@ -120,30 +114,17 @@ export class TossRegistration implements MarketRegistration {
         optionKind: product.options.length > 0 ? ('single' as const) : ('none' as const),
       }
     })
-    return { candidates, excluded: result.excluded }
+    return { candidates }
   }
 
   readonly register = async (run: RegistrationRun) => {
     const { clock, pending, governor } = this.deps
-    const { storeId, store, request, options, result } = run
-    const most = this.allowance(storeId)
-    if (most === 0) {
-      result.stopped = DAILY_LIMIT_REASON
-      return
-    }
+    const { storeId, store, result } = run
     const form = await this.#work(storeId, '상품 등록 준비', async (page) => {
       await pending.confirm(page, storeId)
       return ProductForm.open(this.deps, page, store)
     })
-    const wanted = 'count' in request ? { count: Math.min(request.count, most) } : request
-    const products = await this.#choose(wanted, {
-      storeId,
-      store,
-      result,
-      resume: options.resumePreparation,
-      progress: (prepared, prepareTotal) => run.report({ prepared, prepareTotal }),
-    })
-    run.report({ stage: 'uploading' })
+    const products = await run.choose(this.#refusals(store))
     const parts: Run = { run, form, sent: new Map() }
     let inspectedAt = clock.now()
     let otherFailures = 0
@@ -159,7 +140,8 @@ export class TossRegistration implements MarketRegistration {
           // It may have sent a product, too.
           if (result.stopped === undefined) await this.#wait(run)
         }
-        if (this.allowance(storeId) === 0) result.stopped ??= DAILY_LIMIT_REASON
+        // Corrections count as well.
+        if (this.allowance(storeId) === 0) result.stopped ??= this.dailyLimitReason
         if (result.stopped !== undefined) break
         const failure = await this.#registerOne(parts, product)
         otherFailures = failure && !isRefusal(failure.error) ? otherFailures + 1 : 0
@@ -167,7 +149,6 @@ export class TossRegistration implements MarketRegistration {
         run.report()
         if (result.stopped !== undefined) break
       }
-      if ('count' in request && request.count > most) result.stopped ??= DAILY_LIMIT_REASON
       await this.#awaitList(parts)
     } finally {
       endListening()
@@ -180,13 +161,10 @@ export class TossRegistration implements MarketRegistration {
     return this.deps.center.products.work(storeId, { label, priority: 'product' }, task)
   }
 
-  #choose(
-    request: Parameters<typeof chooseFromPool>[1]['request'],
-    preparation: PreparationRequest,
-  ): Promise<PreparedProduct[]> {
+  #refusals(store: StoreSettingsView): Refusals {
     const { tracked, pending } = this.deps
-    const { storeId, store } = preparation
-    const refusals = async (products: readonly PreparedProduct[]) => {
+    const { storeId } = store
+    return async (products) => {
       const itemKeys = products.map(({ productId }) => productId)
       const listed =
         itemKeys.length === 0
@@ -211,7 +189,6 @@ export class TossRegistration implements MarketRegistration {
         return eligibility.ok ? undefined : eligibility.reason
       }
     }
-    return chooseFromPool(this.deps, { ...preparation, request, refusals })
   }
 
   /** Lets other work have the store's products until the next one may be sent. */

@@ -1,0 +1,74 @@
+import type { RegistrationRequest } from '../../../shared/products/registration-record'
+import { chooseFromPool, type ChooseProducts, type PoolChoiceDeps } from '../../market/products/pool-choice'
+import type { RegistrationRun } from '../../market/products/registration'
+
+export interface RunChoiceDeps extends PoolChoiceDeps {
+  /** Codes that a person has named and that are not registered yet. Filling the store goes on with them. */
+  codes: {
+    keep: (storeId: string, productIds: readonly string[]) => void
+    drop: (storeId: string, productIds: readonly string[]) => void
+  }
+}
+
+interface Chosen extends Pick<RegistrationRun, 'storeId' | 'store' | 'options' | 'result' | 'report'> {
+  request: RegistrationRequest
+  /** The store may get no more today. */
+  most: number
+}
+
+/** What one run is to register. */
+export class RunChoice {
+  /** Whether the store would have got more if it might. */
+  isCut = false
+  /** Those of the named codes that were ready. */
+  #named: readonly string[] = []
+
+  constructor(
+    private readonly deps: RunChoiceDeps,
+    private readonly run: Chosen,
+  ) {}
+
+  readonly choose: ChooseProducts = async (refusals) => {
+    const { storeId, store, request, options, result, report, most } = this.run
+    const products = await chooseFromPool(this.deps, {
+      storeId,
+      store,
+      result,
+      resume: options.resumePreparation,
+      progress: (prepared, prepareTotal) => report({ prepared, prepareTotal }),
+      request: 'count' in request ? { count: Math.min(request.count, most) } : request,
+      refusals: async (some) => {
+        if ('ids' in request) this.#named = some.map(({ productId }) => productId)
+        return refusals(some)
+      },
+    })
+    this.isCut = ('count' in request ? request.count : products.length) > most
+    // The run may take hours, and end early.
+    if ('ids' in request) {
+      this.deps.codes.keep(
+        storeId,
+        products.map(({ productId }) => productId),
+      )
+    }
+    report({ stage: 'uploading' })
+    return products.slice(0, most)
+  }
+
+  /** Leaves only those codes to later runs that this one has not got to. `underWay`: see `MarketRegistration`. */
+  end(underWay: (storeId: string) => ReadonlySet<string> = () => new Set()) {
+    if (this.#named.length === 0) return
+    const { storeId, result } = this.run
+    const settled = new Set(
+      [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
+    )
+    try {
+      const sent = underWay(storeId)
+      this.deps.codes.drop(
+        storeId,
+        this.#named.filter((productId) => settled.has(productId) || sent.has(productId)),
+      )
+    } catch {
+      // The next run finds them registered.
+    }
+  }
+}
