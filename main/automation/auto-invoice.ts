@@ -13,6 +13,7 @@ import type {
   InvoiceResult,
   LineReason,
 } from '../../shared/orders/actions/action-results'
+import { isSameNumber } from '../../shared/orders/actions/dispatch'
 import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
@@ -284,7 +285,7 @@ export class AutoInvoice {
     for (const row of this.#journal.list().filter(({ untold }) => untold)) {
       const line = this.deps.lines().find((one) => lineKey(one) === lineKey(row))
       if (row.state === 'failed') this.#tell(row)
-      else if (line?.invoiceNo === row.trackingNumber) {
+      else if (isSameNumber(line?.invoiceNo, row.trackingNumber)) {
         this.#write([{ ...row, state: 'registered', reason: REGISTERED, untold: undefined }])
       }
       // The next collection may show that it has arrived.

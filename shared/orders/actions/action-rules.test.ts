@@ -99,7 +99,8 @@ test.each([
   [{ productOrderStatus: 'PURCHASE_DECIDED' }, true],
   [{ productOrderStatus: 'PAYED' }, false],
   [{ deliveryOrderStatus: 'DISPATCH_WAITING' }, false],
-  [{ invoiceNo: '12-34' }, false],
+  [{ invoiceNo: '12-34' }, true],
+  [{ invoiceNo: '12345' }, false],
   [{ storeId: 'other' }, false],
 ])('a tracking number has arrived when the line shows it: %j', (change, arrived) => {
   const read = someLine({

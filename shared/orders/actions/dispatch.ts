@@ -93,6 +93,10 @@ export function dispatchAfterConfirmation<Row extends Pick<DispatchRow, 'product
 
 const NOT_SHIPPED = new Set<string | undefined>(['발송대기', 'DISPATCH_WAITING'])
 
+/** Marketplaces may show a tracking number without the hyphens that it was registered with. */
+export const isSameNumber = (shown: string | undefined, registered: string): boolean =>
+  shown?.replaceAll('-', '') === registered.replaceAll('-', '')
+
 /** Tells from lines that were read afterwards which tracking numbers have arrived. */
 export function verifyDispatch(
   storeId: string,
@@ -107,7 +111,7 @@ export function verifyDispatch(
       line !== undefined &&
       isShipped(line) &&
       !NOT_SHIPPED.has(line.deliveryOrderStatus) &&
-      line.invoiceNo === invoiceNo
+      isSameNumber(line.invoiceNo, invoiceNo)
     if (arrived) result.registered.push(productOrderNo)
     else result.uncertain.push({ productOrderNo, reason: DISPATCH_UNCERTAIN })
   }
