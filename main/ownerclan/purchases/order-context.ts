@@ -98,6 +98,11 @@ export async function orderContext(deps: OrderContextDeps, order: OrderPart): Pr
   const sheet = deps.getSheet(storeId, orderNo)
   const blocked = market === 'naver' ? undefined : sheetBlockedReason(sheet, market)
   if (blocked !== undefined) throw refused(blocked)
+  // SmartStore lists a gift when it is paid. Its receiver enters the address days later, so the order isn't given up.
+  if (market === 'naver' && sheet.receiverDisplayBaseAddress.trim() === '') {
+    const message = '받는 분의 주소가 아직 없습니다. 주소가 입력되면 주문을 다시 수집한 뒤 발주하세요.'
+    throw new OwnerclanOrderError('OC_BUSY', message)
+  }
   if (
     sheet.storeId !== storeId ||
     sheet.orderNo !== orderNo ||

@@ -321,6 +321,15 @@ test('an automatic purchase stops without a failure when the buyer cancels while
   expect(sent()).toBe(0)
 })
 
+test('a gift waits until its receiver has entered an address', async () => {
+  const { ordering, order, sheet } = shop()
+  sheet.receiverDisplayBaseAddress = ''
+  // Which counts as no attempt.
+  await expect(ordering.place(order, {}, asked())).rejects.toEqual(code('OC_BUSY'))
+  sheet.receiverDisplayBaseAddress = '서울시 마포구 1'
+  expect(await ordering.place(order, {}, asked())).toMatchObject({ purchaseIds: [expect.any(String)] })
+})
+
 test('what the buyer changes while the purchase is prepared counts', async () => {
   const { ordering, order, sheet, lines } = shop()
   const change = (work: () => void) =>
