@@ -103,7 +103,7 @@ export class HttpClient {
    */
   async get(address: string, { signal }: { signal: AbortSignal }): Promise<HttpStream> {
     try {
-      let url = new URL(address)
+      let url = addressIn(address)
       for (let redirects = 0; ; redirects++) {
         const isOpen = url.protocol === 'http:'
         const request = { url: isOpen ? url : secure(url), method: 'GET', headers: {}, signal }
@@ -116,7 +116,7 @@ export class HttpClient {
           return { status, headers, body: addAbortSignal(signal, body).on('error', () => {}) }
         }
         answer.body.destroy()
-        url = new URL(headers.location, url)
+        url = addressIn(headers.location, url)
       }
     } catch (error) {
       throw failure(error, signal)
@@ -155,6 +155,11 @@ function failure(error: unknown, signal?: AbortSignal): unknown {
   return new NoAnswerError(codeOf(error) ?? 'UNKNOWN', messageOf(error), { cls: 'network', cause: error })
 }
 
+function addressIn(text: string, base?: URL): URL {
+  if (URL.canParse(text, base)) return new URL(text, base)
+  throw new NoAnswerError('NO_ADDRESS', 'This is no address')
+}
+
 function secure(address: string | URL): URL {
   const url = new URL(address)
   if (url.protocol === 'https:') return url
@@ -175,7 +180,7 @@ function picture(answer: HttpStream): HttpStream {
 
 /** Its body fails as soon as it is longer. */
 function limited(answer: HttpStream, maxBytes: number): HttpStream {
-  const tooLarge = () => new CodedError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
+  const tooLarge = () => new NoAnswerError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
   if (Number(answer.headers['content-length']) > maxBytes) {
     answer.body.destroy()
     throw tooLarge()

@@ -126,6 +126,12 @@ test('pictures of a server without https are stored, too', async () => {
   expect(detailHtml).toContain(`<p>컵</p><img src="${FILES}`)
 })
 
+test('an address that leads nowhere is the fault of the page', async () => {
+  const html = '<p>컵</p><img src="images/1.jpg">'
+  const { detailHtml } = await prepare(['plain'], html)
+  expect(detailHtml).toContain('<p>컵</p>')
+})
+
 test('a page keeps its pictures while the supplier does not answer', async () => {
   setup.pictures.site.fail('GET /*', { ending: 'dropped' })
   const html = `<img src="${HOST}/1"><img src="${HOST}/2">`
