@@ -15,6 +15,9 @@ const textsOf = (record: Record<string, unknown>): Record<string, string> =>
     }),
   )
 
+const listingIn = (listing: unknown) =>
+  isRecord(listing) ? { ...listing, category: textsOf(recordOf(listing.category)) } : undefined
+
 const wordsIn = ({ core, keywords, modifiers, specs }: Record<string, unknown>) => ({
   core: textFrom(core) ?? '',
   keywords: textsIn(keywords),
@@ -58,6 +61,8 @@ export const poolProducts = (items: unknown): PreparedProduct[] =>
         tags: recordsIn(listing.tags),
         manutags: recordsIn(listing.manutags),
       },
+      st11: listingIn(item.st11),
+      toss: listingIn(item.toss),
       titleWords: isRecord(titleWords) ? wordsIn(titleWords) : undefined,
       unitCapacity: isRecord(unitCapacity) ? unitCapacity : undefined,
     }
