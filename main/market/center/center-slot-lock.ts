@@ -1,6 +1,7 @@
 import { MINUTE } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
+import { MarketLaneTimeoutError } from '../traffic/lane'
 
 /** Other work has held the account for too long. */
 export class CenterLockError extends CodedError {
@@ -8,6 +9,10 @@ export class CenterLockError extends CodedError {
     super('LOCK_TIMEOUT', CENTER_LOCK_MESSAGE, { cls: 'business' })
   }
 }
+
+/** Other work has held the marketplace or the account for too long. What waited has sent nothing, and may work later. */
+export const hadNoTurn = (error: unknown): boolean =>
+  error instanceof CenterLockError || error instanceof MarketLaneTimeoutError
 
 export const CENTER_LOCK_MESSAGE = '주문 수집 중입니다. 잠시 후 다시 시도하세요.'
 

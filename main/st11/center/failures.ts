@@ -1,5 +1,6 @@
 import { codeOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import { St11BlockError, St11RequestError } from '../session-response'
 
 /* What a failed request means for what comes next. */
@@ -22,5 +23,7 @@ export const isRefused = (error: unknown): boolean =>
 export function stopsSt11Run(error: unknown): boolean {
   const isStatus =
     error instanceof St11RequestError && ([401, 403, 429].includes(error.status) || error.status >= 500)
-  return isStatus || ['auth', 'upstream', 'network', 'drift'].includes(classifyError(error))
+  return (
+    isStatus || hadNoTurn(error) || ['auth', 'upstream', 'network', 'drift'].includes(classifyError(error))
+  )
 }

@@ -15,6 +15,8 @@ import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
 import { type RegistrationRun, refusal, StoreSetupError } from '../../market/products/registration'
+import { MarketLaneTimeoutError } from '../../market/traffic/lane'
+import type { St11Center } from '../center/st11-center'
 import { openSt11Registration } from './open-registration'
 import { poolOf, settingsOf } from './testing'
 
@@ -320,6 +322,17 @@ test('a run that may not go on leaves its products alone, and a lost login ends 
   expect([run.result.failed, uploads()]).toEqual([[], []])
   setup.apis.fail('POST /product/hulk/v2/productCleansing/prdNm', { status: 401 })
   await expect(open().register({ count: 3 })).rejects.toMatchObject({ cls: 'auth' })
+})
+
+test('products that had no turn are left to a later run', async () => {
+  const center: Pick<St11Center, 'work'> = {
+    work: (store, job, task) =>
+      job.label === '상품 등록'
+        ? Promise.reject(new MarketLaneTimeoutError('st11', job.label, '상품 삭제', 10 * MINUTE))
+        : setup.center.products.work(store, job, task),
+  }
+  const result = await open(undefined, { center }).register({ count: 3 })
+  expect([result.failed, result.excluded, result.stopped]).toEqual([[], [], expect.stringContaining('10분')])
 })
 
 test('what has to be set up first is told before anything is asked', async () => {

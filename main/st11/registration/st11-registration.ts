@@ -14,6 +14,7 @@ import { centerSetupSaved } from '../../../shared/stores/stores'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DailyCounts, StoreRests } from '../../market/products/limits'
 import type { Refusals } from '../../market/products/pool-choice'
@@ -169,6 +170,11 @@ export class St11Registration implements MarketRegistration {
       // The run may not go on, and has not tried these.
       if (codeOf(error) === 'REGISTRATION_REFUSED') throw error
       const message = messageOf(error, '11번가 상품 등록 실패')
+      if (hadNoTurn(error)) {
+        this.rests.begin(storeId)
+        result.stopped = message
+        return
+      }
       const settled = new Set(
         [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
       )

@@ -15,6 +15,7 @@ import { recordedLog } from '../../diagnostics/recorded-log'
 import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakeRun, poolWith } from '../../market/products/fake-run'
 import { StoreSetupError } from '../../market/products/registration'
+import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import { SoldHistories } from '../../market/sold-history'
 import { openTossRegistration } from './open-registration'
 import { textsIn } from './inspection'
@@ -289,6 +290,7 @@ test('a product is not given up because Toss answers in another form', async () 
 test.each([
   ['the language model is out of order', () => Object.assign(new Error('offline'), { cls: 'network' }), 1],
   ['the browser has crashed', () => new Error('Target closed'), 1],
+  ['other work goes on for too long', () => new MarketLaneTimeoutError('toss', '', undefined, 600_000), 1],
   ['the language model knows no category', undefined, 0],
 ])('when %s', async (_, failure, left) => {
   await registered([refused('카테고리')])

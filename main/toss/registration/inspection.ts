@@ -11,6 +11,7 @@ import { messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import { StoreSetupError } from '../../market/products/registration'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossCenter } from '../center/toss-center'
@@ -245,8 +246,8 @@ const isRefusedItem = ({ inspectionStatus, rejectReasons }: Record<string, unkno
   /REJECT|REVISION/.test(textOf(inspectionStatus)) || textsIn(rejectReasons).length > 0
 
 /**
- * Everything else says nothing about the product: a server or the browser has failed, Toss answers in another form, or the
- * store lacks a setting. The next pass tries again.
+ * Everything else says nothing about the product: a server or the browser has failed, Toss answers in another form, other
+ * work takes too long, or the store lacks a setting. The next pass tries again.
  */
 const isItsOwnFault = (error: unknown): boolean => {
   const isOurs =
@@ -254,7 +255,7 @@ const isItsOwnFault = (error: unknown): boolean => {
     error instanceof StoreSetupError ||
     error instanceof StoreSettingMissingError
   if (error instanceof TossRequestError) return error.status < 500 && error.cls !== 'drift'
-  return !isOurs && classifyError(error) === 'business'
+  return !isOurs && !hadNoTurn(error) && classifyError(error) === 'business'
 }
 
 /** All texts of an answer, whatever its form. */

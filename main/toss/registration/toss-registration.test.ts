@@ -16,6 +16,7 @@ import { FakeCatalog } from '../../market/products/fake-catalog'
 import { fakePreview, fakeRun, poolWith } from '../../market/products/fake-run'
 import { DailyCounts } from '../../market/products/limits'
 import { refusal, type RegistrationRun } from '../../market/products/registration'
+import { MarketLaneTimeoutError } from '../../market/traffic/lane'
 import { SoldHistories } from '../../market/sold-history'
 import { openTossRegistration } from './open-registration'
 import { TrackedProducts } from './tracked-products'
@@ -284,6 +285,19 @@ test('a store gets no more products while too many are on their way or inspected
   inspected[0]!.inspection = 'COMPLETE'
   expect((await register({ count: 1 }, app)).registered).toHaveLength(1)
   for (const { id } of inspected) setup.products.forget(merchantId, id)
+})
+
+test('products that had no turn are left to a later run', async () => {
+  const app = opened()
+  const { products } = setup.access
+  const work = products.work.bind(products)
+  const noTurn = vi.spyOn(products, 'work').mockImplementation((store, job, task) => {
+    if (job.label === '상품 등록') throw new MarketLaneTimeoutError('toss', job.label, '상품 삭제', 600_000)
+    return work(store, job, task)
+  })
+  const result = await register({ count: 3 }, app)
+  noTurn.mockRestore()
+  expect([result.failed, result.excluded, result.stopped]).toEqual([[], [], expect.stringContaining('10분')])
 })
 
 test('a run that may not go on ends before the product is sent', async () => {

@@ -11,6 +11,7 @@ import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { Refusals } from '../../market/products/pool-choice'
 import {
   type MarketRegistration,
@@ -221,6 +222,10 @@ export class TossRegistration implements MarketRegistration {
         this.#limited(run, error)
         return undefined
       }
+      if (hadNoTurn(error)) {
+        this.#stop(run, messageOf(error))
+        return undefined
+      }
       // The run itself may not go on.
       if (classifyError(error) === 'auth' || codeOf(error) === 'REGISTRATION_REFUSED') throw error
       const { productId, title: productName } = product
@@ -257,7 +262,7 @@ export class TossRegistration implements MarketRegistration {
     try {
       filled = await form.fill(page, product)
     } catch (error) {
-      if (isLimited(error) || classifyError(error) === 'auth') throw error
+      if (isLimited(error) || hadNoTurn(error) || classifyError(error) === 'auth') throw error
       leaveOut(messageOf(error, '토스 상품 준비 실패'))
       return { error }
     }
