@@ -1,7 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../../shared/account/app-settings'
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { MINUTE, SECOND } from '../../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationProgress } from '../../../shared/products/registration-record'
@@ -18,6 +21,7 @@ import {
   StoreSetupError,
 } from '../../market/products/registration'
 import { poolWith } from '../../market/products/fake-run'
+import { CodeQueue } from '../preparation/code-queue'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
 import { RegistrationRecords } from './records'
@@ -45,8 +49,11 @@ let log: DiagLogInput[]
 let market: MarketRegistration
 let work: (run: RegistrationRun) => Promise<void>
 let pool: PreparedProduct[]
+const folder = mkdtempSync(join(tmpdir(), 'codes-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+const queue = () => new CodeQueue({ folder, clock }, storeId)
 /** Codes that later runs are to register. */
-let kept: Set<string>
+const kept = () => queue().productIds
 let runTasks: ReturnType<typeof vi.fn<(storeId: string) => Promise<void>>>
 let registration: ProductRegistration
 
@@ -57,7 +64,7 @@ beforeEach(() => {
   progress = undefined
   log = recordedLog()
   pool = codes.map((productId) => preparedProduct({ productId }))
-  kept = new Set()
+  rmSync(folder, { recursive: true, force: true })
   settings = {
     ...DEFAULT_APP_SETTINGS,
     autoFillStores: { [storeId]: { enabled: true, mode: 'count', count: 9 } },
@@ -78,8 +85,8 @@ beforeEach(() => {
     pool: {
       ...poolWith(() => pool),
       codes: {
-        keep: (_storeId, some) => some.forEach((one) => kept.add(one)),
-        drop: (_storeId, some) => some.forEach((one) => kept.delete(one)),
+        keep: (_storeId, some) => queue().ask(some, true),
+        drop: (_storeId, some) => queue().remove(some),
       },
     },
     records,
@@ -143,14 +150,33 @@ test('named products that a run does not get to are left to the next one', async
           productId === 'W000002' ? '이미 등록된 상품입니다.' : undefined,
     )
     // The application may end at any moment.
-    expect(kept).toEqual(new Set(products.map(({ productId }) => productId)))
+    expect(kept()).toEqual(products.map(({ productId }) => productId))
     const one = { productId: 'W000001', productName: '', originProductNo: '1' }
     result.registered.push(one)
     result.failed.push({ productId: 'W000004', reason: '상품명' })
     result.stopped = '잠시 쉬었다가 이어서 등록합니다.'
   }
   await registration.registerProducts(storeId, { ids: codes })
-  expect([...kept]).toEqual(['W000005'])
+  expect(kept()).toEqual(['W000005'])
+})
+
+test('codes wait for a day, and longer while runs get on with them', async () => {
+  work = async ({ choose, result }) => {
+    const [first] = await choose(async () => () => undefined)
+    await clock.advance(20 * HOUR)
+    result.registered.push({ productId: first?.productId ?? '', productName: '', originProductNo: '1' })
+  }
+  await registration.registerProducts(storeId, { ids: codes })
+  await clock.advance(20 * HOUR)
+  await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
+  await clock.advance(20 * HOUR)
+  expect(kept()).toEqual(codes.slice(2))
+  work = async ({ choose }) => {
+    await choose(async () => () => undefined)
+  }
+  await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
+  await clock.advance(4 * HOUR)
+  expect(kept()).toEqual([])
 })
 
 test.each([
@@ -167,7 +193,7 @@ test.each([
     }
   }
   const first = await registration.registerProducts(storeId, request)
-  expect([first.registered.length, first.stopped, [...kept]]).toEqual([2, market.dailyLimitReason, left])
+  expect([first.registered.length, first.stopped, kept()]).toEqual([2, market.dailyLimitReason, left])
   expect(await registration.registerProducts(storeId, request)).toMatchObject({
     registered: [],
     stopped: market.dailyLimitReason,

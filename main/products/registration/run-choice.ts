@@ -1,3 +1,4 @@
+import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationRequest } from '../../../shared/products/registration-record'
 import { chooseFromPool, type ChooseProducts, type PoolChoiceDeps } from '../../market/products/pool-choice'
 import type { RegistrationRun } from '../../market/products/registration'
@@ -30,6 +31,7 @@ export class RunChoice {
 
   readonly choose: ChooseProducts = async (refusals) => {
     const { storeId, store, request, options, result, report, most } = this.run
+    let ready: readonly PreparedProduct[] = []
     const products = await chooseFromPool(this.deps, {
       storeId,
       store,
@@ -38,13 +40,14 @@ export class RunChoice {
       progress: (prepared, prepareTotal) => report({ prepared, prepareTotal }),
       request: 'count' in request ? { count: Math.min(request.count, most) } : request,
       refusals: async (some) => {
-        if ('ids' in request) this.#named = some.map(({ productId }) => productId)
+        ready = some
         return refusals(some)
       },
     })
     this.isCut = ('count' in request ? request.count : products.length) > most
     // The run may take hours, and end early.
     if ('ids' in request) {
+      this.#named = ready.map(({ productId }) => productId)
       this.deps.codes.keep(
         storeId,
         products.map(({ productId }) => productId),
@@ -57,15 +60,20 @@ export class RunChoice {
   /** Leaves only those codes to later runs that this one has not got to. `underWay`: see `MarketRegistration`. */
   end(underWay: (storeId: string) => ReadonlySet<string> = () => new Set()) {
     if (this.#named.length === 0) return
-    const { storeId, result } = this.run
+    const { storeId, options, result } = this.run
+    const { codes } = this.deps
     const settled = new Set(
       [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
     )
     try {
       const sent = underWay(storeId)
-      this.deps.codes.drop(
+      const isDone = (productId: string) => settled.has(productId) || sent.has(productId)
+      // Codes are kept for a day. While runs get on with them, that begins anew.
+      if (options.resumePreparation && !this.#named.some(isDone)) return
+      codes.drop(storeId, this.#named)
+      codes.keep(
         storeId,
-        this.#named.filter((productId) => settled.has(productId) || sent.has(productId)),
+        this.#named.filter((productId) => !isDone(productId)),
       )
     } catch {
       // The next run finds them registered.
