@@ -59,6 +59,7 @@ let told: RegistrationProgress[]
 let log: DiagLogInput[]
 let batches: number
 let isLoggedIn: boolean
+const sleep = vi.fn(async () => {})
 const findByCodes = vi.fn<EnrichmentPort['findByCodes']>()
 const readForm = vi.fn<EnrichmentPort['readForm']>()
 const save = vi.fn<EnrichmentPort['save']>()
@@ -71,7 +72,7 @@ let productOperations: ProductOperations
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'enrichment-'))
   now = 7
-  const clock = { now: () => now }
+  const clock = { now: () => now, sleep }
   queue = enrichmentQueue({ folder, clock })
   sent = sentProducts({ folder: join(folder, 'sent'), clock })
   told = []
@@ -246,6 +247,16 @@ test('other work on the products goes first', async () => {
   await pass()
   endNext()
   expect(left()).toEqual([['2', 0, undefined]])
+})
+
+test('the change of one product is waited for, and ends nothing', async () => {
+  queue.save(storeId, [queued(1), queued(2)])
+  save.mockImplementationOnce(async () => {
+    sleep.mockImplementationOnce(async () => end())
+    const end = productOperations.beginCenterProductOperation(storeId, 'stock')
+  })
+  await pass()
+  expect([sleep.mock.calls.length, left()]).toEqual([1, []])
 })
 
 test('the page sees how far the products of the last run are', async () => {

@@ -1,5 +1,5 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
-import { HOUR, MINUTE } from '../../../shared/base/time'
+import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
 import type { RegistrationProgress, RegistrationResult } from '../../../shared/products/registration-record'
 import { sellerCode } from '../../../shared/products/seller-code'
@@ -59,7 +59,7 @@ interface SaveOptions {
 }
 
 interface ProductEnrichmentsDeps {
-  clock: Pick<Clock, 'now'>
+  clock: Pick<Clock, 'now' | 'sleep'>
   queue: StoreLists<EnrichQueueItem>
   sent: StoreLists<SentProduct>
   records: RegistrationProgresses
@@ -211,7 +211,7 @@ export class ProductEnrichments {
   }
 
   async #pass(storeId: string) {
-    const { queue, records, sent, withCenter, getSettings } = this.deps
+    const { clock, queue, records, sent, withCenter, getSettings, productOperations } = this.deps
     let items = queue.read(storeId)
     let eligible = items.filter(isPending)
     const noted = sent.read(storeId)
@@ -223,7 +223,10 @@ export class ProductEnrichments {
       warn: (code, message) => warn(storeId, code, message),
     })
     let failures = 0
-    const isOver = () => failures >= MOST_FAILURES || this.#isBusy(storeId) || this.#stopping.has(storeId)
+    /** The change of one product that follows the supplier takes seconds, and in a busy store there are always some. */
+    const isChanging = () => productOperations.centerProductOperation(storeId) === 'stock'
+    const isOver = () =>
+      failures >= MOST_FAILURES || this.#stopping.has(storeId) || (this.#isBusy(storeId) && !isChanging())
     const work = async (port: EnrichmentPort, item: EnrichQueueItem) => {
       try {
         const isDone = await this.#try(port, products, item, storeId)
@@ -245,15 +248,18 @@ export class ProductEnrichments {
       await withCenter(storeId, async (run) => {
         if (noted.length > 0) items = await run((port) => this.#findSent(port, storeId, noted))
         eligible = items.filter(isPending)
-        for (let first = 0; first < eligible.length && !isOver(); first += BATCH) {
+        const waiting = [...eligible]
+        const batch = async (port: EnrichmentPort) => {
+          for (let left = BATCH; left > 0 && !isOver() && !isChanging(); left--) {
+            const item = waiting.shift()
+            if (item === undefined) return
+            // oxlint-disable-next-line no-await-in-loop
+            await work(port, item)
+          }
+        }
+        while (waiting.length > 0 && !isOver()) {
           // oxlint-disable-next-line no-await-in-loop -- one batch after another
-          await run(async (port) => {
-            for (const item of eligible.slice(first, first + BATCH)) {
-              if (isOver()) return
-              // oxlint-disable-next-line no-await-in-loop
-              await work(port, item)
-            }
-          })
+          await (isChanging() ? clock.sleep(SECOND) : run(batch))
         }
       })
     } finally {
