@@ -193,19 +193,24 @@ test('what nothing has taken the place of comes first, and nothing more is delet
   expect(remove).toHaveBeenCalledTimes(4)
 })
 
-test('what is missing is tried again the next night, and nothing is deleted for it', async () => {
+test('what is missing is tried again every hour of the night, and nothing is deleted for it', async () => {
   const asked = () => [remove.mock.calls.length, register.mock.calls.length]
-  register.mockRejectedValueOnce(new Error('HTTP 500'))
-  await open().run()
+  register.mockRejectedValue(new Error('HTTP 500'))
+  // Until the next night begins.
+  for (let hour = 3; hour < 26; hour++) {
+    /* oxlint-disable no-await-in-loop */
+    await open().run()
+    await open().run()
+    await clock.advance(HOUR)
+    /* oxlint-enable no-await-in-loop */
+  }
+  expect(asked()).toEqual([1, 3])
   await clock.advance(HOUR)
-  await open().run()
-  expect(asked()).toEqual([1, 1])
-  await clock.advance(DAY - HOUR)
   register.mockResolvedValueOnce(registers(2))
   await open().run()
   await clock.advance(DAY)
   await open().run()
-  expect(asked()).toEqual([1, 2])
+  expect(asked()).toEqual([1, 4])
   const { lastRunAt, nextAt, lastResult } = open().getProductRotation(storeId)
   expect([lastRunAt, nextAt]).toEqual([NIGHT, new Date(2026, 2, 6, 2).getTime()])
   expect(lastResult).toEqual({ at: NIGHT + DAY, deleted: 0, registered: 2 })

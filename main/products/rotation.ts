@@ -1,6 +1,7 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { LoginStatus } from '../../shared/market/login'
 import { groupBy } from '../../shared/base/lists'
+import { HOUR } from '../../shared/base/time'
 import { marketplaces } from '../../shared/market/marketplace'
 import type {
   DeleteRequest,
@@ -53,6 +54,9 @@ interface RotationDeps {
   registrationOf: (storeId: string) => RegistrationProgress | undefined
 }
 
+/** Before what is missing is tried again. Marketplaces take new products for a while only. */
+const REST_MS = HOUR
+
 type Result = NonNullable<RotationState['lastResult']>
 
 interface Run {
@@ -72,8 +76,8 @@ interface Due {
 }
 
 /**
- * Deletes the oldest products of a store every few nights, and registers as many new ones. Those that could not be
- * registered are tried again every night.
+ * Deletes the oldest products of a store every few nights, and registers as many new ones. What could not be registered
+ * comes in the same night or the next.
  */
 export class Rotation {
   readonly #history: RotationHistory
@@ -170,14 +174,13 @@ export class Rotation {
     const { clock, settings, isBusy } = this.deps
     const setting = entryOf(settings().autoRotateStores, storeId)
     if (setting === undefined) return undefined
+    const moment = { now: clock.now(), idleSeconds, setting }
     const { lastRunAt, lastResult } = this.#history.get(storeId)
-    const isDue = (intervalDays: number, last?: number) =>
-      rotationDue({ now: clock.now(), idleSeconds, setting: { ...setting, intervalDays }, lastRunAt: last })
-    const mayDelete = isDue(setting.intervalDays, lastRunAt)
+    const mayDelete = rotationDue({ ...moment, lastRunAt })
+    const isRested = lastResult === undefined || clock.now() - lastResult.at >= REST_MS
     const due =
-      // Whatever came of the last try, there is none again in the same night.
-      isDue(1, lastResult?.at) &&
-      (mayDelete || this.#missing(storeId) > 0) &&
+      isRested &&
+      (mayDelete || (this.#missing(storeId) > 0 && rotationDue(moment))) &&
       !isPaused(settings(), storeId) &&
       !isBusy(storeId) &&
       !diag.blocked(marketplaces[marketOf(store)].area, 'product-rotate')
