@@ -1,14 +1,23 @@
-import { type ChannelRefusal, switchChannel } from '../shared/smartstore/channel-switch'
+import {
+  type ChannelChoice,
+  type ChannelRefusal,
+  chooseChannel,
+  switchChannel,
+} from '../shared/smartstore/channel-switch'
 import { jsonIn } from '../shared/base/json'
 import { ownFetch } from './own-fetch'
 
+const send = async (path: string, request: RequestInit) => {
+  const answer = await ownFetch(path, request)
+  return { status: answer.status, json: answer.ok ? jsonIn(await answer.text()) : undefined }
+}
+
+const dashboard = () => `${location.origin}/#/home/dashboard`
+
 /** Lets this page's session work for the store of this account id. */
 export const switchPage = (accountId: string): Promise<ChannelRefusal | undefined> =>
-  switchChannel(
-    async (path, request) => {
-      const answer = await ownFetch(path, request)
-      return { status: answer.status, json: answer.ok ? jsonIn(await answer.text()) : undefined }
-    },
-    accountId,
-    `${location.origin}/#/home/dashboard`,
-  )
+  switchChannel(send, accountId, dashboard())
+
+/** The same for a store whose channel is known. Resolves to whether it works for the store now. */
+export const choosePage = async (channel: ChannelChoice): Promise<boolean> =>
+  (await chooseChannel(send, channel, dashboard())) === 200

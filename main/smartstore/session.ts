@@ -74,6 +74,7 @@ export function openSmartstoreSession(deps: SmartstoreSessionDeps) {
     ensurePartition: (slot: AccountSlot) => accounts.ensurePartition(slot),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
     openings: (slot: AccountSlot) => accounts.openings(slot),
+    channelOf: (slot: AccountSlot, accountId: string | undefined) => accounts.channelOf(slot, accountId),
     worked: (slot: AccountSlot) => accounts.worked(slot),
     sharedSession: (slot: AccountSlot) => center.sharedSession(slot),
 

@@ -7,6 +7,12 @@ export interface ChannelRefusal {
   status: number
 }
 
+/** How the center names a store that a login can manage. */
+export interface ChannelChoice {
+  roleNo?: unknown
+  channelNo?: unknown
+}
+
 interface ChannelRequest {
   method?: string
   headers: Record<string, string>
@@ -32,7 +38,16 @@ export async function switchChannel(
   if (!Array.isArray(list.json)) return { reason: 'no-list', status: list.status }
   const channel = list.json.filter(isRecord).find((other) => other.accountId === accountId)
   if (channel === undefined) return { reason: 'no-channel', status: list.status }
-  const { roleNo, channelNo } = channel
+  const status = await chooseChannel(send, channel, url)
+  return status === 200 ? undefined : { reason: 'refused', status }
+}
+
+/** The same for a store whose channel is known. Resolves to the status of the answer: 200 when it works for the store. */
+export async function chooseChannel(
+  send: Send,
+  { roleNo, channelNo }: ChannelChoice,
+  url: string,
+): Promise<number> {
   const choice = Object.entries({ roleNo, channelNo, url })
     .map(([name, value]) => `${name}=${encodeURIComponent(String(value))}`)
     .join('&')
@@ -41,5 +56,5 @@ export async function switchChannel(
     headers: json,
     body: '{}',
   })
-  return status === 200 ? undefined : { reason: 'refused', status }
+  return status
 }

@@ -62,6 +62,7 @@ export async function centerSetup(options?: StandInShellOptions) {
     invalidateLoginChecks: () => accounts.invalidateLoginChecks(),
     renewals: (slot: AccountSlot) => accounts.renewals(slot),
     openings: (slot: AccountSlot) => accounts.openings(slot),
+    channelOf: (slot: AccountSlot, accountId: string | undefined) => accounts.channelOf(slot, accountId),
     worked: (slot: AccountSlot) => accounts.worked(slot),
     sharedSession: (slot: AccountSlot) =>
       login.center

@@ -4,6 +4,7 @@ import { marketOf, naverAccountIdOf } from '../../../shared/stores/stores'
 import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
 import type { LoginStatus } from '../../../shared/market/login'
 import type { NaverAccountView, NaverChannelView } from '../../../shared/smartstore/accounts'
+import type { ChannelChoice } from '../../../shared/smartstore/channel-switch'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import type { Clock } from '../../base/clock'
@@ -115,6 +116,12 @@ export class NaverAccounts {
 
   countOpening(slot: AccountSlot) {
     this.#openings.set(slot.slotId, this.openings(slot) + 1)
+  }
+
+  /** How the center names the store of this account id, as its last check has read it. */
+  channelOf({ slotId }: AccountSlot, accountId: string | undefined): ChannelChoice | undefined {
+    const channel = this.#channels.get(slotId)?.find((other) => other.accountId === accountId)
+    return channel && { roleNo: channel.roleNo, channelNo: channel.channelNo }
   }
 
   /** Call it when work in the account has gone well: its login needs no check for a while. */

@@ -1,5 +1,5 @@
 import text from '../../../in-page/center-channel?text'
-import type { ChannelRefusal } from '../../../shared/smartstore/channel-switch'
+import type { ChannelChoice, ChannelRefusal } from '../../../shared/smartstore/channel-switch'
 import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wrong-account'
 import { assertNever } from '../../base/assert-never'
 import { CodedError } from '../../base/errors'
@@ -12,14 +12,17 @@ const channel = pageScript<typeof import('../../../in-page/center-channel')>(tex
 /** The center's session does not work for the store; the message tells the seller why. */
 export class ChannelError extends CodedError {}
 
-/** Lets the page's session work for the page's store. */
-export async function switchChannel(page: CenterPage) {
+const limits = { limitMs: 45_000, tooLong: '채널 전환 시간 초과' }
+
+/**
+ * Lets the page's session work for the page's store. `known`: its channel as the account's last check has read it. The
+ * center is asked for its channels only if it refuses that one.
+ */
+export async function switchChannel(page: CenterPage, known?: ChannelChoice) {
   const { accountId } = page.store
   if (!accountId) throw new ChannelError('WRONG_ACCOUNT', '스토어에 네이버 계정 ID가 없습니다')
-  const refusal = await page.centerCall(channel.call('switchPage', accountId), {
-    limitMs: 45_000,
-    tooLong: '채널 전환 시간 초과',
-  })
+  if (known && (await page.centerCall(channel.call('choosePage', known), limits))) return
+  const refusal = await page.centerCall(channel.call('switchPage', accountId), limits)
   if (refusal !== undefined) throw errorOf(refusal)
 }
 

@@ -98,7 +98,7 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
     error: { message: SMARTSTORE_WRONG_ACCOUNT_MESSAGE },
   },
   { route: SWITCH, failure: { status: 204 }, error: { message: '채널 전환 HTTP 204' } },
-  { route: SWITCH, failure: { status: 429 }, error: { message: '채널 전환 HTTP 429' } },
+  { route: SWITCH, failure: { status: 429 }, error: { code: 'MARKET_COOLDOWN' } },
   {
     route: CHANNELS,
     failure: { change: ([channel]) => [{ ...channel, roleNo: null }] },
@@ -115,6 +115,8 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
 ])(
   'nothing is done for a store that the center does not choose: $error',
   async ({ route, failure, error }) => {
+    // The center is asked for its channels when it has refused the one that is known.
+    if (route === CHANNELS) setup.center.fail(SWITCH, { status: 400, times: 1 })
     setup.center.fail(route, failure)
     let page: CenterPage | undefined
     const work = setup.withCenterSession(living.storeId, ({ run }) =>
@@ -126,6 +128,16 @@ test.each<{ route: string; failure: Parameters<typeof setup.center.fail>[1]; err
     expect(page).toBeUndefined()
   },
 )
+
+test('a store whose channel has changed since the login check is found in the list', async () => {
+  const work = () => setup.withCenterSession(living.storeId, ({ run }) => run(merchant))
+  expect(await work()).toBe(merchantOf(living))
+  expect(setup.center.calls(CHANNELS)).toEqual([])
+  setup.rest()
+  setup.center.fail(SWITCH, { status: 400, times: 1 })
+  expect(await work()).toBe(merchantOf(living))
+  expect(setup.center.calls(CHANNELS)).toHaveLength(1)
+})
 
 test.each<{ path: string; failure: Parameters<typeof setup.center.fail>[1]; outcome: object | undefined }>([
   { path: '/api/login/init', failure: { body: '' }, outcome: undefined },

@@ -25,6 +25,7 @@ interface SmartstoreCenterDeps {
     | 'ensurePartition'
     | 'renewals'
     | 'openings'
+    | 'channelOf'
     | 'worked'
     | 'sharedSession'
     | 'invalidateLoginChecks'
@@ -117,15 +118,16 @@ function sellerCenter({
       const isSameSession = () => session.renewals(slot) === renewals
       const own = new CenterPage({ governor, page, store, isSameSession, shared, merchantNos })
       // Whoever had the account before may have worked for another store of it. In an open center a person may choose one.
+      const choose = () => switchChannel(own, session.channelOf(slot, store.accountId))
       const choice = { accountId: store.accountId, renewals, openings: session.openings(slot) }
       const last = choices.get(slot.slotId)
       const now = governor.clock.now()
       choices.delete(slot.slotId)
-      if (shared) await shared.borrow(store.accountId, () => switchChannel(own))
+      if (shared) await shared.borrow(store.accountId, choose)
       else {
         // The choice also finds out whether the session has ended. Only work on products is tried again by itself.
         const isSafe = last?.isOver === false || governor.currentPriority() === 'product'
-        if (!isSafe || !isStillChosen(choice, last, now)) await switchChannel(own)
+        if (!isSafe || !isStillChosen(choice, last, now)) await choose()
         choices.set(slot.slotId, { ...choice, at: now, isOver: false })
       }
       return own

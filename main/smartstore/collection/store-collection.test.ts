@@ -18,6 +18,7 @@ const camping = collectorStore(stores[1])
 const PAGE = 'GET /o/v3/n/sale/delivery'
 const LIST = 'POST /o/v3/graphql orderStatus_ForOrderStatus'
 const DELIVERIES = 'POST /o/v3/graphql smartstoreFindDeliveriesByDetailConditions_ForSaleDelivery'
+const CHANNELS = 'GET /api/login/channels'
 const SWITCH = 'POST /api/login/change-channel'
 
 let setup: Awaited<ReturnType<typeof centerSetup>>
@@ -111,12 +112,17 @@ test.each<{
   cls: string
 }>([
   {
-    route: 'GET /api/login/channels',
+    route: CHANNELS,
     failure: { change: (channels) => channels.slice(1) },
     outcome: ['wrong-account', SMARTSTORE_WRONG_ACCOUNT_MESSAGE],
     cls: 'unknown',
   },
-  { route: SWITCH, failure: { status: 204 }, outcome: ['error', '채널 전환 HTTP 204'], cls: 'unknown' },
+  {
+    route: SWITCH,
+    failure: { status: 204, times: 2 },
+    outcome: ['error', '채널 전환 HTTP 204'],
+    cls: 'unknown',
+  },
   {
     route: LIST,
     failure: { body: { errors: [{ message: 'busy' }] } },
@@ -152,7 +158,11 @@ test.each<{
     cls: 'business',
   },
 ])("a store's failure is its own: $outcome", async ({ route, failure, outcome, cls }) => {
-  const fail = () => setup.center.fail(route, { ...failure, times: 1 })
+  const fail = () => {
+    // The center is asked for its channels when it has refused the one that is known.
+    if (route === CHANNELS) setup.center.fail(SWITCH, { status: 400, times: 1 })
+    setup.center.fail(route, { times: 1, ...failure })
+  }
   // The page is loaded by then.
   const page = setup.center.arrived(PAGE).then(fail)
   const [first, second] = await collect([living, camping])
