@@ -188,6 +188,9 @@ export function assemble(start: Start) {
     openDesktop(context, account, life, { mainWindow, inquiries, notices }),
   )
 
+  // The bench also finds these marks in an installed copy, which nobody controls from outside.
+  performance.mark('services-ready')
+  mainWindow.onPageShown(() => performance.mark('page-shown'))
   if (!RELEASE && line.remoteControlFd !== undefined) {
     const { http, emit } = context
     const { runNow } = life

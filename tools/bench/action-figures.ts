@@ -59,7 +59,7 @@ export const actionFigures: FigureGroup = {
           name: 'confirmation-beyond-pacing',
           value: (took / (paced.length * GAP_MS) - 1) * 100,
           unit: '%',
-          goal: 'under 5',
+          goal: 5,
         },
       ]
     } finally {
@@ -125,9 +125,9 @@ export const actionFigures: FigureGroup = {
       const left = await look(shop.application)
       const twice = orders.filter(({ order }) => smartstore.executions(order.productOrderNo).dispatched > 1)
       return [
-        { name: 'orders-sent-twice', value: twice.length, unit: 'orders', goal: '0' },
-        { name: 'orders-wrongly-shown-as-done', value: wronglyDone.size, unit: 'orders', goal: '0' },
-        { name: 'orders-never-sent', value: left.length, unit: 'orders', goal: '0' },
+        { name: 'orders-sent-twice', value: twice.length, unit: 'orders', goal: 0 },
+        { name: 'orders-wrongly-shown-as-done', value: wronglyDone.size, unit: 'orders', goal: 0 },
+        { name: 'orders-never-sent', value: left.length, unit: 'orders', goal: 0 },
         { name: 'orders-shown-as-uncertain', value: uncertain.size, unit: 'orders' },
       ]
     }),

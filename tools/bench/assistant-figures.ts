@@ -60,11 +60,11 @@ export const assistantFigures: FigureGroup = {
     await client.close()
     await server.stop()
     return [
-      { name: 'mcp-memory-at-rest', value: atRest, unit: 'MB', goal: 'under 10' },
-      { name: 'mcp-first-request-longest-task', value: first, unit: 'ms', goal: 'once a run' },
-      { name: 'mcp-tools-listed', value: tools, unit: 'ms', goal: 'under 20' },
-      { name: 'mcp-5000-orders-listed', value: listed, unit: 'ms', goal: 'under 50' },
-      { name: 'mcp-5000-orders-longest-task', value: longest, unit: 'ms', goal: 'under 50' },
+      { name: 'mcp-memory-at-rest', value: atRest, unit: 'MB', goal: 10 },
+      { name: 'mcp-first-request-longest-task', value: first, unit: 'ms' },
+      { name: 'mcp-tools-listed', value: tools, unit: 'ms', goal: 20 },
+      { name: 'mcp-5000-orders-listed', value: listed, unit: 'ms', goal: 50 },
+      { name: 'mcp-5000-orders-longest-task', value: longest, unit: 'ms', goal: 50 },
     ]
   },
 }

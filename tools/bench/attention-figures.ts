@@ -42,8 +42,8 @@ export const attentionFigures: FigureGroup = {
     const strip = Number(await screen.page.evaluate(pushTime('login:alerts-updated', alerts)))
     await stage.close()
     return [
-      { name: 'attention-drawer-40-stores', value: drawer, unit: 'ms', goal: 'under 16' },
-      { name: 'attention-strip-40-accounts', value: strip, unit: 'ms', goal: 'under 16' },
+      { name: 'attention-drawer-40-stores', value: drawer, unit: 'ms', goal: 16 },
+      { name: 'attention-strip-40-accounts', value: strip, unit: 'ms', goal: 16 },
     ]
   },
 
@@ -85,8 +85,8 @@ export const attentionFigures: FigureGroup = {
     await stage.close()
     return [
       // One in a hundred meets a busy disk.
-      { name: 'notice-added', value: tasks[2969] ?? Number.NaN, unit: 'ms', goal: 'under 50' },
-      { name: 'notices-drawn', value: page, unit: 'ms', goal: 'under 50' },
+      { name: 'notice-added', value: tasks[2969] ?? Number.NaN, unit: 'ms', goal: 50 },
+      { name: 'notices-drawn', value: page, unit: 'ms', goal: 50 },
     ]
   },
 }

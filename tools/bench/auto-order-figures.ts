@@ -72,13 +72,13 @@ export const autoOrderFigures: FigureGroup = {
           name: 'auto-orders-bought-twice-of-300',
           value: orders.filter((order) => times(order) > 1).length,
           unit: 'orders',
-          goal: '0',
+          goal: 0,
         },
         {
           name: 'auto-orders-neither-bought-nor-told',
           value: missing.filter((order) => !isTold(order)).length,
           unit: 'orders',
-          goal: '0',
+          goal: 0,
         },
         { name: 'auto-orders-left-to-a-person', value: missing.filter(isTold).length, unit: 'orders' },
       ]

@@ -27,7 +27,7 @@ export const boardFigures: FigureGroup = {
         name: 'orders-classify-and-group-10000',
         value: await medianOf(9, () => timed(work)),
         unit: 'ms',
-        goal: 'under 50',
+        goal: 50,
       },
     ]
   },
@@ -69,9 +69,9 @@ export const boardFigures: FigureGroup = {
     await stage.close()
     if (scrolled < 10_000) throw new Error('The list did not scroll')
     return [
-      { name: 'board-search-key-median', value: median(keys), unit: 'ms', goal: 'within 50' },
-      { name: 'board-search-key-worst', value: Math.max(...keys), unit: 'ms', goal: 'within 100' },
-      { name: 'board-scroll-tasks-over-50-ms', value: longTasks, unit: 'tasks', goal: '0' },
+      { name: 'board-search-key-median', value: median(keys), unit: 'ms', goal: 50 },
+      { name: 'board-search-key-worst', value: Math.max(...keys), unit: 'ms', goal: 100 },
+      { name: 'board-scroll-tasks-over-50-ms', value: longTasks, unit: 'tasks', goal: 0 },
     ]
   },
 }

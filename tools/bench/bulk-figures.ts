@@ -54,7 +54,7 @@ export const bulkFigures: FigureGroup = {
         name: 'bulk-500-orders-longest-task',
         value: longest,
         unit: 'ms of work',
-        goal: 'within 50',
+        goal: 50,
       },
     ]
   },

@@ -29,6 +29,6 @@ export const candidateFigures: FigureGroup = {
       await screen.misses('5,000개 중 5,000개 선택')
     })
     await stage.close()
-    return [{ name: 'candidates-5000-longest-task', value, unit: 'ms of work', goal: 'within 50' }]
+    return [{ name: 'candidates-5000-longest-task', value, unit: 'ms of work', goal: 50 }]
   },
 }

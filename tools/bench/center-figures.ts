@@ -42,7 +42,7 @@ export const centerFigures: FigureGroup = {
         name: 'center-page-ratio',
         value: median(whole) / median(bare),
         unit: 'times',
-        goal: 'under 1.5',
+        goal: 1.5,
       },
     ]
   },

@@ -51,7 +51,7 @@ export const collectionFigures: FigureGroup = {
           name: 'collection-beyond-pacing',
           value: (took / needed - 1) * 100,
           unit: '%',
-          goal: 'under 5',
+          goal: 5,
         },
       ]
     } finally {

@@ -53,9 +53,9 @@ export const diagnosticsFigures: FigureGroup = {
         const grown = heap() - early
         times.sort()
         return [
-          { name: 'diagnostics-entry', value: times[ENTRIES / 2] ?? 0, unit: 'ms', goal: 'under 0.5' },
+          { name: 'diagnostics-entry', value: times[ENTRIES / 2] ?? 0, unit: 'ms', goal: 0.5 },
           { name: 'diagnostics-entry-slowest-percent', value: times[ENTRIES * 0.99] ?? 0, unit: 'ms' },
-          { name: 'diagnostics-memory-growth', value: grown, unit: 'MB', goal: 'flat over 90,000 entries' },
+          { name: 'diagnostics-memory-growth', value: grown, unit: 'MB', goal: 2 },
         ]
       }),
     ),

@@ -49,14 +49,14 @@ export const exportFigures = (name: string, options: ExportOptions): Promise<Fig
           name: `${name}-read`,
           value: written - (downloadedAt(standIns) ?? Number.NaN),
           unit: 'ms',
-          goal: `under ${goals.ms}`,
+          goal: goals.ms,
         },
-        { name: `${name}-longest-task`, value: busy, unit: 'ms', goal: 'under 50' },
+        { name: `${name}-longest-task`, value: busy, unit: 'ms', goal: 50 },
         {
           name: `${name}-memory`,
           value: ((after?.memory ?? 0) - (before?.memory ?? 0)) / MEGABYTE,
           unit: 'MB',
-          goal: `under ${goals.megabytes}`,
+          goal: goals.megabytes,
         },
       ]
     } finally {

@@ -14,8 +14,8 @@ const KEYS = 40
 const DETAIL = 'POST /u/customerInquiry/inquiryComment/:id'
 
 const figures = (name: string, times: readonly number[]): Figure[] => [
-  { name: `inquiries-${name}-key-median`, value: median(times), unit: 'ms', goal: 'within 50' },
-  { name: `inquiries-${name}-key-worst`, value: Math.max(...times), unit: 'ms', goal: 'within 100' },
+  { name: `inquiries-${name}-key-median`, value: median(times), unit: 'ms', goal: 50 },
+  { name: `inquiries-${name}-key-worst`, value: Math.max(...times), unit: 'ms', goal: 100 },
 ]
 
 export const inquiryFigures: FigureGroup = {
@@ -68,7 +68,7 @@ export const inquiryFigures: FigureGroup = {
           name: 'inquiries-read-twice-after-a-cut',
           value: answered - questions,
           unit: 'questions',
-          goal: '0',
+          goal: 0,
         },
       ]
     } finally {

@@ -77,9 +77,9 @@ export const loginFigures: FigureGroup = {
       await shell.close()
       await server.stop()
       return [
-        { name: 'login-check-at-rest', value: median(atRest), unit: 'ms', goal: 'under 300' },
-        { name: 'login-check-open', value: median(open), unit: 'ms', goal: 'under 20' },
-        { name: 'login-memory-at-rest', value: (after - before) / SLOTS, unit: 'MB', goal: 'none' },
+        { name: 'login-check-at-rest', value: median(atRest), unit: 'ms', goal: 300 },
+        { name: 'login-check-open', value: median(open), unit: 'ms', goal: 20 },
+        { name: 'login-memory-at-rest', value: (after - before) / SLOTS, unit: 'MB', goal: 0.1 },
       ]
     }),
 }

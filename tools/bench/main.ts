@@ -1,3 +1,7 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { messageOf } from '../../main/base/errors'
+import { MINUTE } from '../../shared/base/time'
 import { actionFigures } from './action-figures'
 import { assistantFigures } from './assistant-figures'
 import { attentionFigures } from './attention-figures'
@@ -8,7 +12,8 @@ import { candidateFigures } from './candidate-figures'
 import { centerFigures } from './center-figures'
 import { collectionFigures } from './collection-figures'
 import { diagnosticsFigures } from './diagnostics-figures'
-import type { FigureGroup } from './figure'
+import { type Figure, type FigureGroup, lineOf, missed } from './figure'
+import { installedFigures } from './installed-figures'
 import { platformFigures } from './platform-figures'
 import { loginFigures } from './login-figures'
 import { marketFigures } from './market-figures'
@@ -24,12 +29,13 @@ import { supplierFigures } from './supplier-figures'
 import { tossFigures } from './toss-figures'
 
 /*
- * `npm run bench` prints a line of JSON for each figure. It never fails: a busy machine is not a fault.
+ * `npm run bench` prints each figure beside its goal. It never fails: a busy machine is not a fault.
  * `npm run bench -- bridge` measures only the groups with that word in their name.
  */
 
 const groups: FigureGroup = {
   ...platformFigures,
+  ...installedFigures,
   ...marketFigures,
   ...paceFigures,
   ...diagnosticsFigures,
@@ -54,18 +60,46 @@ const groups: FigureGroup = {
   ...tossFigures,
 }
 
-const wanted = process.argv[2] ?? ''
-for (const [name, measure] of Object.entries(groups)) {
-  if (!name.includes(wanted)) continue
-  // One after another, so that they do not slow each other down. One that fails must not cost the others.
-  // oxlint-disable-next-line no-await-in-loop
-  const figures = await measure().catch((error: unknown) => {
-    console.error(`${name} could not be measured:`, error)
-    return []
-  })
-  for (const figure of figures) {
-    console.log(JSON.stringify({ ...figure, value: Number(figure.value.toPrecision(4)) }))
-  }
+const run = promisify(execFile)
+
+/** For the process of one group. */
+const ONLY = '--only'
+const FIGURE = 'figure: '
+const LIMIT_MS = 15 * MINUTE
+
+/** Measures a group in a process of its own: whatever it does or leaves behind, the others are measured all the same. */
+async function figuresOf(name: string): Promise<Figure[]> {
+  const options = { timeout: LIMIT_MS, maxBuffer: Infinity }
+  const { stdout } = await run(process.execPath, [import.meta.filename, ONLY, name], options)
+  // The application may write there as well.
+  const lines = stdout.split('\n').filter((line) => line.startsWith(FIGURE))
+  const figures = lines.map((line): Figure => JSON.parse(line.slice(FIGURE.length)))
+  // JSON has no other way to say that there is none.
+  return figures.map((figure) => ({ ...figure, value: figure.value ?? Number.NaN }))
 }
-// A group that has failed may have left its browser open.
-process.exit()
+
+async function measureAll(wanted = '') {
+  const all: Figure[] = []
+  const failed: string[] = []
+  for (const name of Object.keys(groups).filter((one) => one.includes(wanted))) {
+    try {
+      // oxlint-disable-next-line no-await-in-loop -- one after another, so that they do not slow each other down
+      const figures = await figuresOf(name)
+      for (const figure of figures) console.log(lineOf(figure))
+      all.push(...figures)
+    } catch (error) {
+      failed.push(name)
+      console.log(`${name} could not be measured: ${messageOf(error)}`)
+    }
+  }
+  const late = missed(all)
+  if (late.length > 0) console.log(`\nMissed their goals: ${late.join(', ')}`)
+  if (failed.length > 0) console.log(`\nCould not be measured: ${failed.join(', ')}`)
+}
+
+const [first, name = ''] = process.argv.slice(2)
+if (first === ONLY) {
+  for (const figure of (await groups[name]?.()) ?? []) console.log(FIGURE + JSON.stringify(figure))
+  // It may have left a browser open.
+  process.exit()
+} else await measureAll(first)

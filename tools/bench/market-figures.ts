@@ -30,13 +30,13 @@ export const marketFigures: FigureGroup = {
         name: 'governor-per-job',
         value: (await medianOf(5, () => timed(() => alone(newGovernor())))) / ALONE,
         unit: 'ms',
-        goal: 'under 0.2',
+        goal: 0.2,
       },
       {
         name: 'governor-10000-queued',
         value: await medianOf(5, () => timed(() => queued(newGovernor()))),
         unit: 'ms',
-        goal: 'under 1000',
+        goal: 1000,
       },
     ]
   },

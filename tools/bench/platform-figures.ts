@@ -68,10 +68,10 @@ export const platformFigures: FigureGroup = {
       whole.push(started.page)
     }
     return [
-      { name: 'start-main-process', value: median(services), unit: 'ms', goal: 'under 300' },
+      { name: 'start-main-process', value: median(services), unit: 'ms' },
       { name: 'start-bare-browser', value: median(bare), unit: 'ms' },
       { name: 'start-to-usable-page', value: median(whole), unit: 'ms' },
-      { name: 'start-ratio', value: median(whole) / median(bare), unit: 'times', goal: 'at most 1.3' },
+      { name: 'start-ratio', value: median(whole) / median(bare), unit: 'times', goal: 1.3 },
     ]
   },
 
@@ -97,7 +97,7 @@ export const platformFigures: FigureGroup = {
           name: 'memory-per-session',
           value: (withSessions - atRest) / SESSIONS,
           unit: 'MB',
-          goal: 'at most 30',
+          goal: 30,
         },
       ]
     }),
@@ -128,6 +128,6 @@ export const platformFigures: FigureGroup = {
         return times.sort((a, b) => a - b)[100]
       })()`)
       await application.quit()
-      return [{ name: 'bridge-round-trip', value: took, unit: 'ms', goal: 'under 2' }]
+      return [{ name: 'bridge-round-trip', value: took, unit: 'ms', goal: 2 }]
     }),
 }

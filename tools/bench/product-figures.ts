@@ -61,7 +61,7 @@ export const productFigures: FigureGroup = {
         name: 'deletion-planned',
         value: await medianOf(5, () => timed(plan)),
         unit: 'ms',
-        goal: 'under 500',
+        goal: 500,
       },
     ]
   },

@@ -140,7 +140,7 @@ export const purchaseFigures: FigureGroup = {
       http.stop()
       await server.stop()
       return [
-        { name: 'purchases-not-made-once-of-300', value: wrong, unit: 'orders', goal: '0' },
+        { name: 'purchases-not-made-once-of-300', value: wrong, unit: 'orders', goal: 0 },
         { name: 'purchases-left-uncertain-of-300', value: uncertain, unit: 'orders' },
       ]
     }),

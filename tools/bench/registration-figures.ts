@@ -207,13 +207,13 @@ export const registrationFigures: FigureGroup = {
     clearInterval(watch)
     if (read !== PRODUCTS) throw new Error(`${read} products were read back`)
     return [
-      { name: 'workbook-1000-products', value: took / 1000, unit: 's', goal: 'under 3' },
-      { name: 'workbook-memory', value: most - before, unit: 'MB', goal: 'under 300' },
+      { name: 'workbook-1000-products', value: took / 1000, unit: 's', goal: 3 },
+      { name: 'workbook-memory', value: most - before, unit: 'MB', goal: 300 },
       {
         name: 'workbook-longest-task',
         value: delay.max / 1e6 - resolution,
         unit: 'ms',
-        goal: 'within 50',
+        goal: 50,
       },
     ]
   },
@@ -252,19 +252,19 @@ export const registrationFigures: FigureGroup = {
           name: 'registration-killed-twice',
           value: listed.length - distinct.size,
           unit: 'products',
-          goal: '0',
+          goal: 0,
         },
         {
           name: 'registration-killed-lost',
           value: CODES.length - distinct.size,
           unit: 'products',
-          goal: '0',
+          goal: 0,
         },
         {
           name: 'registration-killed-incomplete',
           value: center.products.filter(({ id }) => !completed.has(id)).length,
           unit: 'products',
-          goal: '0',
+          goal: 0,
         },
       ]
     }),

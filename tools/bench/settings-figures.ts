@@ -19,6 +19,6 @@ export const settingsFigures: FigureGroup = {
         return timed(() => settings.setSettings({ autoInvoiceStores: flags(on) }))
       })
     })
-    return [{ name: 'settings-saved', value, unit: 'ms', goal: 'under 10' }]
+    return [{ name: 'settings-saved', value, unit: 'ms', goal: 10 }]
   },
 }

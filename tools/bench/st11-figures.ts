@@ -91,7 +91,7 @@ export const st11Figures: FigureGroup = {
     // The first one loads the library.
     await buildSt11Workbook(rows)
     const value = await medianOf(9, () => timed(() => buildSt11Workbook(rows)))
-    return [{ name: 'st11-workbook-20-products', value, unit: 'ms', goal: 'under 100' }]
+    return [{ name: 'st11-workbook-20-products', value, unit: 'ms', goal: 100 }]
   },
 
   /** Registers products at 11번가 while the application is killed again and again. */
@@ -127,7 +127,7 @@ export const st11Figures: FigureGroup = {
         name: `st11-registration-killed-${name}`,
         value,
         unit: 'products',
-        goal: '0',
+        goal: 0,
       })
       return [
         figure('twice', own.length - distinct.size),

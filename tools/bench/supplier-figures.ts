@@ -46,6 +46,6 @@ export const supplierFigures: FigureGroup = {
     const value = await medianOf(9, () => timed(match))
     const found = lines.filter(({ ownerclan }) => ownerclan?.state === 'ordered').length
     if (found !== COUNT / 2) throw new Error(`${found} lines were found ordered`)
-    return [{ name: 'match-10000-lines-to-10000-purchases', value, unit: 'ms', goal: 'under 200' }]
+    return [{ name: 'match-10000-lines-to-10000-purchases', value, unit: 'ms', goal: 200 }]
   },
 }

@@ -138,7 +138,7 @@ export const tossFigures: FigureGroup = {
       await sync()
       const value = setup.api.calls().length
       await setup.close()
-      return [{ name: 'toss-unchanged-todo', value, unit: 'requests', goal: '1' }]
+      return [{ name: 'toss-unchanged-todo', value, unit: 'requests', goal: 1 }]
     }),
 
   /** Finds the category of a product among as many as Toss has. */
@@ -157,7 +157,7 @@ export const tossFigures: FigureGroup = {
     const product = preparedProduct({ title: '캠핑 컵 300', naver: { category } })
     if (rules.resolveTossCategory(product) === undefined) throw new Error('No category was found')
     const value = await medianOf(31, () => timed(() => rules.resolveTossCategory(product)))
-    return [{ name: 'toss-category', value, unit: 'ms', goal: 'under 5' }]
+    return [{ name: 'toss-category', value, unit: 'ms', goal: 5 }]
   },
 
   /** Registers products at Toss while the application is killed again and again. */
@@ -206,9 +206,9 @@ export const tossFigures: FigureGroup = {
           name: 'toss-registration-killed-twice',
           value: codes.length - distinct,
           unit: 'products',
-          goal: '0',
+          goal: 0,
         },
-        { name: 'toss-registration-killed-lost', value: PRODUCTS - distinct, unit: 'products', goal: '0' },
+        { name: 'toss-registration-killed-lost', value: PRODUCTS - distinct, unit: 'products', goal: 0 },
       ]
     }),
 
@@ -244,7 +244,7 @@ export const tossFigures: FigureGroup = {
           name: 'toss-order-beside-registration',
           value: Math.max(...took) / SECOND,
           unit: 's',
-          goal: 'under 5',
+          goal: 5,
         },
       ]
     }),

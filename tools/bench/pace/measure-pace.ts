@@ -3,6 +3,7 @@ import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { claim, pay } from '../../../stand-ins/orders/order'
+import type { Item } from '../../../stand-ins/ownerclan/warehouse'
 import { listingsOf } from '../../month/listings'
 import { Seller } from '../../month/seller'
 import { Wellness } from '../../month/wellness'
@@ -27,9 +28,9 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   await desk.setUp(shops)
 
   const figures: Figure[] = []
-  const add = async (name: string, goal: number, work: () => Promise<unknown>) => {
+  const add = async (name: string, goal: number | undefined, work: () => Promise<unknown>) => {
     const { seconds: value, requests, failure } = await desk.measure(work)
-    figures.push({ name, value, unit: 's', goal: `${goal}`, requests, ...(failure && { failure }) })
+    figures.push({ name, value, unit: 's', goal, requests, failure })
   }
   /* oxlint-disable no-await-in-loop -- one after the other */
   for (const [shop, goal] of zip(shops, [13, 6, 12])) {
@@ -47,7 +48,8 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   }
   /* oxlint-enable no-await-in-loop */
   await add('pace-collection-of-five-stores', 80, () => desk.collect())
-  await add('pace-10-price-changes', 45, () => desk.changePrices())
+  await add('pace-10-price-changes', 45, () => desk.changePrices(10, 'one store'))
+  await add('pace-10-prices-in-several-stores', undefined, () => desk.changePrices(10, 'several stores'))
   desk.end()
   return figures
 }
@@ -108,7 +110,15 @@ class Desk {
     const autoOrder = { enabled: false, minMarginRate: 0, enabledAt: this.world.time.now() }
     const off = Object.fromEntries(shops.map(({ storeId }) => [storeId, autoOrder]))
     const never = Object.fromEntries(shops.map(({ storeId }) => [storeId, false]))
-    await this.#call('app:setSettings', { autoOrderStores: off, autoCancelStores: never })
+    // One store gets products that no other sells.
+    const [, own] = shops
+    if (own === undefined) throw new Error('There is only one shop')
+    const count = listingsOf(this.world, own).filter(({ state }) => state !== 'other').length + 10
+    await this.#call('app:setSettings', {
+      autoOrderStores: off,
+      autoCancelStores: never,
+      autoFillStores: { [own.storeId]: { enabled: true, mode: 'count', count } },
+    })
     for (const shop of busy) fill(this.world, shop)
     await this.world.time.pass(HOUR / 2)
     await this.#until(this.collect())
@@ -160,16 +170,22 @@ class Desk {
     while (await isRunning()) await this.#sleep(STEP_MS)
   }
 
-  async changePrices(): Promise<string> {
-    const { world } = this
-    const [shop] = world.shops
-    if (shop === undefined) throw new Error('There is no shop')
-    // Some of them are sold in the other stores too, and change there as well.
-    const listed = listingsOf(world, shop).filter(({ item, state }) => item && state === 'on sale')
-    for (const { item } of listed.slice(0, 10)) {
-      if (item === undefined) continue
+  /** The supplier raises the prices of so many goods. Resolves when the stores that sell them have followed. */
+  async changePrices(count: number, of: 'one store' | 'several stores'): Promise<string> {
+    const { backend, shops } = this.world
+    const sold = shops.map((shop) =>
+      listingsOf(this.world, shop).flatMap(({ code, item, state }) =>
+        item && state === 'on sale' && code.startsWith('QV_') ? item : [],
+      ),
+    )
+    const storesOf = (item: Item) => sold.filter((items) => items.includes(item)).length
+    const goods = sold
+      .map((items) => items.filter((item) => storesOf(item) > 1 === (of === 'several stores')))
+      .find(({ length }) => length >= count)
+    if (goods === undefined) throw new Error(`No store has ${count} such goods`)
+    for (const item of goods.slice(0, count)) {
       item.price += 1000
-      world.backend.trigger('supplier-notice', { type: 'product.price', itemKey: item.key })
+      backend.trigger('supplier-notice', { type: 'product.price', itemKey: item.key })
     }
     await this.#seller.computer.call('notifications:refresh')
     return this.#quiet()
