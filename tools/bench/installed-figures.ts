@@ -27,6 +27,13 @@ const probe = (file: string) => `
 
 /** Makes the package for Debian and unpacks it, which needs no rights. Returns the folder with its programs. */
 async function unpacked(folder: string): Promise<string> {
+  // Otherwise the packager would install what it needs.
+  for (const tool of ['strip', 'dpkg-deb', 'npm', 'tar']) {
+    // oxlint-disable-next-line no-await-in-loop
+    await run(tool, ['--version']).catch((cause: unknown) => {
+      throw new Error(`There is no ${tool} here to make the package for Debian with`, { cause })
+    })
+  }
   const packager = join(import.meta.dirname, '../tools/package/package.mjs')
   const options = ['debian', '--never-updated', `--to=${folder}`]
   const env = { ...process.env, KOVELA_QUICK_PACKAGE: 'yes' }

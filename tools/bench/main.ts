@@ -99,7 +99,11 @@ async function measureAll(wanted = '') {
 
 const [first, name = ''] = process.argv.slice(2)
 if (first === ONLY) {
-  for (const figure of (await groups[name]?.()) ?? []) console.log(FIGURE + JSON.stringify(figure))
+  const figures = await groups[name]?.().catch((error: unknown) => {
+    console.error(error instanceof Error ? error.stack : error)
+    process.exit(1)
+  })
+  for (const figure of figures ?? []) console.log(FIGURE + JSON.stringify(figure))
   // It may have left a browser open.
   process.exit()
 } else await measureAll(first)
