@@ -1,8 +1,8 @@
 import { SECOND } from '../../../shared/base/time'
-import { type Clock, withDeadline } from '../../base/clock'
+import { type Clock, DeadlineError, withDeadline } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
-import { classifyHttpStatus } from '../../diagnostics/classify'
+import { classifyHttpStatus, isPassing } from '../../diagnostics/classify'
 import { delayIn } from '../../market/traffic/jitter'
 import type { DelayWindow } from '../../market/traffic/market-limits'
 
@@ -15,6 +15,7 @@ export interface SourcePicture {
 const MOST_MB = 30
 const MOST_BYTES = MOST_MB * 1024 * 1024
 const LIMIT_MS = 20 * SECOND
+const AGAIN_MS = SECOND / 2
 const GAP: DelayWindow = [200, 400]
 const UNNAMED = 'application/octet-stream'
 
@@ -42,6 +43,15 @@ export class PictureDownloads {
   async get(address: string): Promise<SourcePicture> {
     const url = address.replace(/^\/\//, 'https://').replaceAll('&amp;', '&')
     if (/^data:/i.test(url)) return pictureIn(url)
+    return this.#download(url).catch(async (error: unknown) => {
+      // The product would lack it for good. A server that says nothing is not asked again: that took long enough.
+      if (!isPassing(error) || error instanceof DeadlineError) throw error
+      await this.deps.clock.sleep(AGAIN_MS)
+      return this.#download(url)
+    })
+  }
+
+  async #download(url: string): Promise<SourcePicture> {
     const { clock, http } = this.deps
     const now = clock.now()
     const start = Math.min(Math.max(now, this.#nextStart), now + LIMIT_MS)

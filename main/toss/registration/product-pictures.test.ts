@@ -126,6 +126,11 @@ test('pictures of a server without https are stored, too', async () => {
   expect(detailHtml).toContain(`<p>컵</p><img src="${FILES}`)
 })
 
+test('a picture is asked for again when the supplier was busy', async () => {
+  setup.pictures.site.fail('GET /plain', { status: 503, times: 1 })
+  expect((await prepare(['plain'])).thumbnails).toHaveLength(1)
+})
+
 test('an address that leads nowhere is the fault of the page', async () => {
   const html = '<p>컵</p><img src="images/1.jpg">'
   const { detailHtml } = await prepare(['plain'], html)
