@@ -30,6 +30,12 @@ function told(...collections: ReturnType<typeof collected>[]) {
 }
 
 const [a, b] = [lineOf('a'), lineOf('b')]
+const returned = someLine({
+  ...b,
+  productOrderStatus: 'DELIVERED',
+  claimStatus: 'RETURN_REQUEST',
+  section: 'claim',
+})
 test.each([
   ['the first collection', [collected([a])], undefined],
   ['a new order', [collected([a]), collected([a, b])], '코벨라 · 새 주문 1건'],
@@ -38,6 +44,7 @@ test.each([
     [collected([a]), collected([a, lineOf('b', 'not-ordered')])],
     '코벨라 · 새 주문 1건 · OC 미발주 1건',
   ],
+  ['goods that come back after weeks', [collected([a]), collected([a, returned])], undefined],
   [
     'a purchase that was cancelled',
     [collected([a]), collected([lineOf('a', 'not-ordered')])],

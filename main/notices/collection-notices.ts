@@ -1,5 +1,6 @@
 import type { OrderLine } from '../../shared/orders/order-line'
 import { isOcMissing, lineKey, orderKey } from '../../shared/orders/order-view'
+import { isComingBack } from '../../shared/orders/shipped'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { OwnerclanInfo } from '../../shared/ownerclan/match-record'
 import type { PopupNotice } from './system-notifications'
@@ -62,7 +63,7 @@ export function newsIn(before: readonly OrderLine[], { orders }: Orders): OrderN
   const known = new Set(before.map(lineKey))
   const lacking = new Set(before.filter(isOcMissing).map(lineKey))
   return {
-    fresh: orders.filter((line) => !known.has(lineKey(line))),
+    fresh: orders.filter((line) => !known.has(lineKey(line)) && !isComingBack(line)),
     missing: orders.filter((line) => isOcMissing(line) && !lacking.has(lineKey(line))),
   }
 }

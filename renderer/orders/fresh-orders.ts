@@ -1,4 +1,5 @@
 import { lineKey, orderKey } from '../../shared/orders/order-view'
+import { isComingBack } from '../../shared/orders/shipped'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 
 /** Remembers which orders were new in the latest finished collection of all stores, and in those of single ones since. */
@@ -21,7 +22,7 @@ export function freshOrders() {
       const lines = snapshot.orders.filter((line) => !known.has(lineKey(line)))
       for (const line of lines) known.add(lineKey(line))
       if (initial) return
-      const fresh = lines.map(orderKey)
+      const fresh = lines.filter((line) => !isComingBack(line)).map(orderKey)
       // Each order that is worked on has its store read again. A notice of new orders must still find them then.
       keys = new Set(snapshot.progress?.full === false ? [...keys, ...fresh] : fresh)
     },
