@@ -38,7 +38,7 @@ export const smartstoreDeletion = (withCenterSession: WithCenterSession): Market
 
 /** What the deletion asks, on a page that works for the store. */
 export function deletePort(
-  page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'store'>,
+  page: Pick<CenterPage, 'centerCall' | 'assertOwnStore' | 'otherStore' | 'store'>,
 ): Required<Omit<DeletePort, 'pageSize'>> {
   const search = (wanted: ProductSearch) => page.centerCall(products.call('searchProducts', wanted))
   /** Read once, when the page has just begun to work for the store: what another store has sold protects nothing here. */
@@ -102,7 +102,11 @@ export function deletePort(
       return {}
     },
 
-    progress: () => bulkProgress(page),
+    async progress() {
+      const job = await bulkProgress(page)
+      // Another store's last change has ended long ago.
+      return job?.completed && (await page.otherStore()) !== undefined ? undefined : job
+    },
   }
 }
 

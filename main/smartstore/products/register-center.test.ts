@@ -107,6 +107,17 @@ async function enrich(port: EnrichmentPort, number: string, product: PreparedPro
   )
 }
 
+test('what the center says of another store ends no upload', async () => {
+  const workbook = await buildRegisterWorkbook([rowOf(preparedProduct({ productId: 'WLASTS1' }))], form)
+  const progress = () => visit((center) => center.run((port) => port.uploadProgress()))
+  await visit((center) => center.run((port) => port.upload(workbook)))
+  await until(async () => (await progress()) === '100', 'the center is done with the form')
+  await setup.withCenterSession(camping.storeId, ({ run }) => run(async () => {}))
+  setup.login.center = true
+  setup.center.fail('POST /api/login/change-channel', { body: {}, times: 1 })
+  expect(await progress()).toBe('')
+})
+
 test('a product is not gone because a person has chosen another store in the open center', async () => {
   const { id } = setup.products.add(living.naverAccountId, { code: 'QV_WFORM01', name: '컵', price: 9000 })
   await setup.withCenterSession(camping.storeId, ({ run }) => run(async () => {}))

@@ -62,7 +62,7 @@ export interface RegisterPort {
    * request leaves.
    */
   upload: (workbook: Uint8Array, leaving?: () => void) => Promise<void>
-  /** `100` when the last upload is done, `-1` when there was none. */
+  /** `100` when the last upload is done, `-1` when there was none. Empty when the center has told that of another store. */
   uploadProgress: () => Promise<string>
   /** One for each row of the last upload, in their order. */
   uploadOutcomes: () => Promise<RowOutcome[]>
@@ -149,9 +149,16 @@ function registerPort(page: CenterPage, accountId: string): RegisterPort {
       if (other !== undefined) throw new CodedError('OTHER_STORE_CHOSEN', await strayed(page, other))
     },
 
-    uploadProgress: async () => String(recordOf(await request(`${BULK}?_action=excelSaveProgress`)).progress),
+    async uploadProgress() {
+      const { progress } = recordOf(await request(`${BULK}?_action=excelSaveProgress`))
+      return (await page.otherStore()) === undefined ? String(progress) : ''
+    },
 
-    uploadOutcomes: async () => recordsIn(await request(`${BULK}?_action=excelSaveResult`)).map(outcomeIn),
+    async uploadOutcomes() {
+      const rows = recordsIn(await request(`${BULK}?_action=excelSaveResult`))
+      await page.assertOwnStore()
+      return rows.map(outcomeIn)
+    },
   }
 }
 
