@@ -273,7 +273,8 @@ export class Rotation {
       note(done.registered.length, done.unconfirmed)
       reasons.push(...done.failed.map(({ reason }) => reason), ...(done.stopped ? [done.stopped] : []))
     } catch (error) {
-      note(since(began, registrationOf(storeId))?.registered ?? 0)
+      const { registered = 0, result: done } = since(began, registrationOf(storeId)) ?? {}
+      note(registered, done?.unconfirmed)
       if (!(error instanceof StoreFullError)) throw error
       // Others have come in their place.
       run.missing = 0

@@ -32,8 +32,14 @@ import {
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
 
-/** Failures that say only that it is not the time: another work on the products, or another computer. */
-const WAITING = ['MARKET_COOLDOWN', 'PRODUCTS_BUSY', 'AUTOMATION_STOPPED', 'NOTICES_UNREAD']
+/** Failures that say only that it is not the time: other work on the products or in the center, or another computer. */
+const WAITING = [
+  'MARKET_COOLDOWN',
+  'PRODUCTS_BUSY',
+  'OTHER_STORE_CHOSEN',
+  'AUTOMATION_STOPPED',
+  'NOTICES_UNREAD',
+]
 
 /** So many to-dos in a row without an answer tell that a store's center is down. The others wait for it. */
 const MOST_UNANSWERED = 2
