@@ -23,7 +23,11 @@ const http = (status: number) => new CenterRequestError(status, {}, `HTTP ${stat
  * Lets the center answer the requests of an action one after another; an error rejects. Returns the result, the lines
  * that were about to be sent, and the last request.
  */
-async function answered(action: 'confirm' | 'dispatch' | 'cancel', answers: unknown[]) {
+async function answered(
+  action: 'confirm' | 'dispatch' | 'cancel',
+  answers: unknown[],
+  assertOwnStore = async () => {},
+) {
   let last: unknown
   let timeIsUp = (_error: Error) => {}
   const answer = async (body: unknown, leaving = () => {}) => {
@@ -47,7 +51,7 @@ async function answered(action: 'confirm' | 'dispatch' | 'cancel', answers: unkn
       const status = Number(await answer(options?.body, leaving))
       return { status, ok: status === 200, text: '' }
     }
-    return Promise.race([task({ request, exchange }, store), limit])
+    return Promise.race([task({ request, exchange, assertOwnStore }, store), limit])
   }
   const center = new SmartstoreOrderCenter({
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- the tasks use no more of the page
@@ -252,6 +256,16 @@ test.each([
   { name: 'no connection', answers: [yes, lost], result: { failed: later(REQUEST('취소 승인')) } },
 ])('an approval with $name', async ({ answers, sent = '', result }) => {
   expect(await answered('cancel', answers)).toMatchObject({ result, sent })
+})
+
+test.each([
+  ['confirm', [placing(bad('a', INVALID), bad('b', INVALID), bad('3', INVALID))]],
+  ['dispatch', [{ bSuccess: false, htReturnValue: { results: [row('a', '없는 주문입니다.')] } }]],
+  ['cancel', [no, no, no]],
+] as const)('a refusal (%s) in the store that a person has just chosen is none', async (action, answers) => {
+  const chosen = new CodedError('OTHER_STORE_CHOSEN', '다른 스토어를 선택해 중단했습니다.')
+  const { result } = await answered(action, [...answers], () => Promise.reject(chosen))
+  expect(result).toMatchObject({ failed: later(chosen.message), changed: [] })
 })
 
 test('a changed answer fails the whole call, whatever was sent', async () => {

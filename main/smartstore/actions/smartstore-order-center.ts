@@ -100,7 +100,7 @@ export class SmartstoreOrderCenter implements OrderCenter {
           },
         }
         const result = await this.#run(visit, job, sending)
-        return { ...result, ...outcome }
+        return { ...outcome, ...result }
       },
       dispatch: (rows, sending) => {
         const productOrderNos = rows.map(({ productOrderNo }) => productOrderNo)
@@ -146,9 +146,12 @@ export class SmartstoreOrderCenter implements OrderCenter {
     const limitMs = LIMIT_MS + moreMs
     const tooLong = `${name} 결과를 확인하지 못했습니다(${limitMs / SECOND}초 초과).${advice}`
     try {
-      const well = await onPage({ limitMs, tooLong }, (page) => {
+      const well = await onPage({ limitMs, tooLong }, async (page) => {
         reached.center = true
-        return task(page, progress)
+        const isContent = await task(page, progress)
+        // In another store the center doesn't know these lines, and refuses them.
+        if (failed.length > 0 && !reached.sending) await page.assertOwnStore()
+        return isContent
       })
       answered(well)
       return { failed }
@@ -158,9 +161,10 @@ export class SmartstoreOrderCenter implements OrderCenter {
         return { failed: all(error.message, error instanceof ChannelError || error.again) }
       }
       if (!reached.center || codeOf(error) === 'CONTRACT_CHANGED') throw error
-      if (error instanceof MarketCooldownError && !reached.sending) {
+      const isForLater = error instanceof MarketCooldownError || codeOf(error) === 'OTHER_STORE_CHOSEN'
+      if (isForLater && !reached.sending) {
         answered(false)
-        return { failed: all(error.message) }
+        return { failed: all(messageOf(error)), changed: [] }
       }
       log(action, store.storeId, {
         level: 'warn',
