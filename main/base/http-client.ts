@@ -83,9 +83,15 @@ export class HttpClient {
     const { method = 'GET', headers = {}, body, newConnection, maxBytes = MAX_BYTES } = call
     const exchange = async (signal: AbortSignal) => {
       const request = { url: secure(url), method, headers, body, newConnection, signal }
-      const answer = limited(await this.deps.connection.send(request), maxBytes)
+      const answer = await this.deps.connection.send(request)
+      checkLength(answer, maxBytes)
       const parts: Uint8Array[] = []
-      for await (const part of answer.body) parts.push(part)
+      let size = 0
+      for await (const part of answer.body) {
+        size += part.length
+        if (size > maxBytes) throw tooLarge(maxBytes)
+        parts.push(part)
+      }
       return { status: answer.status, headers: answer.headers, bytes: Buffer.concat(parts) }
     }
     try {
@@ -178,18 +184,23 @@ function picture(answer: HttpStream): HttpStream {
   return { ...answer, body: Readable.from([]) }
 }
 
+const tooLarge = (maxBytes: number) =>
+  new NoAnswerError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
+
+function checkLength({ headers, body }: HttpStream, maxBytes: number) {
+  if (!(Number(headers['content-length']) > maxBytes)) return
+  body.destroy()
+  throw tooLarge(maxBytes)
+}
+
 /** Its body fails as soon as it is longer. */
 function limited(answer: HttpStream, maxBytes: number): HttpStream {
-  const tooLarge = () => new NoAnswerError('ANSWER_TOO_LARGE', `The answer is longer than ${maxBytes} bytes`)
-  if (Number(answer.headers['content-length']) > maxBytes) {
-    answer.body.destroy()
-    throw tooLarge()
-  }
+  checkLength(answer, maxBytes)
   let size = 0
   const counted = new Transform({
     transform(part: Uint8Array, _encoding, done) {
       size += part.length
-      if (size > maxBytes) done(tooLarge())
+      if (size > maxBytes) done(tooLarge(maxBytes))
       else done(null, part)
     },
   })
