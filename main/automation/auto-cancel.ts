@@ -127,7 +127,7 @@ export class AutoCancel {
     this.#counted = 0
     try {
       this.#journal.recover()
-      this.deps.publish()
+      this.#journal.show(this.deps.publish)
       if (this.#mayGoOn()) {
         for (const store of await this.deps.stores()) {
           if (!this.#mayGoOn()) break
@@ -137,7 +137,7 @@ export class AutoCancel {
       }
     } finally {
       this.#running = false
-      this.deps.publish()
+      this.#journal.show(this.deps.publish)
       this.#news.flush()
     }
   }
@@ -363,7 +363,7 @@ export class AutoCancel {
       },
     }))
     this.#journal.write(...sent.map(({ row }) => row))
-    this.deps.publish()
+    this.#journal.show(this.deps.publish)
     const answer = await this.deps
       .approve(
         storeId,

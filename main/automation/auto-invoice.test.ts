@@ -60,6 +60,20 @@ test('the tracking numbers of a store are registered in one call, and once', asy
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 2건'])
 })
 
+test('the page gets all orders again only when their marks have changed', async () => {
+  const work = someWork()
+  let count = 0
+  work.deps.publish = () => {
+    count++
+  }
+  const { autoInvoice } = shop(work)
+  work.order('1', boughtWith(SENT))
+  await autoInvoice.run()
+  const first = count
+  await autoInvoice.run()
+  expect([first > 0, count]).toEqual([true, first])
+})
+
 test.each<[string, Partial<OrderLine>]>([
   [
     'its purchase is only guessed',

@@ -133,7 +133,7 @@ export class AutoInvoice {
     try {
       this.#recover()
       this.#tellEnds()
-      this.deps.publish()
+      this.#journal.show(this.deps.publish)
       if (this.deps.enabled()) await this.#work()
     } finally {
       this.#running = false
@@ -198,7 +198,7 @@ export class AutoInvoice {
     }
     if (items.length === 0) return
     this.#write(rows)
-    publish()
+    this.#journal.show(publish)
     const answer = await registerInvoices(storeId, items, { confirmFirst }).catch(() => undefined)
     const at = clock.now()
     const unsent = rows.filter((row) => this.#waits(row, answer))
@@ -212,7 +212,7 @@ export class AutoInvoice {
       return { ...row, ...outcome, at, ...(outcome.state !== 'registered' && { untold: true }) }
     })
     this.#write(ended)
-    publish()
+    this.#journal.show(publish)
     this.#tellEnds()
     const count = ended.filter(({ state }) => state === 'registered').length
     if (count > 0) {

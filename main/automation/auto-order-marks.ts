@@ -84,7 +84,8 @@ export class AutoOrderMarks {
   }
 
   show() {
-    this.deps.publish()
+    const short = this.balance.storeIds().map((storeId) => [storeId, this.#shortSince(storeId)])
+    this.journal.show(this.deps.publish, JSON.stringify(short))
     this.tellBalance()
   }
 

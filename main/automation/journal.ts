@@ -27,6 +27,8 @@ interface JournalOptions<Row> {
  */
 export class Journal<Row extends object> {
   #rows: ReadonlyMap<string, Readonly<Row>>
+  #revision = 0
+  #shown = ''
 
   constructor(private readonly options: JournalOptions<Row>) {
     const { file, clock, keyOf, fields, isOver, unreadable } = options
@@ -78,6 +80,17 @@ export class Journal<Row extends object> {
     return this.#rows.get(key)
   }
 
+  /**
+   * Calls `publish` if the rows have changed since the last time, or what else the marks of lines depend on. The page gets
+   * all orders with each call.
+   */
+  show(publish: () => void, otherwise = '') {
+    const shown = `${this.#revision} ${otherwise}`
+    if (shown === this.#shown) return
+    this.#shown = shown
+    publish()
+  }
+
   /** Returns when the rows are on the disk. When it throws, nothing has changed. */
   write(...rows: Readonly<Row>[]) {
     const { clock, keyOf, isOver } = this.options
@@ -106,6 +119,7 @@ export class Journal<Row extends object> {
   #save(rows: ReadonlyMap<string, Readonly<Row>>) {
     writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
     this.#rows = rows
+    this.#revision++
   }
 }
 
