@@ -22,6 +22,7 @@ import {
 } from '../../market/products/registration'
 import { poolWith } from '../../market/products/fake-run'
 import { CodeQueue } from '../preparation/code-queue'
+import type { PrepareProducts } from '../../market/products/preparation'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
 import { RegistrationRecords } from './records'
@@ -49,6 +50,7 @@ let log: DiagLogInput[]
 let market: MarketRegistration
 let work: (run: RegistrationRun) => Promise<void>
 let pool: PreparedProduct[]
+const prepareProducts = vi.fn<PrepareProducts>(async () => [])
 const folder = mkdtempSync(join(tmpdir(), 'codes-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const queue = () => new CodeQueue({ folder, clock }, storeId)
@@ -84,6 +86,7 @@ beforeEach(() => {
     markets: { naver: only, toss: only, st11: only },
     pool: {
       ...poolWith(() => pool),
+      prepareProducts: (...request) => prepareProducts(...request),
       codes: {
         keep: (_storeId, some) => queue().ask(some, true),
         drop: (_storeId, some) => queue().remove(some),
@@ -233,6 +236,28 @@ test('between two products the to-dos of the store run, and nobody else register
   ])
   expect(runTasks).toHaveBeenCalledTimes(2)
   expect(log).toMatchObject([{ code: 'IDLE_TASKS_FAILED', area: 'toss', storeId }])
+})
+
+test('while products are prepared, which takes hours, the store is there for its to-dos', async () => {
+  const held: unknown[] = []
+  const look = () =>
+    held.push([operations.centerProductOperation(storeId), operations.isCenterRegistering(storeId)])
+  prepareProducts.mockImplementationOnce(async (some) => {
+    look()
+    return some.map((productId) => preparedProduct({ productId }))
+  })
+  work = async ({ choose }) => {
+    expect(await choose(async () => () => undefined)).toHaveLength(1)
+    look()
+  }
+  const run = registration.registerProducts(storeId, { ids: ['W999999'] })
+  await clock.advance(SECOND)
+  await run
+  expect(held).toEqual([
+    [undefined, true],
+    ['register', true],
+  ])
+  expect(runTasks).toHaveBeenCalledOnce()
 })
 
 test('the run goes on when other work has given the products back, a deletion by a to-do included', async () => {

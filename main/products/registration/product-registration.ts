@@ -19,6 +19,7 @@ import { diag } from '../../diagnostics/diag'
 import type { ProductOperations } from '../../market/product-operations'
 import type { MarketProducts } from '../../market/products/market-products'
 import { chooseFromPool } from '../../market/products/pool-choice'
+import type { PrepareProducts } from '../../market/products/preparation'
 import {
   type MarketRegistration,
   refusal,
@@ -226,20 +227,31 @@ export class ProductRegistration {
     const report: RegistrationRun['report'] = (change) =>
       records.report(record, { ...countsOf(result), ...change })
     const about = { storeId, store, request, options, result, report }
-    const choice = new RunChoice(this.deps.pool, { ...about, most })
+    const lend = async (pause: () => Promise<void>) => {
+      const mayGoOn = async () => {
+        await guard.wait(storeId, automatic)
+        guard.checkAutomatic(storeId, automatic, area)
+      }
+      await hold.lend(pause, mayGoOn)
+      await ready()
+    }
+    const { pool } = this.deps
+    /** It may take hours. */
+    const prepareProducts: PrepareProducts = async (...codes) => {
+      let prepared: Awaited<ReturnType<PrepareProducts>> = []
+      await lend(async () => {
+        await this.#idle(storeId, area)
+        prepared = await pool.prepareProducts(...codes)
+      })
+      return prepared
+    }
+    const choice = new RunChoice({ ...pool, prepareProducts }, { ...about, most })
     const run: RegistrationRun = {
       ...about,
       choose: choice.choose,
       guard: check,
       ready,
-      idle: async (until = 0) => {
-        const mayGoOn = async () => {
-          await guard.wait(storeId, automatic)
-          guard.checkAutomatic(storeId, automatic, area)
-        }
-        await hold.lend(() => this.#idle(storeId, area, until), mayGoOn)
-        await ready()
-      },
+      idle: (until) => lend(() => this.#idle(storeId, area, until)),
     }
     try {
       await market.register(run)
@@ -249,7 +261,7 @@ export class ProductRegistration {
     }
   }
 
-  async #idle(storeId: string, area: MarketArea, until: number) {
+  async #idle(storeId: string, area: MarketArea, until = 0) {
     const { clock, runTasks } = this.deps
     try {
       await runTasks(storeId)
