@@ -32,9 +32,10 @@ let log: DiagLogInput[]
 let file: string
 let catchUp: TossCatchUp
 
-const opened = () =>
+const opened = (isPaused?: boolean) =>
   new TossCatchUp({
     clock: fakeClock(),
+    isPaused,
     file,
     catalog: { isBuilt: () => world.itemKeys !== undefined, itemKeys: () => world.itemKeys },
     productsByIds: async (ids) => ids.flatMap((id) => world.pool.get(id) ?? []),
@@ -166,8 +167,7 @@ test('a store is done only when none of its to-dos waits', async () => {
 })
 
 test('to-dos wait for the catalog and for the catching up, except its own and those of a person', () => {
-  const obstacle = (task: { taskId: string; manual?: boolean }, isPaused?: boolean) =>
-    catchUp.obstacle('s', task, isPaused)?.result
+  const obstacle = (task: { taskId: string; manual?: boolean }) => catchUp.obstacle('s', task)?.result
   const [own, other] = [{ taskId: 'toss-catchup:s:W1:1' }, { taskId: 'x' }]
   expect([obstacle(own), obstacle(other)]).toEqual([
     undefined,
@@ -179,5 +179,13 @@ test('to-dos wait for the catalog and for the catching up, except its own and th
     '토스쇼핑 상품 목록을 준비하는 중입니다',
     undefined,
   ])
-  expect(catchUp.obstacle('s', own, true)).toMatchObject({ state: 'skipped' })
+})
+
+test('during the pause to-dos are skipped, and no store is done with them', async () => {
+  sells(keyOf(1))
+  const paused = opened(true)
+  expect(paused.obstacle('s', { taskId: 'toss-catchup:s:W1:1' })).toMatchObject({ state: 'skipped' })
+  await paused.tick()
+  await catchUp.tick()
+  expect([paused.isCompleted('s'), keysOf()]).toEqual([false, [keyOf(1)]])
 })

@@ -49,6 +49,8 @@ interface StoreState {
 interface CatchUpDeps {
   clock: Pick<Clock, 'now' | 'after'>
   file: string
+  /** `TOSS_STOCK_PAUSED` unless given. */
+  isPaused?: boolean
   catalog: Pick<RegisteredProducts, 'isBuilt' | 'itemKeys'>
   /** The products of these codes that the backend's pool has. */
   productsByIds: (itemKeys: readonly string[]) => Promise<PreparedProduct[]>
@@ -71,8 +73,10 @@ interface CatchUpDeps {
 export class TossCatchUp {
   readonly #stores = new Map<string, StoreState>()
   readonly #kept: KeptState
+  readonly #isPaused: boolean
 
   constructor(private readonly deps: CatchUpDeps) {
+    this.#isPaused = deps.isPaused ?? TOSS_STOCK_PAUSED
     this.#kept = keepState({
       ...deps,
       parse: statesIn,
@@ -85,10 +89,9 @@ export class TossCatchUp {
   readonly obstacle = (
     storeId: string,
     { taskId, manual }: { taskId: string; manual?: boolean },
-    isPaused = TOSS_STOCK_PAUSED,
   ): TaskObstacle | undefined => {
     if (manual) return undefined
-    if (isPaused) return { state: 'skipped', result: TOSS_STOCK_PAUSED_RESULT }
+    if (this.#isPaused) return { state: 'skipped', result: TOSS_STOCK_PAUSED_RESULT }
     if (!this.deps.catalog.isBuilt(storeId)) return { state: 'pending', result: TOSS_CATALOG_PENDING_RESULT }
     const isOwn = taskId.startsWith(TOSS_CATCH_UP_TASK_PREFIX)
     if (isOwn || this.isCompleted(storeId)) return undefined
@@ -102,6 +105,8 @@ export class TossCatchUp {
   /** One step in each store that is not done yet. Rejects only when the list of stores can't be had. */
   readonly tick = async () => {
     const { automationOwner, catalog, listStores, isBusy, isLoggedIn, runTasks } = this.deps
+    // To-dos are skipped for good during the pause, and a store that is done never catches up again.
+    if (this.#isPaused) return
     // It may hold that a store is done.
     if (this.#kept.unread) return
     const isOpen = (store: Store) =>
