@@ -232,7 +232,9 @@ test('after an answer that never came the list decides, and nothing is sent agai
     center.products.pop()
     throw new Error('센터 응답 시간 초과')
   }
-  await expect(register(3)).rejects.toThrow('센터 응답 시간 초과')
+  const failed = expect(register(3)).rejects.toThrow('센터 응답 시간 초과')
+  await clock.advance(3 * SECOND)
+  await failed
   expect(center.uploads).toHaveLength(1)
   const { result } = progress.at(-1) ?? {}
   expect(result).toMatchObject({
@@ -300,13 +302,20 @@ test('a form that the center still works on is waited for, and what it brings co
 })
 
 test('a product that the center has registered counts, although its list is a moment late', async () => {
-  const { findByChannelNos } = center.port
+  const { findByChannelNos, findByCodes, uploadOutcomes } = center.port
   let missing = 1
   center.port.findByChannelNos = async (numbers) => (await findByChannelNos(numbers)).slice(missing--)
   const run = register(3)
   await clock.advance(10 * SECOND)
   expect(await run).toMatchObject({ registered: [{}, {}, {}], failed: [] })
   expect(center.uploads).toHaveLength(1)
+
+  center.port.uploadOutcomes = async () => (await uploadOutcomes()).slice(1)
+  missing = 2
+  center.port.findByCodes = async (itemKeys) => (await findByCodes(itemKeys)).slice(missing--)
+  const byCodes = register(3)
+  await clock.advance(10 * SECOND)
+  expect(await byCodes).toMatchObject({ registered: [{}, {}, {}], failed: [] })
 })
 
 test('products that cannot be deleted again are named, and the others stay registered', async () => {

@@ -2,7 +2,7 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fingerprint } from '../../../shared/diagnostics/contract-shape'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import { buildEnrichment } from '../../../shared/products/naver/enrichment'
-import { sellerCode } from '../../../shared/products/seller-code'
+import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
@@ -168,17 +168,11 @@ export class Upload {
     outcomes: readonly RowOutcome[],
   ): Promise<Matched | undefined> {
     const numbers = outcomes.map(({ saved, channelProductNo }) => (saved ? channelProductNo : undefined))
-    const wanted = numbers.filter((number) => number !== undefined)
-    const find = (some: readonly string[]) =>
-      this.#inChunks(some, (port, chunk) => port.findByChannelNos(chunk))
-    const rows = await find(wanted)
-    const listed = new Set(rows.flatMap(({ channelNos }) => channelNos))
-    const late = wanted.filter((number) => !listed.has(number))
-    if (late.length > 0) {
-      // The center has registered them, but its list may be a moment behind.
-      await this.options.clock.sleep(POLL_MS)
-      rows.push(...(await find(late)))
-    }
+    const rows = await this.#find(
+      numbers.filter((number) => number !== undefined),
+      (port, chunk) => port.findByChannelNos(chunk),
+      ({ channelNos }) => channelNos,
+    )
     const found = numbers.map((number) =>
       number === undefined ? [] : rows.filter(({ channelNos }) => channelNos.includes(number)),
     )
@@ -221,8 +215,25 @@ export class Upload {
   }
 
   #findByCodes(products: readonly SelectedCandidate[]): Promise<DeleteProductRow[]> {
-    const codes = products.map(({ product }) => product.productId)
-    return this.#inChunks(codes, (port, chunk) => port.findByCodes(chunk))
+    return this.#find(
+      products.map(({ product }) => product.productId),
+      (port, chunk) => port.findByCodes(chunk),
+      ({ sellerManagementCode }) => productIdFromSellerCode(sellerManagementCode) ?? [],
+    )
+  }
+
+  /** Looks again for what is missing: the center's list may be a moment behind. */
+  async #find(
+    values: readonly string[],
+    find: (port: RegisterPort, chunk: string[]) => Promise<DeleteProductRow[]>,
+    valuesOf: (row: DeleteProductRow) => string | readonly string[],
+  ): Promise<DeleteProductRow[]> {
+    const rows = await this.#inChunks(values, find)
+    const listed = new Set(rows.flatMap(valuesOf))
+    const late = values.filter((value) => !listed.has(value))
+    if (late.length === 0) return rows
+    await this.options.clock.sleep(POLL_MS)
+    return [...rows, ...(await this.#inChunks(late, find))]
   }
 
   /** Each chunk has a batch of its own, so that order work never waits for a long search. */
