@@ -8,6 +8,7 @@ import type { DeletionProgress, DeletionResult } from '../../shared/products/kee
 import type { Store } from '../../shared/stores/store-record'
 import { DAY, HOUR } from '../../shared/base/time'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
+import { CodedError } from '../base/errors'
 import { StoreFullError } from '../market/products/registration'
 import type { RegisterProducts } from './registration-port'
 import { Rotation } from './rotation'
@@ -214,6 +215,16 @@ test('what is missing is tried again every hour of the night, and nothing is del
   const { lastRunAt, nextAt, lastResult } = open().getProductRotation(storeId)
   expect([lastRunAt, nextAt]).toEqual([NIGHT, new Date(2026, 2, 6, 2).getTime()])
   expect(lastResult).toEqual({ at: NIGHT + DAY, deleted: 0, registered: 2 })
+})
+
+test('a store in which other work was faster has its turn in the same night', async () => {
+  remove.mockRejectedValueOnce(new CodedError('PRODUCTS_BUSY', '상품 등록이 진행 중입니다.'))
+  await open().run()
+  await clock.advance(HOUR)
+  await open().run()
+  await clock.advance(HOUR)
+  await open().run()
+  expect(remove).toHaveBeenCalledTimes(2)
 })
 
 test('what may have been deleted is replaced, also when the application has ended meanwhile', async () => {

@@ -16,7 +16,7 @@ import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
-import { messageOf } from '../base/errors'
+import { codeOf, messageOf } from '../base/errors'
 import { diag } from '../diagnostics/diag'
 import { StoreFullError } from '../market/products/registration'
 import { DELETE_CHUNK } from './deletion/execution'
@@ -227,6 +227,8 @@ export class Rotation {
         if (run.missing > 0) await this.#replace(run)
       }
     } catch (error) {
+      // Other work was a moment faster, and nothing has begun.
+      if (codeOf(error) === 'PRODUCTS_BUSY' && result.deleted === 0) ({ lastRunAt } = before)
       run.reasons.push(messageOf(error, '상품 정기 교체 실패'))
     }
     const error = [...new Set(run.reasons)].join(' | ')
