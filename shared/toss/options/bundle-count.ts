@@ -1,13 +1,11 @@
 import type { TossOptionValue } from './option-template'
-import { AMOUNT, anyOf, firstOf } from './option-values'
+import { AMOUNT, anyOf, firstOf, PACK_UNITS, PIECE_UNITS } from './option-values'
 
 /*
  * How many pieces one purchase contains, from texts such as "10매 60팩" or "1+1". Containers and measures say nothing
  * about it: a box may hold one piece, and 100 g are none.
  */
 
-const PIECE_UNITS = '개입 개 장 벌 켤레 족 매 자루 권 병 캔 알 p ea'.split(' ')
-const PACK_UNITS = ['팩', '롤', '세트', '입', '보']
 const TOSS_BUNDLE_MAX = 10_000
 
 /** The field for the number of pieces in one purchase. */

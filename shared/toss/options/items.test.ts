@@ -123,6 +123,15 @@ test.each<[string, Partial<PreparedProduct>, TossOptionAxis[], unknown]>([
     [['M'], ['XL']],
   ],
   [
+    'a number of pieces is no size',
+    { title: '양말 2개 세트', options: productOptions(['구성'], { '1개': [1000, 5], '2개': [2000, 5] }) },
+    [choiceAxis('사이즈', 'FREE', 'XL', '2XL'), quantity()],
+    [
+      ['FREE', '1개'],
+      ['FREE', '2개'],
+    ],
+  ],
+  [
     'what no field is named after goes into the texts',
     { options: productOptions(['색상', '무늬', '향'], { '빨강 / 체크 / 레몬': [1000, 5] }) },
     [textAxis('색상'), textAxis('종류')],

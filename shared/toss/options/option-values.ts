@@ -30,6 +30,14 @@ export const anyOf = (texts: readonly string[]): string =>
 /** With or without separators for thousands. */
 export const AMOUNT = String.raw`\d{1,3}(?:,\d{3})+|\d+`
 
+/** What pieces, and packages of them, are counted in. */
+export const PIECE_UNITS = '개입 개 장 벌 켤레 족 매 자루 권 병 캔 알 p ea'.split(' ')
+export const PACK_UNITS = ['팩', '롤', '세트', '입', '보']
+
+const PIECES = new RegExp(
+  String.raw`(?:${AMOUNT})\s*(?:${anyOf([...PIECE_UNITS, ...PACK_UNITS])})(?![a-z])`,
+  'gi',
+)
 const NUMBERS = new RegExp(String.raw`(?:${AMOUNT})(?:\.\d+)?`, 'g')
 
 const numbersIn = (text: string) => (text.match(NUMBERS) ?? []).map((number) => number.replaceAll(',', ''))
@@ -48,10 +56,15 @@ export function matchCandidate(text: string, choices: readonly string[]): string
   const exact = named.find(({ name }) => name === wanted)
   if (exact !== undefined) return exact.choice
   const numbers = numbersIn(text)
+  const sizes = numbersIn(text.replaceAll(PIECES, ' '))
   const fitting = named.filter(({ choice, name }) => {
     if (name === '') return false
-    // 250 stands in 1250, too.
-    if (/^\d/.test(name)) return numbers.includes(numbersIn(choice)[0] ?? '')
+    if (/^\d/.test(name)) {
+      const [number = ''] = numbersIn(choice)
+      // 250 stands in 1250, too, and 2개 are no 2XL.
+      const isSpelled = wanted.includes(name) || name.includes(wanted)
+      return (isSpelled ? numbers : sizes).includes(number)
+    }
     return contains(choice, text) || contains(text, choice)
   })
   const spelled = fitting.filter(({ name }) => wanted.includes(name))
