@@ -43,6 +43,8 @@ const MOST = 100
  */
 export function graphqlService(schema: GraphQLSchema) {
   const known = new Map<string, ReadQuery>()
+  /** Queries without a mistake, whatever numbers and texts they have. */
+  const sound = new Set<string>()
 
   /** Each is read once, because that takes longer than answering it. */
   function read(query: string): ReadQuery {
@@ -56,8 +58,11 @@ export function graphqlService(schema: GraphQLSchema) {
         return { ...field, selectionSet: undefined }
       },
     })
-    const found = { document, fields, mistakes: validate(schema, whole) }
-    // Some have their numbers in the text.
+    const shape = query.replaceAll(/"[^"]*"|\d+/g, (value) => (value.startsWith('"') ? '""' : '0'))
+    const mistakes = sound.has(shape) ? [] : validate(schema, whole)
+    if (mistakes.length === 0) sound.add(shape)
+    const found = { document, fields, mistakes }
+    // Some have their numbers in the text, so there is no end of them.
     if (known.size >= MOST) known.clear()
     known.set(query, found)
     return found

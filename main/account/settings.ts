@@ -33,6 +33,7 @@ export class SettingsStore {
   readonly #sharedChanged = new Emitter<UnsentChanges>()
   readonly #kept: KeptState
   #current: AppSettings
+  #text: { of?: AppSettings; json: string } = { json: '' }
   #found = false
 
   constructor(private readonly deps: SettingsDeps) {
@@ -65,7 +66,12 @@ export class SettingsStore {
     return this.#kept.unread
   }
 
-  readonly getSettings = (): AppSettings => structuredClone(this.#current)
+  readonly getSettings = (): AppSettings => {
+    // Everybody asks all the time, and parsing takes half as long as cloning.
+    if (this.#text.of !== this.#current)
+      this.#text = { of: this.#current, json: JSON.stringify(this.#current) }
+    return JSON.parse(this.#text.json)
+  }
 
   /** Throws, with a message for the seller, when the change is invalid or cannot be saved. Nothing changes then. */
   readonly setSettings = (patch: unknown): AppSettings => {

@@ -50,8 +50,8 @@ export function openAutomations(
   // While the settings cannot be read, nobody knows what the seller has switched off.
   const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
   const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
-  const purchases = (line: OrderLine) =>
-    ordering().purchases({ ...line, productOrderNos: [line.productOrderNo] })
+  const purchases = ({ storeId, orderNo, productOrderNo }: OrderLine) =>
+    ordering().purchases({ storeId, orderNo, productOrderNos: [productOrderNo] })
   const tokenOf = ({ ownerclanUserName = '', ownerclanPassword = '' }: Store) =>
     client.getToken(ownerclanUserName, ownerclanPassword)
   const shared = {
