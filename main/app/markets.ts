@@ -79,7 +79,7 @@ export function openShared(
     readLatestOrders: (storeId) => orders().collector.readLatestOrders(storeId),
     isDeletingProducts: (storeId) => products().deletion.isDeletingProducts(storeId),
     prepareOwnerclanCodes: (...codes) => preparation().prepareOwnerclanCodes(...codes),
-    pendingProductPreparation: (storeId) => preparation().pendingProductPreparation(storeId),
+    pendingProductPreparation: (storeId) => preparation().kept.get(storeId),
   } satisfies MarketContext
   return {
     ...forMarkets,

@@ -6,6 +6,8 @@ export interface LeftOutProduct {
   productId: string
   productName?: string
   reason: string
+  /** The product was not to blame, and may be registered later. */
+  again?: true
 }
 
 export interface RegisteredProduct {

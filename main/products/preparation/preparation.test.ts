@@ -163,10 +163,10 @@ test('what the model could not prepare is prepared later', async () => {
   )
   expect(queue().map(({ tries }) => tries)).toEqual([1, 1, 0, 0])
   backend.site.clearFailures()
-  const pending = preparation.pendingProductPreparation(STORE)
+  const pending = preparation.kept.get(STORE)
   const { groups } = await prepare(pending, { resume: true })
   expect(groups.flat().toSorted()).toEqual(['WN00001', 'WQ00001', 'WQ00002', 'WQ00003'])
-  expect(preparation.pendingProductPreparation(STORE)).toEqual([])
+  expect(preparation.kept.get(STORE)).toEqual([])
 })
 
 test('a busy supplier costs no try', async () => {
@@ -190,7 +190,7 @@ test('a product that fails three times is given up, and a person can ask for it 
   expect(reasons).toEqual([again, again, '최대 3회 시도를 마쳤습니다.', again])
   expect(log.map(({ code }) => code)).toContain('PREPARE_ABANDONED')
   now += DAY
-  expect(preparation.pendingProductPreparation(STORE)).toEqual([])
+  expect(preparation.kept.get(STORE)).toEqual([])
 })
 
 test('words that cannot be found are not looked for again', async () => {
@@ -217,7 +217,7 @@ test('when a group cannot be registered, the run ends and nothing is lost', asyn
   expect(error).toEqual(new Error('center closed'))
   expect(failed).toHaveLength(6)
   expect(failed[0]).toMatchObject({ productId: 'WN00021', reason: '상품 등록 실패: center closed' })
-  expect(preparation.pendingProductPreparation(STORE)).toHaveLength(6)
+  expect(preparation.kept.get(STORE)).toHaveLength(6)
 })
 
 test('products that a marketplace only collects are not told as failed', async () => {
@@ -239,7 +239,7 @@ test('a damaged queue is kept aside', async () => {
   await prepare([])
   const file = join(folder, 'product-prepare', 'store_1.json')
   writeFileSync(file, JSON.stringify([{ productId: 'WQ00001', state: 'pending', tries: 4, createdAt: 1 }]))
-  expect(preparation.pendingProductPreparation(STORE)).toEqual([])
+  expect(preparation.kept.get(STORE)).toEqual([])
   expect(readdirSync(join(folder, 'product-prepare'))).toEqual([expect.stringContaining('corrupt')])
   expect(log).toContainEqual(expect.objectContaining({ code: 'PREPARE_QUEUE_CORRUPT' }))
 })

@@ -21,7 +21,7 @@ import {
   StoreSetupError,
 } from '../../market/products/registration'
 import { poolWith } from '../../market/products/fake-run'
-import { CodeQueue } from '../preparation/code-queue'
+import { KeptCodes } from '../preparation/kept-codes'
 import type { PrepareProducts } from '../../market/products/preparation'
 import { RegistrationGuard } from './guard'
 import { ProductRegistration } from './product-registration'
@@ -53,9 +53,9 @@ let pool: PreparedProduct[]
 const prepareProducts = vi.fn<PrepareProducts>(async () => [])
 const folder = mkdtempSync(join(tmpdir(), 'codes-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
-const queue = () => new CodeQueue({ folder, clock }, storeId)
-/** Codes that later runs are to register. */
-const kept = () => queue().productIds
+const keptCodes = new KeptCodes({ folder, clock: { now: () => clock.now() } })
+/** Those that later runs are to register. */
+const kept = () => keptCodes.get(storeId)
 let runTasks: ReturnType<typeof vi.fn<(storeId: string) => Promise<void>>>
 let registration: ProductRegistration
 
@@ -87,10 +87,7 @@ beforeEach(() => {
     pool: {
       ...poolWith(() => pool),
       prepareProducts: (...request) => prepareProducts(...request),
-      codes: {
-        keep: (_storeId, some) => queue().ask(some, true),
-        drop: (_storeId, some) => queue().remove(some),
-      },
+      codes: keptCodes,
     },
     records,
     guard: new RegistrationGuard({
@@ -161,6 +158,21 @@ test('named products that a run does not get to are left to the next one', async
   }
   await registration.registerProducts(storeId, { ids: codes })
   expect(kept()).toEqual(['W000005'])
+})
+
+test('a named product that was not to blame has three tries', async () => {
+  work = async ({ choose, result }) => {
+    for (const { productId } of await choose(async () => () => undefined)) {
+      result.excluded.push({ productId, reason: '이미지 서버 응답 없음', again: true })
+    }
+  }
+  await registration.registerProducts(storeId, { ids: ['W000001'] })
+  for (const left of [1, 0]) {
+    expect(kept()).toEqual(['W000001'])
+    // oxlint-disable-next-line no-await-in-loop -- one try after another
+    await registration.registerProducts(storeId, { ids: kept() }, { resumePreparation: true })
+    expect(kept()).toHaveLength(left)
+  }
 })
 
 test('codes wait for a day, and longer while runs get on with them', async () => {

@@ -2,13 +2,10 @@ import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import type { RegistrationRequest } from '../../../shared/products/registration-record'
 import { chooseFromPool, type ChooseProducts, type PoolChoiceDeps } from '../../market/products/pool-choice'
 import type { RegistrationRun } from '../../market/products/registration'
+import type { KeptCodes } from '../preparation/kept-codes'
 
 export interface RunChoiceDeps extends PoolChoiceDeps {
-  /** Codes that a person has named and that are not registered yet. Filling the store goes on with them. */
-  codes: {
-    keep: (storeId: string, productIds: readonly string[]) => void
-    drop: (storeId: string, productIds: readonly string[]) => void
-  }
+  codes: Pick<KeptCodes, 'keep' | 'fail' | 'drop'>
 }
 
 interface Chosen extends Pick<RegistrationRun, 'storeId' | 'store' | 'options' | 'result' | 'report'> {
@@ -62,19 +59,23 @@ export class RunChoice {
     if (this.#named.length === 0) return
     const { storeId, options, result } = this.run
     const { codes } = this.deps
-    const settled = new Set(
-      [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
-    )
+    const named = new Set(this.#named)
+    const leftOut = [...result.failed, ...result.excluded].filter(({ productId }) => named.has(productId))
+    const failed = leftOut.filter(({ again }) => again)
     try {
-      const sent = underWay(storeId)
-      const isDone = (productId: string) => settled.has(productId) || sent.has(productId)
+      const tried = new Set([
+        ...[...result.registered, ...leftOut].map(({ productId }) => productId),
+        ...underWay(storeId),
+      ])
+      const left = this.#named.filter((productId) => !tried.has(productId))
+      const kept = new Set([...left, ...failed.map(({ productId }) => productId)])
+      const done = this.#named.filter((productId) => !kept.has(productId))
+      codes.fail(storeId, failed)
+      codes.drop(storeId, done)
       // Codes are kept for a day. While runs get on with them, that begins anew.
-      if (options.resumePreparation && !this.#named.some(isDone)) return
-      codes.drop(storeId, this.#named)
-      codes.keep(
-        storeId,
-        this.#named.filter((productId) => !isDone(productId)),
-      )
+      if (options.resumePreparation && done.length === 0) return
+      codes.drop(storeId, left)
+      codes.keep(storeId, left)
     } catch {
       // The next run finds them registered.
     }

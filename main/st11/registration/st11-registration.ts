@@ -13,7 +13,7 @@ import type { StoreSettingsView } from '../../../shared/stores/store-record'
 import { centerSetupSaved } from '../../../shared/stores/stores'
 import type { Clock } from '../../base/clock'
 import { codeOf, messageOf } from '../../base/errors'
-import { classifyFollowUp } from '../../diagnostics/classify'
+import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DailyCounts, StoreRests } from '../../market/products/limits'
@@ -179,7 +179,9 @@ export class St11Registration implements MarketRegistration {
         [...result.registered, ...result.failed, ...result.excluded].map(({ productId }) => productId),
       )
       for (const { productId, title: productName } of products) {
-        if (!settled.has(productId)) result.failed.push({ productId, productName, reason: message })
+        if (settled.has(productId)) continue
+        const isToBlame = classifyError(error) === 'business'
+        result.failed.push({ productId, productName, reason: message, ...(!isToBlame && { again: true }) })
       }
       const status = error instanceof St11RequestError ? error.status : 0
       const cls = classifyFollowUp(error)

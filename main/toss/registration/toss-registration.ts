@@ -230,7 +230,7 @@ export class TossRegistration implements MarketRegistration {
       if (classifyError(error) === 'auth' || codeOf(error) === 'REGISTRATION_REFUSED') throw error
       const { productId, title: productName } = product
       const reason = messageOf(error, '토스 상품 등록 실패')
-      run.result.failed.push({ productId, productName, reason })
+      run.result.failed.push({ productId, productName, reason, ...(!isRefusal(error) && { again: true }) })
       return { error }
     }
   }
@@ -263,7 +263,8 @@ export class TossRegistration implements MarketRegistration {
       filled = await form.fill(page, product)
     } catch (error) {
       if (isLimited(error) || hadNoTurn(error) || classifyError(error) === 'auth') throw error
-      leaveOut(messageOf(error, '토스 상품 준비 실패'))
+      const reason = messageOf(error, '토스 상품 준비 실패')
+      result.excluded.push({ productId, productName, reason, ...(!isRefusal(error) && { again: true }) })
       return { error }
     }
     // Preparing has taken a while.
