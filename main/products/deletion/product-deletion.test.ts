@@ -26,9 +26,8 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
   const told: DeletionProgress[] = []
   const removeIds = vi.fn()
   const refreshStoreOrders = vi.fn()
-  const withCenter = vi.fn((_storeId, work) =>
-    work({ accountId: 'mine', run: (task: (given: DeletePort) => unknown) => task(port) }),
-  )
+  const run = vi.fn((task: (given: DeletePort) => unknown) => task(port))
+  const withCenter = vi.fn((_storeId, work) => work({ accountId: 'mine', run }))
   const market = { deletion: { progressTimeoutMs: 3 * MINUTE, soldByOrders: true, withCenter } as const }
   const readLatestOrders = vi.fn(async (_storeId: string) => true)
   const productOperations = new ProductOperations()
@@ -71,6 +70,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     removeIds,
     refreshStoreOrders,
     readLatestOrders,
+    run,
     withCenter,
     ended,
   }
@@ -198,6 +198,18 @@ test('a product that sells between the plan and its turn stays', async () => {
   await deletion.previewProductDeletion('shop', oldest(1))
   expect(orders).toHaveBeenCalledTimes(11)
   expect(readdirSync(sold)).toEqual(['shop.json', expect.stringMatching(/^shop\.json\.corrupt-/)])
+})
+
+test('orders need not wait for the whole first reading of the sales', async () => {
+  const steps = new Set<number>()
+  const { deletion, run } = setup({
+    async orders() {
+      steps.add(run.mock.calls.length)
+      return []
+    },
+  })
+  await deletion.previewProductDeletion('shop', oldest(1))
+  expect(steps.size).toBe(5)
 })
 
 test('nothing is deleted when the sales or the visits cannot be read', async () => {

@@ -16,11 +16,11 @@ import { diag } from '../../diagnostics/diag'
 import type { AutomationLeaseManager } from '../../market/automation-lease'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { DeletionCenter, LastChecks, MarketDeletion } from '../../market/products/deletion'
+import type { DeletePort, DeletionCenter, LastChecks, MarketDeletion } from '../../market/products/deletion'
 import { batchesOf, executeDeletion } from './execution'
 import { planDeletion } from './plan'
 import type { PopularProducts } from './popular-products'
-import type { SalesHistory } from './sales-history'
+import type { KnownSales, SalesHistory } from './sales-history'
 
 const REVIEW_MS = 30 * MINUTE
 
@@ -213,10 +213,9 @@ export class ProductDeletion {
   }
 
   async #plan(storeId: string, center: DeletionCenter, request: DeleteRequest): Promise<DeletionPlan> {
-    const { sales, popular } = this.deps
+    const { popular } = this.deps
     const { accountId } = center
-    // The first reading takes long, so it has a step of its own.
-    const history = await center.run((port) => sales.refresh(storeId, port, accountId))
+    const history = await this.#withSales(storeId, center, async (_port, sales) => sales)
     return center.run(async (port) =>
       planDeletion({
         port,
@@ -228,12 +227,28 @@ export class ProductDeletion {
     )
   }
 
+  /** One step in the center with all sales up to now. Reading them may take several steps before. */
+  async #withSales<Result>(
+    storeId: string,
+    { accountId, run }: DeletionCenter,
+    work: (port: DeletePort, sales: KnownSales) => Promise<Result>,
+  ): Promise<Result> {
+    for (;;) {
+      // oxlint-disable-next-line no-await-in-loop -- one part after another
+      const done = await run(async (port) => {
+        const sales = await this.deps.sales.refresh(storeId, port, accountId)
+        return sales && { result: await work(port, sales) }
+      })
+      if (done) return done.result
+    }
+  }
+
   #execute(
     { storeId, options }: Run,
     center: DeletionCenter,
     targets: readonly DeleteTarget[],
   ): Promise<DeletionResult> {
-    const { clock, lease, sales, readLatestOrders } = this.deps
+    const { clock, lease, readLatestOrders } = this.deps
     const { accountId } = center
     const { progressTimeoutMs, soldByOrders } = this.#market(storeId)
     this.#publish(storeId, { stage: 'deleting', batches: batchesOf(targets.length) })
@@ -250,9 +265,9 @@ export class ProductDeletion {
           throw new CodedError('ORDERS_UNKNOWN', message, { cls: 'upstream' })
         }
         await options.lookAgain?.()
-        return center.run(async (port) => {
+        return this.#withSales(storeId, center, async (port, sales) => {
           if (options.automatic) this.#guard(storeId)
-          return work(port, await sales.refresh(storeId, port, accountId))
+          return work(port, sales)
         })
       },
       probe: center.run,

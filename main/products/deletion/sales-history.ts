@@ -12,7 +12,7 @@ import type { Clock } from '../../base/clock'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import type { DeletePort } from '../../market/products/deletion'
 
-type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
+export type KnownSales = Pick<SoldHistory, 'products' | 'coveredFrom'>
 
 /** Collections of orders are never newer than this anyway. */
 const CLOCK_TOLERANCE_MS = 10 * MINUTE
@@ -29,10 +29,15 @@ export class SalesHistory {
   constructor(private readonly deps: SalesHistoryDeps) {}
 
   /**
-   * Returns the sales up to now. Call it in a step of the store's center. Rejects when they are not known completely:
-   * nothing may be deleted then.
+   * Returns the sales up to now, or undefined when more is left to read: a busy store's first reading takes minutes, for
+   * which its orders must not wait. Call it in a step of the store's center, and again in another one. Rejects when the
+   * sales are not known completely: nothing may be deleted then.
    */
-  async refresh(storeId: string, port: Pick<DeletePort, 'orders'>, accountId: string): Promise<KnownSales> {
+  async refresh(
+    storeId: string,
+    port: Pick<DeletePort, 'orders'>,
+    accountId: string,
+  ): Promise<KnownSales | undefined> {
     const startedAt = this.deps.clock.now()
     if (port.orders === undefined) {
       // The rows tell what has sold until today, by this computer's clock.
@@ -47,8 +52,8 @@ export class SalesHistory {
       // oxlint-disable-next-line no-await-in-loop -- one after another
       const orders = await port.orders(window)
       history = mergeSoldWindow(history, { ...window, accountId, startedAt, orders })
-      // After each part, so that a first reading that breaks off goes on from there.
-      this.#save(file, history)
+      // What can't be written is read again next time, so the rest is read at once.
+      if (this.#save(file, history) && window.to < startedAt) return undefined
     }
     if (history === undefined || !historyComplete(history, accountId, startedAt)) {
       throw new Error('판매 이력을 끝까지 확인하지 못해 삭제하지 않았습니다.')
@@ -65,11 +70,13 @@ export class SalesHistory {
     return reading.state === 'read' ? reading.content : undefined
   }
 
-  #save(file: string, history: SoldHistory) {
+  /** Returns whether that succeeded. */
+  #save(file: string, history: SoldHistory): boolean {
     try {
       writeState(file, { version: 1, ...history, products: Object.fromEntries(history.products) })
+      return true
     } catch {
-      // It is only read again next time.
+      return false
     }
   }
 }
