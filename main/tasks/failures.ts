@@ -15,7 +15,10 @@ import { urgencyOf } from './task-types'
 const QUICK_ATTEMPTS = 3
 /** After each further failure the to-do waits longer, and then for a person. */
 const RETRY_WAITS = [1, 3, 6, 12]
-/** While a marketplace is down, what is sold out uses up no try: it must not be sold for hours once the shop is back. */
+/**
+ * While a marketplace is down no try is used up: neither what is sold out nor an old price may be on sale for hours once
+ * the shop is back.
+ */
 const SOLD_OUT_WAIT = 15 * MINUTE
 
 /** Whether the to-do has failed and its next try is not due yet, or is up to a person. */
@@ -38,10 +41,11 @@ export const titleOf = ({ title, storeId }: Store): string => title || storeId
 
 /** Counts a failed attempt, and decides when the next one is due. */
 export function countFailure(task: LocalTask, { error, now, store, itemKey, isNamed }: Failure) {
-  const isOutage = urgencyOf(task) !== 'later' && isPassing(error)
+  const isOutage = isPassing(error)
   const attempts = Math.min((task.attempts ?? 0) + 1, isOutage ? QUICK_ATTEMPTS : Number.POSITIVE_INFINITY)
   const message = `${isNamed && store ? `${titleOf(store)}: ` : ''}${messageOf(error)}`
-  const wait = isOutage ? SOLD_OUT_WAIT : (RETRY_WAITS[attempts - QUICK_ATTEMPTS] ?? 0) * HOUR
+  const isSoldOut = urgencyOf(task) !== 'later'
+  const wait = isOutage && isSoldOut ? SOLD_OUT_WAIT : (RETRY_WAITS[attempts - QUICK_ATTEMPTS] ?? 0) * HOUR
   const next =
     wait === 0
       ? "자동 재시도를 마쳤습니다. 센터에서 확인한 뒤 '다시 시도'를 누르세요"

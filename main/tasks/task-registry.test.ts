@@ -164,12 +164,20 @@ test('failures are tried again ever later, and then by a person only', async () 
   expect(book.tasks[0]?.state).toBe('done')
 })
 
-test('while a center is down, what is sold out uses up no try, and most to-dos wait without asking', async () => {
+test.each([
+  { what: 'what is sold out', of: notice, wait: '15분', ms: HOUR / 4 },
+  {
+    what: 'a new price',
+    of: (id: string, more: object, payload: object) => price(id, START, 100, more, payload),
+    wait: '1시간',
+    ms: HOUR,
+  },
+])('while a center is down, $what uses up no try, and most to-dos wait without asking', async (kind) => {
   const { registry, book, next, clock, calls } = openTasks({ products: ofCodes(0, 1, 2, 3, 4) })
   const down = () => new CodedError('HTTP', 'HTTP 503', { cls: 'upstream' })
   const isDown = Array.from({ length: 400 }, down)
   next.find = isDown
-  registry.take(codes.map((itemKey) => notice(itemKey, {}, { itemKey })))
+  registry.take(codes.map((itemKey) => kind.of(itemKey, {}, { itemKey })))
   await registry.worked()
   expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(3)
   expect(book.tasks.map(({ attempts }) => attempts)).toEqual([1, 1, 0, 0, 0])
@@ -179,9 +187,9 @@ test('while a center is down, what is sold out uses up no try, and most to-dos w
     // oxlint-disable-next-line no-await-in-loop
     await registry.retry()
   }
-  expect(book.attention()[0]?.result).toContain('HTTP 503 — 15분 뒤 자동으로 다시 시도합니다')
+  expect(book.attention()[0]?.result).toContain(`HTTP 503 — ${kind.wait} 뒤 자동으로 다시 시도합니다`)
   isDown.length = 0
-  await clock.advance(HOUR / 4)
+  await clock.advance(kind.ms)
   await registry.retry()
   expect(book.tasks.map((task) => task.state)).toEqual(codes.map(() => 'done'))
 })
