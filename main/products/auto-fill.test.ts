@@ -114,9 +114,16 @@ test('what is unfinished and what a person has named comes first, whatever is sw
   expect(asked).toEqual([])
   codes = ['W000001']
   unfinished.add('b')
+  const named = ['a', { ids: codes }, { resumePreparation: true }]
   await fill.run()
-  expect(register.mock.calls).toEqual([['a', { ids: codes }, { resumePreparation: true }]])
+  expect(register.mock.calls).toEqual([named])
   expect(asked).toEqual(['login a', 'login b', 'complete b'])
+  // Only this computer knows what was named here. Everything else is done by another one.
+  isOwner = false
+  settings.autoFillPaused = {}
+  await fill.run()
+  expect(register.mock.calls).toEqual([named, named])
+  expect(asked.slice(3)).toEqual(['login a'])
 })
 
 test('what a person has named waits while the store may get nothing more today', async () => {

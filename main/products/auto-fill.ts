@@ -37,11 +37,10 @@ export class AutoFill {
    * one has not reached.
    */
   readonly run = async () => {
-    const { market, automationOwner, listStores } = this.deps
+    const { market, listStores } = this.deps
     for (const store of await listStores()) {
       const { storeId } = store
       if (!isOurs(store) || marketOf(store) !== market || this.#serving.has(storeId)) continue
-      if (!automationOwner()) return
       this.#serving.add(storeId)
       try {
         // oxlint-disable-next-line no-await-in-loop -- registrations take turns anyway
@@ -66,14 +65,14 @@ export class AutoFill {
   readonly isIncomplete = async (storeId: string): Promise<boolean> => (await this.#missing(storeId)) > 0
 
   async #serve(storeId: string) {
-    const { filling, registration, isBusy, checkStatus, register } = this.deps
+    const { filling, registration, automationOwner, isBusy, checkStatus, register } = this.deps
     const { unfinished, mostProducts, takesMore } = filling
     if (isBusy(storeId) || registration.rests?.isOn(storeId)) return
-    const isNeeded =
-      unfinished?.has(storeId) || this.#codesToFinish(storeId).length > 0 || this.#mayFill(storeId)
+    const isUnfinished = () => automationOwner() && unfinished?.has(storeId)
+    const isNeeded = isUnfinished() || this.#codesToFinish(storeId).length > 0 || this.#mayFill(storeId)
     if (!isNeeded || (await checkStatus(storeId)).state !== 'logged-in') return
     await this.#finishCodes(storeId)
-    if (unfinished?.has(storeId)) await unfinished.complete(storeId)
+    if (isUnfinished()) await unfinished?.complete(storeId)
     if (!this.#mayFill(storeId)) return
     const missing = await this.#missing(storeId)
     if (missing === 0 || (takesMore && !(await takesMore(storeId)))) return
@@ -83,7 +82,7 @@ export class AutoFill {
     await register(storeId, { count }, { automatic: true })
   }
 
-  /** A person wants them, so it does not matter what is switched on. */
+  /** A person wants them, and only this computer knows it: it does not matter what is switched on, nor where. */
   async #finishCodes(storeId: string) {
     const { filling, register } = this.deps
     const ids = [...this.#codesToFinish(storeId)]
@@ -108,8 +107,9 @@ export class AutoFill {
   }
 
   #mayFill(storeId: string): boolean {
-    const { registration, settings } = this.deps
+    const { registration, settings, automationOwner } = this.deps
     return (
+      automationOwner() &&
       isFilled(settings(), storeId) &&
       !isPaused(settings(), storeId) &&
       this.#isOpen(storeId) &&

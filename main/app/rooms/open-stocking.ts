@@ -61,7 +61,8 @@ export function openStocking(
       every: filling.every,
       mayOverlap: true,
       first: delayIn(STARTUP_DELAY.autoFill),
-      where: 'owner',
+      // Elsewhere it only goes on with what a person has asked for.
+      where: 'signed-in',
       run: fill.run,
       failed(error) {
         const message = '자동 채우기 스토어 목록을 가져오지 못했습니다'
