@@ -32,6 +32,22 @@ test('what a person starts waits for one change of a product, not for all that f
   operations.beginCenterProductOperation('one', 'stock')()
 })
 
+test('changes that persons ask for follow the present one, one after another, and go before all others', async () => {
+  const end = operations.beginCenterProductOperation('one', 'stock')
+  const asked = [operations.beginAskedChange('one'), operations.beginAskedChange('one')]
+  end()
+  for (const change of asked) {
+    // oxlint-disable-next-line no-await-in-loop
+    const endAsked = await change
+    expect(() => operations.beginCenterProductOperation('one', 'stock')).toThrow('진행 중')
+    endAsked()
+  }
+  operations.beginCenterProductOperation('one', 'stock')()
+  const endDeletion = operations.beginCenterProductOperation('one', 'delete')
+  await expect(operations.beginAskedChange('one')).rejects.toThrow('상품 삭제가 진행 중이라')
+  endDeletion()
+})
+
 test('a registration that waits between two products still counts as one', () => {
   const end = operations.beginCenterProductOperation('one', 'register')
   operations.markCenterRegisterGap('one', true)

@@ -27,9 +27,27 @@ export class ProductOperations {
    * instead of waiting. Returns the function that ends the operation.
    */
   beginCenterProductOperation(storeId: string, kind: ProductOperationKind): () => void {
+    const isHeldUp = kind === 'stock' && !this.#running.has(storeId) && this.#waiting.has(storeId)
+    if (isHeldUp) throw refused('register', kind)
+    return this.#begin(storeId, kind)
+  }
+
+  /** Begins a change of a product that a person has asked for. It waits for the present one, and goes before all others. */
+  async beginAskedChange(storeId: string): Promise<() => void> {
+    for (;;) {
+      // oxlint-disable-next-line no-await-in-loop -- another person's request may have been faster
+      const goOn = await this.pauseChanges(storeId)
+      try {
+        if (this.centerProductOperation(storeId) !== 'stock') return this.#begin(storeId, 'stock')
+      } finally {
+        goOn()
+      }
+    }
+  }
+
+  #begin(storeId: string, kind: ProductOperationKind): () => void {
     const other = this.#running.get(storeId)
     if (other !== undefined) throw refused(other.kind, kind)
-    if (kind === 'stock' && this.#waiting.has(storeId)) throw refused('register', kind)
     const own = { kind }
     this.#running.set(storeId, own)
     return () => {

@@ -89,7 +89,10 @@ test('a change has the store to itself, and leaves it free again', async () => {
   const end = productOperations.beginCenterProductOperation('n', 'register')
   await expect(source.setPrices(naver, 'W000001', [])).rejects.toThrow('상품 등록이 진행 중이라')
   end()
-  await expect(source.soldOut(naver, 'W000001')).rejects.toThrow('센터 오류')
+  const endChange = productOperations.beginCenterProductOperation('n', 'stock')
+  const soldOut = source.soldOut(naver, 'W000001')
+  endChange()
+  await expect(soldOut).rejects.toThrow('센터 오류')
   expect(await source.setPrices(naver, 'W000001', [])).toMatchObject({ productCode: 'n' })
   // The marketplace wants a pause: all further changes hear the same, and none is sent.
   for (const code of ['W000429', 'W000001']) {

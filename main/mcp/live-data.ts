@@ -35,7 +35,7 @@ interface LiveDataDeps extends Pick<McpDataSource, Given> {
   /** Our stores, fresh from the backend. */
   listStores: () => Promise<readonly CollectorStore[]>
   api: Pick<KovelaApi, 'productsByIds' | 'listErrorReports' | 'getErrorReport'>
-  productOperations: Pick<ProductOperations, 'beginCenterProductOperation'>
+  productOperations: Pick<ProductOperations, 'beginAskedChange'>
   edits: Readonly<Record<MarketplaceType, AskedProductEdits>>
   /** Throws why the marketplace gets no requests for now, and until when. */
   assertOpen: (market: MarketplaceType) => void
@@ -65,16 +65,19 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
     return false
   }
 
-  /** Nothing else may change the store's products meanwhile. Throws at once when something does. */
+  /**
+   * Nothing else may change the store's products meanwhile. Throws when they are being registered or deleted: that takes
+   * long. Changes that follow the supplier let this one in between.
+   */
   const exclusively = async <Result>(
     { storeId, marketplace }: ProductStore,
     change: () => Promise<Result>,
   ) => {
-    // An agent may still be at work on a long list.
-    if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')
-    assertOpen(marketplace)
-    const end = productOperations.beginCenterProductOperation(storeId, 'stock')
+    const end = await productOperations.beginAskedChange(storeId)
     try {
+      // An agent may still be at work on a long list.
+      if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')
+      assertOpen(marketplace)
       return await change()
     } catch (error) {
       // The bare status tells nobody when to try again.
