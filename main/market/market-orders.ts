@@ -14,6 +14,8 @@ export interface CollectionRun {
 
 /** Reads the orders of one marketplace. */
 export interface MarketOrders {
+  /** Its lists hide receivers, which are asked for once and kept. */
+  readonly keepsReceivers?: boolean
   /** Stores with the same group are read together. */
   groupOf(store: CollectorStore): string
   /**

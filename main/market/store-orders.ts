@@ -36,7 +36,7 @@ export interface FailedReading {
 }
 
 /** What is special about the orders of one marketplace; `StoreOrders` does the rest. */
-export interface OrderSource<Page> extends Pick<MarketOrders, 'confirmed' | 'forget'> {
+export interface OrderSource<Page> extends Pick<MarketOrders, 'confirmed' | 'forget' | 'keepsReceivers'> {
   readonly market: Exclude<MarketArea, 'smartstore'>
   /** `sold` must hear of every product on the pages that are read. */
   read(
@@ -67,6 +67,10 @@ interface StoreOrdersDeps<Page> {
  */
 export class StoreOrders<Page> implements MarketOrders {
   constructor(private readonly deps: StoreOrdersDeps<Page>) {}
+
+  get keepsReceivers(): boolean | undefined {
+    return this.deps.source.keepsReceivers
+  }
 
   groupOf({ storeId }: CollectorStore): string {
     return storeId

@@ -63,7 +63,9 @@ export function openOrders(
         refreshStoreOrders: (storeId) => collector.refreshStoreOrders([storeId]),
         // The seller sends goods to this address.
         getSheet: current(async (storeId, orderNo: string) => {
-          await collector.renewOrderSheet(storeId, orderNo)
+          const { marketplaceType = 'naver' } = collector.getOrderSheet(storeId, orderNo)
+          if (markets[marketplaceType].orders.keepsReceivers)
+            await collector.renewOrderSheet(storeId, orderNo)
           return collector.getOrderSheet(storeId, orderNo)
         }),
       },

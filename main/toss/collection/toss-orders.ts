@@ -59,6 +59,7 @@ const URGENT_DAYS = 2
  */
 export class TossOrders implements OrderSource<TossPage> {
   readonly market = 'toss'
+  readonly keepsReceivers = true
   readonly #memory = new Map<string, StoreMemory>()
 
   constructor(private readonly deps: { clock: Pick<Clock, 'now'> }) {}
