@@ -23,7 +23,10 @@ async function outcome(
     // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- nothing else of a store is read
     return stores as Store[]
   }
-  const pauseChanges = async () => () => {}
+  const pauseChanges = async () => {
+    if (name.startsWith('preview')) throw new Error('A look holds nothing up')
+    return () => {}
+  }
   const deletion = deletionActions({
     listStores,
     pauseChanges,
@@ -77,6 +80,7 @@ test.each<[keyof Actions, unknown, unknown, Partial<Options>?]>([
   ['deleteProducts', oldest, ['ours', oldest]],
   ['deleteProducts', { count: 1.5, order: 'oldest' }, 'INVALID_REQUEST'],
   ['previewProductDeletion', { count: 5, order: 'newest' }, 'INVALID_REQUEST'],
+  ['previewProductDeletion', oldest, ['ours', oldest]],
   ['deleteReviewedProducts', ['123456789012345'], ['ours', ['123456789012345']]],
   ['deleteReviewedProducts', ['1234567890123456'], 'INVALID_REQUEST'],
   ['deleteReviewedProducts', [], 'INVALID_REQUEST'],

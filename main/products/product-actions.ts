@@ -70,6 +70,8 @@ const checkedActions =
   <Request, Result>(
     isValid: Check<Request>,
     work: (storeId: string, request: Request) => Result | Promise<Result>,
+    /** It may look for minutes, and what sells out meanwhile must go off sale. */
+    onlyLooks = false,
   ) =>
   async (storeId: string, request: unknown): Promise<IpcResult<Result>> => {
     const { code, name } = kinds[kind]
@@ -80,14 +82,14 @@ const checkedActions =
     }
     const foreign = await notOurs(storeId, listStores)
     if (foreign !== undefined) return refusal('STORE_MANAGED_BY_WEB', foreign)
-    const goOn = await pauseChanges(storeId)
+    const goOn = onlyLooks ? undefined : await pauseChanges(storeId)
     try {
       return { ok: true, data: await work(storeId, request) }
     } catch (error) {
       const changed = codeOf(error) === 'CONTRACT_CHANGED'
       return refusal(changed ? 'CONTRACT_CHANGED' : code, messageOf(error, `상품 ${name} 실패`))
     } finally {
-      goOn()
+      goOn?.()
     }
   }
 
@@ -104,7 +106,7 @@ async function notOurs(storeId: string, listStores: ListStores): Promise<string 
 export function deletionActions({ deletion, ...deps }: DeletionActionsDeps) {
   const action = checkedActions('deletion', deps)
   return {
-    previewProductDeletion: action(validDeleteRequest, deletion.preview),
+    previewProductDeletion: action(validDeleteRequest, deletion.preview, true),
     deleteProducts: action(validDeleteRequest, deletion.start),
     deleteReviewedProducts: action(isProductNos, deletion.startReviewed),
   }
@@ -121,7 +123,7 @@ export function registrationActions({ isDeleting, registration, ...deps }: Regis
   )
   return {
     addRandomProducts: action(isCounted, registration.start),
-    previewRandomProducts: action(isCounted, registration.preview),
+    previewRandomProducts: action(isCounted, registration.preview, true),
     registerReviewedProducts: action(isCodes, registration.startReviewed),
     registerByOwnerclanCodes: action(isCodes, (storeId, ids) => registration.start(storeId, { ids })),
   }
