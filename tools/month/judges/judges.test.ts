@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
+import { closeSync, openSync } from 'node:fs'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
 import { st11Store, stores } from '../../../stand-ins/seed'
@@ -7,6 +8,7 @@ import { Court } from '../court'
 import { openWorld, type World } from '../world'
 import type { Finding } from './finding'
 import { judgeOrders } from './orders'
+import { ProcessJudge } from './process'
 import { ProductJudge } from './products'
 import { judgeQuestions } from './questions'
 
@@ -100,6 +102,20 @@ test('a question has one answer', () => {
   expect(texts(judgeQuestions(world))).toEqual([
     `${living.title}: the question ${question.id} was answered twice`,
   ])
+})
+
+test('what the application leaves behind: timers, open files and memory', () => {
+  const usage = vi.spyOn(process, 'memoryUsage')
+  const judge = new ProcessJudge()
+  const find = (timers: number, megabytes: number) => {
+    usage.mockReturnValue({ ...process.memoryUsage(), heapUsed: megabytes * 1e6 })
+    return texts(judge.look(timers)).map((text) => /[a-z]+/.exec(text)?.[0])
+  }
+  expect([find(20, 60), find(30, 80)]).toEqual([[], []])
+  const files = Array.from({ length: 20 }, () => openSync(import.meta.filename, 'r'))
+  expect(find(60, 100)).toEqual(['timers', ...(process.platform === 'linux' ? ['files'] : []), 'memory'])
+  for (const file of files) closeSync(file)
+  usage.mockRestore()
 })
 
 test('a fault is named once, when it has lasted while all was well', () => {
