@@ -3,8 +3,6 @@ import type { Sent } from './network'
 import { follow, type Received } from './redirects'
 import type { SimulatedSession } from './session'
 
-const WITHOUT_BODY = new Set([204, 205, 304])
-
 interface FetchingPage {
   session: SimulatedSession
   url: URL
@@ -44,9 +42,52 @@ export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage
     ).catch((error: unknown) => {
       throw signal.aborted ? signal.reason : new TypeError('Failed to fetch', { cause: error })
     })
-    const { status, headers, url } = answer
-    const body = WITHOUT_BODY.has(status) ? null : Buffer.from(answer.body)
-    return Object.defineProperty(new Response(body, { status, headers }), 'url', { value: url.href })
+    return new PageResponse(answer)
+  }
+}
+
+/** Its body has arrived as a whole. Node would read it through streams, and that takes longer than all else here. */
+class PageResponse extends Response {
+  #isRead = false
+
+  constructor(private readonly received: Received) {
+    super(null, received)
+  }
+
+  override get url() {
+    return this.received.url.href
+  }
+
+  override get bodyUsed() {
+    return this.#isRead
+  }
+
+  override clone() {
+    if (this.#isRead) throw new TypeError('The body has been read already')
+    return new PageResponse(this.received)
+  }
+
+  override async arrayBuffer() {
+    return new Uint8Array(Buffer.from(this.#read())).buffer
+  }
+
+  override async text() {
+    const body = this.#read()
+    return typeof body === 'string' ? body : new TextDecoder().decode(body)
+  }
+
+  override async json() {
+    return JSON.parse(await this.text())
+  }
+
+  override async blob() {
+    return new Blob([await this.arrayBuffer()], { type: this.headers.get('content-type') ?? '' })
+  }
+
+  #read() {
+    if (this.#isRead) throw new TypeError('The body has been read already')
+    this.#isRead = true
+    return this.received.body
   }
 }
 
