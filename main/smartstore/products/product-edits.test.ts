@@ -182,6 +182,18 @@ test('a product gets options, also when the answer to that is lost', async () =>
   }
 })
 
+test('a center that is away for a moment has refused no options', async () => {
+  const product = add()
+  const sync = () => edits.sync(storeId, String(product.id), twoColours, {})
+  setup.center.fail(SAVE, { times: 1, status: 503 })
+  await expect(sync()).rejects.toThrow('HTTP 503')
+  expect(await sync()).toMatchObject({ changed: true, converted: expect.any(String) })
+  setup.center.fail(SAVE, { times: 1, status: 500 })
+  expect(await edits.sync(storeId, String(add().id), twoColours, {})).toMatchObject({
+    blocked: expect.stringContaining('거절: HTTP 500'),
+  })
+})
+
 test('a product that cannot get options stays as it was', async () => {
   const refused = add({}, { trouble: 'refused' })
   const result = await edits.sync(storeId, String(refused.id), twoColours, {})
