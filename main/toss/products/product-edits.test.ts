@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { DAY } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import type { OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import { quotePrice } from '../../../shared/products/sale-price'
 import type { Store } from '../../../shared/stores/store-record'
@@ -23,6 +24,9 @@ const store: Store = { storeId, title }
 let setup: Awaited<ReturnType<typeof tossSetup>>
 let edits: TossProductEdits
 let history: SoldHistory
+let orders: OrderLine[] = []
+/** What buyers have ordered since the last collection. */
+let latest: OrderLine[] = []
 const catalog = new Map<string, CatalogRow[]>()
 const removed: string[] = []
 
@@ -36,7 +40,11 @@ beforeAll(async () => {
       removeIds: (_, ids) => void removed.push(...ids),
     },
     sold: { read: () => history },
-    orders: () => [],
+    orders: () => orders,
+    async readLatestOrders() {
+      orders = latest
+      return true
+    },
     obstacle: () => undefined,
   })
 })
@@ -270,6 +278,11 @@ test('of what Toss inspects, only products that have never sold are deleted', as
   Object.assign(shown.product, { inspection: 'IN_PROGRESS', createdAt: now - DAY })
   await expect(edits.zeroStock(storeId, shown.id)).rejects.toMatchObject({ code: 'TOSS_INSPECTION_PENDING' })
   history.coveredFrom = now - 2 * DAY
+  const sellerProductCode = shown.product.form.productManagementCode
+  // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the proof looks at
+  latest = [{ storeId, sellerProductCode, productOrderStatus: 'PAYED' } as OrderLine]
+  await expect(edits.zeroStock(storeId, shown.id)).rejects.toMatchObject({ code: 'TOSS_INSPECTION_PENDING' })
+  latest = []
   await edits.zeroStock(storeId, shown.id)
   expect([shown.product.deletedAt !== undefined, removed]).toEqual([true, [shown.id]])
   // Gone is as good as sold out.

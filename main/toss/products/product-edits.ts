@@ -34,6 +34,8 @@ interface ProductEditsDeps extends SaleProofDeps {
   clock: Pick<Clock, 'now' | 'sleep'>
   center: Pick<TossCenter, 'products'>
   catalog: Pick<RegisteredProducts, 'lookup' | 'removeIds'>
+  /** See `MarketContext`. */
+  readLatestOrders: (storeId: string) => Promise<boolean>
   obstacle: (storeId: string, task: { taskId: string; manual?: boolean }) => TaskObstacle | undefined
 }
 
@@ -69,31 +71,32 @@ export class TossProductEdits implements ProductEdits {
    * Hides the product, because one whose stock is 0 may get some back when an order is cancelled. What Toss inspects can't
    * be changed: it is deleted if it has never sold.
    */
-  zeroStock(storeId: string, id: string): Promise<void> {
-    return this.#work(storeId, '상품 품절', async (page) => {
+  async zeroStock(storeId: string, id: string) {
+    const isInspected = await this.#work(storeId, '상품 품절', async (page) => {
       const detail = await findProduct(page, id)
-      if (detail === undefined) return
-      if (tossInspecting(detail.productInfo.inspectionStatus)) {
-        await this.#deleteInspected(page, storeId, { id, detail })
-        return
-      }
-      if (isOffSale(detail) || (await hidden(page, id))) return
+      if (detail === undefined) return false
+      if (tossInspecting(detail.productInfo.inspectionStatus)) return true
+      if (isOffSale(detail) || (await hidden(page, id))) return false
       const { items, changed } = zeroTossItems(detail.items)
       if (changed) await updateProduct(page, id, stockBody(detail, { items }))
       if (zeroTossItems((await getProduct(page, id)).items).changed) {
         throw new Error('토스 상품 재고가 0으로 저장되지 않았습니다')
       }
+      return false
     })
+    if (!isInspected) return
+    // Somebody may have ordered it since the last collection.
+    if (!(await this.deps.readLatestOrders(storeId))) throw new TossInspectionPendingError()
+    await this.#work(storeId, '상품 품절', (page) => this.#deleteInspected(page, storeId, id))
   }
 
-  async #deleteInspected(
-    page: TossPage,
-    storeId: string,
-    { id, detail }: { id: string; detail: TossProductDetail },
-  ) {
-    const { productManagementCode, regTs } = detail.productInfo
+  async #deleteInspected(page: TossPage, storeId: string, id: string) {
+    const detail = await findProduct(page, id)
+    if (detail === undefined) return
+    const { productManagementCode, regTs, inspectionStatus } = detail.productInfo
     const saleCount = tossSaleProof(this.deps, storeId)(productManagementCode, timeOf(regTs) ?? 0)
-    if (saleCount !== 0) throw new TossInspectionPendingError()
+    // Once it has passed, it can be hidden: the to-do comes again.
+    if (saleCount !== 0 || !tossInspecting(inspectionStatus)) throw new TossInspectionPendingError()
     if ((await deleteAndConfirm(page, id)) === 'kept') {
       throw new Error('토스 검수 상품의 삭제 반영을 확인하지 못했습니다')
     }
