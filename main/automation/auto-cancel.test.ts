@@ -128,10 +128,10 @@ test('one line without a known purchase keeps the whole order from being cancell
   expect([sent, states()]).toEqual([[], ['manual']])
 })
 
-test('a purchase that holds goods of another buyer is not cancelled', async () => {
+test.each(['s', 'another'])('a purchase that also serves an order of store %s is not cancelled', async (storeId) => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
-  work.order('2', boughtAs('OC1'))
+  work.order('2', { ...boughtAs('OC1'), storeId })
   await autoCancel.run()
   expect([sent, states()]).toEqual([[], ['manual']])
 })

@@ -68,7 +68,7 @@ export function doubtOf({
   }
   if (purchaseIds.length === 0) return undefined
   const isShared = lines.some((line) => {
-    if (line.storeId !== cancelled[0]?.storeId || cancelled.includes(line)) return false
+    if (cancelled.includes(line)) return false
     const guessed = (line.ownerclan?.links ?? []).filter(({ matchMethod }) => !isNamed(matchMethod))
     const ids = [...guessed.map(({ purchaseId }) => purchaseId), ...purchasesFor(line, purchases(line))]
     return ids.some((id) => purchaseIds.includes(id))
