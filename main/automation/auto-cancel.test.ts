@@ -128,13 +128,16 @@ test('one line without a known purchase keeps the whole order from being cancell
   expect([sent, states()]).toEqual([[], ['manual']])
 })
 
-test.each(['s', 'another'])('a purchase that also serves an order of store %s is not cancelled', async (storeId) => {
-  const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
-  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
-  work.order('2', { ...boughtAs('OC1'), storeId })
-  await autoCancel.run()
-  expect([sent, states()]).toEqual([[], ['manual']])
-})
+test.each(['s', 'another'])(
+  'a purchase that also serves an order of store %s is not cancelled',
+  async (storeId) => {
+    const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
+    work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+    work.order('2', { ...boughtAs('OC1'), storeId })
+    await autoCancel.run()
+    expect([sent, states()]).toEqual([[], ['manual']])
+  },
+)
 
 test('an approval that could not be sent at all is tried again after a while', async () => {
   const { work, autoCancel, supplier, sent, states } = shop({ OC1: 'paid' })
@@ -339,9 +342,10 @@ test.each<[string, Partial<OrderLine>]>([
   // The marketplace counts the whole line as cancelled then, and nobody would buy the others.
   ['were not bought', CANCELLED],
   ['were refunded already', { ...GONE, ownerclan: { state: 'not-ordered', linkCount: 0 } }],
+  ['are still to be sent', { ...boughtAs('OC1'), claimStatus: 'CANCEL_DONE', isPartClaim: undefined }],
 ])('when only some pieces of a line are cancelled that %s, the seller decides', async (_, change) => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
-  work.order('1', { ...change, quantity: 3, isPartClaim: true })
+  work.order('1', { quantity: 3, isPartClaim: true, ...change })
   await autoCancel.run()
   await autoCancel.run()
   expect([sent, states(), work.notices.length]).toEqual([[], ['manual'], 1])

@@ -91,6 +91,13 @@ test.each<[string, Partial<OrderLine>]>([
   expect(sent).toEqual([])
 })
 
+test('a buyer who wants the goods after all gets their tracking number', async () => {
+  const { work, autoInvoice, sent } = shop()
+  work.order('1', { ...boughtWith(SENT), claimStatus: 'CANCEL_REJECT' })
+  await autoInvoice.run()
+  expect(sent).toHaveLength(1)
+})
+
 test('a number that the seller has sent is not sent again while its result is unclear', async () => {
   const { work, autoInvoice, sent } = shop()
   work.order('1', boughtWith(SENT))

@@ -225,7 +225,7 @@ test('a line that its buyer wants after all, when the rest of the order was boug
   work.notices.length = 0
   await autoOrder.run()
   expect([bought, work.notices]).toEqual([['1'], []])
-  Object.assign(line, { claimStatus: undefined, section: 'action' })
+  Object.assign(line, { claimStatus: 'CANCEL_REJECT', section: 'action' })
   await autoOrder.run()
   await autoOrder.run()
   expect(work.notices.map(({ title }) => title)).toEqual([

@@ -83,6 +83,13 @@ test('what its buyer has cancelled since the last reading is not bought, and nei
   expect([bought, stateOf('1')]).toEqual([['2'], undefined])
 })
 
+test('an order whose buyer wants the goods after all is bought', async () => {
+  const { work, autoOrder, bought, confirmed } = shop()
+  work.order('1', { claimStatus: 'CANCEL_REJECT' })
+  await autoOrder.run()
+  expect([bought, confirmed]).toEqual([['1'], ['1-1']])
+})
+
 test('an order that earns too little is held back, and the seller is told once', async () => {
   const { work, autoOrder, bought } = shop()
   work.settings.autoOrderStores = { s: { enabled: true, minMarginRate: 16, enabledAt: 1 } }

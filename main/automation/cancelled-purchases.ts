@@ -32,6 +32,10 @@ export function mayBeSent(line: OrderLine, lines: readonly OrderLine[]): boolean
   return candidates.some(({ purchaseId }) => !needed.has(purchaseId))
 }
 
+/** The buyer still waits for some pieces of the line. SmartStore shows that by a cancellation that is over. */
+const isPartly = ({ isPartClaim, claimStatus, productOrderStatus }: OrderLine) =>
+  isPartClaim || (productOrderStatus === 'PAYED' && claimStatus === 'CANCEL_DONE')
+
 interface Cancellation {
   cancelled: readonly OrderLine[]
   /** Those whose cancellation is not finished. */
@@ -63,9 +67,7 @@ export function doubtOf({
     return '직접 발주한 주문 · 공급처 취소를 직접 하세요'
   }
   // Bought or not: marketplaces count the whole line as cancelled, so nobody else takes care of the other pieces.
-  if (cancelled.some(({ isPartClaim }) => isPartClaim)) {
-    return '일부 수량만 취소 · 직접 확인 필요'
-  }
+  if (cancelled.some(isPartly)) return '일부 수량만 취소 · 직접 확인 필요'
   if (purchaseIds.length === 0) return undefined
   const isShared = lines.some((line) => {
     if (cancelled.includes(line)) return false

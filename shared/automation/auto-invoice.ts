@@ -1,5 +1,6 @@
 import type { InvoiceItem } from '../orders/actions/action-results'
 import { getShippingCompanyCode } from '../orders/delivery-company'
+import { isClaimed } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { isWithCourier } from '../orders/shipped'
 import { classifyProductCode } from '../ownerclan/product-code'
@@ -35,7 +36,7 @@ export function autoInvoiceEligibility(
   const method = ownerclan?.method
   const isNamed = method === 'sellerNote' || method === 'note' || (method === undefined && appJournalPlaced)
   if (ownerclan?.state !== 'ordered' || !isNamed) return refused('OC 발주 매칭 확인 필요')
-  if (line.section === 'claim' || line.claimStatus) return refused('클레임 주문')
+  if (line.section === 'claim' || isClaimed(line)) return refused('클레임 주문')
   if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
   if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
   if (!deliveryOrderStatus?.trim()) return refused('센터 배송 상태 없음')

@@ -1,6 +1,7 @@
 import type { AutoOrderSetting } from '../account/settings-record'
 import { DAY } from '../base/time'
 import type { MarketplaceType } from '../market/marketplace'
+import { isClaimed } from '../orders/order-category'
 import type { OrderLine } from '../orders/order-line'
 import { isShipped, isWithCourier } from '../orders/shipped'
 import type { OwnerclanSyncState } from '../orders/snapshot'
@@ -32,10 +33,7 @@ export interface AutoOrderEligibilityContext {
 
 /** A paid line that waits for the seller: not confirmed, and nobody wants to cancel it. */
 export const isOpenLine = (line: OrderLine): boolean =>
-  line.productOrderStatus === 'PAYED' &&
-  !line.placingOrderAt &&
-  !line.claimStatus &&
-  line.section === 'action'
+  line.productOrderStatus === 'PAYED' && !line.placingOrderAt && !isClaimed(line) && line.section === 'action'
 
 const isUntouched = (line: OrderLine) => isOpenLine(line) && !line.invoiceNo && !line.supplierManual
 
@@ -56,7 +54,7 @@ export const isWithinWindow = ({ paidAt }: OrderLine, now: number): boolean =>
 /** The seller has confirmed or sent the order meanwhile, and nobody wants to cancel it. */
 export function isSettled(lines: readonly OrderLine[], now: number): boolean {
   const isDone = (line: OrderLine) =>
-    !line.claimStatus && line.section !== 'claim' && (Boolean(line.placingOrderAt) || isShipped(line))
+    !isClaimed(line) && line.section !== 'claim' && (Boolean(line.placingOrderAt) || isShipped(line))
   return lines.length > 0 && lines.every(isDone) && lines.some((line) => isWithinWindow(line, now))
 }
 

@@ -62,6 +62,10 @@ const FINISHED = new Set([
 export const isActiveOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
   !FINISHED.has(line.productOrderStatus) && !line.claimStatus?.endsWith('_DONE')
 
+/** Whether a claim was made on a line and not refused or withdrawn: after that the buyer waits for the goods again. */
+export const isClaimed = ({ claimStatus }: Pick<OrderLine, 'claimStatus'>): boolean =>
+  Boolean(claimStatus) && !claimStatus?.endsWith('REJECT')
+
 /** Whether a line was paid, and its cancellation is finished. What was bought for it nevertheless must be cancelled. */
 export const isCancelledOrder = (line: Pick<OrderLine, 'productOrderStatus' | 'claimStatus'>): boolean =>
   line.productOrderStatus === 'CANCELED' || line.claimStatus?.endsWith('CANCEL_DONE') === true
