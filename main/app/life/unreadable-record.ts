@@ -12,30 +12,26 @@ interface Automation {
   run: () => Promise<void>
 }
 
-/** Runs an automation, and tells the seller when it stands still for a record that only a person can repair. */
+/** Runs an automation. While one of its records can't be read the seller is told, because only a person can repair it. */
 export async function runOnRecords(
   { operation, name, records, run }: Automation,
   { clock, notice }: { clock: Pick<Clock, 'now'>; notice: (notices: LocalNotice[]) => void },
 ) {
-  try {
-    await run()
-  } catch (error) {
-    const reason = records.map(failureOf).find((failure) => failure !== undefined)
-    if (reason !== undefined) {
-      notice([
-        {
-          notificationId: `${operation}:record`,
-          handler: 'human',
-          type: operation,
-          orderSeverity: 'important',
-          title: `${name} 중지 · 기록 파일 확인 필요`,
-          body: reason,
-          createdAt: clock.now(),
-        },
-      ])
-    }
-    throw error
+  const reason = records.map(failureOf).find((failure) => failure !== undefined)
+  if (reason !== undefined) {
+    notice([
+      {
+        notificationId: `${operation}:record`,
+        handler: 'human',
+        type: operation,
+        orderSeverity: 'important',
+        title: `${name} 중지 · 기록 파일 확인 필요`,
+        body: reason,
+        createdAt: clock.now(),
+      },
+    ])
   }
+  await run()
 }
 
 function failureOf(record: () => unknown): string | undefined {

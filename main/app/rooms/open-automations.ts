@@ -45,7 +45,7 @@ export function openAutomations(
   life: Life,
   { orders, stores, ownerclan, actions, logins }: AutomationsOptions,
 ) {
-  const { ordering, client, linked } = ownerclan.services
+  const { ordering, links, client, linked } = ownerclan.services
   const { collector } = orders
   // While the settings cannot be read, nobody knows what the seller has switched off.
   const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
@@ -145,7 +145,7 @@ export function openAutomations(
   ends.add(ownerclan.onOrderByHand((order) => autoOrder.get().manual(order)))
   const automations = [
     { service: autoCancel, operation: 'auto-cancel', name: '자동 취소', others: [ordering] },
-    { service: autoOrder, operation: 'auto-order', name: '자동 발주', others: [ordering] },
+    { service: autoOrder, operation: 'auto-order', name: '자동 발주', others: [ordering, links] },
     { service: autoInvoice, operation: 'auto-invoice', name: '자동 송장', others: [] },
   ]
   for (const { service, operation, name, others } of automations) {
