@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { InvoiceItem, InvoiceResult } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
@@ -89,6 +89,23 @@ test.each<[string, Partial<OrderLine>]>([
   work.order('1', change)
   await autoInvoice.run()
   expect(sent).toEqual([])
+})
+
+test('the seller hears of a parcel that has left without a number, but not at once', async () => {
+  const { work, autoInvoice, sent } = shop()
+  work.order('1', boughtWith({ purchaseId: 'OC1', ocStatus: 'shipped' }))
+  work.order('2', boughtWith({ purchaseId: 'OC2', ocStatus: 'preparing' }))
+  await autoInvoice.run()
+  expect(work.notices).toEqual([])
+  work.pass(3 * HOUR)
+  await autoInvoice.run()
+  await autoInvoice.run()
+  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
+    [],
+    [
+      '송장번호 없이 발송됨 · 직접 확인 필요: 주문 …1 · 오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요',
+    ],
+  ])
 })
 
 test('a buyer who wants the goods after all gets their tracking number', async () => {

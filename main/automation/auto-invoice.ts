@@ -4,7 +4,7 @@ import {
   autoInvoiceKey,
 } from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
-import { DAY } from '../../shared/base/time'
+import { DAY, HOUR } from '../../shared/base/time'
 import { type IpcResult, number, optional, text } from '../../shared/bridge-contract/define'
 import type { MarketArea } from '../../shared/market/marketplace'
 import type {
@@ -24,6 +24,8 @@ import { Rests } from './rests'
 const REGISTERED = '송장 ✓'
 const UNCERTAIN = '송장 등록 결과 확인 필요 · 센터에서 확인하세요'
 const RETENTION = 30 * DAY
+/** The supplier may tell the number later than that the parcel has left. */
+const NUMBER_DELAY = 3 * HOUR
 
 interface AutoInvoiceEntry {
   storeId: string
@@ -84,6 +86,8 @@ export class AutoInvoice {
   readonly #paused = new Set<MarketArea>()
   /** What the seller was asked. */
   readonly #asked = new Set<string>()
+  /** Since when parcels have been on their way without a number, by line. */
+  readonly #unnumbered = new Map<string, number>()
   /** The stores that could not be worked on. */
   readonly #rests: Rests
 
@@ -160,6 +164,7 @@ export class AutoInvoice {
         selected.set(storeId, (selected.get(storeId) ?? new Set()).add(productOrderNo))
       } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
       else if ('parcels' in judged) this.#askForNumber(line, judged.parcels)
+      else if ('unnumbered' in judged) this.#askForDelivery(line)
     }
     for (const [storeId, productOrderNos] of selected) {
       if (this.#stopped || !deps.enabled()) return
@@ -269,6 +274,16 @@ export class AutoInvoice {
   #askForNumber(line: OrderLine, parcels: number) {
     const text = `오너클랜 송장이 ${parcels}개입니다. 송장 등록에서 하나를 직접 입력하세요`
     this.#ask(line, `parcels:${lineKey(line)}`, '송장 여러 개 · 직접 확인 필요', text)
+  }
+
+  #askForDelivery(line: OrderLine) {
+    const key = lineKey(line)
+    const now = this.deps.clock.now()
+    const since = this.#unnumbered.get(key) ?? now
+    this.#unnumbered.set(key, since)
+    if (now - since < NUMBER_DELAY) return
+    const text = '오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요'
+    this.#ask(line, `unnumbered:${key}`, '송장번호 없이 발송됨 · 직접 확인 필요', text)
   }
 
   /** Asks the seller to register the number of a line, once. */

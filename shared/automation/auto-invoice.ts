@@ -17,6 +17,8 @@ export type AutoInvoiceEligibility =
   | { eligible: false; reason: string; unmapped: true; trackingNumber: string }
   /** The line was sent in several parcels, and the marketplace takes one number. */
   | { eligible: false; reason: string; parcels: number }
+  /** It has left, and there is no number: not every supplier sends by courier. */
+  | { eligible: false; reason: string; unnumbered: true }
 
 const refused = (reason: string) => ({ eligible: false, reason }) as const
 
@@ -47,7 +49,10 @@ export function autoInvoiceEligibility(
   const live = withItem.length > 0 ? withItem : links.length > 0 ? links : [ownerclan]
   const numbers = live.map(({ trackingNumber }) => trackingNumber?.trim() ?? '')
   const [trackingNumber, ...others] = new Set(numbers.filter(Boolean))
-  if (trackingNumber === undefined) return refused('OC 송장 대기')
+  if (trackingNumber === undefined) {
+    const waits = refused('OC 송장 대기')
+    return live.every(({ ocStatus }) => ocStatus === 'shipped') ? { ...waits, unnumbered: true } : waits
+  }
   if (numbers.includes('')) return refused('OC 송장 일부 대기')
   if (others.length > 0) {
     return { ...refused('OC 송장 여러 개 · 직접 확인 필요'), parcels: others.length + 1 }
