@@ -92,7 +92,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
     // oxlint-disable-next-line no-await-in-loop
     await settle()
     globalThis.gc?.()
-    if (seller.computer.state === 'on') {
+    if (seller.computer.state !== 'off') {
       for (const finding of processes.look(seller.computer.timers)) court.name(finding)
     }
     say(
