@@ -3,7 +3,6 @@ import { DAY, HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
 import { claim, pay } from '../../../stand-ins/orders/order'
-import type { Item } from '../../../stand-ins/ownerclan/warehouse'
 import { listingsOf } from '../../month/listings'
 import { Seller } from '../../month/seller'
 import { Wellness } from '../../month/wellness'
@@ -12,6 +11,7 @@ import type { SimulatedTime } from '../../simulated/time'
 import type { Figure } from '../figure'
 
 const OPEN_ORDERS = 200
+const MARKETS = /naver|toss|11st/
 
 /** How often the time is looked at while something is awaited. */
 const STEP_MS = SECOND / 10
@@ -27,12 +27,24 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   const desk = new Desk(world)
   await desk.setUp(shops)
 
+  /* oxlint-disable no-await-in-loop -- one after the other */
   const figures: Figure[] = []
-  const add = async (name: string, goal: number | undefined, work: () => Promise<unknown>) => {
-    const { seconds: value, requests, failure } = await desk.measure(work)
+  const add = async (
+    name: string,
+    goal: number,
+    work: () => Promise<unknown>,
+    { times = 1, hosts = MARKETS } = {},
+  ) => {
+    const runs: Measured[] = []
+    while (runs.length < times) {
+      // Otherwise the next run would wait for the pace of the one before.
+      if (times > 1) await desk.rest()
+      runs.push(await desk.measure(work, hosts))
+    }
+    const middle = runs.toSorted((a, b) => a.seconds - b.seconds)[Math.floor(times / 2)]
+    const { seconds: value = Number.NaN, requests, failure } = runs.find((run) => run.failure) ?? middle ?? {}
     figures.push({ name, value, unit: 's', goal, requests, failure })
   }
-  /* oxlint-disable no-await-in-loop -- one after the other */
   for (const [shop, goal] of zip(shops, [13, 6, 12])) {
     await add(`pace-tracking-number-${shop.market}`, goal, () => desk.sendParcel(shop))
     if (shop.market !== 'smartstore') continue
@@ -42,14 +54,12 @@ export async function measurePace(time: SimulatedTime): Promise<Figure[]> {
   for (const [shop, goal] of zip(shops.slice(0, 2), [18, 4])) {
     await add(`pace-cancellation-${shop.market}`, goal, () => desk.approve(shop))
   }
-  await desk.rest()
   for (const [shop, goal] of zip(shops, [13, 9, 28])) {
-    await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId))
+    await add(`pace-collection-${shop.market}`, goal, () => desk.collect(shop.storeId), { times: 5 })
   }
   /* oxlint-enable no-await-in-loop */
   await add('pace-collection-of-five-stores', 80, () => desk.collect())
-  await add('pace-10-price-changes', 45, () => desk.changePrices(10, 'one store'))
-  await add('pace-10-prices-in-several-stores', undefined, () => desk.changePrices(10, 'several stores'))
+  await add('pace-10-price-changes', 45, () => desk.changePrices(10), { hosts: /naver/ })
   desk.end()
   return figures
 }
@@ -81,6 +91,8 @@ interface Measured {
 /** The seller at work, with a stopwatch. */
 class Desk {
   readonly #seller: Seller
+  /** Whose requests count. */
+  #hosts = MARKETS
   #requests = 0
   #lastRequest = 0
   #parcels = 0
@@ -90,7 +102,7 @@ class Desk {
     const heard = world.heard.bind(world)
     world.heard = (call) => {
       // Browsers ask for leave before some requests.
-      const isMarket = /naver|toss|11st/.test(call.host) && call.method !== 'OPTIONS'
+      const isMarket = this.#hosts.test(call.host) && call.method !== 'OPTIONS'
       if (isMarket) {
         this.#requests++
         this.#lastRequest = world.time.now()
@@ -132,8 +144,9 @@ class Desk {
   }
 
   /** Work that returns 'quiet' ends with the last request of all that it has started. */
-  async measure(work: () => Promise<unknown>): Promise<Measured> {
+  async measure(work: () => Promise<unknown>, hosts: RegExp): Promise<Measured> {
     const { time } = this.world
+    this.#hosts = hosts
     this.#requests = 0
     const began = time.now()
     let failure: string | undefined
@@ -170,17 +183,16 @@ class Desk {
     while (await isRunning()) await this.#sleep(STEP_MS)
   }
 
-  /** The supplier raises the prices of so many goods. Resolves when the stores that sell them have followed. */
-  async changePrices(count: number, of: 'one store' | 'several stores'): Promise<string> {
+  /** The supplier raises the prices of goods that only one store sells. Resolves when that has followed. */
+  async changePrices(count: number): Promise<string> {
     const { backend, shops } = this.world
     const sold = shops.map((shop) =>
       listingsOf(this.world, shop).flatMap(({ code, item, state }) =>
         item && state === 'on sale' && code.startsWith('QV_') ? item : [],
       ),
     )
-    const storesOf = (item: Item) => sold.filter((items) => items.includes(item)).length
     const goods = sold
-      .map((items) => items.filter((item) => storesOf(item) > 1 === (of === 'several stores')))
+      .map((items) => items.filter((item) => sold.filter((others) => others.includes(item)).length === 1))
       .find(({ length }) => length >= count)
     if (goods === undefined) throw new Error(`No store has ${count} such goods`)
     for (const item of goods.slice(0, count)) {
