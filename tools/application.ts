@@ -53,6 +53,17 @@ function agentsBeside(program: string) {
   return agents
 }
 
+type Line = { id: number; ok: boolean; value: unknown; message: string } | { event: string }
+
+/** Undefined for half a line, which the application leaves when it is killed. */
+function lineIn(text: string): Line | undefined {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
 export class Application {
   readonly #process: ChildProcess
   readonly #pipe: Duplex
@@ -90,7 +101,7 @@ export class Application {
     this.#pipe = pipe
     this.ended = once(this.#process, 'exit').then(([code]) => code)
     void this.ended.then((code) => this.#fail(new Error(`The application ended (${code}).`)))
-    const lines = createInterface({ input: pipe }).on('line', (line) => this.#receive(JSON.parse(line)))
+    const lines = createInterface({ input: pipe }).on('line', (line) => this.#receive(line))
     // When the application is killed these pipes fail; without a listener the error would end this program too.
     for (const end of [lines, pipe, key]) end.on('error', () => {})
   }
@@ -172,7 +183,9 @@ export class Application {
     return waiting
   }
 
-  #receive(line: { id: number; ok: boolean; value: unknown; message: string } | { event: string }) {
+  #receive(text: string) {
+    const line = lineIn(text)
+    if (line === undefined) return
     if ('event' in line) {
       if (line.event === 'crashed') this.#crashed()
       this.#received.add(line.event)
