@@ -6,14 +6,10 @@ import { orderGroups } from '../../shared/orders/workboard'
 import { drawnKeys, watchKeys } from './drawn-keys'
 import type { FigureGroup } from './figure'
 import { median, medianOf, timed } from './measure'
+import { longestTask } from './page-tasks'
 
 const ORDERS = 5000
 const KEYS = 50
-
-/** Counts tasks over 50 ms. */
-const watchTasks = `
-  globalThis.longTasks = 0
-  new PerformanceObserver((list) => (longTasks += list.getEntries().length)).observe({ type: 'longtask' })`
 
 export const boardFigures: FigureGroup = {
   async orderRules() {
@@ -36,7 +32,7 @@ export const boardFigures: FigureGroup = {
     const stage = await openStage()
     const backend = someBackend()
     backend.orders = someOrders(backend.stores, ORDERS)
-    const screen = await stage.open({ backend, before: watchKeys('beforeinput') + watchTasks })
+    const screen = await stage.open({ backend, before: watchKeys('beforeinput') })
     const { page } = screen
     await screen.press('전체')
     await screen.press('구매확정 숨기기')
@@ -56,22 +52,20 @@ export const boardFigures: FigureGroup = {
       field.value = ''
       field.dispatchEvent(new Event('input'))
     })()`)
-    await page.evaluate('new Promise((resolve) => setTimeout(resolve, 200))')
-    const before = Number(await page.evaluate('longTasks'))
     await page.mouse.move(700, 600)
-    for (let turn = 0; turn < 120; turn++) {
-      await page.mouse.wheel({ deltaY: turn % 3 === 2 ? 8000 : 700 })
-      // oxlint-enable no-await-in-loop
-    }
-    await page.evaluate('new Promise((resolve) => setTimeout(resolve, 200))')
-    const longTasks = Number(await page.evaluate('longTasks')) - before
+    const scrolling = await longestTask(page, async () => {
+      for (let turn = 0; turn < 120; turn++) {
+        await page.mouse.wheel({ deltaY: turn % 3 === 2 ? 8000 : 700 })
+        // oxlint-enable no-await-in-loop
+      }
+    })
     const scrolled = Number(await page.evaluate(`document.querySelector('.order-table').scrollTop`))
     await stage.close()
     if (scrolled < 10_000) throw new Error('The list did not scroll')
     return [
       { name: 'board-search-key-median', value: median(keys), unit: 'ms', goal: 50 },
       { name: 'board-search-key-worst', value: Math.max(...keys), unit: 'ms', goal: 100 },
-      { name: 'board-scroll-tasks-over-50-ms', value: longTasks, unit: 'tasks', goal: 0 },
+      { name: 'board-scroll-longest-task', value: scrolling, unit: 'ms of work', goal: 50 },
     ]
   },
 }
