@@ -92,7 +92,10 @@ export class Seller {
         // Only SmartStore tells how many products there are. Elsewhere those count that the application has registered.
         ({ state, code }) => state !== 'other' && (market === 'smartstore' || /^QV_\w{7}$/.test(code)),
       )
-      fills[storeId] = { enabled: true, mode: 'count', count: length + 5 }
+      // It gets as many new ones as it loses, and nothing else brings them.
+      if (storeId !== exchanging.storeId) {
+        fills[storeId] = { enabled: true, mode: 'count', count: length + 5 }
+      }
       // oxlint-disable-next-line no-await-in-loop -- a person does one after the other
       await this.#chooseDelivery(storeId, market)
     }
