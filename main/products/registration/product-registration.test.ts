@@ -213,6 +213,7 @@ test.each([
     registered: [],
     stopped: market.dailyLimitReason,
   })
+  expect(kept().toSorted()).toEqual('ids' in request ? codes : [])
 })
 
 test('between two products the to-dos of the store run, and nobody else registers', async () => {

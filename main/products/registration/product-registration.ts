@@ -220,7 +220,9 @@ export class ProductRegistration {
     await ready()
     await requireSetup(market, store)
     const most = market.allowance?.(storeId) ?? Number.POSITIVE_INFINITY
+    const { pool } = this.deps
     if (most === 0) {
+      if ('ids' in request) pool.codes.keep(storeId, request.ids)
       result.stopped = market.dailyLimitReason
       return
     }
@@ -235,7 +237,6 @@ export class ProductRegistration {
       await hold.lend(pause, mayGoOn)
       await ready()
     }
-    const { pool } = this.deps
     /** It may take hours. */
     const prepareProducts: PrepareProducts = async (...codes) => {
       let prepared: Awaited<ReturnType<PrepareProducts>> = []
