@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { boughtBefore, pressStep } from '../../testing/action-scenes'
+import { someBackend } from '../../testing/fake-backend'
 import { alikePreview, done, refused, somePreview } from '../../testing/order-actions'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
@@ -77,6 +78,15 @@ test('an order that cannot be bought is marked as bought only by a seller who sa
   await screen.press('직접 발주로 표시')
   await screen.sees('직접 발주로 표시했습니다')
   expect(screen.calls('actions.markSupplierOrdered')).toHaveLength(1)
+})
+
+test('the seller is warned when another computer would buy what was bought elsewhere', async () => {
+  const backend = someBackend()
+  Object.assign(backend.lease, { owner: false, isOwner: false })
+  const screen = await stage.open({ backend })
+  await pressStep(screen, '허생', 'OC 발주')
+  await screen.press('외부에서 직접 발주')
+  await screen.sees('같은 주문을 또 발주하지 않도록')
 })
 
 test('a mark that could not be saved does not become a purchase', async () => {

@@ -8,6 +8,7 @@ import { field } from '../../ui/fields'
 import { money } from '../../ui/formats'
 import { repaint } from '../../ui/repaint'
 import { SETTLE_MS } from '../../ui/settle'
+import { warningOfSecondPurchase } from './bought-elsewhere'
 import { resultArea } from './line-outcomes'
 import { popup, refreshStore, sheetDialog } from './order-popup'
 import { candidateTable } from './supplier-candidates'
@@ -174,7 +175,12 @@ export function supplierDialog(group: WorkGroup): void {
       finished || running || (settling && !chosen) || method === undefined || !canRun[method]()
   }
   update()
-  if (numbers.length > 0) void showPreview()
+  if (numbers.length > 0) {
+    void showPreview()
+    void warningOfSecondPurchase(ownerclanLines).then((warning) =>
+      repaint(view.dialog, () => external.append(...warning)),
+    )
+  }
 
   async function showPreview() {
     let answer
