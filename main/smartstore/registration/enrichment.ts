@@ -9,6 +9,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { isLoginLost } from '../../market/center/lost-login'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeleteProductRow } from '../../market/products/deletion'
@@ -306,7 +307,8 @@ export class ProductEnrichments {
 
   /** The login is lost, a person works in another store, or the marketplace wants to be left alone. */
   async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
-    if (['MARKET_COOLDOWN', 'OTHER_STORE_CHOSEN'].includes(codeOf(error) ?? '')) return true
+    if (hadNoTurn(error) || ['MARKET_COOLDOWN', 'OTHER_STORE_CHOSEN'].includes(codeOf(error) ?? ''))
+      return true
     return isLoginLost(error, () => this.deps.isLoggedIn(storeId))
   }
 }
