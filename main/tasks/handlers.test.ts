@@ -281,3 +281,10 @@ test('a product may get options for a day after the notice', async () => {
     { status: 'available', price: 100, options: [] },
   ])
 })
+
+test('an option that costs nothing is sold out, and the others stay on sale', async () => {
+  const { registry, snapshots } = openTasks({ products: [{ storeId: 'a' }] })
+  const options = [option('빨강', 0, 3), option('파랑', 100, 3)]
+  await registry.dispatchMany([notice('n', { type: 'option.price' }, oc(100, { options }))])
+  expect(snapshots[0]?.options.map(({ quantity }) => quantity)).toEqual([0, 3])
+})

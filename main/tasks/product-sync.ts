@@ -99,10 +99,12 @@ function snapshotOf(
     price: numberIn(price),
     options: item.options.map(({ key, price: cost, quantity, optionAttributes = [] }) => {
       if (!isAttributes(optionAttributes)) throw new Error(INVALID_ITEM)
+      // Nobody can price an option that costs nothing, and the others need not go off sale with it.
+      const isFree = optionAttributes.length > 0 && numberIn(cost) <= 0
       return {
         ...(isOther && typeof key === 'string' && { key }),
         price: numberIn(cost),
-        quantity: numberIn(quantity),
+        quantity: isFree ? 0 : numberIn(quantity),
         optionAttributes,
       }
     }),
