@@ -233,6 +233,26 @@ test('a line that its buyer wants after all, when the rest of the order was boug
   ])
 })
 
+test('the seller hears once a day of orders of which nobody can tell for hours whether they were bought', async () => {
+  const { work, autoOrder, bought } = shop()
+  const hidden = { ownerclan: { state: 'unknown', linkCount: 0 } } as const
+  work.order('1', hidden)
+  const late = work.order('2', hidden)
+  work.order('3', { ...hidden, supplierManual: { memo: '', at: 1 } })
+  await autoOrder.run()
+  work.pass(HOUR)
+  late.ownerclan = { state: 'not-ordered', linkCount: 0 }
+  await autoOrder.run()
+  work.notices.length = 0
+  work.pass(2 * HOUR)
+  await autoOrder.run()
+  await autoOrder.run()
+  expect([bought, work.notices.map(({ title }) => title)]).toEqual([
+    ['2'],
+    ['자동 발주하지 못한 주문 1건 · 직접 확인 필요'],
+  ])
+})
+
 test('a confirmation that fails leaves the purchase as it is, and is tried again', async () => {
   const { work, autoOrder, supplier, bought, stateOf, confirmed } = shop()
   work.order('1')

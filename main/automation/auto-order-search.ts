@@ -4,21 +4,19 @@ import {
   isSettled,
   isWithinWindow,
 } from '../../shared/automation/auto-order'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
 import type { SupplierOrdering } from '../ownerclan/services'
 import type { AutoOrderEntry } from './auto-order-journal'
-import type { AutoOrderNews } from './auto-order-news'
+import { type AutoOrderNews, PATIENCE } from './auto-order-news'
 import { logAutoOrder } from './auto-order-outcome'
 import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
 
 const RECHECK = 5 * MINUTE
 const SETTLED_RECHECK = 30 * MINUTE
-/** For how long the seller need not know of an uncertain purchase. */
-const PATIENCE = 3 * HOUR
 /** An uncertain purchase that was not found this often, over this long, does not exist. */
 const ABSENT = { checks: 3, time: 15 * MINUTE }
 

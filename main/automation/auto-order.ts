@@ -15,6 +15,7 @@ import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
+import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { Store } from '../../shared/stores/store-record'
 import { entryOf } from '../../shared/stores/per-store'
 import { marketOf } from '../../shared/stores/stores'
@@ -219,6 +220,7 @@ export class AutoOrder {
   async #buyNew(run: Run) {
     this.#holdOld(run)
     this.#tellLeftOut(run)
+    this.#news.waiting(this.#lines.filter((line) => this.#isStuck(run, line)))
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
@@ -300,6 +302,21 @@ export class AutoOrder {
       const isLeftOut = !row.productOrderNos.includes(line.productOrderNo)
       if (isLeftOut && awaitsPurchase(line, this.#isLinked(run, line))) this.#news.leftOut(row)
     }
+  }
+
+  /** The line should be bought by itself, but what is known of it forbids that. */
+  #isStuck(run: Run, line: OrderLine): boolean {
+    return (
+      isOpenLine(line) &&
+      run.stores.has(line.storeId) &&
+      isPaidSince(line, this.#settingOf(line.storeId)) &&
+      this.#journal.get(orderKey(line)) === undefined &&
+      classifyProductCode(line.sellerProductCode) !== 'unknown' &&
+      !line.supplierManual &&
+      line.ownerclan?.state !== 'ordered' &&
+      !this.#isLinked(run, line) &&
+      !this.#isEligible(run, line, undefined)
+    )
   }
 
   async #buy(run: Run, order: OrderPart) {
