@@ -82,6 +82,14 @@ test.each<Case>([
     result: '상품 정보가 없는 알림이라 건너뜁니다',
   },
   {
+    name: 'is called sold out although only an option is',
+    type: 'product.soldout',
+    payload: oc(100, { status: 'optionSoldout', options: [option('빨강', 100, 0), option('파랑', 100, 3)] }),
+    changes: ['zeroOptions a 1'],
+    state: 'done',
+    result: '의자 옵션 품절 — 재고 0 1개',
+  },
+  {
     name: 'lacks an option that only one of two products has',
     type: 'option.soldout',
     payload: { soldOutOptions: [red, blue], ocStatus: 'optionSoldout' },

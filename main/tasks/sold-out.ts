@@ -39,9 +39,12 @@ async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult | Ending>
   const { notification } = run
   const payload = productIn(notification, INVALID)
   const named = soldOutOptionsIn(notification, INVALID)
-  const isOptionTask = notification.type === 'option.soldout'
+  /** Undefined for the whole product. */
+  const optionsOf = (item: NoticeItem) =>
+    notification.type === 'option.soldout' ? stillSoldOut(named, item) : lostOptions(item)
   const prepared = await prepareStore(run, payload, (item) => {
-    const isOver = isOptionTask ? stillSoldOut(named, item).length === 0 : isAvailable(item)
+    const options = optionsOf(item)
+    const isOver = options ? options.length === 0 : isAvailable(item)
     return isOver ? { state: 'skipped', result: '오너클랜에서 다시 판매 중' } : undefined
   })
   if ('answer' in prepared) return prepared.answer
@@ -49,8 +52,16 @@ async function stockSoldOutTask(run: TaskRun): Promise<TaskStoreResult | Ending>
   const { item, rows } = prepared
   const { itemKey } = payload
   const name = productNameIn(notification) ?? (rows[0]?.name || itemKey)
-  if (isOptionTask) return zeroOptions(run, prepared, { itemKey, name, soldOut: stillSoldOut(named, item) })
-  return { rows, name: `${name} 품절` }
+  const soldOut = optionsOf(item)
+  return soldOut ? zeroOptions(run, prepared, { itemKey, name, soldOut }) : { rows, name: `${name} 품절` }
+}
+
+/** Deleting is final, so a product of which only some options are gone stays, whatever the notice calls it. */
+function lostOptions({ status, options }: NoticeItem): SoldOutOption[] | undefined {
+  if (!['optionSoldout', 'optionDiscontinued'].includes(status) || !options.some(isInStock)) return undefined
+  return options
+    .filter((option) => !isInStock(option))
+    .map((option) => ({ attributes: attributesOf(option) }))
 }
 
 const isAvailable = ({ status, options }: NoticeItem) =>
