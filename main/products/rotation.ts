@@ -231,6 +231,11 @@ export class Rotation {
       if (codeOf(error) === 'PRODUCTS_BUSY' && result.deleted === 0) ({ lastRunAt } = before)
       run.reasons.push(messageOf(error, '상품 정기 교체 실패'))
     }
+    // What was missing belongs to the exchange before.
+    if (lastRunAt === before.lastRunAt) {
+      result.deleted += before.lastResult?.deleted ?? 0
+      result.registered += before.lastResult?.registered ?? 0
+    }
     const error = [...new Set(run.reasons)].join(' | ')
     save({ ...result, ...(error && { error }) })
   }
