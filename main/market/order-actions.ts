@@ -133,7 +133,7 @@ interface Attempt extends SendingResult {
 interface Confirmation extends Omit<ConfirmResult, 'skipped'>, Pick<SendingResult, 'unanswered'> {
   open: LineReason[]
   changed: readonly string[]
-  /** The request has left, and the answer tells of no line that it has been confirmed. */
+  /** The request has left and was looked at, and nothing tells of a line that it has been confirmed. */
   isInVain: boolean
 }
 
@@ -339,7 +339,8 @@ export class OrderActions implements MarketActions {
     const left = numbersOf(open)
     const answered = sent.filter((productOrderNo) => !left.includes(productOrderNo))
     this.#remember(storeId, unanswered ? [] : answered, unanswered ? answered : [])
-    return { confirmed, open, failed, changed, unanswered, isInVain: hasLeft && confirmed.length === 0 }
+    const isInVain = hasLeft && confirmed.length === 0 && failed.some(({ again }) => !again)
+    return { confirmed, open, failed, changed, unanswered, isInVain }
   }
 
   /** Never call it in the store's turn. */

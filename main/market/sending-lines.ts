@@ -2,7 +2,9 @@ import { type MarketplaceType, marketplaces } from '../../shared/market/marketpl
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import { marketActions, type MarketOrderAction } from '../../shared/orders/actions/market-actions'
 import { messageOf } from '../base/errors'
+import { MarketRequestError } from './center/center-answer'
 import { centerFailure } from './center/center-deadline'
+import { MarketBlockError } from './traffic/market-cooldown'
 
 /**
  * Call it right before the request that changes these lines leaves, as `leaving` of the page's call. It throws when the
@@ -19,9 +21,12 @@ interface SentLines<Answer> {
   answer?: Answer
   /** It has failed, and the lines may have arrived nevertheless. */
   error?: unknown
-  /** It has failed before it left. */
+  /** It has failed before it left, or before anybody has looked at it. */
   unsent?: LineReason[]
 }
+
+const isTurnedAway = (error: unknown) =>
+  error instanceof MarketBlockError || (error instanceof MarketRequestError && error.status === 429)
 
 /** Sends a request that changes these lines, and tells so when it leaves. */
 export async function sendLines<Answer>(
@@ -37,7 +42,9 @@ export async function sendLines<Answer>(
   try {
     return { answer: await request(leaving) }
   } catch (error) {
-    return left ? { error } : { unsent: forLater(productOrderNos, messageOf(centerFailure(error))) }
+    return left && !isTurnedAway(error)
+      ? { error }
+      : { unsent: forLater(productOrderNos, messageOf(centerFailure(error))) }
   }
 }
 

@@ -12,7 +12,7 @@ import {
   type RawAnswer,
   type Verdict,
 } from '../market/center/center-answer'
-import { LoggedOutError, type MarketBlock } from '../market/traffic/market-cooldown'
+import { LoggedOutError, type MarketBlock, MarketBlockError } from '../market/traffic/market-cooldown'
 import type { St11Seller } from './accounts/st11-slots'
 
 /* What the answers of 11번가 mean. Nothing here sends a request or keeps anything. */
@@ -26,9 +26,9 @@ export const ST11_TWO_FACTOR_MESSAGE =
 export class St11RequestError extends MarketRequestError {}
 
 /** 11번가 has blocked us, or did so a while ago and is left alone. */
-export class St11BlockError extends CodedError {
-  constructor(readonly block: MarketBlock) {
-    super('ST11_BLOCKED', st11BlockMessage(block), { cls: 'upstream' })
+export class St11BlockError extends MarketBlockError {
+  constructor(block: MarketBlock) {
+    super('ST11_BLOCKED', st11BlockMessage(block), block)
   }
 }
 

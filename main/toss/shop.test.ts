@@ -143,8 +143,12 @@ test('a pause ends the sending, and what was not sent is told as failed', async 
   setup.governor.clearCooldown('toss', 'test')
   expect(result).toMatchObject({
     data: {
-      uncertain: [{ productOrderNo: first.productOrderNo }],
-      failed: [{ productOrderNo: second.productOrderNo, reason: expect.stringContaining('429') }],
+      uncertain: [],
+      failed: [first, second].map(({ productOrderNo }) => ({
+        productOrderNo,
+        reason: expect.stringContaining('429'),
+        again: true,
+      })),
     },
   })
   expect(setup.api.calls(SHIPPING)).toHaveLength(1)

@@ -51,6 +51,17 @@ export class MarketCooldownError extends CodedError {
   }
 }
 
+/** The marketplace has blocked us, so it has not looked at what it was asked. */
+export class MarketBlockError extends CodedError {
+  constructor(
+    code: string,
+    message: string,
+    readonly block: MarketBlock,
+  ) {
+    super(code, message, { cls: 'upstream' })
+  }
+}
+
 export class LoggedOutError extends CodedError {
   constructor(market: MarketArea) {
     super('LOGGED_OUT', `${marketplacesByArea[market].name} 로그인이 필요합니다.`, { cls: 'auth' })

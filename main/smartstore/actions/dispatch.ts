@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
-import { passes, RefusedError, type TaskProgress } from './task'
+import { passes, RefusedError, type TaskProgress, TOO_MANY, TURNED_AWAY } from './task'
 
 /**
  * 발송처리: the center checks all rows first, and then gets those that it has found good. Returns whether it sounded
@@ -34,9 +34,10 @@ export async function dispatchOrders(
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: form.toString(),
   }
-  const { ok } = await exchange('/o/sale/delivery/dispatch2', sent, () =>
+  const { ok, status } = await exchange('/o/sale/delivery/dispatch2', sent, () =>
     sending(good.map(({ productOrderNo }) => productOrderNo)),
   )
+  if (status === TOO_MANY) throw new RefusedError(TURNED_AWAY, true)
   return ok
 }
 

@@ -77,6 +77,7 @@ const all = (reason: string) => ['a', 'b', '3'].map((productOrderNo) => ({ produ
 /** Nothing was sent, so it may be tried again. */
 const later = (reason: string) => all(reason).map((line) => ({ ...line, again: true }))
 const none = { confirmed: [] }
+const TURNED_AWAY = '스마트스토어 요청이 많아 잠시 거절되었습니다. 잠시 후 다시 시도하세요.'
 const REQUEST = (name: string) => `${name} 요청을 완료하지 못했습니다. 센터에서 처리 상태를 확인하세요.`
 
 const placing = (...contents: object[]) => ({ data: { result: { contents } } })
@@ -145,6 +146,12 @@ test.each([
     sent: 'a 3',
     result: { ...none, failed: all(REQUEST('발주확인')), unanswered: true },
   },
+  {
+    name: 'too many requests before it',
+    answers: [checked, http(429)],
+    sent: 'a 3',
+    result: { ...none, failed: later(TURNED_AWAY) },
+  },
   { name: 'no time left', answers: [checked, SILENCE], sent: 'a 3', result: SILENCE },
   {
     name: 'a pause before it was sent',
@@ -186,6 +193,12 @@ test.each([
     name: 'a pause before they were sent',
     answers: [dispatchable, PAUSE],
     result: { failed: later(PAUSE.message) },
+  },
+  {
+    name: 'too many requests before them',
+    answers: [dispatchable, 429],
+    sent: 'a 3',
+    result: { failed: later(TURNED_AWAY) },
   },
   {
     name: 'no time left for the check',
@@ -247,6 +260,12 @@ test.each([
     answers: [yes, no, yes, lost],
     sent: 'a 3',
     result: { failed: sentOn, unanswered: true },
+  },
+  {
+    name: 'too many requests before it',
+    answers: [yes, yes, yes, http(429)],
+    sent: 'a b 3',
+    result: { failed: later(TURNED_AWAY) },
   },
   {
     name: 'no time left for the checks',

@@ -20,6 +20,10 @@ export class RefusedError extends Error {
   }
 }
 
+/** The center has had too many requests, and has not looked at this one. */
+export const TOO_MANY = 429
+export const TURNED_AWAY = '스마트스토어 요청이 많아 잠시 거절되었습니다. 잠시 후 다시 시도하세요.'
+
 /** Whether a refusal with this status says nothing about the lines, and passes. */
 export function passes(status: number): boolean {
   const cls = classifyHttpStatus(status)
