@@ -3,11 +3,14 @@ import type { KakaoEventName } from '../../shared/notices/kakao-event'
 import { orderKey } from '../../shared/orders/order-view'
 import type { AutoCancelEntry, OcCancelEvent } from './auto-cancel-journal'
 import type { Journal } from './journal'
+import { LongWaits } from './long-waits'
 import { News, type NewsDeps } from './news'
 
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
   readonly #news: News
+  /** Buyers who want to cancel, when it can't be found out what was bought for them. */
+  readonly waits: LongWaits
   /** The orders of each store that were finished in this run, by their keys. */
   readonly #done = new Map<string, Set<string>>()
 
@@ -16,6 +19,13 @@ export class AutoCancelNews {
     private readonly journal: Journal<AutoCancelEntry>,
   ) {
     this.#news = new News(deps, 'auto-cancel')
+    this.waits = new LongWaits({
+      clock: deps.clock,
+      news: this.#news,
+      operation: 'auto-cancel',
+      title: (orders) => `자동 취소하지 못한 취소요청 ${orders}건 · 직접 확인 필요`,
+      body: '오너클랜에 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
+    })
   }
 
   tell(row: AutoCancelEntry) {

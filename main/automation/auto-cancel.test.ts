@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { MINUTE } from '../../shared/base/time'
+import { HOUR, MINUTE } from '../../shared/base/time'
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { OcRequestError } from '../ownerclan/request-error'
@@ -349,6 +349,20 @@ test.each<[string, Partial<OrderLine>]>([
   await autoCancel.run()
   await autoCancel.run()
   expect([sent, states(), work.notices.length]).toEqual([[], ['manual'], 1])
+})
+
+test('the seller hears of a wish to cancel that nobody could answer for hours', async () => {
+  const { work, autoCancel, sent } = shop({})
+  work.order('1', { ...CANCELLED, ownerclan: { state: 'unknown', linkCount: 0 } })
+  await autoCancel.run()
+  expect(work.notices).toEqual([])
+  work.pass(3 * HOUR)
+  await autoCancel.run()
+  await autoCancel.run()
+  expect([sent, work.notices.map(({ title }) => title)]).toEqual([
+    [],
+    ['자동 취소하지 못한 취소요청 1건 · 직접 확인 필요'],
+  ])
 })
 
 test('the seller hears of a buyer who wants the goods after all', async () => {

@@ -137,10 +137,18 @@ export class AutoCancel {
       }
     } finally {
       this.#running = false
+      if (this.deps.enabled()) this.#news.waits.look(this.#lines.filter(this.#isLeft))
       this.#journal.show(this.deps.publish)
       this.#news.flush()
     }
   }
+
+  /** Nothing was done for this buyer yet. */
+  readonly #isLeft = (line: OrderLine): boolean =>
+    needsMarketApproval(line) &&
+    classifyProductCode(line.sellerProductCode) !== 'unknown' &&
+    this.deps.enabled(line.storeId) &&
+    this.#journal.get(orderKey(line))?.productOrderNos.includes(line.productOrderNo) !== true
 
   async #serve(store: Store) {
     const approvals: Approval[] = []

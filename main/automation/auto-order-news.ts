@@ -1,12 +1,11 @@
 import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { AutoOrderState } from '../../shared/automation/marks'
-import { groupBy } from '../../shared/base/lists'
-import { DAY, HOUR, koreanDay } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { lineKey, orderKey } from '../../shared/orders/order-view'
+import { DAY, koreanDay } from '../../shared/base/time'
+import { orderKey } from '../../shared/orders/order-view'
 import type { AutoOrderEntry } from './auto-order-journal'
 import type { Journal } from './journal'
+import { LongWaits } from './long-waits'
 import { News, type NewsDeps } from './news'
 
 /** What the seller reads on the phone about an order that was held back. */
@@ -31,24 +30,27 @@ const titles: Partial<Record<AutoOrderState, string>> = {
 const SUPPLIER_CANCELLED = '자동 발주한 오너클랜 주문이 취소됨'
 const LEFT_OUT = '자동 발주한 주문에 발주하지 않은 상품이 있음'
 
-/** For how long the seller need not know that an order waits. */
-export const PATIENCE = 3 * HOUR
-
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
   `마진 ${profitRate?.toFixed(1) ?? '—'}% (기준 ${minMarginRate ?? '—'}%)`
 
 /** Tells the seller what automatic ordering has done, each thing once. */
 export class AutoOrderNews {
   readonly #news: News
-  /** By line. */
-  #waitingSince = new Map<string, number>()
-  readonly #waitingTold = new Set<string>()
+  /** Those that ought to be bought, when it can't be found out whether they may. */
+  readonly waits: LongWaits
 
   constructor(
     private readonly deps: NewsDeps,
     private readonly journal: Journal<AutoOrderEntry>,
   ) {
     this.#news = new News(deps, 'auto-order')
+    this.waits = new LongWaits({
+      clock: deps.clock,
+      news: this.#news,
+      operation: 'auto-order',
+      title: (orders) => `자동 발주하지 못한 주문 ${orders}건 · 직접 확인 필요`,
+      body: '오너클랜에 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
+    })
   }
 
   readonly flush = () => this.#news.flush()
@@ -110,24 +112,6 @@ export class AutoOrderNews {
     this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
       this.journal.change(row, known(this.journal.get(orderKey(row)) ?? row)),
     )
-  }
-
-  /** These lines ought to be bought, and it can't be found out whether they may. That passes mostly by itself. */
-  waiting(lines: readonly OrderLine[]) {
-    const now = this.deps.clock.now()
-    const before = this.#waitingSince
-    this.#waitingSince = new Map(lines.map((line) => [lineKey(line), before.get(lineKey(line)) ?? now]))
-    const late = lines.filter((line) => now - (this.#waitingSince.get(lineKey(line)) ?? now) >= PATIENCE)
-    for (const [storeId, own] of groupBy(late, (line) => line.storeId)) {
-      const notificationId = `auto-order:waiting:${storeId}:${koreanDay(now)}`
-      if (this.#waitingTold.has(notificationId)) continue
-      const count = new Set(own.map(({ orderNo }) => orderNo)).size
-      const title = `자동 발주하지 못한 주문 ${count}건 · 직접 확인 필요`
-      const body = '오너클랜에 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요'
-      this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
-        this.#waitingTold.add(notificationId),
-      )
-    }
   }
 
   placed(storeId: string, count: number) {

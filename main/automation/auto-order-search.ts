@@ -10,10 +10,11 @@ import { orderKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
 import type { SupplierOrdering } from '../ownerclan/services'
 import type { AutoOrderEntry } from './auto-order-journal'
-import { type AutoOrderNews, PATIENCE } from './auto-order-news'
+import type { AutoOrderNews } from './auto-order-news'
 import { logAutoOrder } from './auto-order-outcome'
 import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
+import { PATIENCE } from './long-waits'
 
 const RECHECK = 5 * MINUTE
 const SETTLED_RECHECK = 30 * MINUTE

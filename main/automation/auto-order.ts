@@ -220,7 +220,7 @@ export class AutoOrder {
   async #buyNew(run: Run) {
     this.#holdOld(run)
     this.#tellLeftOut(run)
-    this.#news.waiting(this.#lines.filter((line) => this.#isStuck(run, line)))
+    this.#news.waits.look(this.#lines.filter((line) => this.#isStuck(run, line)))
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
@@ -306,16 +306,17 @@ export class AutoOrder {
 
   /** The line should be bought by itself, but what is known of it forbids that. */
   #isStuck(run: Run, line: OrderLine): boolean {
+    const row = this.#journal.get(orderKey(line))
     return (
+      (row === undefined || row.state === 'retry') &&
       isOpenLine(line) &&
       run.stores.has(line.storeId) &&
       isPaidSince(line, this.#settingOf(line.storeId)) &&
-      this.#journal.get(orderKey(line)) === undefined &&
       classifyProductCode(line.sellerProductCode) !== 'unknown' &&
       !line.supplierManual &&
       line.ownerclan?.state !== 'ordered' &&
       !this.#isLinked(run, line) &&
-      !this.#isEligible(run, line, undefined)
+      !this.#isEligible(run, line, row)
     )
   }
 

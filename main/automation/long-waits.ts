@@ -1,0 +1,47 @@
+import { groupBy } from '../../shared/base/lists'
+import { HOUR, koreanDay } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { lineKey } from '../../shared/orders/order-view'
+import type { Clock } from '../base/clock'
+import type { News } from './news'
+
+/** For how long the seller need not know that an order waits. */
+export const PATIENCE = 3 * HOUR
+
+interface LongWaitsDeps {
+  clock: Pick<Clock, 'now'>
+  news: News
+  /** Names the notices. */
+  operation: string
+  title: (orders: number) => string
+  body: string
+}
+
+/**
+ * Lines that an automation ought to work on, and can't say yet how. That passes mostly by itself. Of what doesn't, the
+ * seller hears once a day for each store.
+ */
+export class LongWaits {
+  /** By line. */
+  #since = new Map<string, number>()
+  readonly #told = new Set<string>()
+
+  constructor(private readonly deps: LongWaitsDeps) {}
+
+  /** Call it in each run with all that wait now. */
+  look(lines: readonly OrderLine[]) {
+    const { clock, news, operation, title, body } = this.deps
+    const now = clock.now()
+    const before = this.#since
+    this.#since = new Map(lines.map((line) => [lineKey(line), before.get(lineKey(line)) ?? now]))
+    const late = lines.filter((line) => now - (this.#since.get(lineKey(line)) ?? now) >= PATIENCE)
+    for (const [storeId, own] of groupBy(late, (line) => line.storeId)) {
+      const notificationId = `${operation}:waiting:${storeId}:${koreanDay(now)}`
+      if (this.#told.has(notificationId)) continue
+      const count = new Set(own.map(({ orderNo }) => orderNo)).size
+      news.inform({ notificationId, orderSeverity: 'important', storeId, title: title(count), body }, () =>
+        this.#told.add(notificationId),
+      )
+    }
+  }
+}
