@@ -104,7 +104,7 @@ function launch(
           poolWith(() => parts.api.products),
         ),
       )
-      await inspection.pass(storeId)
+      await inspection.pass(storeId, async () => {})
     },
   }
 }

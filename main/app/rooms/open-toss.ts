@@ -89,6 +89,8 @@ export function openToss(
       productOperations,
       isFollowing: inspection.isFollowing,
       pass: inspection.pass,
+      clock,
+      runTasks: (storeId) => rooms.tasks().retryStore(storeId),
     }),
     failed(error) {
       const message = '토스쇼핑 검수 추적 대상 스토어를 가져오지 못했습니다'

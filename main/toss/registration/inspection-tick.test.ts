@@ -36,15 +36,22 @@ test('stores are inspected one after another, where nothing else is under way', 
     },
     productOperations,
     isFollowing: (storeId) => storeId !== 'nothing new',
-    async pass(storeId) {
+    clock: { now: () => 0, sleep: async () => {} },
+    async runTasks(storeId) {
+      expect(productOperations.centerProductOperation(storeId)).toBeUndefined()
+      seen.push('to-dos')
+    },
+    async pass(storeId, idle) {
       expect(productOperations.centerProductOperation(storeId)).toBe('register')
       seen.push(storeId)
+      if (storeId === 'good') await idle()
+      expect(productOperations.centerProductOperation(storeId)).toBe('register')
       if (storeId === 'fails') throw new Error('no answer')
     },
   })
   await tick()
-  expect(seen).toEqual(['fails', 'good'])
-  expect(seen.map((storeId) => productOperations.centerProductOperation(storeId))).toEqual([
+  expect(seen).toEqual(['fails', 'good', 'to-dos'])
+  expect(['fails', 'good'].map((storeId) => productOperations.centerProductOperation(storeId))).toEqual([
     undefined,
     undefined,
   ])

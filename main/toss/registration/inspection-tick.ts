@@ -1,6 +1,7 @@
 import type { LoginStatus } from '../../../shared/market/login'
 import type { Store } from '../../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../../shared/stores/stores'
+import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -16,7 +17,10 @@ interface InspectionTickDeps {
   productOperations: Pick<ProductOperations, 'beginCenterProductOperation'>
   /** Whether anything of the store is followed. */
   isFollowing: (storeId: string) => boolean
-  pass: (storeId: string) => Promise<void>
+  pass: (storeId: string, idle: (until?: number) => Promise<void>) => Promise<void>
+  clock: Pick<Clock, 'now' | 'sleep'>
+  /** Carries out what waits in the store. */
+  runTasks: (storeId: string) => Promise<void>
 }
 
 /** Looks after the products of all stores that Toss inspects, except where something else is under way. */
@@ -25,9 +29,18 @@ export function inspectionTick(deps: InspectionTickDeps) {
   const look = async (storeId: string) => {
     if (!isFree(storeId) || !deps.isFollowing(storeId)) return
     if ((await deps.checkStatus(storeId)).state !== 'logged-in' || !isFree(storeId)) return
-    const end = deps.productOperations.beginCenterProductOperation(storeId, 'register')
+    const { clock, productOperations, runTasks, pass } = deps
+    const begin = () => productOperations.beginCenterProductOperation(storeId, 'register')
+    let end = begin()
+    const idle = async (until = 0) => {
+      end()
+      await runTasks(storeId)
+      await clock.sleep(Math.max(0, until - clock.now()))
+      // It throws when a person has begun something. The next pass goes on.
+      end = begin()
+    }
     try {
-      await deps.pass(storeId)
+      await pass(storeId, idle)
       diag.touch('toss', 'inspection')
     } finally {
       end()

@@ -77,7 +77,7 @@ beforeEach(() => {
 })
 
 const there = () => setup.products.byCode(merchantId, CODE)
-const pass = () => app.inspection.pass(storeId)
+const pass = () => app.inspection.pass(storeId, async () => {})
 const followed = () => tracked.inspected(storeId)
 const codes = () => log.map(({ code }) => code)
 

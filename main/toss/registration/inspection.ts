@@ -30,7 +30,7 @@ const MOST_FAILURES = 3
 const SECOND_REFUSAL = '검수 보정 1회를 마친 뒤 다시 반려되었습니다'
 
 interface InspectionDeps extends SaleProofDeps {
-  clock: Pick<Clock, 'now' | 'sleep'>
+  clock: Pick<Clock, 'now'>
   center: Pick<TossCenter, 'products'>
   governor: Pick<MarketGovernor, 'yieldUnit'>
   catalog: Pick<RegisteredProducts, 'removeIds'>
@@ -59,52 +59,54 @@ export class TossInspection {
     return tracked.inspected(storeId).length + tracked.pending(storeId).length > 0
   }
 
-  /** Looks at each product of the store once. Rejects when Toss takes no more requests; the next pass goes on. */
-  readonly pass = async (storeId: string) => {
-    const { tracked, pending, governor } = this.deps
+  /**
+   * Looks at each product of the store once. Rejects when Toss takes no more requests; the next pass goes on. `idle` lends
+   * the store's products to its to-dos, and resolves at `until` at the earliest: corrections take minutes each.
+   */
+  readonly pass = async (storeId: string, idle: (until?: number) => Promise<void>) => {
+    const { clock, tracked, pending, governor, submission } = this.deps
     const rows = await this.#work(storeId, async (page) => {
       await pending.confirm(page, storeId)
       const standing = tracked.inspected(storeId).filter(({ deleted }) => !deleted)
       const ids = standing.map(({ tossProductId }) => tossProductId)
       return new Map((await findByIds(page, ids)).map((row) => [row.productId, row]))
     })
+    let isLong = false
     for (const [index, { productId }] of tracked.inspected(storeId).entries()) {
       const item = tracked.inspected(storeId).find((other) => other.productId === productId)
       // Its replacement is not in the list yet.
       const isUnderWay = tracked.pending(storeId).some((other) => other.productId === productId)
       if (item === undefined || isUnderWay) continue
-      // oxlint-disable-next-line no-await-in-loop -- one product after another
+      // It may have to be sent anew, and not too soon after another one.
+      const until = item.replacementCategoryId === undefined ? 0 : submission.next(storeId)
+      /* oxlint-disable no-await-in-loop -- one product after another */
+      if (isLong || until > clock.now()) await idle(until)
       if (index > 0) await governor.yieldUnit()
-      // oxlint-disable-next-line no-await-in-loop
-      if (!(await this.#look({ storeId, item }, rows.get(item.tossProductId)))) return
+      const outcome = await this.#look({ storeId, item }, rows.get(item.tossProductId))
+      /* oxlint-enable no-await-in-loop */
+      if (outcome === 'unknown') return
+      isLong = outcome === 'mended'
     }
   }
 
-  /** Returns false when nobody can tell what has sold. The next pass tries again. */
-  async #look(asked: Asked, row: TossListedProduct | undefined): Promise<boolean> {
+  /** `unknown`: nobody can tell what has sold. The next pass tries again. */
+  async #look(asked: Asked, row: TossListedProduct | undefined): Promise<'seen' | 'mended' | 'unknown'> {
     const { storeId, item } = asked
     try {
-      if (!(await this.#work(storeId, (page) => this.#isRefused(page, asked, row)))) return true
-      if (item.replacementCategoryId !== undefined) await this.#awaitTurn(storeId)
+      if (!(await this.#work(storeId, (page) => this.#isRefused(page, asked, row)))) return 'seen'
       // It may have to go. An earlier product may have taken long, and this one was ordered meanwhile.
-      if (!item.deleted && !(await this.deps.readLatestOrders(storeId))) return false
+      if (!item.deleted && !(await this.deps.readLatestOrders(storeId))) return 'unknown'
       await this.#work(storeId, (page) => this.#mend(page, asked))
     } catch (error) {
       if (isLimited(error) || classifyError(error) === 'auth') throw error
       const message = `${item.productId} ${messageOf(error, '토스 검수 추적 실패')}`
       log(storeId, 'warn', 'INSPECTION_FAILED', message, error)
     }
-    return true
+    return 'mended'
   }
 
   #work<Result>(storeId: string, task: (page: TossPage) => Promise<Result>): Promise<Result> {
     return this.deps.center.products.work(storeId, { label: '상품 검수 추적', priority: 'product' }, task)
-  }
-
-  /** A product may have to be sent anew, and not too soon after another. */
-  async #awaitTurn(storeId: string) {
-    const { clock, submission } = this.deps
-    await clock.sleep(Math.max(0, submission.next(storeId) - clock.now()))
   }
 
   /** Whether the product has to be corrected or taken off. Changes nothing at Toss. */

@@ -61,7 +61,7 @@ interface TossRegistrationDeps extends FormDeps {
   limits: TossLimits
   submission: Submission
   /** Looks what Toss has against the store's products, and mends it. */
-  inspect: (storeId: string) => Promise<void>
+  inspect: (storeId: string, idle: RegistrationRun['idle']) => Promise<void>
   /** The time between two looks for new products in the list. */
   lookMs?: number
 }
@@ -201,7 +201,7 @@ export class TossRegistration implements MarketRegistration {
 
   async #inspect(run: RegistrationRun) {
     try {
-      await this.deps.inspect(run.storeId)
+      await this.deps.inspect(run.storeId, run.idle)
     } catch (error) {
       if (isLimited(error)) this.#limited(run, error)
       else if (classifyError(error) === 'auth') throw error
