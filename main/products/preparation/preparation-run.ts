@@ -167,7 +167,9 @@ export class PreparationRun {
       throw error
     }
     for (const productId of productIds) this.#handedOver.add(productId)
-    queue.remove(productIds)
+    const { excluded, failed } = context.result
+    const later = idsOf([...excluded, ...failed].filter(({ again }) => again))
+    queue.remove(productIds.filter((productId) => !later.has(productId)))
   }
 
   #notRegistered(products: readonly PreparedProduct[], error: unknown) {

@@ -227,6 +227,15 @@ test('products that a marketplace only collects are not told as failed', async (
   expect(failed.map(({ productId }) => productId)).toEqual(['WQ00001'])
 })
 
+test('a code whose registration was not seen is looked at again later', async () => {
+  const result: PreparationContext['result'] = { registered: [], excluded: [], failed: [] }
+  const register = async () => {
+    result.failed.push({ productId: 'WN00002', reason: '등록 확인 불가', again: true })
+  }
+  await prepare(codes(3), { result, register })
+  expect(queue()).toMatchObject([{ productId: 'WN00002', tries: 1 }])
+})
+
 test('codes for the supplier need an account there', async () => {
   account = undefined
   const { error, groups } = await prepare([...codes(20), 'WQ00001'])

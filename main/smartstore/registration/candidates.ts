@@ -81,14 +81,14 @@ export class Candidates {
         if (this.#restrictions.size - known >= LOOKUPS_PER_BATCH) return
         const product = fresh[next++]
         if (product === undefined) return
-        const reason = left.get(product.productId)
+        const present = left.get(product.productId)
         // oxlint-disable-next-line no-await-in-loop -- one request after another
-        const result =
-          reason === undefined ? await this.#rowOf(port, product) : { ok: false as const, reason }
+        const result = present ? { ok: false as const, reason: present } : await this.#rowOf(port, product)
         if (result.ok) selected.push({ product, row: result.row })
         else {
           const { productId, title: productName } = product
-          excluded.push({ productId, productName, reason: result.reason })
+          const { reason } = result
+          excluded.push({ productId, productName, reason, ...(reason === UNDER_WAY && { again: true }) })
         }
       }
     }

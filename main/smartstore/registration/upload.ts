@@ -2,6 +2,7 @@ import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fingerprint } from '../../../shared/diagnostics/contract-shape'
 import type { BulkRow } from '../../../shared/products/naver/bulk-row'
 import { buildEnrichment } from '../../../shared/products/naver/enrichment'
+import type { LeftOutProduct } from '../../../shared/products/registration-record'
 import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
 import type { KovelaApi } from '../../account/kovela-api'
 import type { Clock } from '../../base/clock'
@@ -50,7 +51,7 @@ interface Matched {
   confirmed: ConfirmedProduct[]
   /** The center has taken them off sale at once. */
   stopped: ConfirmedProduct[]
-  failed: { productId: string; productName: string; reason: string }[]
+  failed: LeftOutProduct[]
   /** Those of the failed that the center has not refused: its list may only be late. */
   unseen: Set<SelectedCandidate>
 }
@@ -208,7 +209,8 @@ export class Upload {
         const reason = isRefused
           ? outcome.reason || '센터 등록 실패'
           : '등록 확인 불가: 판매자 상품코드로 실제 등록을 확인하지 못했습니다.'
-        matched.failed.push({ ...namesOf(product), reason })
+        // If it is not there an hour later, it never came.
+        matched.failed.push({ ...namesOf(product), reason, ...(!isRefused && { again: true }) })
       }
     }
     return matched
