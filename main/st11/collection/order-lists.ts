@@ -123,13 +123,13 @@ async function readPages(
 }
 
 /**
- * An empty list may be left out. Not when its number says otherwise, nor in a refusal, which the office also words as a
- * good answer: a store without orders is proof that nothing has sold.
+ * An empty list may be left out where its number is 0. In a refusal, which the office also words as a good answer, there is
+ * none: a store without orders is proof that nothing has sold.
  */
 function rowsIn(answer: unknown, list: string): SellerOfficeRow[] {
   const { [list]: rows, success, resultCode, totalCount } = recordOf(answer)
   if (Array.isArray(rows)) return rows.map(recordOf)
   const isRefusal = !isRecord(answer) || success === false || resultCode === 'FAIL'
-  if (!isRefusal && Number(totalCount ?? 0) === 0) return []
+  if (!isRefusal && Number(totalCount ?? Number.NaN) === 0) return []
   throw new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })
 }

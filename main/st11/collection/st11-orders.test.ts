@@ -151,6 +151,7 @@ test.each([
     '11번가 주문 목록 응답을 읽지 못했습니다.',
   ],
   ['an answer without anything', { body: 'null' }, '11번가 주문 목록 응답을 읽지 못했습니다.'],
+  ['an answer that tells nothing', { body: {} }, '11번가 주문 목록 응답을 읽지 못했습니다.'],
   ['a refused list', { status: 500 }, 'HTTP 500'],
 ])('%s fails the reading, and is no proof that nothing has sold', async (_, failure, message) => {
   st11.office.fail(DELIVERIES, failure)
