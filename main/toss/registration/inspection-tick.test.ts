@@ -26,6 +26,7 @@ test('stores are inspected one after another, where nothing else is under way', 
       storeOf('begun meanwhile'),
       storeOf('nothing new'),
       storeOf('fails'),
+      storeOf('taken'),
       storeOf('good'),
     ],
     isBusy: (storeId) => busy.has(storeId),
@@ -40,17 +41,19 @@ test('stores are inspected one after another, where nothing else is under way', 
     async runTasks(storeId) {
       expect(productOperations.centerProductOperation(storeId)).toBeUndefined()
       seen.push('to-dos')
+      // A person is faster.
+      if (storeId === 'taken') productOperations.beginCenterProductOperation(storeId, 'delete')
     },
     async pass(storeId, idle) {
       expect(productOperations.centerProductOperation(storeId)).toBe('register')
       seen.push(storeId)
-      if (storeId === 'good') await idle()
+      if (storeId !== 'fails') await idle()
       expect(productOperations.centerProductOperation(storeId)).toBe('register')
       if (storeId === 'fails') throw new Error('no answer')
     },
   })
   await tick()
-  expect(seen).toEqual(['fails', 'good', 'to-dos'])
+  expect(seen).toEqual(['fails', 'taken', 'to-dos', 'good', 'to-dos'])
   expect(['fails', 'good'].map((storeId) => productOperations.centerProductOperation(storeId))).toEqual([
     undefined,
     undefined,

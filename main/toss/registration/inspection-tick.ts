@@ -2,7 +2,7 @@ import type { LoginStatus } from '../../../shared/market/login'
 import type { Store } from '../../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../../shared/stores/stores'
 import type { Clock } from '../../base/clock'
-import { messageOf } from '../../base/errors'
+import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { ProductOperations } from '../../market/product-operations'
@@ -36,7 +36,6 @@ export function inspectionTick(deps: InspectionTickDeps) {
       end()
       await runTasks(storeId)
       await clock.sleep(Math.max(0, until - clock.now()))
-      // It throws when a person has begun something. The next pass goes on.
       end = begin()
     }
     try {
@@ -53,6 +52,8 @@ export function inspectionTick(deps: InspectionTickDeps) {
         // oxlint-disable-next-line no-await-in-loop -- one store after another
         await look(storeId)
       } catch (error) {
+        // Somebody has begun something else between two products. The next pass goes on.
+        if (codeOf(error) === 'PRODUCTS_BUSY') continue
         diag.log({
           level: 'warn',
           area: 'toss',
