@@ -80,6 +80,23 @@ test('a purchase that the supplier has cancelled no longer shows as bought, and 
   ])
 })
 
+test('the seller hears once of an order that two purchases name', async () => {
+  const { work, autoOrder } = shop()
+  const links = ['A', 'B'].map((purchaseId) => ({
+    purchaseId,
+    ocStatus: 'paid',
+    matchMethod: 'note' as const,
+    holds: 'item' as const,
+  }))
+  work.order('1', { placingOrderAt: 1, ownerclan: { state: 'suspect', linkCount: 2, links } })
+  // The seller knows of both.
+  work.order('2', { placingOrderAt: 1, ownerclan: { state: 'ordered', linkCount: 2, links } })
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(work.notices.map(({ title }) => title)).toEqual(['오너클랜 중복 발주 의심 · 직접 확인 필요'])
+  expect(work.messages).toMatchObject([{ orderNo: '1' }])
+})
+
 test('what the seller could not be told before the application ended is told by the next one', async () => {
   const { work, start, supplier } = shop()
   work.order('1')

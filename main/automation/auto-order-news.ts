@@ -2,6 +2,7 @@ import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
 import { autoOrderChip } from '../../shared/automation/chips'
 import type { AutoOrderState } from '../../shared/automation/marks'
 import { DAY, koreanDay } from '../../shared/base/time'
+import type { OrderLine } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
 import type { AutoOrderEntry } from './auto-order-journal'
 import type { Journal } from './journal'
@@ -28,6 +29,7 @@ const titles: Partial<Record<AutoOrderState, string>> = {
 }
 
 const SUPPLIER_CANCELLED = '자동 발주한 오너클랜 주문이 취소됨'
+const TWICE = '오너클랜 중복 발주 의심'
 const LEFT_OUT = '자동 발주한 주문에 발주하지 않은 상품이 있음'
 
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
@@ -38,6 +40,7 @@ export class AutoOrderNews {
   readonly #news: News
   /** Those that ought to be bought, when it can't be found out whether they may. */
   readonly waits: LongWaits
+  readonly #twiceTold = new Set<string>()
 
   constructor(
     private readonly deps: NewsDeps,
@@ -89,6 +92,19 @@ export class AutoOrderNews {
   /** A line could not be bought with the rest of its order, and now it waits alone. */
   leftOut(row: AutoOrderEntry) {
     if (!row.leftOutTold) this.#unbought(row, 'left-out', LEFT_OUT, { leftOutTold: true })
+  }
+
+  /** Both purchases are paid for until one is cancelled, and nothing is dispatched by itself. */
+  boughtTwice({ storeId, orderNo, productName }: OrderLine) {
+    const notificationId = `auto-order:twice:${orderKey({ storeId, orderNo })}`
+    if (this.#twiceTold.has(notificationId)) return
+    const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason: TWICE } as const
+    this.#news.message(event, [orderNo, 'twice'])
+    const title = `${TWICE} · 직접 확인 필요`
+    const body = '이 주문의 오너클랜 발주가 여러 건입니다. 중복이면 하나만 남기고 취소하세요'
+    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
+      this.#twiceTold.add(notificationId),
+    )
   }
 
   /** An order that was bought by itself needs a purchase after all. */

@@ -24,7 +24,7 @@ import type { SupplierOrdering } from '../ownerclan/services'
 import { AutoOrderConfirmations, type ConfirmationDeps } from './auto-order-confirmations'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
 import { AutoOrderNews } from './auto-order-news'
-import { AutoOrderMarks, isUndone, type MarksDeps } from './auto-order-marks'
+import { AutoOrderMarks, isBoughtTwice, isUndone, type MarksDeps } from './auto-order-marks'
 import { isOutage, logAutoOrder, outcomeOf } from './auto-order-outcome'
 import { AutoOrderSearch } from './auto-order-search'
 import { linesOfRow } from './board-orders'
@@ -163,7 +163,7 @@ export class AutoOrder {
       this.#marks.show()
       const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
       for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
-      this.#tellCancelled()
+      this.#tellDoubtful()
       if (this.#mayGoOn() && this.#isAnyOn()) await this.#work()
     } finally {
       this.#running = false
@@ -171,10 +171,11 @@ export class AutoOrder {
     }
   }
 
-  /** A buyer who still waits gets nothing unless the seller buys it elsewhere. */
-  #tellCancelled() {
+  /** Only the seller can buy again what the supplier has cancelled, and cancel what was bought twice. */
+  #tellDoubtful() {
     for (const line of this.#lines) {
       if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
+      if (isBoughtTwice(line)) this.#news.boughtTwice(line)
       const row = this.#journal.get(orderKey(line))
       if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) this.#news.cancelled(row)
     }
