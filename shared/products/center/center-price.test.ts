@@ -87,3 +87,13 @@ test.each<[string, PriceTarget[], Parameters<typeof formOf>]>([
 ])('refuses: %s', (reason, targets, form) => {
   expect(planCenterPriceChange(formOf(...form), targets)).toMatchObject({ ok: false, reason })
 })
+
+test('a sold-out option far from the others keeps none of them from getting a new price', () => {
+  const far = [
+    { id: 1, optionName1: '빨강', price: -5000, stockQuantity: 0 },
+    { id: 2, optionName1: '금', price: 0, stockQuantity: 1 },
+  ]
+  const plan = planCenterPriceChange(formOf(10_000, undefined, far), [{ price: 9000 }])
+  expect(plan).toMatchObject({ ok: true, planned: [{ from: 5000, to: 4500 }, { to: 9000 }] })
+  if (plan.ok) expect(planCenterPriceChange(plan.body, [{ price: 9000 }])).toMatchObject({ changed: false })
+})

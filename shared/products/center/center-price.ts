@@ -12,7 +12,7 @@ import {
 } from './center-form'
 import { JOINT } from './center-option'
 import { hasCode, OptionPairs, rowNames } from './option-pairs'
-import { optionExtraRange, round10 } from '../sale-price'
+import { optionExtraRange, round10, withinExtraRange } from '../sale-price'
 import { withoutPrefix } from '../seller-code'
 
 /** A price that customers are to pay, before delivery. */
@@ -124,8 +124,10 @@ function planOptions(
 
   const extras = rows.map((row) => {
     const extra = isNumber(row.price) ? row.price : 0
+    // Nobody buys a sold-out option, so its price is no reason to refuse the others theirs.
+    const kept = row.stockQuantity > 0 ? extra : withinExtraRange(extra, next.salePrice)
     const to = wanted.get(row)
-    return { from: extra, to: to === undefined ? extra : to - customerPrice }
+    return { from: extra, to: to === undefined ? kept : to - customerPrice }
   })
   const planned = rows.map((row, index): PlannedPrice => {
     const { from = 0, to = 0 } = extras[index] ?? {}
