@@ -14,7 +14,7 @@ interface InspectionTickDeps {
   /** Work on products of any store is under way. */
   isCenterBusy: () => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  productOperations: Pick<ProductOperations, 'beginCenterProductOperation'>
+  productOperations: Pick<ProductOperations, 'beginCenterProductOperation' | 'pauseChanges'>
   /** Whether anything of the store is followed. */
   isFollowing: (storeId: string) => boolean
   pass: (storeId: string, idle: (until?: number) => Promise<void>) => Promise<void>
@@ -36,7 +36,13 @@ export function inspectionTick(deps: InspectionTickDeps) {
       end()
       await runTasks(storeId)
       await clock.sleep(Math.max(0, until - clock.now()))
-      end = begin()
+      // Hundreds of products may be following the supplier. Only the present one is waited for.
+      const goOn = await productOperations.pauseChanges(storeId)
+      try {
+        end = begin()
+      } finally {
+        goOn()
+      }
     }
     try {
       await pass(storeId, idle)
