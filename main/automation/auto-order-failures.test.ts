@@ -56,8 +56,10 @@ test.each<[string, Error, string]>([
   expect(work.recollected).toEqual(['s'])
   await autoOrder.run()
   expect(bought).toEqual([...numbers.slice(2), '2'])
-  for (let attempt = 3; attempt <= 5; attempt++) {
-    work.pass(10 * MINUTE)
+  // An hour later it is not given up yet.
+  for (const minutes of [10, 30, 20, 40, 80]) {
+    expect(stateOf('1')).toBe('retry')
+    work.pass(minutes * MINUTE)
     // oxlint-disable-next-line no-await-in-loop -- one run after the other
     await autoOrder.run()
   }

@@ -409,7 +409,7 @@ export class AutoOrder {
     })
     if (isShort) this.#marks.balance.mark(storeId)
     run.outages = isOutage(error) ? run.outages + 1 : 0
-    if (state === 'retry') this.#rests.begin(orderKey(row))
+    if (state === 'retry') this.#rests.begin(orderKey(row), attempts)
     if (state === 'retry' || state === 'uncertain') this.#next.plan(storeId)
     this.#news.tell(ended)
     logAutoOrder(ended, log)

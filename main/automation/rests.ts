@@ -8,16 +8,21 @@ export const REST = 10 * MINUTE
  * and that starts the automations: without a rest they would try and fail without end.
  */
 export class Rests {
-  readonly #since = new Map<string, number>()
+  readonly #begun = new Map<string, { at: number; ms: number }>()
 
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
-  begin(key: string) {
-    this.#since.set(key, this.clock.now())
+  /**
+   * After each of its `failures` it rests twice as long: a service may be down for hours, and after the last attempt a
+   * person has to do the work.
+   */
+  begin(key: string, failures = 1) {
+    this.#begun.set(key, { at: this.clock.now(), ms: REST * 2 ** (failures - 1) })
   }
 
   has(key: string): boolean {
+    const { at, ms } = this.#begun.get(key) ?? { at: -Infinity, ms: 0 }
     // The clock may have been set back.
-    return Math.abs(this.clock.now() - (this.#since.get(key) ?? -Infinity)) < REST
+    return Math.abs(this.clock.now() - at) < ms
   }
 }
