@@ -1,4 +1,5 @@
 import { DAY } from '../../shared/base/time'
+import { isEditable } from '../../shared/products/center/product-status'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
 import { codeOf, messageOf } from '../base/errors'
@@ -52,7 +53,7 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult | Ending> 
   // Only real options have a price of their own.
   const options = snapshot.options.filter(({ optionAttributes }) => optionAttributes.length > 0)
   if (![snapshot, ...options].some(({ price }) => price > 0)) throw new Error(INVALID_ITEM)
-  const editable = rows.filter(({ status }) => status !== 'PROHIBITION' && status !== 'CLOSE')
+  const editable = rows.filter(({ status }) => isEditable(status))
   if (editable.length === 0) {
     return { state: 'skipped', result: `${name} 센터에서 수정할 수 없는 상태입니다(판매금지·판매종료)` }
   }

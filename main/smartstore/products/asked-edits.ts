@@ -5,6 +5,7 @@ import {
   type PriceTarget,
 } from '../../../shared/products/center/center-price'
 import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
+import { isEditable } from '../../../shared/products/center/product-status'
 import { normalizeProductCode } from '../../../shared/products/seller-code'
 import type {
   AskedProductEdits,
@@ -120,7 +121,10 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
   ): Promise<[CenterProductRow, ...CenterProductRow[]] | string> {
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return NO_CODE
-    const [first, ...more] = (await this.deps.edits.findMany(storeId, [itemKey])).get(itemKey) ?? []
+    const found = (await this.deps.edits.findMany(storeId, [itemKey])).get(itemKey) ?? []
+    const open = found.filter(({ status }) => isEditable(status))
+    // A closed product beside the one on sale would only be refused.
+    const [first, ...more] = open.length > 0 ? open : found
     return first === undefined ? NOT_FOUND : [first, ...more]
   }
 }

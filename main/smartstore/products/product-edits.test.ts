@@ -219,6 +219,7 @@ test('a product that cannot get options stays as it was', async () => {
 test('customers pay the price that was asked for, for all products of the code', async () => {
   const code = 'QV_WPRICE1'
   const products = [add({ code }), add({ code, option })]
+  add({ code, status: 'CLOSE' })
   const change = (options?: object) => asked.setPrices(storeId, 'wprice1', [{ price: 12_000 }], options)
   expect(await change({ dryRun: true })).toMatchObject({ state: 'planned', options: [{}, {}] })
   expect(await change({ guard: () => '마진이 낮습니다' })).toMatchObject({

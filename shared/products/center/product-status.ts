@@ -24,3 +24,6 @@ export const PRODUCT_STATUSES: readonly ProductStatus[] = [
   'CLOSE',
   'PROHIBITION',
 ]
+
+/** Whether the center takes changes of such a product. */
+export const isEditable = (status: string): boolean => status !== 'PROHIBITION' && status !== 'CLOSE'
