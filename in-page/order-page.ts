@@ -128,6 +128,8 @@ export interface ListPage<Read> {
   rows: Read[]
   /** There are further pages. */
   more: boolean
+  /** The center has counted more rows on this page than it has sent. */
+  isShort: boolean
 }
 
 export const readOrderPage = (question: ListQuestion): Promise<ListPage<OrderRow>> =>
@@ -197,12 +199,13 @@ async function readPage<Field extends string>(
   if (answer?.errors?.length > 0) throw new Error(`GraphQL 조회 오류 (${query.operationName})`)
   const list = answer?.data?.[name]
   if (!Array.isArray(list?.elements) || !list.pagination) throw new Error('주문 응답 형식 오류')
+  const isShort = missingRows(list.elements, list.pagination, page) > 0
   // Otherwise a store that is busy would look like one without orders.
-  if (list.elements.length === 0 && missingRows([], list.pagination, page) > 0) {
+  if (list.elements.length === 0 && isShort) {
     throw new Error('센터가 주문 목록을 비워 보냈습니다')
   }
   const rows = list.elements.map((element: Record<string, Plain>) => kept(element, fields))
-  return { rows, more: page < Number(list.pagination.totalPages) }
+  return { rows, more: page < Number(list.pagination.totalPages), isShort }
 }
 
 function kept<Field extends string, Value>(

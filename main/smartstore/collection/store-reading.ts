@@ -95,10 +95,15 @@ export class RowReader {
   ): Promise<{ rows: Row[]; isWhole: boolean }> {
     const merchantNo = await this.page.merchantNo()
     const rows: Row[] = []
+    const ask = (page: number) => this.page.centerCall(script({ merchantNo, from, to, page }), LIMITS)
     for (let page = 1; page <= (isNeeded ? LAST_PAGE : MOST_PAGES); page++) {
       this.signal?.throwIfAborted()
       // oxlint-disable-next-line no-await-in-loop -- one page after another, as a person turns them
-      const read = await this.page.centerCall(script({ merchantNo, from, to, page }), LIMITS)
+      const first = await ask(page)
+      // Once only: the center may count what it never lists.
+      // oxlint-disable-next-line no-await-in-loop
+      const second = first.isShort ? await ask(page) : undefined
+      const read = second ? { ...second, rows: [...first.rows, ...second.rows] } : first
       rows.push(...(isNeeded && page > MOST_PAGES ? read.rows.filter(isNeeded) : read.rows))
       if (!read.more) return { rows, isWhole: true }
     }
