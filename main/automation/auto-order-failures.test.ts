@@ -82,7 +82,7 @@ test('a purchase that the supplier has cancelled no longer shows as bought, and 
   ])
 })
 
-test('the seller hears once of an order that two purchases name', async () => {
+test('the seller hears once of orders that were bought twice or that the supplier has cancelled', async () => {
   const { work, autoOrder } = shop()
   const links = ['A', 'B'].map((purchaseId) => ({
     purchaseId,
@@ -93,10 +93,14 @@ test('the seller hears once of an order that two purchases name', async () => {
   work.order('1', { placingOrderAt: 1, ownerclan: { state: 'suspect', linkCount: 2, links } })
   // The seller knows of both.
   work.order('2', { placingOrderAt: 1, ownerclan: { state: 'ordered', linkCount: 2, links } })
+  work.order('3', { placingOrderAt: 1, ownerclan: { state: 'cancelled', linkCount: 1 } })
   await autoOrder.run()
   await autoOrder.run()
-  expect(work.notices.map(({ title }) => title)).toEqual(['오너클랜 중복 발주 의심 · 직접 확인 필요'])
-  expect(work.messages).toMatchObject([{ orderNo: '1' }])
+  expect(work.notices.map(({ title }) => title)).toEqual([
+    '오너클랜 중복 발주 의심 · 직접 확인 필요',
+    '오너클랜 주문이 취소됨 · 직접 확인 필요',
+  ])
+  expect(work.messages).toMatchObject([{ orderNo: '1' }, { orderNo: '3' }])
 })
 
 test('what the seller could not be told before the application ended is told by the next one', async () => {

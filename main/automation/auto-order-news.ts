@@ -29,8 +29,21 @@ const titles: Partial<Record<AutoOrderState, string>> = {
 }
 
 const SUPPLIER_CANCELLED = '자동 발주한 오너클랜 주문이 취소됨'
-const TWICE = '오너클랜 중복 발주 의심'
 const LEFT_OUT = '자동 발주한 주문에 발주하지 않은 상품이 있음'
+
+/** Purchases that only a person can put right. */
+const troubles = {
+  /** Both are paid for until one is cancelled, and nothing is dispatched by itself. */
+  twice: {
+    reason: '오너클랜 중복 발주 의심',
+    body: '이 주문의 오너클랜 발주가 여러 건입니다. 중복이면 하나만 남기고 취소하세요',
+  },
+  /** The supplier does that with what is sold out. */
+  gone: {
+    reason: '오너클랜 주문이 취소됨',
+    body: '구매자는 상품을 기다리고 있습니다. 다시 발주하거나 주문을 취소하세요',
+  },
+}
 
 const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
   `마진 ${profitRate?.toFixed(1) ?? '—'}% (기준 ${minMarginRate ?? '—'}%)`
@@ -40,7 +53,7 @@ export class AutoOrderNews {
   readonly #news: News
   /** Those that ought to be bought, when it can't be found out whether they may. */
   readonly waits: LongWaits
-  readonly #twiceTold = new Set<string>()
+  readonly #troublesTold = new Set<string>()
 
   constructor(
     private readonly deps: NewsDeps,
@@ -94,16 +107,16 @@ export class AutoOrderNews {
     if (!row.leftOutTold) this.#unbought(row, 'left-out', LEFT_OUT, { leftOutTold: true })
   }
 
-  /** Both purchases are paid for until one is cancelled, and nothing is dispatched by itself. */
-  boughtTwice({ storeId, orderNo, productName }: OrderLine) {
-    const notificationId = `auto-order:twice:${orderKey({ storeId, orderNo })}`
-    if (this.#twiceTold.has(notificationId)) return
-    const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason: TWICE } as const
-    this.#news.message(event, [orderNo, 'twice'])
-    const title = `${TWICE} · 직접 확인 필요`
-    const body = '이 주문의 오너클랜 발주가 여러 건입니다. 중복이면 하나만 남기고 취소하세요'
+  /** Whoever has bought the order. Told once while the application runs; the list of notices keeps it. */
+  purchase({ storeId, orderNo, productName }: OrderLine, trouble: keyof typeof troubles) {
+    const notificationId = `auto-order:${trouble}:${orderKey({ storeId, orderNo })}`
+    if (this.#troublesTold.has(notificationId)) return
+    const { reason, body } = troubles[trouble]
+    const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason } as const
+    this.#news.message(event, [orderNo, trouble])
+    const title = `${reason} · 직접 확인 필요`
     this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
-      this.#twiceTold.add(notificationId),
+      this.#troublesTold.add(notificationId),
     )
   }
 

@@ -75,6 +75,7 @@ test('what its buyer has cancelled since the last reading is not bought, and nei
   supplier.renew = async () => (reads++, false)
   await autoOrder.run()
   expect([bought, reads]).toEqual([[], 1])
+  work.pass(10 * MINUTE)
   supplier.renew = async () => {
     Object.assign(line, { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', section: 'done' })
     return true

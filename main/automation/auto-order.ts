@@ -70,8 +70,6 @@ interface Run {
   handled: ReadonlySet<string>
   /** Failures in a row that say nothing about their orders. */
   outages: number
-  /** Stores whose orders can't be read now. */
-  unread: Set<string>
   /** This computer does the automatic work, as far as the backend has said. */
   isOurs: boolean
 }
@@ -86,7 +84,7 @@ export class AutoOrder {
   readonly #marks: AutoOrderMarks
   readonly #confirmations: AutoOrderConfirmations
   readonly #search: AutoOrderSearch
-  /** The orders that could not be bought. */
+  /** The orders that could not be bought, and the stores that could not be read. */
   readonly #rests: Rests
   readonly #next: NextTry
   #running = false
@@ -175,9 +173,11 @@ export class AutoOrder {
   #tellDoubtful() {
     for (const line of this.#lines) {
       if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
-      if (isBoughtTwice(line)) this.#news.boughtTwice(line)
+      if (isBoughtTwice(line)) this.#news.purchase(line, 'twice')
       const row = this.#journal.get(orderKey(line))
       if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) this.#news.cancelled(row)
+      else if (line.ownerclan?.state === 'cancelled' && !line.supplierManual)
+        this.#news.purchase(line, 'gone')
     }
   }
 
@@ -191,7 +191,6 @@ export class AutoOrder {
       actions: 0,
       handled: new Set(),
       outages: 0,
-      unread: new Set(),
       isOurs: true,
     }
     this.#logUnpaid()
@@ -236,13 +235,13 @@ export class AutoOrder {
     const attempts = (order: OrderPart) => this.#journal.get(orderKey(order))?.attempts ?? 0
     const sorted = [...orders.values()].toSorted((one, other) => attempts(one) - attempts(other))
     for (const order of sorted) {
-      if (run.unread.has(order.storeId)) continue
+      if (this.#rests.has(order.storeId)) continue
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
       // In a busy shop hours may pass until an order's turn comes, and its buyer may have cancelled.
       // oxlint-disable-next-line no-await-in-loop
       if (!(await this.deps.renewOrders(order.storeId))) {
-        run.unread.add(order.storeId)
+        this.#rests.begin(order.storeId)
         continue
       }
       // oxlint-disable-next-line no-await-in-loop
