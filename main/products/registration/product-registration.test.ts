@@ -324,3 +324,12 @@ test('a run that is switched off while it waits takes nothing from the other wor
   expect(operations.centerProductOperation(storeId)).toBe('stock')
   end()
 })
+
+test('a second run is refused', async () => {
+  const first = register()
+  await expect(register()).rejects.toMatchObject({
+    message: '이 스토어의 상품 등록이 이미 진행 중입니다.',
+    cls: 'business',
+  })
+  await first
+})

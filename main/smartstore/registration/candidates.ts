@@ -46,15 +46,22 @@ export class Candidates {
 
   constructor(private readonly options: CandidatesOptions) {}
 
-  /** Chooses from the pool. There may be fewer than `need`. Adds to `excluded` what can't be registered. */
-  async random(need: number, excluded: LeftOutProduct[]): Promise<SelectedCandidate[]> {
+  /**
+   * Chooses from the pool. There may be fewer than `need`. Adds to `excluded` what can't be registered. `pause`: called now
+   * and then, because hundreds of products take a quarter of an hour.
+   */
+  async random(
+    need: number,
+    excluded: LeftOutProduct[],
+    pause?: () => Promise<void>,
+  ): Promise<SelectedCandidate[]> {
     const selected: SelectedCandidate[] = []
     for (let round = 0; round < MOST_ROUNDS && selected.length < need; round++) {
       const missing = need - selected.length
       // oxlint-disable-next-line no-await-in-loop -- each round asks for what the one before did not bring
       const products = await randomProducts(this.options.api, Math.ceil(missing * EXTRA))
       // oxlint-disable-next-line no-await-in-loop
-      selected.push(...(await this.among(products, missing, excluded)))
+      selected.push(...(await this.among(products, missing, excluded, pause)))
     }
     return selected
   }
@@ -64,6 +71,7 @@ export class Candidates {
     products: readonly PreparedProduct[],
     need: number,
     excluded: LeftOutProduct[],
+    pause: () => Promise<void> = async () => {},
   ): Promise<SelectedCandidate[]> {
     // One by one: the backend may send the same product twice.
     const fresh = products.filter(({ productId }) => {
@@ -92,8 +100,13 @@ export class Candidates {
         }
       }
     }
-    // oxlint-disable-next-line no-await-in-loop -- one batch after another
-    while (next < fresh.length && selected.length < need) await this.options.center.run(choose)
+    const isOpen = () => next < fresh.length && selected.length < need
+    while (isOpen()) {
+      /* oxlint-disable no-await-in-loop -- one batch after another */
+      await this.options.center.run(choose)
+      if (isOpen()) await pause()
+      /* oxlint-enable no-await-in-loop */
+    }
     return selected
   }
 

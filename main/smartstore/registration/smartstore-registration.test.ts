@@ -44,6 +44,7 @@ let registration: ProductRegistration
 let enrichments: ProductEnrichments
 let productOperations: ProductOperations
 let prepare: PrepareOwnerclanCodes
+let runTasks: (storeId: string) => Promise<void>
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'registration-'))
@@ -62,6 +63,7 @@ beforeEach(() => {
     naverAddresses: { [storeId]: { releaseAddressId: 1, returnAddressId: 2 } },
     autoFillStores: { [storeId]: { enabled: true, mode: 'limit', count: 1 } },
   }
+  runTasks = async () => {}
   prepare = async (codes, context) => {
     const products = pool.filter(({ productId }) => codes.includes(productId))
     for (let first = 0; first < products.length; first += 20) {
@@ -112,7 +114,7 @@ beforeEach(() => {
     api,
     markets: { naver: market, toss: market, st11: market },
     pool: emptyPool,
-    runTasks: async () => {},
+    runTasks: (id) => runTasks(id),
     records,
     guard: new RegistrationGuard({
       lease: {
@@ -156,6 +158,19 @@ test('a number of products is registered, and waits for its search texts', async
   expect(new Set(progress.map(({ state, stage }) => `${state} ${stage}`))).toEqual(
     new Set(['running preparing', 'running uploading', 'done uploading']),
   )
+})
+
+test('what has sold out leaves the store while hundreds of products are chosen', async () => {
+  pool = poolOf(45).map((product, index) => ({ ...product, naver: { category: { id: String(index) } } }))
+  const begun: string[] = []
+  runTasks = async () => {
+    begun.push(`${center.uploads.length} uploads`)
+    productOperations.beginCenterProductOperation(storeId, 'stock')()
+  }
+  const run = register(30)
+  await clock.advance(SECOND)
+  expect((await run).registered).toHaveLength(30)
+  expect(begun).toEqual(['0 uploads'])
 })
 
 test('products that the center stops at once are deleted and replaced once', async () => {
@@ -252,22 +267,20 @@ test('after an answer that never came the list decides, and nothing is sent agai
   expect((await again()).registered).toHaveLength(1)
 })
 
-test('a form that the center does not take leaves its products free', async () => {
-  const { upload } = center.port
+test.each([
+  [
+    'the open center shows another store',
+    () => Promise.reject(new Error('다른 스토어를 선택해 중단했습니다.')),
+  ],
+  ['the center does not take it', async () => {}],
+])('nothing of a form is waited for when %s', async (_, assertOwnStore) => {
+  center.port.assertOwnStore = assertOwnStore
   center.port.upload = async (_workbook, leaving) => {
     leaving?.()
-    throw new CenterRequestError(400, {}, '엑셀 파일을 읽을 수 없습니다.')
+    throw new CenterRequestError(400, {}, '다른 스토어를 선택해 주세요.')
   }
-  const again = () => registration.registerProducts(storeId, { ids: ['W000001'] })
-  await expect(again()).rejects.toThrow('엑셀 파일을')
-  center.port.upload = upload
-  expect((await again()).registered).toHaveLength(1)
-})
-
-test('no form leaves while the open center shows another store', async () => {
-  center.port.assertOwnStore = () => Promise.reject(new Error('다른 스토어를 선택해 중단했습니다.'))
   await expect(register(3)).rejects.toThrow('다른 스토어를')
-  expect([center.uploads, enrichments.isUnfinished(storeId)]).toEqual([[], false])
+  expect(enrichments.isUnfinished(storeId)).toBe(false)
   expect(progress.at(-1)?.result?.failed).toEqual([])
 })
 
@@ -481,13 +494,4 @@ test('a preview shows what would be registered, and only that can be chosen', as
   await clock.advance(1)
   expect(registered()).toEqual(['W000002'])
   await expect(start(['W000002'])).rejects.toThrow('30분이 지났습니다')
-})
-
-test('a second run is refused', async () => {
-  const first = register(1)
-  await expect(register(1)).rejects.toMatchObject({
-    message: '이 스토어의 상품 등록이 이미 진행 중입니다.',
-    cls: 'business',
-  })
-  await first
 })

@@ -139,8 +139,13 @@ export class SmartstoreRegistration implements MarketRegistration {
 
   /** Registers products of the pool, and once more others for those that the center has stopped. */
   async #registerSome({ run, candidates, upload }: Parts, need: number) {
-    const { result } = run
-    const selected = await candidates.random(need, result.excluded)
+    const { storeId, result } = run
+    const pause = async () => {
+      await run.idle()
+      // The products may have been completed meanwhile, with a list that would replace what this run adds to it.
+      await this.deps.enrichments.makeWay(storeId)
+    }
+    const selected = await candidates.random(need, result.excluded, pause)
     run.report()
     const stopped = await upload.send(selected)
     if (stopped === 0) return
