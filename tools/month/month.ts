@@ -7,6 +7,7 @@ import { planSupplier } from './events/supplier'
 import { planTroubles } from './events/troubles'
 import { clockTime } from './history'
 import { judgeCalls } from './judges/calls'
+import { judgeOptions } from './judges/options'
 import { judgeOrders } from './judges/orders'
 import { ProcessJudge } from './judges/process'
 import { ProductJudge } from './judges/products'
@@ -77,6 +78,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
         ...judgeOrders(world, seller.servedSince, news.toldOf),
         ...judgeQuestions(world),
         ...products.look(),
+        ...judgeOptions(world),
         ...readings.look(wellness.ms),
         ...news.judge(),
         ...judgeCalls(world, news),

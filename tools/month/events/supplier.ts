@@ -16,6 +16,8 @@ export function planSupplier(plan: Plan, world: World) {
   for (let count = 0; count < 2; count++) happen((item) => sellOut(world, item, dice.whole(5, 60) * HOUR))
   happen((item) => changePrice(world, item))
   happen((item) => sellOutOption(world, item))
+  happen((item) => changeOptionPrices(world, item))
+  happen((item) => changeOptions(world, item))
 }
 
 /** Parcels leave at five in the afternoon. */
@@ -64,12 +66,43 @@ function changePrice(world: World, item: Item) {
 
 function sellOutOption(world: World, item: Item) {
   const [first, ...others] = item.options
-  // The backend first knew the others without their options. Those are sold as a whole or not at all.
-  if (first === undefined || others.length === 0 || !/^W[NR]/.test(item.key)) return
+  if (first === undefined || others.length === 0 || !isKnown(item)) return
   first.quantity = 0
   tell(world, 'option.soldout', item, `has no ${first.optionAttributes[0]?.value}`)
   world.time.after(world.dice.whole(5, 60) * HOUR, () => {
     first.quantity = 1000
     tell(world, 'option.restocked', item, `has ${first.optionAttributes[0]?.value} again`)
   })
+}
+
+/** The backend first knew the others without their options. Those are sold as a whole or not at all. */
+const isKnown = ({ key }: Item) => /^W[NR]/.test(key)
+
+function changeOptionPrices(world: World, item: Item) {
+  const { dice } = world
+  if (item.options.length === 0 || !isKnown(item)) return
+  for (const option of item.options) {
+    option.price = Math.round((item.price * dice.pick([1, 1.1, 1.2, 1.4])) / 100) * 100
+  }
+  item.price = Math.min(...item.options.map(({ price }) => price))
+  tell(world, 'option.price', item, `costs ${item.options.map(({ price }) => price).join(', ')}`)
+}
+
+/** Colours come and go. Some products get their first one, or lose the last. */
+function changeOptions(world: World, item: Item) {
+  const { dice } = world
+  if (!isKnown(item)) return
+  const colours = item.options.map(({ optionAttributes }) => optionAttributes[0]?.value)
+  const [added] = ['블랙', '네이비', '카키', '민트'].filter((colour) => !colours.includes(colour))
+  const luck = dice.roll()
+  if (luck < 0.2) item.options = []
+  else if (luck < 0.5 && item.options.slice(0, -1).some(({ quantity }) => quantity > 0)) item.options.pop()
+  else if (added !== undefined) {
+    // No code is ever used again.
+    const key = Math.trunc(world.time.now() / 1000)
+    const { price } = item
+    item.options.push({ key, quantity: 1000, price, optionAttributes: [{ name: '색상', value: added }] })
+  }
+  const now = item.options.map(({ optionAttributes }) => optionAttributes[0]?.value).join(', ')
+  tell(world, 'option.changed', item, `comes in ${now || 'one kind'}`)
 }

@@ -2,11 +2,12 @@ import { closeSync, openSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { buyFor } from '../../../stand-ins/bought-goods'
 import { claim, dispatch, type Order } from '../../../stand-ins/orders/order'
-import { st11Store, stores } from '../../../stand-ins/seed'
+import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
 import { SimulatedTime } from '../../simulated/time'
 import { Court } from '../court'
 import { openWorld, type World } from '../world'
 import type { Finding } from './finding'
+import { judgeOptions } from './options'
 import { judgeOrders } from './orders'
 import { ProcessJudge } from './process'
 import { ProductJudge } from './products'
@@ -91,6 +92,21 @@ test('products: left as their registration has made them', () => {
   detail.detailContent.detail = '<p>상세설명</p>'
   st11.details.put(product, { ...detail, sellPrice: 9_000_000 })
   expect(find()).toEqual([`${st11Store.title}: sells QV_${item.key} incomplete`])
+})
+
+test('options: sold out, and sold below cost', () => {
+  const find = () => texts(judgeOptions(world))
+  expect(find()).toEqual([])
+  const [white, grey] = world.warehouse.item('WR00001').options
+  if (!white || !grey) throw new Error('The product has no options')
+  white.quantity = 0
+  grey.price = 9_000_000
+  expect(find()).toEqual([
+    `${living.title}: still sells option "화이트" of QV_WR00001`,
+    `${living.title}: sells option "그레이" below its cost of QV_WR00001`,
+    `${tossStore.title}: still sells option "화이트 / 1" of QV_WR00001`,
+    `${tossStore.title}: sells option "그레이 / 1" below its cost of QV_WR00001`,
+  ])
 })
 
 test('a question has one answer', () => {
