@@ -256,7 +256,7 @@ test('a line that its buyer wants after all, when the rest of the order was boug
   ])
 })
 
-test('the seller hears once a day of orders of which nobody can tell for hours whether they were bought', async () => {
+test('the seller hears once of orders of which nobody can tell for hours whether they were bought', async () => {
   const { work, autoOrder, bought } = shop()
   const hidden = { ownerclan: { state: 'unknown', linkCount: 0 } } as const
   work.order('1', hidden)
@@ -269,6 +269,7 @@ test('the seller hears once a day of orders of which nobody can tell for hours w
   work.notices.length = 0
   work.pass(2 * HOUR)
   await autoOrder.run()
+  work.pass(DAY)
   await autoOrder.run()
   expect([bought, work.notices.map(({ title }) => title)]).toEqual([
     ['2'],

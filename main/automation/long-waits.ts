@@ -19,11 +19,12 @@ interface LongWaitsDeps {
 
 /**
  * Lines that an automation ought to work on, and can't say yet how. That passes mostly by itself. Of what doesn't, the
- * seller hears once a day for each store.
+ * seller hears once, and at most once a day for each store.
  */
 export class LongWaits {
   /** By line. */
   #since = new Map<string, number>()
+  /** Notices, and the lines that they were about. */
   readonly #told = new Set<string>()
 
   constructor(private readonly deps: LongWaitsDeps) {}
@@ -37,10 +38,11 @@ export class LongWaits {
     const late = lines.filter((line) => now - (this.#since.get(lineKey(line)) ?? now) >= PATIENCE)
     for (const [storeId, own] of groupBy(late, (line) => line.storeId)) {
       const notificationId = `${operation}:waiting:${storeId}:${koreanDay(now)}`
-      if (this.#told.has(notificationId)) continue
+      const keys = own.map(lineKey)
+      if (this.#told.has(notificationId) || keys.every((key) => this.#told.has(key))) continue
       const count = new Set(own.map(({ orderNo }) => orderNo)).size
       news.inform({ notificationId, orderSeverity: 'important', storeId, title: title(count), body }, () =>
-        this.#told.add(notificationId),
+        [notificationId, ...keys].forEach((key) => this.#told.add(key)),
       )
     }
   }
