@@ -47,24 +47,29 @@ export async function removeFromCenter(
   const { storeId, products, manual, isWanted = () => true, lookAgain } = options
   const keys = new Map(products.flatMap(({ itemKey, rows }) => rows.map(({ id }) => [id, itemKey] as const)))
   const keep = (id: string) => (isWanted(keys.get(id) ?? '') ? undefined : '오너클랜에서 다시 판매 중입니다.')
-  const failed = await center
+  let failed: { error: unknown } | undefined
+  const deleted = await center
     .remove(
       storeId,
       products.flatMap(({ rows }) => rows),
       { manual, lookAgain, keep },
     )
-    .then(
-      () => undefined,
-      (error: unknown) => ({ error }),
-    )
+    .catch((error: unknown): string[] => {
+      failed = { error }
+      return []
+    })
   if (failed !== undefined && classifyError(failed.error) === 'auth') throw failed.error
 
   const outcomes = new Map<string, { removal: Removal } | { error: unknown }>()
   const left = products.filter(({ itemKey }) => isWanted(itemKey))
+  const seen = left.map(({ itemKey, rows }) => {
+    return [itemKey, rows.filter(({ id }) => !deleted.includes(id))] as const
+  })
   const remaining = await center
     .findMany(
       storeId,
       left.map(({ itemKey }) => itemKey),
+      new Map(seen),
     )
     .catch((error: unknown) => {
       throw failed?.error ?? error

@@ -1,7 +1,7 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ProductRow } from '../../shared/products/center/center-product'
 import { productIdFromSellerCode } from '../../shared/products/seller-code'
-import type { DeleteTarget } from '../../shared/products/keeping/deletion-record'
+import type { DeleteTarget, DeletionResult } from '../../shared/products/keeping/deletion-record'
 import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
@@ -26,7 +26,7 @@ interface TaskCenterDeps {
     storeId: string,
     targets: readonly DeleteTarget[],
     options: { automatic: boolean } & LastChecks,
-  ) => Promise<unknown>
+  ) => Promise<Pick<DeletionResult, 'deleted'>>
 }
 
 /**
@@ -57,12 +57,21 @@ export class TaskCenter {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }
 
-  /** A product that is not found stays on sale, so those that the catalog lists are also looked for by their numbers. */
-  async findMany(storeId: string, itemKeys: readonly string[]): Promise<ReadonlyMap<string, ProductRow[]>> {
+  /**
+   * A product that is not found stays on sale, so those that the catalog lists are also looked for by their numbers.
+   * `seen`: the products that were there a moment ago, by their codes.
+   */
+  async findMany(
+    storeId: string,
+    itemKeys: readonly string[],
+    seen?: ReadonlyMap<string, readonly ProductRow[]>,
+  ): Promise<ReadonlyMap<string, ProductRow[]>> {
     const found = await this.#edits(storeId).findMany(storeId, itemKeys)
     const { catalog } = this.deps
     const lacking = itemKeys.filter((itemKey) => !found.has(itemKey))
-    const missing = [...numbersOf(catalog, storeId, lacking).keys()]
+    const lookup = (_storeId: string, itemKey: string) =>
+      seen?.get(itemKey) ?? catalog.lookup(storeId, itemKey)
+    const missing = [...numbersOf({ lookup }, storeId, lacking).keys()]
     if (missing.length === 0) return found
     const { deletion } = this.deps.markets[this.deps.storeMarkets(storeId)]
     const all = new Map(found)
@@ -76,19 +85,20 @@ export class TaskCenter {
   }
 
   /**
-   * Deletes the products that have never sold. Look afterwards which ones are left. `manual`: a person has asked for it,
-   * on whichever computer.
+   * Deletes the products that have never sold, and returns the ids of those that are certainly gone. Look afterwards which
+   * ones are left. `manual`: a person has asked for it, on whichever computer.
    */
   async remove(
     storeId: string,
     rows: readonly ProductRow[],
     { manual = false, ...checks }: { manual?: boolean } & LastChecks = {},
-  ) {
+  ): Promise<readonly string[]> {
     const targets = rows.flatMap(({ id, channelNos: [channelProductNo], name }) =>
       channelProductNo === undefined ? [] : [{ id, channelProductNo, productName: name }],
     )
-    if (targets.length > 0)
-      await this.deps.deleteProductTargets(storeId, targets, { automatic: !manual, ...checks })
+    if (targets.length === 0) return []
+    const options = { automatic: !manual, ...checks }
+    return (await this.deps.deleteProductTargets(storeId, targets, options)).deleted
   }
 
   async zeroStock(storeId: string, id: string): Promise<void> {

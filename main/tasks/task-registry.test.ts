@@ -109,6 +109,14 @@ test('a search that comes empty closes nothing while the catalog knows the produ
   expect(changes()).toEqual(['number a', 'delete a 1,2'])
 })
 
+test('a search that comes empty after a deletion leaves nothing on sale', async () => {
+  const { registry, book, next, changes } = openTasks({ products: [{ storeId: 'a', sold: true }] })
+  next.find = [undefined, new Map()]
+  await registry.dispatchMany([notice('n')])
+  expect(changes()).toEqual(['delete a 1', 'number a', 'zeroStock a 1'])
+  expect(book.tasks[0]?.result).toContain('삭제 0개, 판매 이력으로 품절(재고 0) 1개')
+})
+
 test.each([
   ['logged out', '스토어 로그인 후 다시 확인합니다'],
   ['busy', '상품 삭제가 진행 중입니다. 끝난 뒤 다시 시도합니다'],

@@ -203,10 +203,12 @@ export function openTasks({
       await lookAgain?.()
       asked.push(`delete ${storeId} ${targets.map(({ id }) => id).join()}${automatic ? '' : ' by hand'}`)
       if (state.deletion) throw state.deletion
+      const deleted: string[] = []
       for (const { id } of targets) {
         const place = rows.findIndex((row) => row.id === id && !row.sold && !keep?.(id))
-        if (place !== -1) rows.splice(place, 1)
+        if (place !== -1) deleted.push(...rows.splice(place, 1).map((row) => row.id))
       }
+      return { deleted }
     },
   })
   const book = new TaskBook({ file: file ?? join(folder, 'tasks.json'), clock })
