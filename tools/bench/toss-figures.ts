@@ -218,14 +218,17 @@ export const tossFigures: FigureGroup = {
       const setup = await tossSetup()
       setup.governor.configure({ pace: QUICK_PACE })
       setup.registration.mostPerMinute = Number.POSITIVE_INFINITY
-      const { market, actions, collect, pool } = tossShop(setup, folder)
+      const { market, actions, collect } = tossShop(setup, folder)
       const orders = Array.from({ length: ORDERS }, () => setup.orders.addPaid(merchantId))
       await collect()
       setup.api.fail('* /*', { delayMs: ANSWER_MS })
-      pool.products = tossPoolOf(BESIDE)
+      const products = tossPoolOf(BESIDE)
       const request = { count: BESIDE }
       let isDone = false
-      const run = fakeRun({ storeId, store: someTossStore, request })
+      const run = fakeRun(
+        { storeId, store: someTossStore, request },
+        poolWith(() => products),
+      )
       const registration = market.products.registration.register(run).finally(() => (isDone = true))
       const took: number[] = []
       /* oxlint-disable no-await-in-loop -- a person presses again and again */

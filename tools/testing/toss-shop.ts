@@ -60,5 +60,5 @@ export function tossShop(setup: Awaited<ReturnType<typeof tossSetup>>, folder: s
     },
     sent: { sending() {}, isUnderWay: () => false, settled() {}, unclear() {} },
   })
-  return { market, actions, board, collect, pool: parts.api }
+  return { market, actions, board, collect }
 }
