@@ -169,3 +169,15 @@ test('a product that the marketplace refuses by name does not count as deleted, 
   const { result } = await run(rows(2), { replaced: { progress } })
   expect(result).toMatchObject({ deleted: ['2'], failed: [{ id: '1', reason: '제한' }] })
 })
+
+test('one empty answer is no proof that products are gone', async () => {
+  let looks = 0
+  const { port } = fakePort(rows(2))
+  const replaced: Partial<DeletePort> = {
+    startDelete: async () => ({ status: 'STARTED' }),
+    progress: async () => ({ completed: true, successIds: ['2'], messages: new Map() }),
+    findByChannelNos: async (numbers) => ((looks += 1) === 2 ? [] : port.findByChannelNos(numbers)),
+  }
+  const { result } = await run(rows(2), { replaced })
+  expect(result).toMatchObject({ deleted: [], uncertain: [{ id: '1' }, { id: '2' }] })
+})

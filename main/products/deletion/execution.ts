@@ -146,12 +146,19 @@ async function settle(
   if (sent.length === 0) return undefined
   const { clock, probe } = options
   const job = await lastProgress(options)
-  await clock.sleep(SETTLE_MS)
   const channelNos = sent.map(({ channelProductNo }) => channelProductNo)
-  const remaining = await probe((port) => port.findByChannelNos(channelNos)).then(
-    (rows) => new Set(rows.filter(({ status }) => status !== 'DELETE').map(({ id }) => id)),
-    () => undefined,
-  )
+  const look = async () => {
+    await clock.sleep(SETTLE_MS)
+    const rows = await probe((port) => port.findByChannelNos(channelNos)).catch(() => undefined)
+    return rows && new Set(rows.filter(({ status }) => status !== 'DELETE').map(({ id }) => id))
+  }
+  let remaining = await look()
+  const isMissing = ({ id }: DeleteTarget) => !remaining?.has(id) && !job?.successIds.includes(id)
+  // The list may come empty without a fault in sight, and a product that counts as deleted is looked after no more.
+  if (remaining && sent.some(isMissing)) {
+    const again = await look()
+    remaining = again && new Set([...remaining, ...again])
+  }
   for (const { id, channelProductNo } of sent) {
     const isRefused = job?.completed === true && !job.successIds.includes(id)
     const own = isRefused && (job.messages.get(id) || job.messages.get(channelProductNo))
