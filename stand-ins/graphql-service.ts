@@ -4,13 +4,12 @@ import {
   type ExecutionResult,
   type FieldNode,
   type GraphQLError,
+  GraphQLList,
+  GraphQLNonNull,
+  GraphQLObjectType,
   type GraphQLOutputType,
   type GraphQLResolveInfo,
   type GraphQLSchema,
-  isLeafType,
-  isListType,
-  isNonNullType,
-  isObjectType,
   Kind,
   parse,
   type SelectionNode,
@@ -121,16 +120,17 @@ function withoutFragments({ definitions, ...document }: DocumentNode): DocumentN
   )
 }
 
+/** As much of a value as the query wants. */
 function picked(type: GraphQLOutputType, value: any, field?: FieldNode): unknown {
-  if (isNonNullType(type)) {
+  if (type instanceof GraphQLNonNull) {
     const present = picked(type.ofType, value, field)
     if (present === null) throw new Error(`The service has nothing for ${field?.name.value}`)
     return present
   }
   if (value === null || value === undefined) return null
-  if (isListType(type)) return Array.from(value, (one) => picked(type.ofType, one, field))
-  if (isLeafType(type)) return type.serialize(value)
-  if (!isObjectType(type)) throw new Error(`Nobody has taught the service ${type.name}`)
+  if (type instanceof GraphQLList) return Array.from(value, (one) => picked(type.ofType, one, field))
+  if ('serialize' in type) return type.serialize(value)
+  if (!(type instanceof GraphQLObjectType)) throw new Error(`Nobody has taught the service ${type.name}`)
   const row: Record<string, unknown> = {}
   const fields = type.getFields()
   for (const wanted of field?.selectionSet?.selections ?? []) {
