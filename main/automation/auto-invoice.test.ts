@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { HOUR, MINUTE } from '../../shared/base/time'
 import type { InvoiceItem, InvoiceResult } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
-import type { OwnerclanLink } from '../../shared/ownerclan/match-record'
+import type { OwnerclanInfo, OwnerclanLink } from '../../shared/ownerclan/match-record'
 import { AutoInvoice } from './auto-invoice'
 import { someWork } from './testing'
 
@@ -89,6 +89,19 @@ test.each<[string, Partial<OrderLine>]>([
   work.order('1', change)
   await autoInvoice.run()
   expect(sent).toEqual([])
+})
+
+test('the seller is asked whether a parcel belongs to the order', async () => {
+  const { work, autoInvoice, sent } = shop()
+  const guess: OwnerclanInfo = { state: 'review', method: 'heuristic', linkCount: 1, links: [SENT], ...SENT }
+  work.order('1', { ownerclan: guess })
+  work.order('2', { ownerclan: guess, invoiceNo: '123456' })
+  await autoInvoice.run()
+  await autoInvoice.run()
+  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
+    [],
+    ['오너클랜 송장 확인 필요: 주문 …1 · 오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요'],
+  ])
 })
 
 test('the seller hears of a parcel that has left without a number, but not at once', async () => {

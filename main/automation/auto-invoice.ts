@@ -165,6 +165,7 @@ export class AutoInvoice {
       } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
       else if ('parcels' in judged) this.#askForNumber(line, judged.parcels)
       else if ('unnumbered' in judged) this.#askForDelivery(line)
+      else if ('guessed' in judged) this.#askWhose(line)
     }
     for (const [storeId, productOrderNos] of selected) {
       if (this.#stopped || !deps.enabled()) return
@@ -274,6 +275,11 @@ export class AutoInvoice {
   #askForNumber(line: OrderLine, parcels: number) {
     const text = `오너클랜 송장이 ${parcels}개입니다. 송장 등록에서 하나를 직접 입력하세요`
     this.#ask(line, `parcels:${lineKey(line)}`, '송장 여러 개 · 직접 확인 필요', text)
+  }
+
+  #askWhose(line: OrderLine) {
+    const text = '오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요'
+    this.#ask(line, `guessed:${lineKey(line)}`, '오너클랜 송장 확인 필요', text)
   }
 
   #askForDelivery(line: OrderLine) {

@@ -17,6 +17,8 @@ export type AutoInvoiceEligibility =
   | { eligible: false; reason: string; unmapped: true; trackingNumber: string }
   /** The line was sent in several parcels, and the marketplace takes one number. */
   | { eligible: false; reason: string; parcels: number }
+  /** A parcel for the same receiver has left, and only a person can say whether it is this line's. */
+  | { eligible: false; reason: string; guessed: true }
   /** It has left, and there is no number: not every supplier sends by courier. */
   | { eligible: false; reason: string; unnumbered: true }
 
@@ -37,10 +39,13 @@ export function autoInvoiceEligibility(
   if (line.supplierManual) return refused('직접 발주 표시')
   const method = ownerclan?.method
   const isNamed = method === 'sellerNote' || method === 'note' || (method === undefined && appJournalPlaced)
-  if (ownerclan?.state !== 'ordered' || !isNamed) return refused('OC 발주 매칭 확인 필요')
+  const isSure = ownerclan?.state === 'ordered' && isNamed
+  const unsure = refused('OC 발주 매칭 확인 필요')
+  if (ownerclan === undefined || !(isSure || ownerclan.trackingNumber)) return unsure
   if (line.section === 'claim' || isClaimed(line)) return refused('클레임 주문')
   if (line.productOrderStatus !== 'PAYED') return refused('발송대기 주문 아님')
   if (line.invoiceNo?.trim() || isWithCourier(line)) return refused('이미 송장 등록됨')
+  if (!isSure) return { ...unsure, guessed: true }
   if (!deliveryOrderStatus?.trim()) return refused('센터 배송 상태 없음')
 
   const links = liveLinks(ownerclan.links)
