@@ -4,7 +4,7 @@ import { sellerCode } from '../../shared/products/seller-code'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import { messageOf } from '../base/errors'
+import { codeOf, messageOf } from '../base/errors'
 import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { productNameIn } from './notice-payload'
@@ -16,8 +16,8 @@ const QUICK_ATTEMPTS = 3
 /** After each further failure the to-do waits longer, and then for a person. */
 const RETRY_WAITS = [1, 3, 6, 12]
 /**
- * While a marketplace is down no try is used up: neither what is sold out nor an old price may be on sale for hours once
- * the shop is back.
+ * While a marketplace is down, or still inspects the product, no try is used up: neither what is sold out nor an old price
+ * may be on sale for hours afterwards.
  */
 const SOLD_OUT_WAIT = 15 * MINUTE
 
@@ -41,11 +41,11 @@ export const titleOf = ({ title, storeId }: Store): string => title || storeId
 
 /** Counts a failed attempt, and decides when the next one is due. */
 export function countFailure(task: LocalTask, { error, now, store, itemKey, isNamed }: Failure) {
-  const isOutage = isPassing(error)
-  const attempts = Math.min((task.attempts ?? 0) + 1, isOutage ? QUICK_ATTEMPTS : Number.POSITIVE_INFINITY)
+  const costsNoTry = isPassing(error) || codeOf(error) === 'TOSS_INSPECTION_PENDING'
+  const attempts = Math.min((task.attempts ?? 0) + 1, costsNoTry ? QUICK_ATTEMPTS : Number.POSITIVE_INFINITY)
   const message = `${isNamed && store ? `${titleOf(store)}: ` : ''}${messageOf(error)}`
   const isSoldOut = urgencyOf(task) !== 'later'
-  const wait = isOutage && isSoldOut ? SOLD_OUT_WAIT : (RETRY_WAITS[attempts - QUICK_ATTEMPTS] ?? 0) * HOUR
+  const wait = costsNoTry && isSoldOut ? SOLD_OUT_WAIT : (RETRY_WAITS[attempts - QUICK_ATTEMPTS] ?? 0) * HOUR
   const next =
     wait === 0
       ? "자동 재시도를 마쳤습니다. 센터에서 확인한 뒤 '다시 시도'를 누르세요"

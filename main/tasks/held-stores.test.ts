@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { configureDiagnostics } from '../diagnostics/diag'
-import { notice, openTasks } from './testing'
+import { notice, openTasks, price, START } from './testing'
 
 afterEach(() => configureDiagnostics())
 
@@ -50,4 +50,13 @@ test('a marketplace says of each to-do whether it goes on, waits or is given up,
     { taskId: 'late', state: 'skipped', result: expect.stringContaining('잠시 중단했습니다') },
     { taskId: 'catchup', state: 'done' },
   ])
+})
+
+test('a marketplace may let through what is sold out while prices wait', async () => {
+  const products = [{ storeId: 't' }, { storeId: 't', itemKey: 'WAAAAAA' }]
+  const { registry, state, changes } = openTasks({ stores: { t: 'toss' }, products })
+  state.obstacle = (_, { isSoldOut }) =>
+    isSoldOut ? undefined : { state: 'pending', result: '맞추는 중입니다' }
+  await registry.dispatchMany([notice('soldout'), price('price', START, 100, {}, { itemKey: 'WAAAAAA' })])
+  expect(changes()).toEqual(['delete t 1'])
 })

@@ -28,6 +28,7 @@ import {
   isWaitingIn,
   setStoreResult,
   storeResult,
+  urgencyOf,
 } from './task-types'
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
@@ -100,7 +101,6 @@ export class TaskBatch {
 
   /** Asks each center once for all products that these are about. */
   async prefetch(planned: readonly PlannedTask[]) {
-    const { center } = this.deps
     const wanted = new Map<Store, Set<string>>()
     for (const { task, itemKey, targets } of planned) {
       for (const store of targets) {
@@ -109,7 +109,7 @@ export class TaskBatch {
           !isHeld(store) &&
           !isForOtherMarket(task, store) &&
           !this.#lacks(store, task, itemKey) &&
-          center.obstacle(store.storeId, task) === undefined
+          this.#obstacle(store, task) === undefined
         if (isNeeded) wanted.set(store, (wanted.get(store) ?? new Set()).add(itemKey))
       }
     }
@@ -309,7 +309,7 @@ export class TaskBatch {
     const { storeId } = store
     const { book, center, clock } = this.deps
     if (this.#lacks(store, task, itemKey)) return { state: 'skipped', result: NOT_IN_CENTER }
-    const obstacle = center.obstacle(storeId, task)
+    const obstacle = this.#obstacle(store, task)
     if (obstacle !== undefined) return obstacle
     if (isOvertaken(task, storeId, book.about(itemKey))) return SUPERSEDED
     const isDown = (this.#unanswered.get(storeId) ?? 0) >= MOST_UNANSWERED
@@ -331,6 +331,11 @@ export class TaskBatch {
       find: (key) => this.#find(storeId, key),
     }
     return handler.run(run)
+  }
+
+  #obstacle({ storeId }: Store, task: LocalTask) {
+    const isSoldOut = urgencyOf(task) !== 'later'
+    return this.deps.center.obstacle(storeId, { taskId: task.taskId, isSoldOut })
   }
 
   #lacks(store: Store, task: LocalTask, itemKey: string): boolean {

@@ -6,7 +6,7 @@ import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import { type ProductOperations, productOperationSubject } from '../market/product-operations'
-import type { ProductEdits, TaskObstacle } from '../market/products/edits'
+import type { AskedTask, ProductEdits, TaskObstacle } from '../market/products/edits'
 import { numbersOf, type RegisteredProducts } from '../market/products/catalog'
 import { type LastChecks, productsByNumber } from '../market/products/deletion'
 import type { MarketProducts } from '../market/products/market-products'
@@ -37,7 +37,7 @@ export class TaskCenter {
   constructor(private readonly deps: TaskCenterDeps) {}
 
   /** What the marketplace has against this to-do in the store. */
-  obstacle(storeId: string, task: { taskId: string; manual?: boolean }): TaskObstacle | undefined {
+  obstacle(storeId: string, task: AskedTask): TaskObstacle | undefined {
     return this.#edits(storeId).obstacle?.(storeId, task)
   }
 

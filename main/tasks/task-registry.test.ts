@@ -202,6 +202,27 @@ test.each([
   expect(book.tasks.map((task) => task.state)).toEqual(codes.map(() => 'done'))
 })
 
+test('what Toss inspects goes off sale soon after the inspection, however long that takes', async () => {
+  const { registry, book, next, clock } = openTasks({
+    stores: { t: 'toss' },
+    products: [{ storeId: 't', sold: true }],
+  })
+  const inspected = () => new CodedError('TOSS_INSPECTION_PENDING', '검수 중입니다', { cls: 'business' })
+  const isInspected = Array.from({ length: 1000 }, inspected)
+  next.zeroStock = isInspected
+  await registry.dispatchMany([notice('n')])
+  for (let hour = 0; hour < 40; hour++) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await clock.advance(HOUR)
+    // oxlint-disable-next-line no-await-in-loop
+    await registry.retry()
+  }
+  isInspected.length = 0
+  await clock.advance(HOUR / 4)
+  await registry.retry()
+  expect(book.tasks[0]?.state).toBe('done')
+})
+
 test('a store that only waits for its login does not wait for the next try in another one', async () => {
   const { registry, book, state, next, clock, changes } = openTasks({
     stores: { a: 'naver', b: 'naver' },

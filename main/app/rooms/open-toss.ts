@@ -43,6 +43,7 @@ export function openToss(
     session.isLoginOpen(storeId)
   const catchUp = new TossCatchUp({
     clock,
+    backendTime: () => life.lease.snapshot().heartbeatAt,
     catalog,
     file: file('toss-catch-up.json'),
     productsByIds: (itemKeys) => productsByIds(api, itemKeys),

@@ -15,6 +15,15 @@ export interface TaskObstacle {
   result: string
 }
 
+/** What a marketplace may know of a to-do that it lets go on or not. */
+export interface AskedTask {
+  taskId: string
+  /** A person asks for it now. */
+  manual?: boolean
+  /** It takes off sale what can't be delivered any more. */
+  isSoldOut?: boolean
+}
+
 /**
  * Changes products that are registered on one marketplace. What changes something resolves only when the marketplace
  * shows it, and rejects otherwise.
@@ -28,10 +37,8 @@ export interface ProductEdits {
   sync: (storeId: string, id: string, snapshot: OcSyncSnapshot, store: Store) => Promise<CenterSyncResult>
   /** Stops the sale without saving the product. For marketplaces that may refuse a save: see `SaveRefusedError`. */
   suspend?: (storeId: string, id: string) => Promise<void>
-  /**
-   * Asked before each to-do in a store, so without a request. Undefined lets it go on. `manual`: a person asks for it now.
-   */
-  obstacle?: (storeId: string, task: { taskId: string; manual?: boolean }) => TaskObstacle | undefined
+  /** Asked before each to-do in a store, so without a request. Undefined lets it go on. */
+  obstacle?: (storeId: string, task: AskedTask) => TaskObstacle | undefined
   /** The page of the seller center on which a person changes the product. */
   editPage: (id?: string) => string
 }

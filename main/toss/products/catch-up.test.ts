@@ -7,17 +7,21 @@ import type { ServerNotification } from '../../../shared/notices/server-notifica
 import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
 import { preparedProduct, productOptions } from '../../../shared/products/testing'
+import { HOUR, MINUTE } from '../../../shared/base/time'
 import type { Store } from '../../../shared/stores/store-record'
 import { TOSS_PAUSED_SINCE } from '../../../shared/toss/pause'
 import { CodedError } from '../../base/errors'
 import { fakeClock } from '../../base/fake-clock'
 import { recordedLog } from '../../diagnostics/recorded-log'
+import type { AskedTask } from '../../market/products/edits'
 import { TossCatchUp } from './catch-up'
 
 const store: Store = { storeId: 's', title: '', marketplaceType: 'toss', managedBy: 'app' }
 const keyOf = (index: number) => `W${String(index).padStart(6, '0')}`
 
 interface World {
+  clock: ReturnType<typeof fakeClock>
+  backendTime: number
   itemKeys: string[] | undefined
   pool: Map<string, PreparedProduct>
   items: Map<string, OwnerclanItem | Error>
@@ -34,7 +38,8 @@ let catchUp: TossCatchUp
 
 const opened = (isPaused?: boolean) =>
   new TossCatchUp({
-    clock: fakeClock(),
+    clock: world.clock,
+    backendTime: () => world.backendTime,
     isPaused,
     file,
     catalog: { isBuilt: () => world.itemKeys !== undefined, itemKeys: () => world.itemKeys },
@@ -59,6 +64,8 @@ const opened = (isPaused?: boolean) =>
 
 beforeEach(() => {
   world = {
+    clock: fakeClock(),
+    backendTime: 0,
     itemKeys: [],
     pool: new Map(),
     items: new Map(),
@@ -80,7 +87,7 @@ function sells(itemKey: string, change: Partial<PreparedProduct> = {}) {
 }
 const keysOf = () => world.notices.map(({ payload }) => Object(payload).itemKey)
 
-test('only what may have changed since the pause becomes a to-do', async () => {
+test('only what may have changed since the pause becomes a to-do, what is sold out first', async () => {
   const options = productOptions(['색상'], { 빨강: [10_000, 5] })
   sells(keyOf(1), { updatedAt: TOSS_PAUSED_SINCE - 1 })
   sells(keyOf(2), { options, title: '컵' })
@@ -90,11 +97,22 @@ test('only what may have changed since the pause becomes a to-do', async () => {
   world.itemKeys?.push(keyOf(6), 'other')
   const live = { status: 'soldout', price: 5, options: [{ key: 7, quantity: 0, price: 5 }] }
   for (const key of [4, 5, 6]) world.items.set(keyOf(key), live)
+  // This computer's clock is fast.
+  world.backendTime = world.clock.now() - MINUTE
   await catchUp.tick()
   const oc = { status: 'available', price: 13_240, shippingFee: 3000 }
   expect(world.notices).toMatchObject([
     {
+      type: 'product.soldout',
+      payload: { ocStatus: 'soldout', soldOutOptions: [{ attributes: [{ name: '색상', value: '빨강' }] }] },
+    },
+    ...[4, 5, 6].map((key) => ({
+      type: 'product.price',
+      payload: { itemKey: keyOf(key), ocStatus: 'soldout', oc: { options: [{ key: '7' }] } },
+    })),
+    {
       notificationId: expect.stringMatching(/^toss-catchup:s:W000002:\d+$/),
+      createdAt: world.backendTime,
       type: 'product.price',
       storeId: 's',
       title: '토스쇼핑 상품 동기화(재개 확인): 컵',
@@ -104,16 +122,8 @@ test('only what may have changed since the pause becomes a to-do', async () => {
         oc: { ...oc, options: [{ key: 'A1', quantity: 5 }] },
       },
     },
-    {
-      type: 'product.soldout',
-      payload: { ocStatus: 'soldout', soldOutOptions: [{ attributes: [{ name: '색상', value: '빨강' }] }] },
-    },
-    ...[4, 5, 6].map((key) => ({
-      type: 'product.price',
-      payload: { itemKey: keyOf(key), ocStatus: 'soldout', oc: { options: [{ key: '7' }] } },
-    })),
   ])
-  expect(world.notices[0]?.payload).not.toHaveProperty('soldOutOptions')
+  expect(world.notices.at(-1)?.payload).not.toHaveProperty('soldOutOptions')
   expect([catchUp.isCompleted('s'), world.ran]).toEqual([true, ['s']])
   expect(log[0]?.message).toContain('목록 6개 중 품절 1개 · 가격·옵션 확인 1개 · 오너클랜 재확인 3개')
   await catchUp.tick()
@@ -166,19 +176,20 @@ test('a store is done only when none of its to-dos waits', async () => {
   expect(opened().isCompleted('s')).toBe(true)
 })
 
-test('to-dos wait for the catalog and for the catching up, except its own and those of a person', () => {
-  const obstacle = (task: { taskId: string; manual?: boolean }) => catchUp.obstacle('s', task)?.result
+test('to-dos wait for the catalog, and for the catching up an hour at most', async () => {
+  const obstacle = (task: AskedTask) => catchUp.obstacle('s', task)?.result
   const [own, other] = [{ taskId: 'toss-catchup:s:W1:1' }, { taskId: 'x' }]
-  expect([obstacle(own), obstacle(other)]).toEqual([
-    undefined,
-    '토스쇼핑 상품을 오너클랜 최신 상태로 맞추는 중입니다',
-  ])
+  const soldOut = { ...other, isSoldOut: true }
+  const pending = '토스쇼핑 상품을 오너클랜 최신 상태로 맞추는 중입니다'
+  expect([own, other, soldOut].map(obstacle)).toEqual([undefined, pending, undefined])
+  await world.clock.advance(HOUR - MINUTE)
+  expect(obstacle(other)).toBe(pending)
+  await world.clock.advance(MINUTE)
+  expect(obstacle(other)).toBeUndefined()
   world.itemKeys = undefined
-  expect([obstacle(own), obstacle(other), obstacle({ ...other, manual: true })]).toEqual([
-    '토스쇼핑 상품 목록을 준비하는 중입니다',
-    '토스쇼핑 상품 목록을 준비하는 중입니다',
-    undefined,
-  ])
+  const unknown = '토스쇼핑 상품 목록을 준비하는 중입니다'
+  expect([own, other, soldOut].map(obstacle)).toEqual([unknown, unknown, unknown])
+  expect(obstacle({ ...other, manual: true })).toBeUndefined()
 })
 
 test('during the pause to-dos are skipped, and no store is done with them', async () => {

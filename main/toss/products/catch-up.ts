@@ -1,5 +1,6 @@
 import { isRecord } from '../../../shared/base/checks'
 import { batches } from '../../../shared/base/lists'
+import { HOUR } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { ServerNotification } from '../../../shared/notices/server-notification'
 import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
@@ -21,7 +22,7 @@ import { addMissing, type KeptState, keepState } from '../../base/state-file'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { TaskObstacle } from '../../market/products/edits'
+import type { AskedTask, TaskObstacle } from '../../market/products/edits'
 import {
   changeSince,
   newsSince,
@@ -35,6 +36,14 @@ const CATCH_UP_BATCH = 50
 const CATCH_UP_CHUNK = 100
 const MOST_ATTEMPTS = 3
 const MOST_NAMED = 20
+/**
+ * So long other to-dos wait. Catching up may take a day, or wait for a registration, an inspection or the supplier, and
+ * prices that are too low cost the seller money. The newest notice decides in any order.
+ */
+const LONGEST_HOLD_MS = HOUR
+
+/** The most urgent come first: a large store takes hours. */
+const URGENCIES: readonly SupplierChange[] = ['soldout', 'recheck', 'sync']
 
 interface StoreState {
   startedAt: number
@@ -48,6 +57,8 @@ interface StoreState {
 
 interface CatchUpDeps {
   clock: Pick<Clock, 'now' | 'after'>
+  /** By the clock of the backend, a moment ago; 0 when it is unknown. */
+  backendTime: () => number
   file: string
   /** `TOSS_STOCK_PAUSED` unless given. */
   isPaused?: boolean
@@ -72,6 +83,8 @@ interface CatchUpDeps {
 /** Makes up in each store for what the supplier told while changes at Toss were stopped, a few products at a time. */
 export class TossCatchUp {
   readonly #stores = new Map<string, StoreState>()
+  /** Since when to-dos wait for each store. */
+  readonly #heldSince = new Map<string, number>()
   readonly #kept: KeptState
   readonly #isPaused: boolean
 
@@ -88,14 +101,21 @@ export class TossCatchUp {
   /** Why a to-do must wait in a store. What a person asks for never does. */
   readonly obstacle = (
     storeId: string,
-    { taskId, manual }: { taskId: string; manual?: boolean },
+    { taskId, manual, isSoldOut = false }: AskedTask,
   ): TaskObstacle | undefined => {
     if (manual) return undefined
     if (this.#isPaused) return { state: 'skipped', result: TOSS_STOCK_PAUSED_RESULT }
     if (!this.deps.catalog.isBuilt(storeId)) return { state: 'pending', result: TOSS_CATALOG_PENDING_RESULT }
     const isOwn = taskId.startsWith(TOSS_CATCH_UP_TASK_PREFIX)
-    if (isOwn || this.isCompleted(storeId)) return undefined
+    if (isOwn || isSoldOut || this.isCompleted(storeId) || this.#isHeldLong(storeId)) return undefined
     return { state: 'pending', result: TOSS_CATCH_UP_PENDING_RESULT }
+  }
+
+  #isHeldLong(storeId: string): boolean {
+    const now = this.deps.clock.now()
+    const since = this.#heldSince.get(storeId) ?? now
+    this.#heldSince.set(storeId, since)
+    return now - since >= LONGEST_HOLD_MS
   }
 
   isCompleted(storeId: string): boolean {
@@ -146,23 +166,21 @@ export class TossCatchUp {
   async #select(storeId: string): Promise<StoreState> {
     const { catalog, clock, productsByIds } = this.deps
     const itemKeys = (catalog.itemKeys(storeId) ?? []).filter(isItemKey)
-    const counts: Record<SupplierChange, number> = { soldout: 0, sync: 0, recheck: 0 }
-    const queue: string[] = []
+    const found: Record<SupplierChange, string[]> = { soldout: [], sync: [], recheck: [] }
     for (const chunk of batches(itemKeys, CATCH_UP_CHUNK)) {
       // oxlint-disable-next-line no-await-in-loop -- little by little
       const products = byCode(await productsByIds(chunk))
       for (const itemKey of chunk) {
         const kind = changeSince(products.get(itemKey), TOSS_PAUSED_SINCE)
-        if (kind === undefined) continue
-        counts[kind]++
-        queue.push(itemKey)
+        if (kind !== undefined) found[kind].push(itemKey)
       }
     }
+    const queue = URGENCIES.flatMap((kind) => found[kind])
     const state: StoreState = { startedAt: clock.now(), queue, attempts: {} }
     this.#stores.set(storeId, state)
     this.#kept.trySave()
-    const { soldout, sync, recheck } = counts
-    const parts = `품절 ${soldout}개 · 가격·옵션 확인 ${sync}개 · 오너클랜 재확인 ${recheck}개`
+    const { soldout, sync, recheck } = found
+    const parts = `품절 ${soldout.length}개 · 가격·옵션 확인 ${sync.length}개 · 오너클랜 재확인 ${recheck.length}개`
     log(storeId, 'CATCH_UP_SELECTED', `재개 확인 대상: 목록 ${itemKeys.length}개 중 ${parts}`)
     return state
   }
@@ -170,14 +188,15 @@ export class TossCatchUp {
   /** The queue gets shorter when the to-dos of its products were taken over: the same ones may come twice. */
   async #process(store: Store, state: StoreState) {
     const { storeId } = store
-    const { clock, productsByIds, ocItem, dispatch } = this.deps
+    const { clock, backendTime, productsByIds, ocItem, dispatch } = this.deps
     const batch = state.queue.slice(0, CATCH_UP_BATCH)
     const products = byCode(await productsByIds(batch))
     const attempts = { ...state.attempts }
     const notices: ServerNotification[] = []
     const again: string[] = []
     const unresolved: string[] = []
-    const now = clock.now()
+    // Whatever the supplier tells from now on is newer, also where this clock is fast.
+    const createdAt = Math.min(clock.now(), backendTime() || Number.POSITIVE_INFINITY)
     for (const itemKey of batch) {
       // oxlint-disable-next-line no-await-in-loop -- one question after another
       const news = await newsSince(TOSS_PAUSED_SINCE, products.get(itemKey), () => ocItem(store, itemKey))
@@ -189,7 +208,7 @@ export class TossCatchUp {
       } else if (news !== undefined) {
         // Within the store's run it is the same to-do.
         const notificationId = `${TOSS_CATCH_UP_TASK_PREFIX}${storeId}:${itemKey}:${state.startedAt}`
-        const heading = { notificationId, createdAt: now, storeId, market: 'toss' } as const
+        const heading = { notificationId, createdAt, storeId, market: 'toss' } as const
         const title = `토스쇼핑 ${'soldOut' in news ? '품절' : '상품 동기화'}(재개 확인)`
         notices.push(noticeForStore({ ...heading, itemKey, title }, news))
       }

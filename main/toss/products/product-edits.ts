@@ -13,7 +13,7 @@ import { zeroTossItems } from '../../../shared/toss/products/stock'
 import type { Clock } from '../../base/clock'
 import { classifyError } from '../../diagnostics/classify'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import type { ProductEdits, TaskObstacle } from '../../market/products/edits'
+import type { AskedTask, ProductEdits, TaskObstacle } from '../../market/products/edits'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
 import { CENTER } from '../hosts'
@@ -36,7 +36,7 @@ interface ProductEditsDeps extends SaleProofDeps {
   catalog: Pick<RegisteredProducts, 'lookup' | 'removeIds'>
   /** See `MarketContext`. */
   readLatestOrders: (storeId: string) => Promise<boolean>
-  obstacle: (storeId: string, task: { taskId: string; manual?: boolean }) => TaskObstacle | undefined
+  obstacle: (storeId: string, task: AskedTask) => TaskObstacle | undefined
 }
 
 /** Changes the stock, the options and the prices of products on Toss. */
