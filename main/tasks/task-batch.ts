@@ -119,6 +119,15 @@ export class TaskBatch {
     }
   }
 
+  /** Those of one store follow each other: a login with several stores needs requests to change from one to the next. */
+  byStore(planned: readonly PlannedTask[]): PlannedTask[] {
+    const found = [...this.#found.values()]
+    const places = new Map(
+      planned.map((plan) => [plan, found.findIndex((rows) => rows.get(plan.itemKey)?.length)]),
+    )
+    return planned.toSorted((a, b) => (places.get(a) ?? 0) - (places.get(b) ?? 0))
+  }
+
   async #ask(store: Store, itemKeys: readonly string[]) {
     const { storeId } = store
     const { center } = this.deps

@@ -75,6 +75,14 @@ test('a sold-out product does not wait for price changes that came before, and a
   expect(changes()).toEqual(['sync a 1 100', 'delete a 4,5', 'sync a 2 100', 'sync a 3 100'])
 })
 
+test('the price changes of one store follow each other', async () => {
+  const products = ['a', 'b', 'a', 'b'].map((storeId, index) => ({ storeId, itemKey: codes[index] }))
+  const { registry, changes } = openTasks({ stores: { a: 'naver', b: 'naver' }, products })
+  const prices = products.map(({ itemKey }, index) => price(`price ${index}`, START, 100, {}, { itemKey }))
+  await registry.dispatchMany(prices)
+  expect(changes()).toEqual(['sync a 1 100', 'sync a 3 100', 'sync b 2 100', 'sync b 4 100'])
+})
+
 test('what the supplier has again right before the deletion stays and follows the newer notice', async () => {
   const { registry, state, changes, rows } = openTasks({ products: ofCodes(0, 1) })
   const at = { createdAt: START - 9 }

@@ -198,7 +198,8 @@ export class TaskRegistry {
     const chosen = planned.filter(({ task }) => queue.get(task) === urgency).slice(0, MOST_TOGETHER)
     await batch.prefetch(chosen)
     // What is to leave a store leaves it in one go.
-    const [ended, others] = [chosen.filter(isEnded), chosen.filter((plan) => !isEnded(plan))]
+    const ended = chosen.filter(isEnded)
+    const others = batch.byStore(chosen.filter((plan) => !isEnded(plan)))
     for (const step of [ended, ...others.map((plan) => [plan])]) {
       const isOver = [...queue.values()].some(
         (other) => urgencies.indexOf(other) < urgencies.indexOf(urgency),
