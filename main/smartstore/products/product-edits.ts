@@ -74,7 +74,7 @@ export class SmartstoreProductEdits implements ProductEdits {
       const form = await products.read(id)
       const edited = zeroAllStock(form)
       const { optionUsable, optionCombinations: rows } = recordOf(optionInfo(edited.body.product))
-      const count = optionUsable === true && Array.isArray(rows) ? rows.length : 1
+      const count = (optionUsable === true && Array.isArray(rows) && rows.length) || 1
       if (await savedAsStock(products, { storeId, id, form }, edited)) return count
       if (edited.changed) await products.save(edited.body)
       if (zeroAllStock(await products.read(id)).changed) {

@@ -87,6 +87,8 @@ test('the whole product goes off sale, and the form that was read stays as it wa
   })
   expect(zeroAllStock(body).changed).toBe(false)
   expect(zeroAllStock(single()).body.product.stockQuantity).toBe(0)
+  // Options without a stock of their own.
+  expect(zeroAllStock(withRows())).toMatchObject({ changed: true, body: { product: { stockQuantity: 0 } } })
 })
 
 test.each([

@@ -159,7 +159,13 @@ export function zeroSoldOutOptions(
 export function zeroAllStock(form: unknown): Edited {
   const copy = stockForm(form)
   const { product } = copy
-  const sold = hasOptions(product) ? combinations(optionInfo(product)?.optionCombinations) : [product]
+  const { optionCombinations, optionStandards } = recordOf(optionInfo(product))
+  const rows = hasOptions(product) ? combinations(optionCombinations) : []
+  const standards = hasOptions(product) && Array.isArray(optionStandards) ? optionStandards : []
+  // These have a stock of their own, which we don't know.
+  if (rows.length === 0 && standards.length > 0) throw formatError()
+  // Simple options share the stock of the product.
+  const sold = rows.length > 0 ? rows : [product]
   if (!sold.every(({ stockQuantity }) => isNumber(stockQuantity))) throw formatError()
   const left = sold.filter(({ stockQuantity }) => stockQuantity !== 0)
   for (const row of left) row.stockQuantity = 0
