@@ -66,8 +66,8 @@ export const sellerSteps: readonly Step[] = [
       // The password is changed on another computer, which ends all other sessions.
       account.password = 'hana-kovela-2!'
       standIns.backend.trigger('end-sessions')
-      // One of the calls that the application makes by itself meets it, or this one.
-      await application.page('kovela.auth.profile()')
+      // One of the calls that the application makes by itself meets it, or this one. Then the page leaves.
+      await application.page('kovela.auth.profile()').catch(() => {})
       await until(async () => (await application.ask('popups.shown')).includes(title), 'a popup says it')
       await application.ask('popups.click', { title })
       await hasPage(application)
