@@ -32,11 +32,15 @@ test('a file that is not ready in time is given up', async () => {
   })
 })
 
-test('a store whose file has failed is left alone for six hours, but not after a lost login', async () => {
+test('a store whose file has failed is left alone for six hours, but not when nothing was asked', async () => {
   const clock = fakeClock()
   const reads = new SpreadsheetReads({ clock, market: 'naver', expected: '' })
   const lost = new CodedError('LOGGED_OUT', '', { cls: 'auth' })
-  await expect(reads.tryExcel('a', () => Promise.reject(lost))).rejects.toBe(lost)
+  const paused = new CodedError('MARKET_COOLDOWN', '', { cls: 'upstream' })
+  for (const error of [lost, paused]) {
+    // oxlint-disable-next-line no-await-in-loop -- one after another
+    await expect(reads.tryExcel('a', () => Promise.reject(error))).rejects.toBe(error)
+  }
   await expect(reads.tryExcel('a', () => Promise.reject(new Error('broken')))).resolves.toBeUndefined()
   await clock.advance(6 * HOUR - MINUTE)
   const read = vi.fn(async () => ['row'])

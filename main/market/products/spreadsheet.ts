@@ -2,7 +2,7 @@ import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
-import { CodedError, messageOf } from '../../base/errors'
+import { codeOf, CodedError, messageOf } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
@@ -16,6 +16,8 @@ import type { ScannedProduct } from './catalog'
 export const EXCEL_MAX_WAIT_MS = 10 * MINUTE
 export const EXCEL_MAX_FILE_BYTES = 200 * 1024 * 1024
 const EXCEL_RETRY_MS = 6 * HOUR
+/** The marketplace is left alone for now, or other work had the account for too long. */
+const UNASKED = ['MARKET_COOLDOWN', 'LOCK_TIMEOUT']
 const DOWNLOAD_MS = 120 * SECOND
 const MOST_REDIRECTS = 5
 
@@ -100,7 +102,7 @@ export class SpreadsheetReads {
 
   /**
    * Returns undefined when there is no file now: the list must be read instead, where that is due. Rejects only when the
-   * account is not logged in.
+   * account is not logged in, or when nothing could be asked.
    */
   async tryExcel<Rows>(storeId: string, read: () => Promise<Rows>): Promise<Rows | undefined> {
     const { clock } = this.options
@@ -111,8 +113,8 @@ export class SpreadsheetReads {
       this.#failedAt.delete(storeId)
       return rows
     } catch (error) {
-      // This ends with a login, not with time.
-      if (classifyError(error) === 'auth') throw error
+      // This ends with a login, or soon. It says nothing about the file, and the list can't be read now either.
+      if (classifyError(error) === 'auth' || UNASKED.includes(codeOf(error) ?? '')) throw error
       this.#failedAt.set(storeId, clock.now())
       this.#log(storeId, error)
       return undefined

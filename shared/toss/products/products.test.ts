@@ -125,6 +125,14 @@ test('a sold-out option without a cost keeps its price, and moves no delivery fe
   )
   const { items, transferFee } = syncTossItems(detail, snapshot, { shippingTransferEnabled: true })
   expect([transferFee, items[1]]).toMatchObject([3000, { regularSalePrice: 15_000, quantity: 0 }])
+
+  // Also where the product gets these options now.
+  const single = tossDetail([{ code: '0' }])
+  const store = { shippingTransferEnabled: true }
+  expect(syncTossItems(single, { ...snapshot, convertStructure: true }, store, template)).toMatchObject({
+    transferFee: 3000,
+    newItems: [{ itemManagementCode: 'QV_1', regularSalePrice: 13_050 }],
+  })
 })
 
 test('new options that Toss could not tell apart, or that are too many, are left out', () => {

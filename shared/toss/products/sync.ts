@@ -251,7 +251,11 @@ function converted(
     const { salePrice: originPrice, customerPrice: regularSalePrice } = quotePrice(cost, store.priceRates)
     return { originPrice, regularSalePrice }
   }
-  const built = buildTossItems(itemsProduct(product, snapshot, options), template, priceOf, store)
+  const wanted = itemsProduct(product, snapshot, options)
+  // What has no cost is sold out. Its price would count as the lowest, by which a part moves into the delivery fee.
+  const priced = wanted.options.filter(({ price }) => price > 0)
+  const known = priced.length > 0 ? { ...wanted, options: priced } : wanted
+  const built = buildTossItems(known, template, priceOf, store)
   if (!built.ok) return refused(built.reason)
   // New items can't be sold out.
   const newItems = built.items.filter(({ quantity }) => quantity > 0)
