@@ -257,6 +257,11 @@ export class Seller {
     this.#logins.set(session.partition, login)
     const expires = Math.floor((this.world.time.now() + 60 * DAY) / 1000)
     await session.cookies.set({ ...loginCookie(login.cookie()), expires })
-    if (!window.isDestroyed()) await window.page.load(login.page)
+    const enter = async () => {
+      // Without a network the person tries it again.
+      const again = () => void this.world.time.after(MINUTE, () => void enter())
+      if (!window.isDestroyed()) await window.page.load(login.page).catch(again)
+    }
+    await enter()
   }
 }

@@ -67,7 +67,9 @@ export class ProductJudge {
       ({ productNo, state }) => state !== 'other' && !now.has(productNo),
     )
     if (gone.length === 0) return
-    const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.productNo))
+    // What was cancelled before anybody had seen it was no sale.
+    const orders = shop.orders.of(shop.accountId).filter(({ status }) => status !== 'CANCELED')
+    const sold = new Set(orders.map(({ goods }) => goods.productNo))
     for (const { productNo, code, item } of gone) {
       this.world.history.add(`${shop.title} lost its product ${productNo} ${code}`)
       const words = [productNo, code, ...(item ? [item.key] : [])]
