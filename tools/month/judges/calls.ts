@@ -1,3 +1,4 @@
+import { groupBy } from '../../../shared/base/lists'
 import type { News } from '../news'
 import type { World } from '../world'
 import type { Finding } from './finding'
@@ -9,19 +10,19 @@ export function* judgeCalls(world: World, news: News): Generator<Finding> {
     const lines = shops.flatMap(({ orders, accountId }) =>
       orders.of(accountId).filter(({ purchase }) => purchase.orderNo.endsWith(number)),
     )
-    const [
-      {
-        purchase: { orderNo },
-      } = { purchase: { orderNo: '' } },
-    ] = lines
-    const purchases = warehouse.boughtFor(orderNo)
-    const isFine =
-      lines.length > 0 &&
-      purchases.length > 0 &&
-      !byHand.has(orderNo) &&
-      lines.every(({ claim }) => claim === undefined) &&
-      purchases.every(({ status }) => !status.startsWith('cancel'))
-    if (isFine)
+    // Orders of several marketplaces may end in the same digits.
+    const orders = [...groupBy(lines, ({ purchase }) => purchase.orderNo)]
+    const isFine = orders.every(([orderNo, own]) => {
+      const purchases = warehouse.boughtFor(orderNo)
+      return (
+        purchases.length > 0 &&
+        !byHand.has(orderNo) &&
+        own.every(({ claim }) => claim === undefined) &&
+        purchases.every(({ status }) => !status.startsWith('cancel'))
+      )
+    })
+    const [[orderNo] = ['']] = orders
+    if (orders.length > 0 && isFine)
       yield { judge: 'calls', text: `called for nothing: ${text}`, patienceMs: 0, words: [orderNo, number] }
   }
 }
