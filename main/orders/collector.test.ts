@@ -218,6 +218,9 @@ test('whoever waits for a store hears only of a reading that began after the cal
     void collector.refreshStoreOrdersAndWait(storeId).then((well) => answers.push([storeId, well]))
   wait('a1')
   await next()
+  // The next reading is outdated as well, by somebody who waits for nothing.
+  collector.publishConfirmedOrders('a1', ['line-a1'])
+  await next()
   expect(answers).toEqual([])
   await next()
   expect(answers).toEqual([['a1', true]])

@@ -62,8 +62,8 @@ export class OrderCollector {
   readonly #awaitedStores = new Set<string>()
   /** The stores whose collection waits until the seller has paused, with what cancels it. */
   readonly #later = new Map<string, Unsubscribe>()
-  /** Callbacks of callers that wait for a store's next result. */
-  readonly #waiting = new Set<(row: StoreCollection | undefined) => void>()
+  /** Callbacks of callers that wait for a store's next result, with its id. */
+  readonly #waiting = new Map<(row: StoreCollection | undefined) => void, string>()
   readonly #removedStores = new Set<string>()
   #previous: OrdersSnapshot | undefined
 
@@ -151,7 +151,7 @@ export class OrderCollector {
         if (row === undefined || row.storeId === storeId) settle(row?.state === 'ok')
       }
       const cancel = this.deps.clock.after(timeoutMs, () => settle(false))
-      this.#waiting.add(hear)
+      this.#waiting.set(hear, storeId)
     })
     this.#awaitedStores.add(storeId)
     this.refreshStoreOrders([storeId])
@@ -260,6 +260,9 @@ export class OrderCollector {
       if (isCurrent(result)) {
         collected.set(storeId, result)
         this.#accept(result, false)
+      } else if ([...this.#waiting.values()].includes(storeId)) {
+        // Something was changed there meanwhile. Whoever works on order after order would keep others waiting.
+        this.#awaitedStores.add(storeId)
       }
       this.#publishProgress()
     }
@@ -333,7 +336,7 @@ export class OrderCollector {
 
   /** `undefined` means that no store will be read now. */
   #tellWaiting(row: StoreCollection | undefined) {
-    for (const hear of this.#waiting) hear(row)
+    for (const hear of this.#waiting.keys()) hear(row)
   }
 
   #tellProgress() {
