@@ -103,16 +103,21 @@ test('a page of the list costs one look at each of its products, and none at wha
   })
 })
 
-test('products count as deleted when they have left the list, which takes a while', async () => {
-  const products = [stock(5), stock(5)]
+test('many products count as deleted when they have left the list, which takes a while, and few at once', async () => {
+  const products = Array.from({ length: 11 }, () => stock(5))
   const ids = products.map(idOf)
   expect(await step((port) => port.progress())).toMatchObject({ completed: true, successIds: [] })
   expect(await step((port) => port.startDelete(ids))).toEqual({ status: 'STARTED' })
   expect(await step((port) => port.progress())).toMatchObject({ completed: false, successIds: [] })
   products[0]!.deletedAt = Date.now() - HOUR
-  expect(await step((port) => port.progress())).toMatchObject({ completed: false, successIds: [ids[0]] })
-  products[1]!.deletedAt = Date.now() - HOUR
   expect(await step((port) => port.progress())).toMatchObject({ completed: true, successIds: ids })
+  expect(await find(products)).toEqual([])
+
+  const [gone, kept] = [stock(5), stock(5, { isFrozen: true })]
+  await step((port) => port.startDelete([idOf(gone), idOf(kept)]))
+  expect(await step((port) => port.progress())).toMatchObject({ completed: false })
+  kept.deletedAt = Date.now()
+  expect(await step((port) => port.progress())).toMatchObject({ completed: true })
 })
 
 test('an empty answer does not mean that products are gone', async () => {

@@ -12,6 +12,8 @@ import type { TossCenter } from '../center/toss-center'
 import { Cursors, deleteProducts, findByIds, findProduct, listProducts, type Page } from './product-requests'
 
 const CONVERT_CONCURRENCY = 4
+/** So few products are looked at one by one instead of waiting minutes until they leave the list. */
+const FEW = 10
 
 export interface SaleProofDeps {
   clock: Pick<Clock, 'now'>
@@ -133,7 +135,7 @@ function deletePort(
 
     async progress() {
       const ids = deleting.get(storeId) ?? []
-      const left = new Set((await findByIds(page, ids)).map(({ productId }) => productId))
+      const left = new Set((await stillThere(page, ids)).map(({ productId }) => productId))
       if (left.size === 0) deleting.delete(storeId)
       return {
         completed: left.size === 0,
@@ -142,6 +144,17 @@ function deletePort(
       }
     },
   }
+}
+
+/** Deleted products stay in the list for some minutes, without their items. All that waits for the deletion waits, too. */
+async function stillThere(page: Page, ids: readonly string[]): Promise<TossListedProduct[]> {
+  const rows = await findByIds(page, ids)
+  if (rows.length > FEW || rows.some(({ productItems }) => productItems.length > 0)) return rows
+  for (const [index, { productId }] of rows.entries()) {
+    // oxlint-disable-next-line no-await-in-loop -- the first that is there ends it
+    if ((await findProduct(page, productId)) !== undefined) return rows.slice(index)
+  }
+  return []
 }
 
 async function listAll(page: Page): Promise<TossListedProduct[]> {
