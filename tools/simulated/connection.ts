@@ -12,7 +12,23 @@ export const connectionOver = (network: Network): Connection => ({
       throw new CodedError(error.code === 'ERR_EMPTY_RESPONSE' ? 'ECONNRESET' : 'ENOTFOUND', error.message)
     })
     const named = Object.entries(headers).map(([name, value]) => [name.toLowerCase(), String(value)])
-    return { status, headers: Object.fromEntries(named), body: Readable.from([Buffer.from(body)]) }
+    return { status, headers: Object.fromEntries(named), body: new Arrived(Buffer.from(body)) }
   },
   stop() {},
 })
+
+/** A body that has arrived as a whole. Whoever reads it in a loop gets it at once: streams take their time for that. */
+class Arrived extends Readable {
+  constructor(private readonly bytes: Buffer) {
+    super({
+      read() {
+        this.push(bytes)
+        this.push(null)
+      },
+    })
+  }
+
+  override async *[Symbol.asyncIterator]() {
+    yield this.bytes
+  }
+}

@@ -35,7 +35,7 @@ export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage
     const sent: Sent = {
       method,
       headers: Object.fromEntries(request.headers),
-      body: request.body === null ? undefined : new Uint8Array(await request.arrayBuffer()),
+      body: typeof init?.body === 'string' ? init.body : await bytesOf(request),
     }
     const answer = await untilAnyOf([signal, ended], (either) =>
       follow(new URL(request.url), { ...sent, signal: either }, send),
@@ -45,6 +45,9 @@ export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage
     return new PageResponse(answer)
   }
 }
+
+const bytesOf = async (request: Request) =>
+  request.body === null ? undefined : new Uint8Array(await request.arrayBuffer())
 
 /** Its body has arrived as a whole. Node would read it through streams, and that takes longer than all else here. */
 class PageResponse extends Response {
