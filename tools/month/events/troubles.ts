@@ -132,7 +132,11 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
       lasts: [10, 180],
       begin() {
         logOut()
-        return () => seller.logInWhereAsked()
+        return async () => {
+          // Somebody else may be using the computer.
+          await seller.untilAtWork()
+          await seller.logInWhereAsked()
+        }
       },
     },
     {
