@@ -46,8 +46,11 @@ function* faultsOf(shop: Shop, code: string, choices: readonly Choice[], item: I
       ? item.options.map((option) => ({ name: nameOf(option), ...option }))
       : [{ name: '', price: item.price, quantity: 1 }]
   // Toss also names how many there are in a pack, and a colour where the supplier has none.
-  const isSame = (choice: Choice, name: string) =>
-    name === '' ? choices.length === 1 : ` / ${choice.name} / `.includes(` / ${name} / `)
+  const isSame = (choice: Choice, name: string) => {
+    if (name === '') return choices.length === 1
+    // 11번가 gives buyers no choice where the supplier has a single option.
+    return choice.name === '' ? options.length === 1 : ` / ${choice.name} / `.includes(` / ${name} / `)
+  }
   for (const choice of choices) {
     const { name, price, stock } = choice
     if (stock === 0) continue
