@@ -34,6 +34,20 @@ test('a store that keeps failing is tried again and again, and never moves the r
   expect(finish(120, outcome(true, 1)).next).toBe(123)
 })
 
+test('somebody who asks again and again waits no longer for the retry', () => {
+  const { schedule, finish } = automaticSchedule()
+  const asked = [0, 0.1, 0.3, 3].map((minute) => finish(minute, outcome(true, 1)).next)
+  expect(asked).toEqual([3, 3, 3, 9])
+  expect(finish(4, outcome(true)).retries).toBe(false)
+  expect(finish(5, outcome(false, 1)).next).toBe(8)
+
+  schedule.setAutomatic(false)
+  const byHand = [10, 10.1, 10.2, 10.3, 10.4, 10.5, 13].map(
+    (minute) => (schedule.finish(minute * MINUTE, outcome(true, 0, true)).at ?? 0) / MINUTE,
+  )
+  expect(byHand).toEqual([13, 13, 13, 13, 13, 13, 19])
+})
+
 test('when the list of stores cannot be read, all of them are tried again soon', () => {
   expect(automaticSchedule().finish(0, outcome(true, 0, true))).toEqual({
     next: 3,

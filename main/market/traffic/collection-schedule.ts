@@ -50,6 +50,8 @@ export class CollectionSchedule {
   #failures = 0
   #nextFullAt: number | undefined
   #retryAt: number | undefined
+  /** The same without the automatic mode. */
+  #retryByHandAt: number | undefined
 
   constructor(private readonly interval: number) {}
 
@@ -80,7 +82,7 @@ export class CollectionSchedule {
     if (!this.#automatic) return this.#finishByHand(now, outcome)
     const { full, listFailed, failedStores, othersOnly } = outcome
     const failed = listFailed || failedStores > 0
-    const appointed = failed && othersOnly ? this.#retryAt : undefined
+    const appointed = failed && (othersOnly || isAhead(this.#retryAt, now)) ? this.#retryAt : undefined
     if (appointed === undefined) this.#failures = failed ? this.#failures + 1 : 0
     const retry = appointed ?? now + collectionRetryDelay(this.#failures, this.interval)
     const regular = now + this.interval
@@ -97,10 +99,15 @@ export class CollectionSchedule {
       this.#nextFullAt = now + this.interval
       this.#retryAt = undefined
     }
-    this.#failures = listFailed ? this.#failures + 1 : 0
-    return listFailed && this.#failures <= RETRIES
-      ? { at: now + collectionRetryDelay(this.#failures, this.interval) }
-      : {}
+    if (!listFailed) {
+      this.#failures = 0
+      this.#retryByHandAt = undefined
+    } else if (!isAhead(this.#retryByHandAt, now)) {
+      this.#failures += 1
+      this.#retryByHandAt =
+        this.#failures <= RETRIES ? now + collectionRetryDelay(this.#failures, this.interval) : undefined
+    }
+    return this.#retryByHandAt === undefined ? {} : { at: this.#retryByHandAt }
   }
 
   /** Whether the timer that fires now is for all stores. */
@@ -116,5 +123,13 @@ export class CollectionSchedule {
     this.#failures = 0
     this.#nextFullAt = undefined
     this.#retryAt = undefined
+    this.#retryByHandAt = undefined
   }
 }
+
+/**
+ * Whether the appointed retry is still to come. Until then a failure is the same one again: somebody who asks three times
+ * in a row while the network is away must not wait longer for it.
+ */
+const isAhead = (retryAt: number | undefined, now: number) =>
+  retryAt !== undefined && now < retryAt - EARLY_MS
