@@ -205,4 +205,8 @@ test('a product that has lost its options becomes one without', () => {
     converted: '옵션 3개 → 단품',
     newItems: [{ itemManagementCode: `QV_${ITEM}_1`, quantity: 100 }],
   })
+  // The supplier may still tell the stock and the price as those of an option.
+  const told = { ...snapshot, options: oc([['A7', 20_000, 12]]).options }
+  const { newItems } = syncTossItems(detail, told, {}, template)
+  expect(newItems).toMatchObject([{ itemManagementCode: `QV_${ITEM}_1`, quantity: 12, originPrice: 42_700 }])
 })

@@ -246,7 +246,9 @@ function converted(
   })
   if (!snapshot.convertStructure) return refused()
   if (template === undefined) return refused('자동 변경 실패(토스 카테고리 템플릿을 가져오지 못함)')
-  const options = snapshot.options.some(hasAttributes) ? snapshot.options : []
+  // The item of a product without options is named after the product.
+  const only = snapshot.options.slice(0, 1).map((option) => ({ ...option, key: '' }))
+  const options = snapshot.options.some(hasAttributes) ? snapshot.options : only
   const priceOf = (cost: number) => {
     const { salePrice: originPrice, customerPrice: regularSalePrice } = quotePrice(cost, store.priceRates)
     return { originPrice, regularSalePrice }
