@@ -311,3 +311,26 @@ test('options are found by the codes of the supplier', async () => {
   expect(result).toEqual({ zeroed: [String(shown.product.items[1]?.productItemId)], unmatched: [unknown] })
   expect(stocksOf(shown.product)).toEqual([100, 0])
 })
+
+test('a sold-out option goes off sale although Toss refuses every change of its product', async () => {
+  const shown = stock(['빨강', '파랑'])
+  const option = { key: '2', attributes: [] }
+  setup.api.fail(UPDATE, { status: 400, body: refusal })
+  expect(await edits.zeroOptions(storeId, shown.id, [option])).toMatchObject({ unmatched: [] })
+  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, true])
+  const soldOut = oc([['1', 10_000, 0, '빨강'], BLUE])
+  await expect(sync(shown, soldOut)).rejects.toMatchObject({ status: 400 })
+  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([true, true])
+  // They come back with the supplier when the product can be changed again.
+  setup.api.clearFailures()
+  await sync(shown, oc([RED, BLUE]))
+  expect(shown.product.items.map(({ isHide }) => isHide)).toEqual([false, false])
+
+  shown.product.thumbnails = []
+  await edits.zeroOptions(storeId, shown.id, [option])
+  expect(shown.product.items[1]).toMatchObject({ isHide: true })
+  setup.api.fail(UPDATE, { status: 500 })
+  await expect(edits.zeroOptions(storeId, stock(['빨강', '파랑']).id, [option])).rejects.toMatchObject({
+    status: 500,
+  })
+})

@@ -7,10 +7,12 @@ import { productIdFromSellerCode, sellerCode, withoutPrefix } from '../../../sha
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
 import type { Store } from '../../../shared/stores/store-record'
 import { timeOf } from '../../../shared/orders/reading/values'
-import type { TossProductDetail } from '../../../shared/toss/products/product'
+import type { TossDetailItem, TossProductDetail } from '../../../shared/toss/products/product'
 import { tossInspecting, tossProductStatus } from '../../../shared/toss/products/status'
 import { zeroTossItems } from '../../../shared/toss/products/stock'
+import { syncTossItems } from '../../../shared/toss/products/sync'
 import type { Clock } from '../../base/clock'
+import { codeOf } from '../../base/errors'
 import { classifyError } from '../../diagnostics/classify'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { AskedTask, ProductEdits, TaskObstacle } from '../../market/products/edits'
@@ -27,7 +29,7 @@ import {
   setHidden,
   updateProduct,
 } from './product-requests'
-import { ProductSync } from './product-sync'
+import { isRefusal, ProductSync } from './product-sync'
 import { stockBody } from './stock-body'
 
 interface ProductEditsDeps extends SaleProofDeps {
@@ -103,15 +105,24 @@ export class TossProductEdits implements ProductEdits {
     this.deps.catalog.removeIds(storeId, [id])
   }
 
+  /** Hides the options of a product that Toss no longer lets anybody change: what is sold out must not be sold. */
   zeroOptions(storeId: string, id: string, soldOut: readonly SoldOutOption[]): Promise<OptionZeroResult> {
     return this.#work(storeId, '옵션 품절', async (page) => {
       const detail = await getProduct(page, id)
       if (tossInspecting(detail.productInfo.inspectionStatus)) throw new TossInspectionPendingError()
       const { items, changed, zeroed, unmatched } = zeroTossItems(detail.items, soldOut)
       if (!changed) return { zeroed, unmatched }
-      await updateProduct(page, id, stockBody(detail, { items }))
-      const saved = zeroTossItems((await getProduct(page, id)).items, soldOut)
-      if (saved.changed || !zeroed.every((item) => saved.zeroed.includes(item))) {
+      let isRefused = false
+      try {
+        await updateProduct(page, id, stockBody(detail, { items }))
+      } catch (error) {
+        isRefused = isUnchangeable(error)
+        if (!isRefused || !(await setHidden(page, { productItemIds: zeroed }, true))) throw error
+      }
+      const saved = (await getProduct(page, id)).items
+      const isOff = ({ quantity, isSoldOut, isHide }: TossDetailItem) =>
+        (quantity === 0 && isSoldOut) || (isRefused && isHide === true)
+      if (!zeroed.every((itemId) => saved.some((item) => item.productItemId === itemId && isOff(item)))) {
         throw new Error('토스 옵션 재고가 0으로 저장되지 않았습니다')
       }
       return { zeroed, unmatched }
@@ -130,7 +141,15 @@ export class TossProductEdits implements ProductEdits {
       if (tossInspecting(inspectionStatus)) throw new TossInspectionPendingError()
       const oc = { itemKey: withoutPrefix(productManagementCode), ...snapshot }
       const { clock } = this.deps
-      return new ProductSync({ clock, page, storeId, id, detail, oc, store }).run()
+      try {
+        return await new ProductSync({ clock, page, storeId, id, detail, oc, store }).run()
+      } catch (error) {
+        const soldOut = isUnchangeable(error)
+          ? soldOutItems(detail, syncTossItems(detail, oc, store).items)
+          : []
+        if (soldOut.length > 0) await setHidden(page, { productItemIds: soldOut }, true)
+        throw error
+      }
     })
   }
 
@@ -150,10 +169,19 @@ export const isOffSale = ({
 }: Pick<TossProductDetail, 'productInfo' | 'items'>): boolean =>
   productInfo.isHide === true || (items.length > 0 && items.every(({ isHide }) => isHide === true))
 
+/** Toss refuses every change of such a product, but lets its items be hidden. */
+const isUnchangeable = (error: unknown) => isRefusal(error) || codeOf(error) === 'TOSS_NO_THUMBNAIL'
+
+/** The ids of the items that were on sale and must not be any more. */
+const soldOutItems = ({ items }: Pick<TossProductDetail, 'items'>, wanted: readonly TossDetailItem[]) =>
+  wanted.flatMap(({ productItemId, quantity }, index) =>
+    quantity === 0 && items[index]?.quantity !== 0 ? [productItemId] : [],
+  )
+
 /** Returns whether the product is hidden now. Otherwise its stock has to go. */
 async function hidden(page: TossPage, id: string): Promise<boolean> {
   try {
-    return (await setHidden(page, id, true)) && isOffSale(await getProduct(page, id))
+    return (await setHidden(page, { productIds: [id] }, true)) && isOffSale(await getProduct(page, id))
   } catch (error) {
     if (classifyError(error) === 'auth') throw error
     return false

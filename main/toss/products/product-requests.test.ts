@@ -114,9 +114,9 @@ test('a product goes back as it came, with its own pictures only', async () => {
 test('a product is taken off sale with all its items', async () => {
   const [product, inspected] = [stock(), stock()]
   inspected.inspection = 'IN_PROGRESS'
-  expect(await work((page) => setHidden(page, idOf(product), true))).toBe(true)
+  expect(await work((page) => setHidden(page, { productIds: [idOf(product)] }, true))).toBe(true)
   expect([product.form.isHide, product.items.every(({ isHide }) => isHide)]).toEqual([false, true])
-  expect(await work((page) => setHidden(page, idOf(inspected), true))).toBe(false)
+  expect(await work((page) => setHidden(page, { productIds: [idOf(inspected)] }, true))).toBe(false)
 })
 
 test('the option fields of a category come with their types', async () => {

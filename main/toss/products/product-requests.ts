@@ -222,15 +222,26 @@ export async function deleteAndConfirm(page: Page, id: string): Promise<DeletedS
   return (await rowsOf(page, [id])).length > 0 ? 'leaving' : 'gone'
 }
 
-/** Takes a product off sale, or puts it back, with all its items. Returns whether Toss has accepted it. */
-export async function setHidden(page: Page, id: string, hide: boolean): Promise<boolean> {
-  const { failedProductIds } = recordOf(
+interface HideTarget {
+  /** Products with all their items. */
+  productIds?: readonly string[]
+  /** Single items. */
+  productItemIds?: readonly string[]
+}
+
+/** Takes products or items off sale, or puts them back. Returns whether Toss has accepted all of it. */
+export async function setHidden(
+  page: Page,
+  { productIds = [], productItemIds = [] }: HideTarget,
+  hide: boolean,
+): Promise<boolean> {
+  const { failedProductIds, failedItemIds } = recordOf(
     await page.call('/v1/shopping-internal/product-items/update-hide-status', {
       method: 'PUT',
-      body: { productIds: [Number(id)], productItemIds: [], hide },
+      body: { productIds: productIds.map(Number), productItemIds: productItemIds.map(Number), hide },
     }),
   )
-  return !(Array.isArray(failedProductIds) && failedProductIds.map(String).includes(id))
+  return ![failedProductIds, failedItemIds].some((failed) => Array.isArray(failed) && failed.length > 0)
 }
 
 /** Replaces a whole product. The answer proves nothing: read the product again. See `TossCallOptions` for `leaving`. */

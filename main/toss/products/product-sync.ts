@@ -155,7 +155,7 @@ export class ProductSync {
     // Toss takes no changes of it now. The to-do comes again.
     if (isInspected(saved)) throw new TossInspectionPendingError()
     const { clock, page, id } = this.deps
-    const isAccepted = await setHidden(page, id, false)
+    const isAccepted = await setHidden(page, { productIds: [id] }, false)
     let shown = saved
     const looks = isAccepted ? MOST_UNHIDE_WAITS + 1 : 0
     for (let look = 0; look < looks; look++) {
@@ -244,7 +244,7 @@ const hasDelivery = ({ deliveryPolicy }: TossProductDetail, wanted: Delivery) =>
   deliveryPolicy.deliveryFeeType === wanted.deliveryFeeType
 
 /** Toss has something against this change. Blocks, limits and unreadable answers say nothing about it. */
-const isRefusal = (error: unknown): error is TossRequestError =>
+export const isRefusal = (error: unknown): error is TossRequestError =>
   error instanceof TossRequestError &&
   (error.cls === 'business' || error.cls === 'unknown') &&
   !isLimited(error)

@@ -99,7 +99,16 @@ export function productRoutes(api: Site<Account>, book: ProductBook) {
       if (!product.isFrozen) for (const item of product.items) item.isHide = hide
       return false
     })
-    return success({ failedProductIds, failedItemIds: [] })
+    const products = book.of(merchantId, call.time).filter((product) => !isInspected(product))
+    const items = new Map(
+      products.flatMap((product) => product.items.map((item) => [item.productItemId, { product, item }])),
+    )
+    const failedItemIds = productItemIds.filter((id) => {
+      const found = items.get(Number(id))
+      if (found !== undefined && !found.product.isFrozen) found.item.isHide = hide
+      return found === undefined
+    })
+    return success({ failedProductIds, failedItemIds })
   })
 
   api.on(`GET ${API}/v1/${CONSTRAINTS}/categories/:id`, (call) => {
