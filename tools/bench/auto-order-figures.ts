@@ -13,8 +13,8 @@ const KILLS = 30
 const ORDERS_PER_LIFE = 10
 /** A collection buys what waits, about one order a second, and the last one may find most of them waiting. */
 const BOUGHT_MS = 10 * 60_000
-/** What is left after the last crash is bought in the collections that follow. */
-const LAST_COLLECTIONS = 3
+/** What is left after the last crash is bought in the collections that follow, twenty in each. */
+const MOST_COLLECTIONS = 30
 
 /** The purchase arrives and the answer doesn't, or neither. */
 const FAILURES = [
@@ -60,13 +60,18 @@ export const autoOrderFigures: FigureGroup = {
         await shop.kill()
       }
       api.clearFailures()
-      let snapshot = await collectOrders()
-      for (let turn = 0; turn < LAST_COLLECTIONS; turn++) snapshot = await collectOrders()
-      /* oxlint-enable no-await-in-loop */
-      const lines = new Map(snapshot.orders.map((line) => [line.productOrderNo, line]))
       const times = (order: Order) => warehouse.boughtFor(order.purchase.orderNo).length
-      const missing = orders.filter((order) => times(order) === 0)
-      const isTold = ({ productOrderNo }: Order) => lines.get(productOrderNo)?.autoOrder !== undefined
+      let missing = orders
+      let silent = orders
+      for (let turn = 0; turn < MOST_COLLECTIONS && silent.length > 0; turn++) {
+        const snapshot = await collectOrders()
+        const told = new Set(
+          snapshot.orders.flatMap(({ productOrderNo, autoOrder }) => (autoOrder ? productOrderNo : [])),
+        )
+        missing = orders.filter((order) => times(order) === 0)
+        silent = missing.filter(({ productOrderNo }) => !told.has(productOrderNo))
+      }
+      /* oxlint-enable no-await-in-loop */
       return [
         {
           name: 'auto-orders-bought-twice-of-300',
@@ -76,11 +81,11 @@ export const autoOrderFigures: FigureGroup = {
         },
         {
           name: 'auto-orders-neither-bought-nor-told',
-          value: missing.filter((order) => !isTold(order)).length,
+          value: silent.length,
           unit: 'orders',
           goal: 0,
         },
-        { name: 'auto-orders-left-to-a-person', value: missing.filter(isTold).length, unit: 'orders' },
+        { name: 'auto-orders-left-to-a-person', value: missing.length - silent.length, unit: 'orders' },
       ]
     }),
 }

@@ -11,7 +11,7 @@ import { Application } from '../application'
 import type { FigureGroup } from './figure'
 import { inFolder, median, medianOf, timed } from './measure'
 
-const STARTS = 5
+const STARTS = 7
 const SESSIONS = 8
 
 /** Milliseconds from the start of the program until all services run, and until the page has loaded. */
@@ -57,21 +57,23 @@ const settle = () => new Promise((resolve) => setTimeout(resolve, 3000))
 
 export const platformFigures: FigureGroup = {
   async start() {
-    const [bare, services, whole]: [number[], number[], number[]] = [[], [], []]
+    const [bare, services, whole, ratios]: [number[], number[], number[], number[]] = [[], [], [], []]
     for (let turn = 0; turn < STARTS; turn++) {
       // Alternating, so that other load on the machine affects both alike.
       // oxlint-disable-next-line no-await-in-loop
-      bare.push(await browserStart())
+      const alone = await browserStart()
       // oxlint-disable-next-line no-await-in-loop
       const started = await applicationStart()
+      bare.push(alone)
       services.push(started.services)
       whole.push(started.page)
+      ratios.push(started.page / alone)
     }
     return [
       { name: 'start-main-process', value: median(services), unit: 'ms' },
       { name: 'start-bare-browser', value: median(bare), unit: 'ms' },
       { name: 'start-to-usable-page', value: median(whole), unit: 'ms' },
-      { name: 'start-ratio', value: median(whole) / median(bare), unit: 'times', goal: 1.3 },
+      { name: 'start-ratio', value: median(ratios), unit: 'times', goal: 1.3 },
     ]
   },
 
