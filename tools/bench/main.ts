@@ -103,7 +103,7 @@ if (first === ONLY) {
     console.error(error instanceof Error ? error.stack : error)
     process.exit(1)
   })
-  for (const figure of figures ?? []) console.log(FIGURE + JSON.stringify(figure))
+  const lines = (figures ?? []).map((figure) => `${FIGURE}${JSON.stringify(figure)}\n`)
   // It may have left a browser open.
-  process.exit()
+  process.stdout.write(lines.join(''), () => process.exit())
 } else await measureAll(first)
