@@ -3,7 +3,7 @@ import { MINUTE } from '../../shared/base/time'
 import { CallContext } from '../base/call-context'
 import type { Clock } from '../base/clock'
 import { codeOf } from '../base/errors'
-import type { HttpAnswer, HttpClient } from '../base/http-client'
+import type { HttpClient } from '../base/http-client'
 import { classifyError, classifyHttpStatus } from '../diagnostics/classify'
 import { failContract } from '../diagnostics/contracts'
 import { diag } from '../diagnostics/diag'
@@ -36,6 +36,12 @@ export interface OwnerclanCall {
   isWanted?(): boolean
   /** Throws when an answer is not built as we know it. */
   check?(answer: unknown, status: number): void
+}
+
+interface Reply {
+  status: number
+  /** A JSON value, or text. */
+  answer: unknown
 }
 
 /** Work that waits for its turn. */
@@ -95,23 +101,23 @@ export class OwnerclanExchange {
     for (let attempt = 1; ; attempt++) {
       const again = !call.destructive && attempt < ATTEMPTS
       /* oxlint-disable no-await-in-loop -- one after another */
-      let answer: HttpAnswer
+      let reply: Reply
       try {
-        answer = await this.#post(to, call)
+        reply = await this.#post(to, call)
       } catch (error) {
         if (!again) throw noAnswer(to, error)
         await clock.sleep(RETRY_WAIT_MS * attempt)
         continue
       }
-      const limited = isRateLimit(answer)
-      if (!again || !(limited || answer.status === 502)) return read(to, call, answer, limited)
+      const limited = isRateLimit(reply)
+      if (!again || !(limited || reply.status === 502)) return read(to, call, reply, limited)
       await clock.sleep(limited ? delayBetween(1000, 2000, random) : RETRY_WAIT_MS * attempt)
       /* oxlint-enable no-await-in-loop */
     }
   }
 
-  #post(to: keyof typeof ADDRESSES, { body, token, destructive }: OwnerclanCall): Promise<HttpAnswer> {
-    return this.deps.http.send(ADDRESSES[to].url, {
+  async #post(to: keyof typeof ADDRESSES, { body, token, destructive }: OwnerclanCall): Promise<Reply> {
+    const { status, text } = await this.deps.http.send(ADDRESSES[to].url, {
       method: 'POST',
       headers: {
         'content-type': 'application/json',
@@ -121,12 +127,12 @@ export class OwnerclanExchange {
       timeoutMs: destructive ? 2 * MINUTE : MINUTE,
       newConnection: destructive,
     })
+    return { status, answer: answerOf(text) }
   }
 }
 
-function isRateLimit({ status, text }: HttpAnswer): boolean {
+function isRateLimit({ status, answer }: Reply): boolean {
   if (status === 429) return true
-  const answer = answerOf(text)
   const message = messageIn(answer)
   return /RATE_LIMIT|요청이 많아/.test(`${codesIn(answer)} ${message}`) || /too many requests/i.test(message)
 }
@@ -134,10 +140,9 @@ function isRateLimit({ status, text }: HttpAnswer): boolean {
 function read(
   to: keyof typeof ADDRESSES,
   call: OwnerclanCall,
-  { status, text }: HttpAnswer,
+  { status, answer }: Reply,
   limited: boolean,
 ): unknown {
-  const answer = answerOf(text)
   // Before anything else: a refused token may come with an error page, and only a new login helps.
   if (status === 401 || REFUSED_TOKEN.test(codesIn(answer))) {
     const carriedOut = call.destructive === true && Boolean(dataIn(answer, 'createOrder'))
