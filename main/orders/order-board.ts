@@ -130,9 +130,7 @@ export class OrderBoard {
 
   /** Turns a line that was just read into its form in the snapshot. */
   toSnapshotOrder(collected: OrderLine): OrderLine {
-    const line = { ...collected }
-    delete line.receiverTelNo1
-    return this.#laidOver(line)
+    return this.#laidOver({ ...collected, receiverTelNo1: undefined })
   }
 
   /** Removes all other stores. */

@@ -30,9 +30,7 @@ export class PurchaseOverlay {
     const { productOrderNo } = line
     const own = rows.filter(({ productOrderNos }) => productOrderNos.includes(productOrderNo))
     const found = withoutOthers(matched, boughtForOthers(rows, [productOrderNo]))
-    const info = withLinks(withRows(found, own), own, linked)
-    if (info === undefined) delete line.ownerclan
-    else line.ownerclan = info
+    line.ownerclan = withLinks(withRows(found, own), own, linked)
   }
 }
 

@@ -57,11 +57,11 @@ type CachedLinks = (line: OrderLine) => readonly OwnerclanLink[] | undefined
  * the purchases of lines that are not matched any more.
  */
 export function applyOrderMargins(lines: readonly OrderLine[], cachedLinks?: CachedLinks) {
-  for (const line of lines) delete line.margin
+  for (const line of lines) line.margin = undefined
   for (const order of linesByOrder(lines).values()) {
     const [first] = order
     const amounts = purchaseAmounts(order, cachedLinks)
-    if (amounts.length > 0) for (const line of order) delete line.expectedCost
+    if (amounts.length > 0) for (const line of order) line.expectedCost = undefined
     const estimated = amounts.length === 0
     const costs = estimated
       ? order.map((line) => (isActiveOrder(line) ? line.expectedCost : undefined))

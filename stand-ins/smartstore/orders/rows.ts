@@ -37,7 +37,6 @@ export function deliveryRow(order: Order): Record<string, unknown> {
   const payCommission = -Math.round(paid * 0.0363)
   const salesCommission = -Math.round(paid * 0.02)
   return {
-    ...common(order),
     orderStatus: deliveryStatus(order),
     orderDateTime: digits(orderedAt),
     payDateTime: digits(order.paidAt),
@@ -66,5 +65,7 @@ export function deliveryRow(order: Order): Record<string, unknown> {
     receiverDisplayBaseAddress: buyer.place.road,
     receiverDisplayDetailAddress: buyer.door,
     productOrderMemo: memo,
+    // At the end, where it costs least: there are thousands of rows.
+    ...common(order),
   }
 }
