@@ -44,7 +44,7 @@ export function ordersPage(home: Home): HomePage {
   let hidePurchased = localStorage.getItem(HIDE_KEY) !== 'false'
   let sorting: Sorting = { field: 'urgency', ascending: true }
 
-  /** The keys of the ticked orders. They stay ticked while a filter hides them. */
+  /** The keys of the ticked orders. They stay ticked while a filter hides them, but nothing is done with them then. */
   const ticked = new Set<string>()
 
   let active = false
@@ -113,7 +113,11 @@ export function ordersPage(home: Home): HomePage {
     },
     empty: nothing.element,
   })
-  const bulk = bulkBar(bulkDialog)
+  const bulk = bulkBar(bulkDialog, () => {
+    ticked.clear()
+    table.refresh()
+    showTicked()
+  })
   panel.classList.add('workboard')
   panel.append(
     heading,
@@ -175,13 +179,14 @@ export function ordersPage(home: Home): HomePage {
   }
 
   function showTicked() {
-    const chosen =
-      ticked.size === 0 ? [] : groups.filter(({ key, readAt }) => readAt === undefined && ticked.has(key))
-    if (chosen.length < ticked.size) {
+    const isTicked = ({ key, readAt }: ShownOrder) => readAt === undefined && ticked.has(key)
+    const all = ticked.size === 0 ? [] : groups.filter(isTicked)
+    if (all.length < ticked.size) {
       ticked.clear()
-      for (const { key } of chosen) ticked.add(key)
+      for (const { key } of all) ticked.add(key)
     }
-    bulk.update(chosen)
+    const chosen = ticked.size === 0 ? [] : visible.filter(isTicked)
+    bulk.update(chosen, ticked.size - chosen.length)
   }
 
   function updateBanner() {

@@ -124,7 +124,11 @@ export const actionScenes: Scene[] = [
   },
   {
     name: 'bulk-bar',
-    go: (screen) => tickOrders(screen, ['성춘향', '허생', '변학도', '홍길동']),
+    async go(screen) {
+      await tickOrders(screen, ['성춘향', '허생', '변학도', '홍길동'])
+      await screen.press('발주 필요(OC)')
+      await screen.sees('선택 3건')
+    },
   },
   {
     name: 'bulk-confirm',

@@ -28,7 +28,7 @@ test('tells what became of each order, and stops before the next store when the 
       },
     },
   })
-  await tickOrders(screen, ['이몽룡', '허생', '성춘향', '변학도', '심학규', '박흥부'])
+  await tickOrders(screen, ['이몽룡', '허생', '성춘향', '변학도', '홍길동', '박흥부'])
   await screen.press('일괄 발주확인')
   await screen.sees('대상 5주문 · 제외 상품주문 2건')
   await screen.press('5건 발주확인 진행')
@@ -46,7 +46,7 @@ test('tells what became of each order, and stops before the next store when the 
     허생: '성공 · 발주확인 완료',
     성춘향: '실패 · 응답에 처리 결과가 없습니다. 센터에서 확인하세요. | 성공 · 발주확인 완료',
     변학도: '성공 · 발주확인 완료',
-    심학규: '건너뜀 · 중단하여 처리하지 않음',
+    홍길동: '건너뜀 · 중단하여 처리하지 않음',
   })
   expect(screen.calls('actions.confirmMarketOrders').map(([storeId]) => storeId)).toEqual([
     'store-1',
@@ -112,18 +112,23 @@ test('copies all orders as one table with a row for each', async () => {
   ])
 })
 
-test('orders stay ticked while a filter hides them, until they are gone', async () => {
+test('orders stay ticked while a filter hides them, but nothing is done with what the seller cannot see', async () => {
   const screen = await stage.open()
   const { page, backend } = screen
   await tickAll(screen)
   await screen.press('클레임')
-  await screen.sees('선택 14건')
+  await screen.sees('목록에 없는 12건 제외')
+  await screen.press('주문정보 일괄 복사')
+  await screen.sees('대상 2주문')
+  await page.keyboard.press('Escape')
   await screen.press('전체 선택')
-  await screen.sees('선택 12건')
+  await screen.sees('선택 0건')
   const orders = backend.orders.orders.filter(({ receiverName }) => receiverName !== '이몽룡')
   await screen.tell('orders', 'onUpdated', { ...backend.orders, orders })
-  await screen.sees('선택 11건')
+  await screen.sees('목록에 없는 11건 제외')
   // The keys of the board work while a tick has the focus.
   await page.keyboard.press('1')
-  await screen.sees('전우치')
+  await screen.sees('선택 11건')
+  await screen.press('선택 해제')
+  await screen.holds(`document.querySelectorAll('.bulk-bar:not([hidden]), .tick :checked').length === 0`)
 })
