@@ -100,9 +100,9 @@ export class InquiryAnswers {
     return { ok: true, data: { verified: true, ...(message !== undefined && { message }) } }
   }
 
-  #answered({ key, storeId }: Inquiry) {
-    this.deps.inbox.answered(key)
-    this.deps.stored(storeId)
+  #answered(inquiry: Inquiry) {
+    this.deps.inbox.answered(inquiry)
+    this.deps.stored(inquiry.storeId)
   }
 }
 

@@ -242,6 +242,25 @@ test('a stored answer takes its inquiry away, and its store is read again', asyn
   expect(asked).toEqual(['s1 open'])
 })
 
+test('an answer counts more than a list that was read before it', async () => {
+  const { answerInquiry, refreshInquiries } = collector
+  collector.start()
+  await refreshInquiries()
+  const next = held()
+  void refreshInquiries('s1')
+  await settle()
+  await answerInquiry('a', '네, 됩니다.')
+  answering = async ({ sending }) => {
+    sending()
+    return { stored: false }
+  }
+  await answerInquiry('b', '네')
+  await next()
+  expect([keys(), doubt('b')]).toEqual(['bc', [true, false]])
+  await next()
+  expect([keys(), doubt('b')]).toEqual(['abc', [true, true]])
+})
+
 test('an inquiry that somebody has answered elsewhere leaves the list, and the seller hears why', async () => {
   answering = async () => ({ stored: false, answeredBefore: true })
   collector.start()
@@ -368,7 +387,8 @@ test('a chat in which nothing was written since gets its answer, although it was
 test('the answered ones of all stores are read on request, and a store that fails says so', async () => {
   open.set('s1', new Error('offline'))
   collector.start()
-  const answered = await collector.getAnsweredInquiries()
+  const [answered] = await Promise.all([collector.getAnsweredInquiries(), collector.getAnsweredInquiries()])
+  expect(asked).toEqual(['s1 answered', 's2 answered'])
   expect(answered.stores).toMatchObject([{ state: 'error', message: expect.any(String) }, { state: 'ok' }])
   expect(answered.inquiries.map(({ key }: ReadInquiry['inquiry']) => key)).toEqual(['c'])
   expect(snapshot().inquiries).toEqual([])

@@ -52,6 +52,8 @@ export class InquiryCollector {
   readonly #removedStores = new Set<string>()
   readonly #collected = new Emitter<CollectedInquiries>()
   #previous: InquiriesSnapshot | undefined
+  /** The reading of answered inquiries that is under way, with the life it belongs to. */
+  #answered: { signal: AbortSignal | undefined; reading: Promise<AnsweredInquiries> } | undefined
   /** Called after each collection. */
   readonly onCollected: (listener: (collected: CollectedInquiries) => void) => Unsubscribe =
     this.#collected.on
@@ -117,12 +119,22 @@ export class InquiryCollector {
   readonly answerInquiry: InquiryAnswers['answer'] = (...answer) => this.#answers.answer(...answer)
 
   /** Reads what was answered in the last seven days. A store that fails does not keep the others from it. */
-  readonly getAnsweredInquiries = async (): Promise<AnsweredInquiries> => {
+  readonly getAnsweredInquiries = (): Promise<AnsweredInquiries> => {
+    const { signal } = this.#runs
+    // It takes minutes where there are many stores, and the seller asks anew at each look at the list.
+    if (this.#answered && this.#answered.signal === signal) return this.#answered.reading
+    const reading = this.#readAnswered(signal).finally(() => {
+      if (this.#answered?.reading === reading) this.#answered = undefined
+    })
+    this.#answered = { signal, reading }
+    return reading
+  }
+
+  async #readAnswered(signal: AbortSignal | undefined): Promise<AnsweredInquiries> {
     const { clock, governor } = this.deps
     const collectedAt = clock.now()
     const stores: AnsweredInquiries['stores'] = []
     const read: ReadInquiry[] = []
-    const { signal } = this.#runs
     for (const store of signal ? await this.#listStores() : []) {
       if (!signal || signal.aborted) break
       const row = { storeId: store.storeId, title: store.title }
@@ -211,6 +223,7 @@ export class InquiryCollector {
       this.#progress.collecting(storeId, clock.now())
       this.#publishProgress()
       const revision = this.#inbox.revision(storeId)
+      this.#inbox.begin(storeId)
       // oxlint-disable-next-line no-await-in-loop -- one after another
       const { read, ...outcome } = await this.#read(store, signal)
       signal.throwIfAborted()

@@ -25,6 +25,11 @@ export class InquiryInbox {
   readonly #uncertain = new Map<string, { storeId: string; retryAllowed: boolean }>()
   /** How often a store was cleared: readings that began before that are outdated. */
   readonly #revisions = new Map<string, number>()
+  /**
+   * The keys of what the seller has answered since the latest reading of their store began. That takes minutes, and its
+   * list may be older than the answer.
+   */
+  readonly #answeredSince = new Map<string, Set<string>>()
 
   constructor(private readonly deps: InboxDeps) {}
 
@@ -57,6 +62,11 @@ export class InquiryInbox {
     return this.#revisions.get(storeId) ?? 0
   }
 
+  /** Call it when the store's reading begins. */
+  begin(storeId: string) {
+    this.#answeredSince.set(storeId, new Set())
+  }
+
   find(key: string): ReadInquiry | undefined {
     return this.#read.get(key)
   }
@@ -67,14 +77,17 @@ export class InquiryInbox {
   }
 
   /** Replaces a store's open inquiries by those of a new reading. */
-  accept(storeId: string, read: readonly ReadInquiry[]) {
-    const listed = new Set(read.map(({ inquiry }) => inquiry.key))
-    this.#settle(storeId, (key) => !listed.has(key))
+  accept(storeId: string, listed: readonly ReadInquiry[]) {
+    const late = this.#answeredSince.get(storeId) ?? new Set()
+    const read = listed.filter(({ inquiry: { key } }) => !late.has(key) || this.#uncertain.has(key))
+    const keys = new Set([...late, ...read.map(({ inquiry }) => inquiry.key)])
+    this.#settle(storeId, (key) => !keys.has(key))
     this.#drop(storeId)
     for (const one of read) {
       const { key } = one.inquiry
       this.#read.set(key, one)
-      if (this.#uncertain.has(key)) this.#uncertain.set(key, { storeId, retryAllowed: true })
+      if (this.#uncertain.has(key) && !late.has(key))
+        this.#uncertain.set(key, { storeId, retryAllowed: true })
     }
     this.change({
       inquiries: [
@@ -120,7 +133,8 @@ export class InquiryInbox {
   }
 
   /** The center shows the answer. */
-  answered(key: string) {
+  answered({ key, storeId }: Pick<Inquiry, 'key' | 'storeId'>) {
+    this.#answeredSince.get(storeId)?.add(key)
     this.#read.delete(key)
     this.#uncertain.delete(key)
     this.publish({ inquiries: this.#current.inquiries.filter((inquiry) => inquiry.key !== key) })
@@ -128,6 +142,7 @@ export class InquiryInbox {
 
   /** An answer was sent, and nobody knows whether the center has stored it. */
   doubt({ key, storeId }: Pick<Inquiry, 'key' | 'storeId'>) {
+    this.#answeredSince.get(storeId)?.add(key)
     this.#uncertain.set(key, { storeId, retryAllowed: false })
     this.publish({
       inquiries: this.#current.inquiries.map((inquiry) =>
@@ -140,6 +155,7 @@ export class InquiryInbox {
   reset() {
     this.#read.clear()
     this.#uncertain.clear()
+    this.#answeredSince.clear()
     this.#current = nothing()
     this.publish()
   }

@@ -108,7 +108,7 @@ export function answerForm(parts: AnswerFormParts) {
 
   return {
     element: form,
-    key: inquiry.key,
+    inquiry,
     field,
     showReplies,
     /** For a draft that was read late. What the seller has typed meanwhile stays. */

@@ -77,6 +77,18 @@ test('the next question in a chat does not begin with the answer to the one befo
   await screen.sees('미답변 문의가 없습니다')
   await show({ ...chat, askedAt: chat.askedAt + 1000 })
   await screen.holds(`${field}?.value === ''`)
+
+  // Somebody has answered this one, too, and the customer asks the next while the seller still writes.
+  await screen.page.keyboard.press('Enter')
+  await screen.page.keyboard.type('네, 됩니다.')
+  await show({ ...chat, askedAt: chat.askedAt + 2000, question: '환불해 주세요.' })
+  await screen.sees('이 문의는 이제 목록에 없습니다')
+  expect(
+    await screen.page.evaluate(`[${field}.value, ${field}.form.querySelector('[type=submit]').disabled]`),
+  ).toEqual(['네, 됩니다.', true])
+  await screen.page.click('.inquiry-row button')
+  await screen.holds(`${field}?.value === ''`)
+  await screen.misses('이 문의는 이제 목록에 없습니다')
 })
 
 test('a half-typed answer survives new data, another page, the end of the session and of the window', async () => {

@@ -21,6 +21,8 @@ import { storeTroubles } from './store-troubles'
 
 /** A chat keeps its key from question to question. */
 const draftKey = ({ key, askedAt }: Inquiry) => `${key} ${askedAt}`
+const isSameQuestion = (one: Inquiry | undefined, other: Inquiry | undefined) =>
+  (one && draftKey(one)) === (other && draftKey(other))
 
 /** The questions of all stores' customers: read one, answer it, and go on with the next. */
 export function inquiriesPage(home: Home): HomePage {
@@ -47,7 +49,7 @@ export function inquiriesPage(home: Home): HomePage {
   const progress = collectProgressPanel('문의')
   const toolbar = inquiryToolbar(() => redraw())
   const table = inquiryTable({
-    selected: () => selected?.key,
+    selected: () => (gone ? undefined : selected?.key),
     select,
     sort(next) {
       sorting = next
@@ -74,11 +76,12 @@ export function inquiriesPage(home: Home): HomePage {
     const filter = toolbar.filter()
     visible = filterInquiries(inquiries ?? [], { ...filter, sort: sorting })
 
-    const still = visible.find(({ key }) => key === selected?.key)
+    const shownChat = visible.find(({ key }) => key === selected?.key)
+    const still = isSameQuestion(shownChat, selected) ? shownChat : undefined
     // Another field under the fingers would get the rest of the sentence.
     gone = still === undefined && form?.isWriting() === true
     const moves = still === undefined && selected !== undefined && !gone
-    if (!gone) selected = still ?? visible[0]
+    if (!gone) selected = shownChat ?? visible[0]
     table.update(visible, { keep, answered: isAnswered, emptyText: emptyText() })
     troubles.update(shown, filter.storeId, data.inquiries?.running === true)
     showDetail(moves && keep)
@@ -97,7 +100,7 @@ export function inquiriesPage(home: Home): HomePage {
     const answerable = tab === 'open' ? selected : undefined
     const orders = data.orders ? shownLines(data.orders) : []
     content.update({ inquiry: selected, answered: tab === 'answered', orders, gone })
-    if (form?.key !== answerable?.key) {
+    if (!isSameQuestion(form?.inquiry, answerable)) {
       form?.element.remove()
       form = answerable && newForm(answerable)
       if (form) detail.append(form.element)
@@ -204,7 +207,7 @@ export function inquiriesPage(home: Home): HomePage {
   }
 
   function move(step: 1 | -1) {
-    const place = visible.findIndex(({ key }) => key === selected?.key)
+    const place = gone ? -1 : visible.findIndex(({ key }) => key === selected?.key)
     const next = visible[place < 0 ? 0 : place + step] ?? visible[place]
     if (next === undefined) return
     select(next)
