@@ -181,6 +181,56 @@ test('work learns why it has stopped', async () => {
   )
 })
 
+test('a claim is not undone by the answer to an earlier question', async () => {
+  const { reply, arrive } = lateAnswer()
+  const { lease } = setUp(OFFICE, reply, OWNER)
+  await lease.start({ claim: false })
+  const asked = lease.heartbeat()
+  await lease.claim()
+  arrive(OFFICE)
+  expect((await asked).owner).toBe(true)
+  await lease.stop()
+})
+
+test.each([true, false])(
+  'after an outage the computer with the work keeps it, if it is back: %s',
+  async (isBack) => {
+    const clock = fakeClock()
+    let holder: { deviceId: string; heartbeatAt: number } | undefined
+    let isAway = false
+    const ask =
+      (isClaim: boolean) =>
+      async (deviceId: string, _label: string, mayTake = true) => {
+        if (isAway) throw offline
+        const isFree = holder === undefined || clock.now() - holder.heartbeatAt >= 120_000
+        if (isClaim || holder?.deviceId === deviceId || (isFree && mayTake)) {
+          holder = { deviceId, heartbeatAt: clock.now() }
+        }
+        return { owner: holder?.deviceId === deviceId, ownerDeviceId: holder?.deviceId }
+      }
+    const computer = () =>
+      new AutomationLeaseManager({
+        clock,
+        label: '',
+        claim: ask(true),
+        heartbeat: ask(false),
+        release: async () => {},
+      })
+    const [first, second] = [computer(), computer()]
+    await second.start({ claim: false })
+    await clock.advance(1000)
+    await first.start()
+    await clock.advance(600_000)
+    isAway = true
+    await clock.advance(300_000)
+    isAway = false
+    if (!isBack) await first.stop()
+    await clock.advance(240_000)
+    expect([first.automationOwner(), second.automationOwner()]).toEqual([isBack, !isBack])
+    await Promise.all([first.stop(), second.stop()])
+  },
+)
+
 test.each<[string, Answer, boolean]>([
   ['says so', OWNER, true],
   ['names another computer', OFFICE, false],

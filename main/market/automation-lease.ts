@@ -13,6 +13,8 @@ const LEASE_LOCAL_VALID_MS = 90 * SECOND
 const HEARTBEAT_INTERVAL_MS = MINUTE
 /** How often `waitForOwner` asks the backend. */
 const LEASE_RETRY_MS = 15 * SECOND
+/** After the backend was away, so long another computer may take to renew the lease that it had. */
+const OWNER_RETURNS_MS = 2 * MINUTE
 
 export interface AutomationLeaseDeps {
   clock: Clock
@@ -20,11 +22,14 @@ export interface AutomationLeaseDeps {
   label: string
   /** Takes the lease. It is refused only when the reply says so: a reply without `owner` grants it. */
   claim: (deviceId: string, label: string) => Promise<Partial<AutomationLeaseReply>>
-  heartbeat: (deviceId: string, label: string) => Promise<AutomationLeaseReply>
+  /** `mayTake`: this computer takes a lease that nobody has renewed for a while. */
+  heartbeat: (deviceId: string, label: string, mayTake: boolean) => Promise<AutomationLeaseReply>
   release: (deviceId: string) => Promise<unknown>
   /** While it returns false, nothing happens by itself although this computer has the lease. */
   ready?: () => boolean
 }
+
+type Call = (deviceId: string, label: string) => Promise<AutomationLeaseReply>
 
 type Lease = Omit<AutomationLeaseSnapshot, 'owner'>
 
@@ -52,6 +57,9 @@ export class AutomationLeaseManager {
   #lease = NOTHING_KNOWN
   /** How often the backend has answered. */
   #answers = 0
+  #claims = 0
+  /** The backend has answered without a break: since when, and the last time. */
+  #contact = { since: 0, last: 0 }
   readonly #changed = new Emitter<AutomationLeaseSnapshot>()
   /** Called after every reply of the backend, even when nothing has changed. */
   readonly onChanged = this.#changed.on
@@ -129,8 +137,9 @@ export class AutomationLeaseManager {
 
   /** Takes the lease over from any other computer. Never rejects. */
   claim(): Promise<AutomationLeaseSnapshot> {
-    const claim = async (deviceId: string, label: string) => {
+    const claim: Call = async (deviceId, label) => {
       const { owner = true, ...reply } = await this.deps.claim(deviceId, label)
+      this.#claims++
       return { ...reply, owner }
     }
     // After a failure it is unknown which computer has the lease.
@@ -142,7 +151,13 @@ export class AutomationLeaseManager {
   heartbeat(): Promise<AutomationLeaseSnapshot> {
     if (this.#term === undefined) return Promise.resolve(this.snapshot())
     if (this.#heartbeat) return this.#heartbeat
-    const heartbeat = this.#ask(this.deps.heartbeat, {}).finally(() => {
+    const ask: Call = async (...computer) => {
+      const claims = this.#claims
+      const reply = await this.deps.heartbeat(...computer, this.#mayTake())
+      if (claims !== this.#claims) throw new Error('It tells who had the lease before this computer took it.')
+      return reply
+    }
+    const heartbeat = this.#ask(ask, {}).finally(() => {
       if (this.#heartbeat === heartbeat) this.#heartbeat = undefined
     })
     this.#heartbeat = heartbeat
@@ -190,10 +205,26 @@ export class AutomationLeaseManager {
     return `로그아웃·종료로 자동 처리가 꺼져 ${work} 중단했습니다.`
   }
 
-  async #ask(
-    call: AutomationLeaseDeps['heartbeat'],
-    afterFailure: Partial<Lease>,
-  ): Promise<AutomationLeaseSnapshot> {
+  /**
+   * While the backend was away nobody could renew the lease, so it is free for whoever asks first. It is left to the
+   * computer that the seller has chosen, unless that stays away.
+   */
+  #mayTake(): boolean {
+    const { isOwner, ownerDeviceId } = this.#lease
+    const now = this.deps.clock.now()
+    return (
+      isOwner ||
+      ownerDeviceId === '' ||
+      (this.#inContact(now) && now - this.#contact.since >= OWNER_RETURNS_MS)
+    )
+  }
+
+  #inContact(now: number): boolean {
+    const age = now - this.#contact.last
+    return age >= 0 && age < LEASE_LOCAL_VALID_MS
+  }
+
+  async #ask(call: Call, afterFailure: Partial<Lease>): Promise<AutomationLeaseSnapshot> {
     const term = this.#term
     // Otherwise the backend might return the lease that it has just granted.
     if (this.#returning) await this.#returning
@@ -204,7 +235,10 @@ export class AutomationLeaseManager {
       // The person has signed out meanwhile, so return the lease, unless somebody else has signed in and needs it.
       if (reply?.owner && this.#term === undefined) void this.#release()
     } else {
-      if (reply) this.#answers++
+      if (reply) {
+        this.#answers++
+        this.#contact = { since: this.#inContact(asked) ? this.#contact.since : asked, last: asked }
+      }
       this.#set(reply ? this.#leaseOf(reply, asked) : afterFailure)
     }
     return this.snapshot()

@@ -49,9 +49,9 @@ export function openLife(
     clock,
     label: line.asInstalled ? hostname() : `${hostname()} (개발)`,
     claim: (...computer) => api.claimAutomationLease(...computer, identity()),
-    async heartbeat(...computer) {
-      const mayTake = line.asInstalled && options.hasLogin()
-      const reply = await api.heartbeatAutomationLease(...computer, mayTake, identity())
+    async heartbeat(deviceId, label, mayTake) {
+      const takes = mayTake && line.asInstalled && options.hasLogin()
+      const reply = await api.heartbeatAutomationLease(deviceId, label, takes, identity())
       if (reply.commands?.length) appCommands.emit(reply.commands)
       return reply
     },
