@@ -18,6 +18,8 @@ interface Options {
   listed?: Promise<void>
   /** The computer is logged in to a store. */
   reachesStores?: boolean
+  /** It was read what the seller has switched off. */
+  settingsKnown?: () => boolean
 }
 
 /** One computer, whose backend answers the lease as told. */
@@ -27,6 +29,7 @@ function computer({
   release = async () => {},
   listed,
   reachesStores = true,
+  settingsKnown,
 }: Options = {}) {
   const clock = fakeClock()
   const told: string[] = []
@@ -37,6 +40,7 @@ function computer({
     claim: async () => (told.push('claim'), reply),
     heartbeat: async () => (told.push('heartbeat'), reply),
     release: () => (told.push('release'), release()),
+    ready: settingsKnown,
   })
   const governor = new MarketGovernor({ clock, random: () => 0, log: () => {} })
   const urgency: (string | undefined)[] = []
@@ -95,6 +99,18 @@ test.each([
   const collecting = told.filter((what) => what === 'automatic' || what === 'manual').at(-1)
   expect(collecting).toBe(lease.automationOwner() ? 'automatic' : 'manual')
   expect(told.filter((what) => /claim|heartbeat|resume|check/.test(what))).toEqual(expected)
+  await life.stop()
+})
+
+test('what was left unfinished goes on as soon as the settings are known', async () => {
+  const known = { settings: false }
+  const { clock, told, life } = computer({ settingsKnown: () => known.settings })
+  life.start('user', true)
+  await clock.advance(10_000)
+  expect(told).not.toContain('resume one')
+  known.settings = true
+  await clock.advance(20_000)
+  expect(told).toContain('resume one')
   await life.stop()
 })
 

@@ -39,7 +39,10 @@ interface SignedInDeps {
   governor: Pick<MarketGovernor, 'detached'>
   /** Opens this account's own files. Whatever starts here works with them, and the last seller's logins don't count. */
   openFiles: (userId: string | undefined) => void
-  lease: Pick<AutomationLeaseManager, 'start' | 'stop' | 'claim' | 'snapshot' | 'standing' | 'onChanged'>
+  lease: Pick<
+    AutomationLeaseManager,
+    'start' | 'stop' | 'claim' | 'snapshot' | 'standing' | 'waitForOwner' | 'onChanged'
+  >
   listStores: () => Promise<readonly Store[]>
   /** Asks the marketplaces whether this computer is logged in to any of them. */
   reachesStores: () => Promise<boolean>
@@ -111,6 +114,8 @@ export class SignedInLife {
       // Without a login here nobody would collect the orders any more.
       if ((await this.deps.reachesStores()) && term === this.#term) await lease.claim()
     }
+    // It may take a moment longer to learn what the seller has switched off.
+    if (lease.snapshot().isOwner) await lease.waitForOwner()
     for (const member of this.#members) {
       // These are not the stores of whoever has signed in since.
       if (term !== this.#term) return
