@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { systemClock as clock } from '../../main/base/clock'
 import { standInBackend } from '../../stand-ins/backend'
 import { standInOwnerclan } from '../../stand-ins/ownerclan'
@@ -14,7 +14,8 @@ import { Network } from './network'
 
 const [living] = stores
 const smartstore = standInSmartstore()
-const sites = [...standInBackend().sites, ...standInOwnerclan().sites, ...smartstore.sites]
+const backend = standInBackend()
+const sites = [...backend.sites, ...standInOwnerclan().sites, ...smartstore.sites]
 const network = new Network({ clock, sites })
 const dataFolder = mkdtempSync(join(tmpdir(), 'simulated-application-'))
 afterAll(() => rmSync(dataFolder, { recursive: true }))
@@ -61,4 +62,18 @@ test('the whole application lives on it: it collects orders, quits, and finds it
     data: { state: 'logged-in' },
   })
   await quit(next)
+})
+
+test('a page that could not read the stores gets them with the next list, also when nothing has changed', async () => {
+  const desktop = await open(new Map())
+  const page = desktop.appWindow
+  await page.call('auth:signIn', seller.email, seller.password, true)
+  await page.call('stores:list')
+  const told = vi.spyOn(page, 'emit')
+  backend.site.fail('GET /stores', { status: 503, times: 1 })
+  expect(await page.call('stores:list')).toMatchObject({ ok: false })
+  await page.call('orders:refresh')
+  const rows = expect.arrayContaining([expect.objectContaining({ storeId: living.storeId })])
+  await expect.poll(() => told.mock.calls).toContainEqual(['stores:updated', rows])
+  await quit(desktop)
 })

@@ -40,6 +40,7 @@ export function openStores(
     ownerclan,
     clock,
   })
+  /** What the page has. */
   let told = ''
   list.onChanged(() => {
     if (!life.signedIn()) return
@@ -47,6 +48,21 @@ export function openStores(
     const text = JSON.stringify(rows)
     if (text !== told) emit('stores', 'onUpdated', rows)
     told = text
+  })
+  const calls = storeHandlers({
+    api,
+    list,
+    setup,
+    settings,
+    marketplaces,
+    verifyLogin: ownerclan.verifyLogin,
+    saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
+    refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
+    forgetCollected(storeId) {
+      orders.clearStoreOrders(storeId, true)
+      inquiries.clearStoreInquiries(storeId, true)
+    },
+    clock,
   })
   return {
     marketplaces,
@@ -58,21 +74,18 @@ export function openStores(
       return (await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)).state === 'logged-in'
     },
     handlers: {
-      stores: storeHandlers({
-        api,
-        list,
-        setup,
-        settings,
-        marketplaces,
-        verifyLogin: ownerclan.verifyLogin,
-        saveStashedCenterCredential: (...login) => centerCredentials.saveStashedCenterCredential(...login),
-        refreshOrders: (storeId) => orders.refreshStoreOrders([storeId]),
-        forgetCollected(storeId) {
-          orders.clearStoreOrders(storeId, true)
-          inquiries.clearStoreInquiries(storeId, true)
+      stores: {
+        ...calls,
+        async list() {
+          try {
+            return await calls.list()
+          } catch (error) {
+            // A page that has just opened has none then.
+            told = ''
+            throw error
+          }
         },
-        clock,
-      }),
+      },
     } satisfies RoomHandlers,
   }
 }
