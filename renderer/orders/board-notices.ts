@@ -41,7 +41,9 @@ export function preAddBanner(open: (line: OrderLine) => void) {
   close.className = 'quiet dismiss'
   close.ariaLabel = '안내 닫기'
   close.title = '닫기 (새 주문이 생기면 다시 보입니다)'
-  banner.append(heading, element('p', text), more, close, orders)
+  const reason = element('p', text, 'cut')
+  reason.title = text
+  banner.append(heading, reason, more, close, orders)
   function showOrders(next: boolean) {
     orders.hidden = !next
     more.ariaExpanded = String(next)

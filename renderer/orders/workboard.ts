@@ -50,6 +50,8 @@ export function ordersPage(home: Home): HomePage {
   let active = false
   /** The key of the order that the keyboard commands act on. */
   let focused: string | undefined
+  /** It was opened from the banner, and the list may not hold it. */
+  let isAside = false
 
   const panel = pagePanel('orders')
   const details = detailPane(home, {
@@ -75,7 +77,9 @@ export function ordersPage(home: Home): HomePage {
     const group = groups.find(({ lines }) =>
       lines.some((line) => line.storeId === storeId && line.productOrderNo === productOrderNo),
     )
-    if (group !== undefined) showDetail(group)
+    if (group === undefined) return
+    showDetail(group)
+    isAside = true
   })
   const chips = workChips(choose)
   const counters = statusCounters(choose)
@@ -225,10 +229,14 @@ export function ordersPage(home: Home): HomePage {
     redraw()
   }
 
-  const focusedGroup = () => visible.find(({ key }) => key === focused)
+  function focusedGroup() {
+    const isFocused = ({ key }: ShownOrder) => key === focused
+    return visible.find(isFocused) ?? (isAside ? groups.find(isFocused) : undefined)
+  }
 
   function showDetail(group: ShownOrder) {
     focused = group.key
+    isAside = false
     details.open(group)
     table.reveal(group.key)
   }
@@ -242,6 +250,7 @@ export function ordersPage(home: Home): HomePage {
   function focusRow(group: ShownOrder | undefined) {
     if (group === undefined) return
     focused = group.key
+    isAside = false
     showFocused()
     table.reveal(group.key)?.focus({ preventScroll: true })
   }
