@@ -29,6 +29,7 @@ it('reads the work on a line', () => {
   const byHand = someLine({ ownerclan: ordered, supplierManual: { memo: '', at: 1 } })
   expect(lineFlags(byHand)).toMatchObject({ supplierOrderState: 'manual', tracking: false })
   expect(lineFlags(someLine({ claimStatus: 'CLAIM_UNKNOWN' })).claim).toBe('return')
+  expect(lineFlags(someLine({ claimStatus: 'ADMIN_CANCELING' })).claim).toBe('cancel')
 })
 
 it.each<[string, Partial<OrderLine>[]]>([

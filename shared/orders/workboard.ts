@@ -61,9 +61,10 @@ export function lineFlags(line: OrderLine): LineFlags {
   }
 }
 
-function claimOf({ section, category }: OrderLine): LineFlags['claim'] {
+function claimOf({ section, category, claimStatus }: OrderLine): LineFlags['claim'] {
   if (section !== 'claim') return undefined
-  if (category === '취소요청') return 'cancel'
+  // Also when the marketplace itself cancels the order.
+  if (/^(?:ADMIN_)?CANCEL/.test(claimStatus ?? '')) return 'cancel'
   return category === '교환요청' ? 'exchange' : 'return'
 }
 
