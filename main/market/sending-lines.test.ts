@@ -9,6 +9,7 @@ const refused = (status: number) => new MarketRequestError(`HTTP ${status}`, { s
 test.each<[string, Error, boolean]>([
   ['too many requests before it', refused(429), true],
   ['a block', new MarketBlockError('BLOCKED', '차단', { code: '1015' }), true],
+  ['a login that has ended', new CodedError('TWO_FACTOR', '2단계 인증', { cls: 'auth' }), true],
   ['a failure of the center', refused(500), false],
   ['no answer', new CodedError('TIMEOUT', '시간 초과'), false],
 ])(

@@ -1,7 +1,7 @@
 import { type MarketplaceType, marketplaces } from '../../shared/market/marketplace'
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import { marketActions, type MarketOrderAction } from '../../shared/orders/actions/market-actions'
-import { messageOf } from '../base/errors'
+import { CodedError, messageOf } from '../base/errors'
 import { MarketRequestError } from './center/center-answer'
 import { centerFailure } from './center/center-deadline'
 import { MarketBlockError } from './traffic/market-cooldown'
@@ -25,8 +25,11 @@ interface SentLines<Answer> {
   unsent?: LineReason[]
 }
 
+/** Nobody has looked at the request: there were too many, or the login has ended, which only the answer has told. */
 const isTurnedAway = (error: unknown) =>
-  error instanceof MarketBlockError || (error instanceof MarketRequestError && error.status === 429)
+  error instanceof MarketBlockError ||
+  (error instanceof MarketRequestError && error.status === 429) ||
+  (error instanceof CodedError && error.cls === 'auth')
 
 /** Sends a request that changes these lines, and tells so when it leaves. */
 export async function sendLines<Answer>(

@@ -1,7 +1,8 @@
 import { isRecord, recordOf } from '../../../shared/base/checks'
 import type { DayRange } from '../../../shared/orders/reading/day-ranges'
-import type { St11CancelList } from '../../../shared/st11/orders'
-import type { SellerOfficeRow } from '../../../shared/st11/values'
+import { textOf } from '../../../shared/orders/reading/values'
+import { productOrderNoOf, type St11CancelList } from '../../../shared/st11/orders'
+import { moneyOf, type SellerOfficeRow } from '../../../shared/st11/values'
 import { CodedError } from '../../base/errors'
 import type { St11Page } from '../center/st11-page'
 import { OFFICE } from '../hosts'
@@ -110,17 +111,25 @@ async function readPages(
     // oxlint-disable-next-line no-await-in-loop -- one page after another
     const answer = await ask(start)
     const rows = rowsIn(answer, list)
+    const told = moneyOf(recordOf(answer).totalCount)
+    const isMissing = rows.length === 0 && told !== undefined && told > start
+    // An office that ignores `start` would answer without end.
+    const isRepeated = told === undefined && start > 0 && numberIn(rows) === numberIn(all)
+    if (isMissing || isRepeated) throw unreadable()
     heard?.(rows)
     all.push(...rows)
-    const total = Number(recordOf(answer).totalCount ?? rows.length)
+    // Without a number of rows only a page that is not full is certainly the last one.
+    const total = told ?? start + rows.length + (rows.length === PAGE_SIZE ? 1 : 0)
     longest = Math.max(longest, total)
     if (rows.length === PAGE_SIZE && start + PAGE_SIZE < total) continue
-    if (total === longest || readings === MOST_READINGS) return all
+    if (told === undefined || total === longest || readings === MOST_READINGS) return all
     readings++
     longest = 0
     start = -PAGE_SIZE
   }
 }
+
+const numberIn = ([row]: readonly SellerOfficeRow[]) => row && productOrderNoOf(row)
 
 /**
  * An empty list may be left out where its number is 0. In a refusal, which the office also words as a good answer, there is
@@ -128,8 +137,16 @@ async function readPages(
  */
 function rowsIn(answer: unknown, list: string): SellerOfficeRow[] {
   const { [list]: rows, success, resultCode, totalCount } = recordOf(answer)
-  if (Array.isArray(rows)) return rows.map(recordOf)
+  if (Array.isArray(rows)) {
+    const found = rows.map(recordOf)
+    // All rows without a number would count as one order.
+    if (found.some(({ ORD_NO, ORD_PRD_SEQ }) => !textOf(ORD_NO) || !textOf(ORD_PRD_SEQ))) throw unreadable()
+    return found
+  }
   const isRefusal = !isRecord(answer) || success === false || resultCode === 'FAIL'
   if (!isRefusal && Number(totalCount ?? Number.NaN) === 0) return []
-  throw new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })
+  throw unreadable()
 }
+
+const unreadable = () =>
+  new CodedError('ST11_ORDER_LIST', '11번가 주문 목록 응답을 읽지 못했습니다.', { cls: 'drift' })

@@ -141,6 +141,16 @@ test.each([
     '11번가 주문 목록 응답을 읽지 못했습니다.',
   ],
   [
+    'a list that is empty although it has rows',
+    { body: { orderingLogistics: [], totalCount: 3 } },
+    '11번가 주문 목록 응답을 읽지 못했습니다.',
+  ],
+  [
+    'a list whose rows have no number',
+    { body: { orderingLogistics: [{ ORD_NO: 1 }], totalCount: 1 } },
+    '11번가 주문 목록 응답을 읽지 못했습니다.',
+  ],
+  [
     'a refusal that comes as a good answer',
     { body: { success: false, msg: '잠시 후 다시 시도해 주세요.' } },
     '11번가 주문 목록 응답을 읽지 못했습니다.',
@@ -169,6 +179,13 @@ test('an order that slips past while others leave the list is found', async () =
   expect(book().filter(({ status, purchase }) => status === 'PAYED' && !shown.has(purchase.orderNo))).toEqual(
     [],
   )
+})
+
+test('a list that does not tell how long it is, is read to its end', async () => {
+  for (let count = 0; count < 120; count++) st11.orders.addPaid(hanaSt11.sellerNo)
+  st11.office.fail(DELIVERIES, { change: (answer) => ({ ...answer, totalCount: undefined }) })
+  const { orders: lines } = await read()
+  expect(lines.length).toBeGreaterThan(120)
 })
 
 test('a reading that is stopped asks no further', async () => {

@@ -67,6 +67,7 @@ test('finds every product with a code, and takes no list that ignores the search
   st11.office.fail(LIST, { body })
   await expect(findSt11ByCodes(page, ['QV_TWICE'])).rejects.toMatchObject({ cls: 'upstream' })
   expect(st11.office.calls(LIST)).toHaveLength(1)
+  await expect(findSt11ByPrdNos(page, [2])).rejects.toMatchObject({ cls: 'upstream' })
 })
 
 test('nothing is asked for no products', async () => {

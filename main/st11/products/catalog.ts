@@ -75,7 +75,10 @@ export async function findSt11ByPrdNos(
     const search = { limit: LOOKUP_BATCH, prdNo: batch.join('\n') }
     // oxlint-disable-next-line no-await-in-loop -- one batch after another
     const { rows } = await fetchProductList(page, search)
-    found.push(...rows.filter(({ prdNo }) => wanted.has(String(prdNo))))
+    const matches = rows.filter(({ prdNo }) => wanted.has(String(prdNo)))
+    // Other products come only when the office ignores the search. That is no proof that the missing ones are gone.
+    if (matches.length < rows.length && matches.length < batch.length) throw searchIgnored('상품번호')
+    found.push(...matches)
   }
   return found
 }
@@ -100,16 +103,14 @@ export async function findSt11ByCodes(
       if (!more || rows.length < LOOKUP_BATCH) break
       // At times the office ignores the search and lists all products. Those looked for may be anywhere among them, so
       // this is no proof that they are missing.
-      if (matches.length < rows.length / 2) throw searchIgnored()
+      if (matches.length < rows.length / 2) throw searchIgnored('판매자 상품코드')
     }
   }
   return found
 }
 
-const searchIgnored = () =>
-  new CodedError('ST11_SEARCH_IGNORED', '11번가가 판매자 상품코드로 상품을 찾아 주지 않았습니다.', {
-    cls: 'upstream',
-  })
+const searchIgnored = (by: string) =>
+  new CodedError('ST11_SEARCH_IGNORED', `11번가가 ${by}로 상품을 찾아 주지 않았습니다.`, { cls: 'upstream' })
 
 async function fetchProductList(
   page: Page,
