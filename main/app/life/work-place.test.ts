@@ -9,8 +9,12 @@ const MINUTE = 60_000
 
 async function computer(reply: AutomationLeaseReply) {
   const clock = fakeClock()
-  const state = { reply, hasLogin: true, released: 0, asked: 0 }
-  const answer = async () => (state.asked++, state.reply)
+  const state = { reply, hasLogin: true, released: 0, asked: 0, isAway: false }
+  const answer = async () => {
+    state.asked++
+    if (state.isAway) throw new Error('offline')
+    return state.reply
+  }
   const lease = new AutomationLeaseManager({
     clock,
     label: '내 PC',
@@ -63,4 +67,26 @@ test('the seller hears once that another computer has taken the work, and nothin
   await lease.stop()
   place.signedOut()
   expect(titles()).toHaveLength(1)
+})
+
+test('the seller hears once when the work has stood still for half an hour because nobody confirms it', async () => {
+  const { clock, state, lease, place, titles } = await computer({ owner: true })
+  const minutes = async (count: number) => {
+    for (let minute = 0; minute < count; minute++) {
+      // oxlint-disable-next-line no-await-in-loop
+      await clock.advance(MINUTE)
+      // oxlint-disable-next-line no-await-in-loop
+      await place.look()
+    }
+  }
+  state.isAway = true
+  await minutes(25)
+  state.isAway = false
+  await minutes(2)
+  state.isAway = true
+  await minutes(25)
+  expect(titles()).toEqual([])
+  await minutes(40)
+  expect(titles()).toEqual(['자동 처리가 멈춰 있습니다'])
+  await lease.stop()
 })

@@ -6,6 +6,8 @@ import type { AutomationLeaseManager } from '../../market/automation-lease'
 
 /** A login that is renewed by itself comes back sooner. */
 const PATIENCE_MS = 10 * MINUTE
+/** As many looks in a row, and so about as many minutes. Those of a sleep don't count. */
+const UNCONFIRMED_LOOKS = 30
 
 interface WorkPlaceDeps {
   clock: Pick<Clock, 'now'>
@@ -23,6 +25,8 @@ export class WorkPlace {
   /** This computer had the work when the backend last said so. */
   #hadWork = false
   #withoutLoginSince: number | undefined
+  /** For how many looks nobody has said whether this computer still has it. */
+  #unconfirmed = 0
   readonly #stop: Unsubscribe
 
   constructor(private readonly deps: WorkPlaceDeps) {
@@ -34,11 +38,13 @@ export class WorkPlace {
   readonly signedOut = () => {
     this.#hadWork = false
     this.#withoutLoginSince = undefined
+    this.#unconfirmed = 0
   }
 
   /** Call it every minute, and when a login has ended. */
   readonly look = async () => {
     const { clock, lease, hasLogin } = this.deps
+    this.#lookForAnswer()
     const now = clock.now()
     if (hasLogin()) {
       const isNew = this.#withoutLoginSince !== undefined
@@ -56,6 +62,17 @@ export class WorkPlace {
       '로그인된 스토어가 없습니다. 스토어에 로그인하면 주문 수집과 자동 처리를 다시 시작합니다.',
     )
     await lease.giveBack()
+  }
+
+  /** Without an answer all automatic work stands still, and the window may be closed. */
+  #lookForAnswer() {
+    const isConfirmed = !this.#hadWork || this.deps.lease.standing() !== 'unconfirmed'
+    this.#unconfirmed = isConfirmed ? 0 : this.#unconfirmed + 1
+    if (this.#unconfirmed !== UNCONFIRMED_LOOKS) return
+    this.#tell(
+      '자동 처리가 멈춰 있습니다',
+      '서버와 연결되지 않아 주문 수집과 자동 처리를 30분 넘게 하지 못했습니다. 이 PC의 인터넷 연결을 확인하세요. 연결되면 저절로 다시 시작합니다.',
+    )
   }
 
   #followWork() {
