@@ -41,7 +41,7 @@ it.each<[string, Partial<LineFlags>, string, string[]]>([
     'no money',
     { supplierOrderState: 'suspect', balanceShort: true },
     'open-center | oc-order confirm-market copy-sheet open-center | oc-review-needed',
-    ['!충전금 부족', '발주확인 > confirm-market', '~송장 입력 (OC 송장 대기)'],
+    ['!충전금 부족 > oc-order', '발주확인 > confirm-market', '~송장 입력 (OC 송장 대기)'],
   ],
   [
     'another wholesaler',

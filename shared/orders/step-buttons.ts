@@ -74,9 +74,12 @@ function orderStep(flags: LineFlags, { primary, warnings, steps }: NextActionPla
   const state = steps.order
   const step = { ...plain, step: 'order', state } as const
   if (state === 'done') return { ...step, label: orderedLabel(flags) }
-  if (flags.balanceShort) return { ...step, label: '충전금 부족', danger: true }
-  if (state === 'not-applicable') return { ...step, label: '발주 —' }
   const action = flags.supplier === 'ownerclan' ? 'oc-order' : 'mark-ordered'
+  if (flags.balanceShort) {
+    // Who buys it elsewhere meanwhile must be able to say so, or it is bought again once there is money.
+    return { ...step, label: '충전금 부족', danger: true, ...(state === 'needed' && { action }) }
+  }
+  if (state === 'not-applicable') return { ...step, label: '발주 —' }
   const warning = warnings.includes('oc-review-needed')
   const label = warning ? `${orderName(flags)} 확인필요` : orderName(flags)
   return { ...step, label, action, primary: primary === action, warning }
