@@ -2,6 +2,7 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import {
   ANSWERED_ELSEWHERE,
   answerLength,
+  ASKED_SINCE,
   INQUIRY_UNCERTAIN,
   isAnswer,
 } from '../../shared/inquiries/answer-text'
@@ -65,17 +66,19 @@ export class InquiryAnswers {
     let sent = false
     let outcome: AnswerOutcome | undefined
     let obstacle: string | undefined
+    let askedMore = false
     try {
       const store = await storeOf(storeId)
       if (store === undefined) return notSent(key)
       const market = marketOf(store)
       const sending = () => {
         const present = inbox.find(key)
-        const isOther =
-          present?.inquiry.storeId !== storeId || (market.conversations && !asksTheSame(present, read))
+        const isOther = present?.inquiry.storeId !== storeId
         if (present === undefined || isOther || signal() !== life || this.#isDoubtful(key, confirmed)) {
           throw new Error('문의를 다시 수집하세요.')
         }
+        askedMore = market.conversations === true && !asksTheSame(present, read)
+        if (askedMore) throw new Error(ASKED_SINCE)
         // Set before the request, because one that fails may have stored the answer, too.
         sent = true
         return present
@@ -89,6 +92,10 @@ export class InquiryAnswers {
     if (outcome?.answeredBefore) {
       if (isCurrent) this.#answered(read.inquiry)
       return refusal('INQUIRY_ANSWERED', ANSWERED_ELSEWHERE)
+    }
+    if (askedMore || outcome?.askedMore) {
+      if (isCurrent) this.deps.stored(storeId)
+      return refusal('INQUIRY_CHANGED', ASKED_SINCE)
     }
     if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
     if (!outcome?.stored) {

@@ -275,6 +275,17 @@ test('an inquiry that somebody has answered elsewhere leaves the list, and the s
   expect(asked).toEqual(['s1 open'])
 })
 
+test('a customer who has written more since keeps the inquiry, which is read again', async () => {
+  answering = async () => ({ stored: false, askedMore: true })
+  collector.start()
+  await collector.refreshInquiries()
+  asked = []
+  expect(await collector.answerInquiry('a', '네, 됩니다.')).toEqual(refused('INQUIRY_CHANGED'))
+  expect(keys()).toBe('abc')
+  await settle()
+  expect(asked).toEqual(['s1 open'])
+})
+
 test('an answer that may have been stored is sent again only after a reading and a word of the seller', async () => {
   const work = answering
   answering = async ({ text, sending }) => {
@@ -358,7 +369,7 @@ test('one answer at a time, and none for what has changed while it waited', asyn
   question = '아니요, 취소해 주세요.'
   await collector.refreshInquiries('s2')
   go()
-  expect(await second).toEqual(refused('INQUIRY_ANSWER'))
+  expect(await second).toEqual(refused('INQUIRY_CHANGED'))
 
   const third = collector.answerInquiry('b', '넷')
   await settle()

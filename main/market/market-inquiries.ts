@@ -15,9 +15,12 @@ export interface AnswerOutcome {
   message?: string
   /** Somebody has answered it elsewhere, so this answer was not sent. */
   answeredBefore?: boolean
+  /** The customer has written something else since the inquiry was read, so this answer was not sent. */
+  askedMore?: boolean
 }
 
 export const ANSWERED_BEFORE: AnswerOutcome = { stored: false, answeredBefore: true }
+export const ASKED_MORE: AnswerOutcome = { stored: false, askedMore: true }
 
 /** An answer that the seller has written. */
 export interface InquiryAnswer<Origin = unknown> {

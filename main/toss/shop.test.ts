@@ -230,6 +230,37 @@ test('a chat that a colleague has answered since it was read gets no second answ
   expect(chat.messages.at(-1)).toMatchObject({ message: '감사합니다.' })
 })
 
+test('a chat in which the buyer has written more since gets no answer that would hide it', async () => {
+  const chat = setup.chats.ask(merchantId)
+  const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
+  const read = async () =>
+    (await inquiries.read(store!, 'open', new AbortController().signal)).find(
+      ({ origin }) => origin.room.roomId === chat.roomId,
+    )!
+  const old = await read()
+  setup.chats.say(chat, 'USER', '아니요, 취소해 주세요.')
+  const answer = { store: store!, text: '내일 출발합니다.' }
+  expect(await inquiries.answer({ ...answer, read: old, sending: () => old })).toEqual({
+    stored: false,
+    askedMore: true,
+  })
+  const current = await read()
+  expect(current.inquiry.question).toContain('취소해 주세요')
+  // A pause that begins right before the answer keeps it back.
+  setup.api.forgetCalls()
+  void setup.api
+    .arrived('GET /api-public/v3/shopping-chat/rooms/:roomId/messages')
+    .then(() => setup.governor.observe('toss', 429))
+  let sent = 0
+  const sending = () => {
+    sent++
+    return current
+  }
+  await expect(inquiries.answer({ ...answer, read: current, sending })).rejects.toThrow('429')
+  setup.governor.clearCooldown('toss', 'test')
+  expect([sent, chat.messages.at(-1)?.message]).toEqual([0, '아니요, 취소해 주세요.'])
+})
+
 test('the sales of a store are read up to the day that Toss has counted', async () => {
   const read = shop.market.sales!
   const [from, yesterday, today] = [30, 1, 0].map((days) => koreanDay(Date.now() - days * DAY))

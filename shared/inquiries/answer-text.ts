@@ -4,6 +4,9 @@ export const INQUIRY_UNCERTAIN = '답변 등록 여부를 확인하지 못했습
 /** Somebody was faster: on another computer, or in the center. */
 export const ANSWERED_ELSEWHERE = '이미 답변된 문의입니다'
 
+/** An answer would hide it: in a chat only the last word counts. */
+export const ASKED_SINCE = '고객이 새 메시지를 보냈습니다. 새 메시지를 확인한 뒤 답변하세요.'
+
 /** The longest answer, and the longest template for one. */
 export const ANSWER_LENGTH = 1000
 const CHAT_ANSWER_LENGTH = 500

@@ -133,6 +133,10 @@ const textsOf = (messages: readonly TossChatMessage[]) =>
 export const hasAnswered = (messages: readonly TossChatMessage[], after: number): boolean =>
   conversationOf(messages).some((message) => isSeller(message) && message.messageId > after)
 
+/** Whether the buyer has written anything newer than this message. */
+export const hasAskedMore = (messages: readonly TossChatMessage[], after: number): boolean =>
+  conversationOf(messages).some((message) => !isSeller(message) && message.messageId > after)
+
 /** The seller's messages with exactly this text that are newer than `before`: the same may have been written earlier. */
 export const answersIn = (
   messages: readonly TossChatMessage[],

@@ -4,6 +4,7 @@ import { optionalText } from '../../../shared/orders/reading/values'
 import {
   answersIn,
   hasAnswered,
+  hasAskedMore,
   isBuyers,
   latestOf,
   messageIn,
@@ -20,6 +21,7 @@ import { LoggedOutError } from '../../market/traffic/market-governor'
 import {
   ANSWERED_BEFORE,
   type AnswerOutcome,
+  ASKED_MORE,
   type InquiryAnswer,
   type MarketInquiries,
   type ReadInquiry,
@@ -109,10 +111,11 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
     return this.#inCenter(store, {}, async (page) => {
       const latest = await latestMessages(page, list)
       if (hasAnswered(latest, lastId)) return ANSWERED_BEFORE
+      // Nobody would see it any more: the chat would count as answered.
+      if (hasAskedMore(latest, lastId)) return ASKED_MORE
       const before = lastIdOf(latest)
-      sending()
       const body = { message: text, attachmentIds: [] }
-      const reply = await page.call(list.path, { method: 'POST', body })
+      const reply = await page.call(list.path, { method: 'POST', body, leaving: () => void sending() })
       if (!Array.isArray(reply)) throw new TypeError('토스쇼핑 답변 응답 형식 오류')
       // Toss repeats what was sent, also when it keeps nothing of it.
       const sent = answersIn(reply.map(messageIn), text, before)
