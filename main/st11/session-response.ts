@@ -141,9 +141,19 @@ export function classifySt11Status(
   if (!isSuccess(authStatus) || resultCode !== 'SUCCESS') {
     return { state: 'error', message: '11번가 로그인 상태를 확인하지 못했습니다.' }
   }
-  if (sellerStatus === undefined) return { state: 'logged-in' }
+  return sellerStatus === undefined
+    ? { state: 'logged-in' }
+    : classifySt11Seller(sellerStatus, sellerData, expected)
+}
+
+/** The same from the answer to the question who is logged in. */
+export function classifySt11Seller(
+  sellerStatus: number,
+  sellerData: unknown,
+  expected?: number,
+): LoginStatus {
   // It also answers 400 to somebody who is not logged in.
-  if ([400, ...refused].includes(sellerStatus)) return { state: 'logged-out' }
+  if ([400, 401, 403].includes(sellerStatus)) return { state: 'logged-out' }
   if (!isSuccess(sellerStatus)) {
     return { state: 'error', message: '11번가 판매자 정보를 불러오지 못했습니다.' }
   }

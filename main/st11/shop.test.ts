@@ -5,8 +5,9 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { DEFAULT_APP_SETTINGS } from '../../shared/account/app-settings'
 import type { OrderLine } from '../../shared/orders/order-line'
 import type { StoreCollectResult } from '../../shared/orders/snapshot'
-import { hanaSt11, st11Store } from '../../stand-ins/seed'
+import { hanaSt11, saeromSt11, st11Store } from '../../stand-ins/seed'
 import { st11Setup } from '../../tools/testing/st11-setup'
+import { loginCookie } from '../../tools/testing/stand-in-shell'
 import { systemClock } from '../base/clock'
 import type { Market } from '../market/market'
 import { noProductNumbers } from '../market/market-orders'
@@ -115,4 +116,22 @@ test('nothing is asked while somebody logs in', async () => {
   setup.office.forgetCalls()
   expect((await collect())?.store).toMatchObject({ state: 'skipped', message: '로그인 창이 열려 있습니다.' })
   expect(setup.office.calls()).toEqual([])
+})
+
+test('what another seller has, who logs in to the open office meanwhile, is not taken for ours', async () => {
+  const { cookies } = setup.shell.session(setup.slot.partition)
+  const before = () => void cookies.set(loginCookie(setup.logIn(saeromSt11.loginId)))
+  await setup.logInAgain()
+  setup.office.fail('GET /escrow/OrderingLogisticsAction.tmall', { times: 1, before })
+  expect(await collect()).toMatchObject({ store: { state: 'wrong-account' }, orders: [] })
+
+  await setup.logInAgain()
+  const [own] = setup.products.get(hanaSt11.sellerNo) ?? []
+  setup.office.fail('GET /product/SellProductAjaxAction.tmall', { times: 1, before })
+  const found = shop.products.deletion.withCenter(storeId, ({ run }) =>
+    run((port) => port.findByChannelNos([String(own?.prdNo)])),
+  )
+  await expect(found).rejects.toMatchObject({ state: 'wrong-account' })
+  await setup.logInAgain()
+  expect((await collect())?.store).toMatchObject({ state: 'ok' })
 })

@@ -14,7 +14,7 @@ import type { standInSt11 } from '../../stand-ins/st11'
 export function directPage(
   st11: ReturnType<typeof standInSt11>,
   loginId = hanaSt11.loginId,
-): Pick<St11Page, 'call'> {
+): Pick<St11Page, 'call' | 'assertOwnSeller'> {
   const { name, value } = st11.logIn(loginId)
 
   async function call(address: string, init: St11CallInit = {}): Promise<any> {
@@ -45,7 +45,7 @@ export function directPage(
     }
     return as === 'text' ? text : parsed(text)
   }
-  return { call }
+  return { call, async assertOwnSeller() {} }
 }
 
 /** A form with this file, as a browser sends it. */

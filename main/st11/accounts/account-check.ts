@@ -21,7 +21,8 @@ export interface AskOptions {
 }
 
 const AUTHORIZATION = `${LOGIN}/auth/webapi/seller/authorization`
-const LOGIN_SELLER = `${APIS}/product/bruce/selleroffice/v1/main/login-seller`
+/** Answers who is logged in. */
+export const LOGIN_SELLER = `${APIS}/product/bruce/selleroffice/v1/main/login-seller`
 
 const LIMIT_MS = 10 * SECOND
 

@@ -53,7 +53,7 @@ beforeEach(async () => {
   await collect()
   const onPage = async (_limits: object, task: (own: typeof page) => unknown) => {
     if (!isLoggedIn) throw new CodedError('LOGGED_OUT', '11번가 로그인이 필요합니다.', { cls: 'auth' })
-    return task(pause ? { call: (): Promise<never> => Promise.reject(pause) } : page)
+    return task(pause ? { ...page, call: (): Promise<never> => Promise.reject(pause) } : page)
   }
   const center = new St11OrderCenter({
     clock: systemClock,

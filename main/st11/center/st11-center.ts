@@ -90,6 +90,7 @@ const sellerCenter = (
       store,
       label,
       twoFactorMet: () => accounts.twoFactorMet(slot),
+      inDoubt: () => accounts.forgetCheck(slot),
     })
   },
   forgetLogin: (slot) => accounts.forgetCheck(slot),

@@ -7,10 +7,13 @@ import { pageScript } from '../../base/page-script'
 import type { AnswerGuard } from '../../market/center/answer-guard'
 import { isSuccess } from '../../market/center/center-answer'
 import { deadline } from '../../market/center/center-deadline'
+import { LoginStatusError } from '../../market/center/center-work'
 import { governedScript } from '../../market/traffic/governed-page'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { isSt11Address } from '../hosts'
+import { LOGIN_SELLER } from '../accounts/account-check'
 import {
+  classifySt11Seller,
   isSt11TwoFactorPage,
   ST11_TWO_FACTOR_MESSAGE,
   St11BlockError,
@@ -47,6 +50,8 @@ interface St11PageDeps {
   label: string
   /** The office asks for a second factor instead of answering. */
   twoFactorMet: () => void
+  /** The account may no longer be logged in as the store's seller. */
+  inDoubt: () => void
 }
 
 /** A hidden page of the seller office that works for one store. `CenterWork` makes it, and ends it. */
@@ -55,6 +60,25 @@ export class St11Page {
 
   get store(): St11Store {
     return this.deps.store
+  }
+
+  /**
+   * Call it after reading what is kept about the store, and before registering products. The account's session is also that
+   * of the windows in which a person works, who may have logged in as another seller there. The office then answers for
+   * that one. Rejects with a `LoginStatusError`.
+   */
+  async assertOwnSeller() {
+    const { store, inDoubt } = this.deps
+    const { state, message } = await this.call(LOGIN_SELLER).then(
+      (data) => classifySt11Seller(200, data, store.sellerNo),
+      (error: unknown) => {
+        if (error instanceof St11RequestError) return classifySt11Seller(error.status, undefined)
+        throw error
+      },
+    )
+    if (state === 'logged-in') return
+    inDoubt()
+    throw new LoginStatusError('st11', state, message)
   }
 
   /**

@@ -32,7 +32,7 @@ import { LoginUnknownError } from '../session-response'
 import { type OrderSearch, readCancels, readDeliveries } from './order-lists'
 import type { OrderRefs } from './order-refs'
 
-type Page = Pick<St11Page, 'call'>
+type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 interface St11OrdersDeps {
   clock: Pick<Clock, 'now'>
@@ -56,6 +56,7 @@ export class St11Orders implements OrderSource<Page> {
     const search = { page, signal }
     const { deliveries, cancels } = await this.#lists(search)
     await fillSold(search, sold)
+    await page.assertOwnSeller()
     const { lines, sheets } = await this.#linesOf(search, store, deliveries)
     for (const { list, row } of cancels) {
       this.deps.refs.cancelling(store.storeId, row)
@@ -165,7 +166,7 @@ interface Product {
   option: unknown
 }
 
-const readProduct = async (page: Page, productNo: string): Promise<Product> => ({
+const readProduct = async (page: OrderSearch['page'], productNo: string): Promise<Product> => ({
   option: recordOf(await getSt11Detail(page, productNo)).option,
 })
 

@@ -15,7 +15,7 @@ import type { St11Page } from '../center/st11-page'
 import { APIS, FILE_DOMAIN, FILE_HOST } from '../hosts'
 import { countSt11Statuses } from './catalog'
 
-type Page = Pick<St11Page, 'call'>
+type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 const REQUESTS = `${APIS}/product/bruce/selleroffice/v1/product-list/`
 const LABEL = '11번가 상품 엑셀'
@@ -32,6 +32,7 @@ export async function fetchSt11ProductExcel({ clock, http, session }: ExcelDeps)
   const { expected, known } = await session(async (page) => {
     const { sale, outOfStock } = await countSt11Statuses(page)
     const earlier = readExcelRequests(await page.call(REQUESTS))
+    await page.assertOwnSeller()
     await page.call(`${REQUESTS}request-download`, { body: { selStatCd: 'ALL' }, as: 'text' })
     return { expected: sale + outOfStock, known: new Set(earlier.map(({ requestId }) => requestId)) }
   })
@@ -48,14 +49,16 @@ export async function fetchSt11ProductExcel({ clock, http, session }: ExcelDeps)
   return rows
 }
 
-/** Undefined while the file that was asked for last is not ready. */
+/** Undefined while the file that we have asked for is not ready. */
 async function addressOfNew(page: Page, known: ReadonlySet<string>): Promise<string | undefined> {
   const requests = readExcelRequests(await page.call(REQUESTS))
-  const request = requests.find(({ requestId }) => !known.has(requestId))
+  // The newest come first, and somebody may have asked for others since.
+  const request = requests.findLast(({ requestId }) => !known.has(requestId))
   if (request === undefined) return undefined
   const { requestId, status, downloadable } = request
   const verdict = status.toUpperCase()
   if (verdict === 'COMPLETE' && downloadable) {
+    await page.assertOwnSeller()
     const url = `${REQUESTS}${encodeURIComponent(requestId)}/download-url`
     return readDownloadUrl(await page.call(url, { as: 'text' }))
   }

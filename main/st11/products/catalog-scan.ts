@@ -36,7 +36,7 @@ export function st11Scan({ clock, http, center }: ScanDeps): CatalogScan {
   }
 }
 
-async function listedProducts(page: Pick<St11Page, 'call'>): Promise<ScannedProduct[]> {
+async function listedProducts(page: Pick<St11Page, 'call' | 'assertOwnSeller'>): Promise<ScannedProduct[]> {
   const found = new Map<string, ScannedProduct>()
   for (const status of [ON_SALE, SOLD_OUT]) {
     // oxlint-disable-next-line no-await-in-loop -- one status after another
@@ -48,5 +48,6 @@ async function listedProducts(page: Pick<St11Page, 'call'>): Promise<ScannedProd
       found.set(id, { id, channelNos: [id], name, code })
     }
   }
+  await page.assertOwnSeller()
   return [...found.values()]
 }

@@ -49,7 +49,7 @@ export function st11Deletion(deps: DeletionDeps): MarketDeletion {
 
 function deletePort(
   { clock, sold, orders }: DeletionDeps,
-  page: Pick<St11Page, 'call'>,
+  page: Pick<St11Page, 'call' | 'assertOwnSeller'>,
   { storeId, deleting }: { storeId: string; deleting: Map<string, readonly string[]> },
 ): DeletePort {
   const rowOf = rowsFor(storeId, saleProof({ storeId, history: sold.read(storeId), orders, now: clock.now }))
@@ -67,6 +67,8 @@ function deletePort(
 
     async findByChannelNos(channelNos) {
       const found = await findSt11ByPrdNos(page, channelNos)
+      // What is missing counts as gone, and what is there may be deleted next.
+      await page.assertOwnSeller()
       return found.filter(({ selStatCd }) => isListed(selStatCd)).map(rowOf)
     },
 

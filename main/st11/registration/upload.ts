@@ -44,7 +44,7 @@ interface UploadRow {
   fix: St11BulkFix
 }
 
-type Page = Pick<St11Page, 'call'>
+type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 /**
  * Registers products with the office's form. A file is sent once: after an unclear answer the office's own list tells
@@ -63,6 +63,7 @@ export class Upload {
     const rows = await this.#unregistered(page, await this.#prepare(page, products))
     if (rows.length === 0) return
     const workbook = await buildSt11Workbook(rows.map(({ cells }) => cells))
+    await page.assertOwnSeller()
     run.guard()
     completions.noteSent(run.storeId, rows)
     const isTaken = await this.#send(page, workbook, rows)
