@@ -94,15 +94,21 @@ test('proposes what the office uses by default, and shows the choice from then o
   const chosen = { ...proposal, sendAddressSeq: 11 }
   expect(await addresses.saveSt11DeliverySelection('s', { ...chosen, more: 1 })).toEqual(chosen)
   expect(Object.keys(settings.st11Delivery ?? {})).toEqual(['other', 's'])
-  office = {}
-  expect(await addresses.st11AddressBookView('s')).toEqual({
-    outbound: [],
-    inbound: [],
-    sendCloseTemplates: [],
+  delete office['default-address']
+  delete office['return-change-cost']
+  expect(await addresses.st11AddressBookView('s')).toMatchObject({
     selection: chosen,
     fees: { returnFee: 3000, exchangeFee: 6000 },
   })
 })
+
+test.each(['addrCD=02', 'addrCD=03', 'send-close'])(
+  'a list that cannot be read is not empty: %s',
+  async (list) => {
+    delete office[list]
+    await expect(addresses.st11AddressBookView('s')).rejects.toThrow('HTTP 500')
+  },
+)
 
 test.each([
   [{ sendAddressSeq: 5 }, '선택한 출고지(seq 5)가 11번가 주소록에 없습니다.'],

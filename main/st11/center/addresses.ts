@@ -49,16 +49,16 @@ export class St11Addresses {
 
   readonly st11AddressBookView = (storeId: string): Promise<St11AddressBookView> =>
     this.#work(storeId, '출고지·반품지 조회', async (page) => {
-      // What can't be read is shown as empty, so that the seller can still choose the rest.
-      const read = (url: string) => page.call(url).catch(() => undefined)
-      const addresses = async (url: string) =>
-        parseSt11AddressHtml(await page.call(url, { as: 'text' }).catch(() => ''))
+      // Only what is proposed may be missing. A list that can't be read is not empty: the seller would be told to make
+      // everything anew.
+      const proposal = (url: string) => page.call(url).catch(() => undefined)
+      const addresses = async (url: string) => parseSt11AddressHtml(await page.call(url, { as: 'text' }))
       const [defaults, outbound, inbound, templates, costs] = await Promise.all([
-        read(`${SELLER_OFFICE}/delivery/default-address`),
+        proposal(`${SELLER_OFFICE}/delivery/default-address`),
         addresses(OUTBOUND_ADDR_SEARCH_URL),
         addresses(INBOUND_ADDR_SEARCH_URL),
-        read(TEMPLATES),
-        read(`${SELLER_OFFICE}/seller/return-change-cost`),
+        page.call(TEMPLATES),
+        proposal(`${SELLER_OFFICE}/seller/return-change-cost`),
       ])
       const { outAddressSequence, inAddressSequence } = recordOf(defaults)
       const { returnDeliveryFee, changeDeliveryFee } = recordOf(costs)
