@@ -73,7 +73,9 @@ function noteLine(lane: StepButton['step'], notes: readonly HTMLElement[]): HTML
 }
 
 function automationNotes({ lines }: WorkGroup) {
-  const ordered = new Set(lines.flatMap(({ autoOrder }) => (autoOrder && autoOrderChip(autoOrder)) ?? []))
+  // A short balance stands on the step itself.
+  const orders = lines.flatMap(({ autoOrder }) => (autoOrder && !autoOrder.balanceShort ? autoOrder : []))
+  const ordered = new Set(orders.flatMap((order) => autoOrderChip(order) ?? []))
   const cancelled = new Map<string, Set<string>>()
   for (const { autoCancel } of lines) {
     if (autoCancel === undefined) continue

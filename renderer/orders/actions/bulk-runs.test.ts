@@ -72,12 +72,15 @@ test('sends tracking numbers with a known courier only, and never calls a lost a
 
 test('buys one order after another, none with a caution, and nothing more without money', async () => {
   const bought: string[] = []
+  let automaticOnes = 2
   const screen = await stage.open({
+    haste: 20,
     handlers: {
       actions: {
         previewOwnerclanOrder: async (storeId) =>
           done({ ...somePreview, belowMinMargin: storeId === 'store-1' }),
         placeOwnerclanOrder: async (storeId, _orderNo, _numbers, options) => {
+          if (automaticOnes-- > 0) return refused('OC_BUSY', '오너클랜 발주가 진행 중입니다.')
           bought.push(`${storeId} ${JSON.stringify(options)}`)
           return bought.length === 1
             ? done({ purchaseIds: ['A1'], cost: 1000 })

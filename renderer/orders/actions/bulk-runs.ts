@@ -1,3 +1,4 @@
+import { SECOND } from '../../../shared/base/time'
 import type { IpcResult } from '../../../shared/bridge-contract'
 import { getShippingCompanyCode } from '../../../shared/orders/delivery-company'
 import { type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
@@ -141,6 +142,22 @@ async function answerOr<Data>(message: string, answer: Promise<IpcResult<Data>>)
   }
 }
 
+const BUSY_MS = 3 * SECOND
+const BUSY_TRIES = 40
+
+/** While automatic ordering buys something, nothing else is bought. All orders would fail within a second. */
+async function unlessBusy<Data>(view: BulkView, buy: () => Promise<IpcResult<Data>>) {
+  let answer = await buy()
+  for (let tries = 1; tries < BUSY_TRIES && !answer.ok && answer.error.code === 'OC_BUSY'; tries += 1) {
+    /* oxlint-disable no-await-in-loop -- one try after another */
+    await new Promise((resolve) => setTimeout(resolve, BUSY_MS))
+    if (view.isStopped()) break
+    answer = await buy()
+    /* oxlint-enable no-await-in-loop */
+  }
+  return answer
+}
+
 /** Buys the orders from the supplier, one after another. `cautions` has what the previews said against an order. */
 export const buyAll =
   (cautions: ReadonlyMap<BulkTarget, string>): BulkRun =>
@@ -157,9 +174,11 @@ export const buyAll =
       const { storeId, orderNo } = target.group.representative
       try {
         // oxlint-disable-next-line no-await-in-loop -- never two purchases at once
-        const answer = await kovela.actions.placeOwnerclanOrder(storeId, orderNo, numbersOf(target.lines), {
-          confirmDuplicate: false,
-        })
+        const answer = await unlessBusy(view, () =>
+          kovela.actions.placeOwnerclanOrder(storeId, orderNo, numbersOf(target.lines), {
+            confirmDuplicate: false,
+          }),
+        )
         if (answer.ok) {
           view.report(target, 'done', `OC 주문 ${answer.data.purchaseIds.join(', ')}`)
           refreshStore(target.group)
