@@ -161,10 +161,16 @@ export function st11OrderSheet(storeId: string, row: SellerOfficeRow, stockCode?
   }
 }
 
-/** Finds the seller's own code of the option that was bought. Only the order of its values tells which is which. */
-export function matchSt11OptionStockCode(option: unknown, product: unknown): string | undefined {
-  const bought = cleanSt11Option(option)
-  if (bought === undefined) return undefined
+/** Finds the seller's own code of the option that was bought, as a row of the office's list names it. */
+export const matchSt11OptionStockCode = (option: unknown, product: unknown): string | undefined =>
+  st11StockCodeOf(cleanSt11Option(option), product)
+
+/**
+ * The same for an option without the number of pieces. Don't clean it again: a value may end like one, as `블랙-2개` does.
+ * Only the order of the values tells which is which.
+ */
+export function st11StockCodeOf(bought: string | undefined, product: unknown): string | undefined {
+  if (!bought) return undefined
   const values = bought.split(',').map((part) => part.slice(part.indexOf(':') + 1).trim())
   const { items } = recordOf(recordOf(recordOf(product).option).combination)
   const match = (Array.isArray(items) ? items : [])

@@ -90,6 +90,23 @@ test('products are asked for once in hours, and again before one is bought', asy
   expect(own.isOldSheet(sheet)).toBe(false)
 })
 
+test('an option that is named like a number of pieces is not bought as another one', async () => {
+  let now = Date.now()
+  const own = new St11Orders({ clock: { now: () => now }, refs })
+  const items = ['블랙', '블랙-2개'].map((value) => ({ values: [value], sellerStockCode: `QV_${value}` }))
+  st11.apis.fail(DETAIL, { body: { productName: '양말', option: { combination: { items } } } })
+  st11.office.fail(DELIVERIES, {
+    change(answer) {
+      for (const row of answer.orderingLogistics) row.OPT_NM = '색상:블랙-2개-1개'
+    },
+  })
+  const run = { signal: new AbortController().signal, sold: sold.begin(store.storeId) }
+  const [sheet] = (await own.read(directPage(st11), store, run)).sheets
+  expect(sheet?.products[0]?.productItemManagementCode).toBe('QV_블랙-2개')
+  now += 10 * MINUTE
+  expect(await own.renewSheet(directPage(st11), sheet!)).toEqual(sheet)
+})
+
 test('the first reading looks back a year at what has sold, the next one does not', async () => {
   const record = sold.begin(store.storeId)
   const run = { signal: new AbortController().signal, sold: record }

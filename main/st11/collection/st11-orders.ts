@@ -14,6 +14,7 @@ import {
   st11OrderLine,
   st11OrderSheet,
   st11StatusCodes,
+  st11StockCodeOf,
 } from '../../../shared/st11/orders'
 import type { SellerOfficeRow } from '../../../shared/st11/values'
 import type { CollectorStore } from '../../../shared/stores/store-record'
@@ -87,7 +88,7 @@ export class St11Orders implements OrderSource<Page> {
       // oxlint-disable-next-line no-await-in-loop -- one request after another
       const product = await readProduct(page, prdNo)
       this.#productsOf(sheet.storeId).set(prdNo, product)
-      const productItemManagementCode = matchSt11OptionStockCode(line.option, product)
+      const productItemManagementCode = st11StockCodeOf(line.option, product)
       products.push({ ...line, productItemManagementCode })
     }
     return { ...sheet, products }
