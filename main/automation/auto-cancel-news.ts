@@ -18,7 +18,7 @@ export class AutoCancelNews {
     private readonly deps: NewsDeps,
     private readonly journal: Journal<AutoCancelEntry>,
   ) {
-    this.#news = new News(deps, 'auto-cancel')
+    this.#news = new News(deps, 'auto-cancel', journal)
     this.waits = new LongWaits({
       clock: deps.clock,
       news: this.#news,

@@ -93,7 +93,6 @@ export class AutoInvoice {
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoInvoiceDeps) {
-    this.#news = new News(deps, 'auto-invoice')
     this.#rests = new Rests(deps.clock)
     this.#journal = new Journal<AutoInvoiceEntry>({
       file: deps.file,
@@ -120,6 +119,7 @@ export class AutoInvoice {
       isOver: ({ at }, now) => now - at > RETENTION,
       unreadable: '자동 송장 기록을 읽지 못했습니다. 센터에서 확인하세요',
     })
+    this.#news = new News(deps, 'auto-invoice', this.#journal)
     this.#recover()
   }
 

@@ -59,7 +59,7 @@ export class AutoOrderNews {
     private readonly deps: NewsDeps,
     private readonly journal: Journal<AutoOrderEntry>,
   ) {
-    this.#news = new News(deps, 'auto-order')
+    this.#news = new News(deps, 'auto-order', journal)
     this.waits = new LongWaits({
       clock: deps.clock,
       news: this.#news,

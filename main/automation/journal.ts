@@ -28,6 +28,8 @@ interface JournalOptions<Row> {
 export class Journal<Row extends object> {
   #rows: ReadonlyMap<string, Readonly<Row>>
   #revision = 0
+  /** Its changes are written when they are complete. */
+  #isGathering = false
   #shown = ''
 
   constructor(private readonly options: JournalOptions<Row>) {
@@ -116,8 +118,28 @@ export class Journal<Row extends object> {
     this.#save(new Map([...this.#rows].filter(([key]) => !keys.has(key))))
   }
 
+  /**
+   * Writes everything that this work changes at once: each time takes several milliseconds, in which nobody gets an answer.
+   * Nothing may be sent meanwhile. When it throws, nothing has changed.
+   */
+  together(work: () => void) {
+    const before = this.#rows
+    this.#isGathering = true
+    try {
+      work()
+      this.#isGathering = false
+      if (this.#rows !== before) this.#save(this.#rows)
+    } catch (error) {
+      this.#isGathering = false
+      this.#rows = before
+      throw error
+    }
+  }
+
   #save(rows: ReadonlyMap<string, Readonly<Row>>) {
-    writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
+    if (!this.#isGathering) {
+      writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
+    }
     this.#rows = rows
     this.#revision++
   }

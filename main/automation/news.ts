@@ -22,6 +22,8 @@ export class News {
     private readonly deps: NewsDeps,
     /** Of its notices. */
     private readonly type: string,
+    /** Where it is written down what the seller knows. */
+    private readonly journal: { together: (work: () => void) => void },
   ) {}
 
   /**
@@ -56,6 +58,8 @@ export class News {
   flush() {
     const news = this.#notices.splice(0)
     if (news.length > 0) this.deps.notice(news.map(({ notice }) => notice))
-    for (const { told } of news) told?.()
+    this.journal.together(() => {
+      for (const { told } of news) told?.()
+    })
   }
 }
