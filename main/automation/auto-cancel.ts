@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { classifyOcOrder, marketShipped, type OcCancelClass } from '../../shared/automation/auto-cancel'
 import type { AutoCancelState } from '../../shared/automation/marks'
 import { hasSupplierAccount, isServed, isSyncFresh } from '../../shared/automation/supplied-store'
@@ -157,6 +158,8 @@ export class AutoCancel {
       // Most orders are of no concern, and there are thousands.
       if (![first, ...others].some(isCancelClaim) && this.#journal.get(orderKey(first)) === undefined)
         continue
+      // oxlint-disable-next-line no-await-in-loop -- each may write to the disk, and the page wants answers in between
+      await nextTurn()
       // While the store is collected again, its lines show what the supplier said before.
       if (!this.#mayGoOn(store.storeId) || !this.#mayServe(store)) break
       // It may have been collected meanwhile, and the buyer may want the goods after all.
