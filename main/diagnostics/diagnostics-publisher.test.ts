@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { HealthRow } from '../../shared/diagnostics/log-record'
+import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
@@ -48,4 +48,32 @@ test('each capability that is paused is news once, also when the inbox fails', a
   publisher.stop()
   expect(clock.pending()).toBe(0)
   stray.mockRestore()
+})
+
+test('of a center that is only away the seller hears no alarm, until it turns out to have changed', async () => {
+  const clock = fakeClock()
+  const changed = new Emitter()
+  const row = { area: 'toss', operation: 'orders', failures24h: 1, paused: true, lastFailureAt: 5 }
+  let snapshot: DiagnosticsSnapshot = {
+    ...NOTHING,
+    health: [row],
+    pauseReasons: { 'toss.orders': 'NO_DATA' },
+  }
+  const titles: string[] = []
+  const publisher = new DiagnosticsPublisher({
+    clock,
+    diagnostics: { subscribe: changed.on, snapshot: () => snapshot },
+    notice: (batch) => void titles.push(...batch.map(({ title }) => title)),
+    show() {},
+  })
+  await clock.advance(1000)
+  snapshot = {
+    ...snapshot,
+    health: [{ ...row, lastFailureAt: 9 }],
+    pauseReasons: { 'toss.orders': 'CONTRACT_CHANGED' },
+  }
+  changed.emit()
+  await clock.advance(1000)
+  expect(titles).toEqual(['자동 처리 일시 중지', '자동 처리 중지 · 진단 확인 필요'])
+  publisher.stop()
 })

@@ -1,4 +1,5 @@
 import type { DiagnosticsSnapshot, HealthRow } from '../../shared/diagnostics/log-record'
+import { diagnosticPauseCopy } from '../../shared/diagnostics/operation-names'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { Clock } from '../base/clock'
 import { reportStray } from '../base/errors'
@@ -23,7 +24,8 @@ interface PublisherDeps {
  * code that writes the log, so that a failure here cannot reach that code.
  */
 export class DiagnosticsPublisher {
-  #paused: ReadonlySet<string> = new Set()
+  /** The pauses, each with whether it passes by itself. */
+  #told: ReadonlySet<string> = new Set()
   #cancel: (() => void) | undefined
   readonly #unsubscribe: () => void
 
@@ -54,25 +56,40 @@ export class DiagnosticsPublisher {
     const { clock, diagnostics, notice, show } = this.deps
     const snapshot = diagnostics.snapshot()
     show(snapshot)
-    const rows = new Map(
-      snapshot.health.filter(({ paused }) => paused).map((row) => [`${row.area}.${row.operation}`, row]),
-    )
-    const before = this.#paused
+    const pauses = snapshot.health
+      .filter(({ paused }) => paused)
+      .map((row) => {
+        const key = `${row.area}.${row.operation}`
+        const passes = snapshot.pauseReasons[key] === 'NO_DATA'
+        return { row, key, passes, sign: `${key} ${passes}` }
+      })
+    const before = this.#told
     // Remember them first: a notice that fails is logged, and each log entry publishes again. That would never end.
-    this.#paused = new Set(rows.keys())
-    const notices = [...rows]
-      .filter(([key]) => !before.has(key))
-      .map(([key, row]) => noticeOf(key, row, clock.now()))
+    this.#told = new Set(pauses.map(({ sign }) => sign))
+    const notices = pauses
+      .filter(({ sign }) => !before.has(sign))
+      .map(({ row, key, passes }): LocalNotice => {
+        const { lastFailureAt = 0 } = row
+        return {
+          // With the time of the failure, so that the seller gets a new notice if it is paused again.
+          notificationId: `diagnostics:${key}:${lastFailureAt}`,
+          createdAt: lastFailureAt || clock.now(),
+          handler: 'human',
+          type: 'diagnostics',
+          ...(passes ? passingPause(row) : lastingPause(key)),
+        }
+      })
     if (notices.length > 0) notice(notices)
   }
 }
 
-const noticeOf = (key: string, { lastFailureAt }: HealthRow, now: number): LocalNotice => ({
-  // With the time of the failure, so that the seller gets a new notice if it is paused again.
-  notificationId: `diagnostics:${key}:${lastFailureAt ?? 0}`,
-  createdAt: lastFailureAt ?? now,
-  handler: 'human',
-  type: 'diagnostics',
+const lastingPause = (key: string) => ({
   title: '자동 처리 중지 · 진단 확인 필요',
   body: `${key} · 화면 변경을 감지해 자동 처리를 멈추었습니다.`,
+})
+
+/** Nobody has to do anything: the center is only away. */
+const passingPause = (row: HealthRow) => ({
+  title: '자동 처리 일시 중지',
+  body: diagnosticPauseCopy(row, 'NO_DATA').banner,
 })

@@ -67,19 +67,23 @@ test('each event is sent once, also after a restart, and only by the computer wi
 })
 
 test.each([
-  [503, ['x', 'x', 'x', 'x'], 'event:auto_order_failure;status:503;code:BUSY;attempt:1;retry:yes'],
-  [undefined, ['x', 'x', 'x', 'x'], 'event:auto_order_failure;status:0;code:BUSY;attempt:1;retry:yes'],
-  [429, ['x'], 'event:auto_order_failure;status:429;code:BUSY;attempt:1;retry:no'],
+  [503, 'BUSY', 4, 'status:503;code:BUSY;attempt:1;retry:yes'],
+  [undefined, 'BUSY', 4, 'status:0;code:BUSY;attempt:1;retry:yes'],
+  [429, 'BUSY', 1, 'status:429;code:BUSY;attempt:1;retry:no'],
+  [401, 'ACCOUNT_LOCKED', 1, 'status:401;code:ACCOUNT_LOCKED;attempt:1;retry:no'],
+  [401, 'SESSION_INVALID', 4, 'status:401;code:SESSION_INVALID;attempt:1;retry:yes'],
 ])(
-  'a send that fails with %s is tried again in 1, 2 and 4 minutes, or never',
-  async (status, tries, detail) => {
+  'a send that fails with %s %s is tried again in 1, 2 and 4 minutes, or never',
+  async (status, code, tries, detail) => {
     const { clock, kakao, log, sent, state } = outbox()
-    state.failure = Object.assign(new Error('busy'), { status, code: 'BUSY' })
+    state.failure = Object.assign(new Error('busy'), { status, code })
     kakao.enqueue([event('x')])
     kakao.start()
     await clock.advance(8 * MINUTE)
-    expect(sent).toEqual(tries)
-    expect(log.find(({ code }) => code === 'KAKAO_FAILED')?.shape).toBe(`count:1;${detail}`)
+    expect(sent).toHaveLength(tries)
+    expect(log.find(({ code }) => code === 'KAKAO_FAILED')?.shape).toBe(
+      `count:1;event:auto_order_failure;${detail}`,
+    )
     clock.setTime(clock.now() + DAY)
     await clock.advance(10 * MINUTE)
     const all = sent.length

@@ -12,6 +12,8 @@ import { checkedEvent, isWanted } from './kakao-events'
 const PROBE_INTERVAL = 30 * MINUTE
 const RETENTION = DAY
 const LONGEST_DELAY = 30 * MINUTE
+/** The session has just ended, and is being renewed. That says nothing of the event. */
+const NO_SESSION = ['SESSION_INVALID', 'SESSION_REQUIRED']
 
 interface KakaoOutboxEntry {
   body: KakaoEvent
@@ -159,7 +161,7 @@ export class Kakao {
       log(sent ? 'KAKAO_SENT' : 'KAKAO_SKIPPED')
     } catch (error) {
       const status = isRecord(error) && typeof error.status === 'number' ? error.status : 0
-      const isPassing = status === 0 || status >= 500
+      const isPassing = status === 0 || status >= 500 || NO_SESSION.includes(codeOf(error) ?? '')
       const attempt = row.attempts + 1
       if (isPassing) this.#defer(row)
       else this.#finish(row)

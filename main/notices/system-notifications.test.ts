@@ -3,7 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { SECOND } from '../../shared/base/time'
+import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
+import type { StateFile } from '../base/state-file'
 import { type PopupNotice, SystemNotifications } from './system-notifications'
 
 let folder: string
@@ -12,12 +14,12 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-function open(clock = fakeClock()) {
+function open(clock = fakeClock(), file: StateFile = join(folder, 'system-notifications.json')) {
   const shown: string[] = []
   const settings = { on: true, refused: '' }
   const queue = new SystemNotifications({
     clock,
-    file: join(folder, 'system-notifications.json'),
+    file,
     enabled: () => settings.on,
     allows: ({ type }) => type !== settings.refused,
     storeTitle: () => '달토끼상점',
@@ -90,4 +92,22 @@ test('one popup of several orders leads to these, and one that tells of other th
   expect(await next(missing, missing)).toBe('알림 2건 · t | b | oc-missing | 2')
   expect(await next(missing, fresh)).toBe('알림 2건 · t | b | new | 2 | 1')
   expect(await next(fresh, { page: 'inquiries' })).toBe('알림 2건 · t | b | 1')
+})
+
+test('what a seller was not shown yet waits for them, and nobody else sees it', async () => {
+  const changed = new Emitter()
+  const file = { path: join(folder, 'hana.json'), onChanged: changed.on }
+  const { clock, shown, offer } = open(undefined, file)
+  const signIn = async (name: string) => {
+    file.path = join(folder, `${name}.json`)
+    changed.emit()
+    await clock.advance(60 * SECOND)
+    return shown.splice(0)
+  }
+  offer('first')
+  await clock.advance(SECOND)
+  offer('second')
+  shown.length = 0
+  expect(await signIn('dori')).toEqual([])
+  expect(await signIn('hana')).toEqual(['second | 달토끼상점 · 본문 | new'])
 })

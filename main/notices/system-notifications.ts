@@ -56,6 +56,8 @@ export class SystemNotifications {
         this.#pending = saved.pending
         this.#lastShownAt = saved.lastShownAt
         if (late) this.enqueue(this.#held.splice(0))
+        // Also what was left from the last time that this seller was here.
+        this.#schedule()
       },
       content: () => ({ seen: [...this.#seen], pending: this.#pending, lastShownAt: this.#lastShownAt }),
       forget: () => {

@@ -2,8 +2,9 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { DAY, MINUTE } from '../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import { KovelaApiError } from '../account/kovela-request'
+import { Emitter } from '../base/events'
 import { fakeClock } from '../base/fake-clock'
 import { StockReporter, type StockObservation } from './stock-reporter'
 
@@ -62,4 +63,31 @@ test.each([
 ])('after the status %i a report is %s', async (status, expected) => {
   post.mockRejectedValue(answered(status))
   expect(await start().report(report('a'))).toBe(expected)
+})
+
+test('what waits is sent only for the seller whose store it names', async () => {
+  const changed = new Emitter()
+  const file = { path: join(folder, 'hana.json'), onChanged: changed.on }
+  const reporter = new StockReporter({ file, clock, post })
+  const signIn = (name: string) => {
+    file.path = join(folder, `${name}.json`)
+    changed.emit()
+  }
+  post.mockRejectedValue(answered(503))
+  await reporter.report(report('a'))
+  await reporter.report(report('b'))
+  await clock.advance(10 * MINUTE)
+  // Another one signs in while the first of the two is on its way again.
+  post.mockClear().mockImplementationOnce(async () => {
+    signIn('dori')
+    throw answered(401)
+  })
+  await reporter.retry()
+  await clock.advance(HOUR)
+  await reporter.retry()
+  expect(post).toHaveBeenCalledTimes(1)
+  post.mockResolvedValue()
+  signIn('hana')
+  await reporter.retry()
+  expect(post).toHaveBeenCalledTimes(3)
 })

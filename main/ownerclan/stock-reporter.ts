@@ -2,7 +2,7 @@ import { isRecord } from '../../shared/base/checks'
 import { DAY, MINUTE } from '../../shared/base/time'
 import type { OwnerclanOptionAttribute } from '../../shared/ownerclan/purchase-record'
 import type { Clock } from '../base/clock'
-import { readState, writeState } from '../base/state-file'
+import { keepState, type KeptState, type StateFile } from '../base/state-file'
 import { classifyError } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 
@@ -27,8 +27,9 @@ interface WaitingReport extends StockObservation {
 }
 
 interface StockReporterDeps {
-  file: string
-  clock: Pick<Clock, 'now'>
+  /** `stock-outbox.json` */
+  file: StateFile
+  clock: Pick<Clock, 'now' | 'after'>
   post: (observation: StockObservation) => Promise<unknown>
 }
 
@@ -37,14 +38,18 @@ export class StockReporter {
   #waiting: WaitingReport[] = []
   readonly #sending = new Map<string, Promise<StockReportStatus>>()
   #retrying: Promise<void> | undefined
+  readonly #kept: KeptState
 
-  /** Throws when the waiting reports cannot be read. */
   constructor(private readonly deps: StockReporterDeps) {
-    const reading = readState(deps.file, reportsIn)
-    if (reading.state === 'read') this.#waiting = reading.content
-    else if (reading.state !== 'absent') {
-      throw new Error('품절 보고 대기 파일을 읽지 못했습니다', { cause: reading.error })
-    }
+    this.#kept = keepState({
+      ...deps,
+      parse: reportsIn,
+      take: (saved) => this.#waiting.unshift(...saved),
+      content: () => this.#waiting,
+      forget: () => {
+        this.#waiting = []
+      },
+    })
   }
 
   readonly report = async (observation: StockObservation): Promise<StockReportStatus> => {
@@ -73,11 +78,12 @@ export class StockReporter {
     if (fresh.length < this.#waiting.length) {
       this.#waiting = fresh
       warn('24시간이 지난 품절 보고를 폐기했습니다')
-      this.#save()
+      this.#kept.trySave()
     }
     for (const row of fresh) {
+      // Another seller may have signed in meanwhile, whose stores these are not.
       // oxlint-disable-next-line no-await-in-loop -- one after another
-      if (row.nextAt <= now) await this.#send(normalized(row), row)
+      if (row.nextAt <= now && this.#waiting.includes(row)) await this.#send(normalized(row), row)
     }
   }
 
@@ -89,7 +95,7 @@ export class StockReporter {
       const cls = classifyError(error)
       diag.log({ ...entry, level: 'warn', code: 'REPORT_FAILED', message: '품절 보고 전송 실패', cls })
       if (!isRefused(error)) {
-        this.#wait(row ?? { ...report, at: this.deps.clock.now(), attempts: 0, nextAt: 0 })
+        this.#wait(row ?? this.#added(report))
         return 'pending'
       }
       this.#forget(row)
@@ -101,21 +107,22 @@ export class StockReporter {
     return 'reported'
   }
 
+  #added(report: StockObservation): WaitingReport {
+    const row = { ...report, at: this.deps.clock.now(), attempts: 0, nextAt: 0 }
+    this.#waiting.push(row)
+    return row
+  }
+
   #wait(row: WaitingReport) {
     row.attempts++
     row.nextAt = this.deps.clock.now() + Math.min(60, 5 * 2 ** Math.min(row.attempts - 1, 4)) * MINUTE
-    if (!this.#waiting.includes(row)) this.#waiting.push(row)
-    this.#save()
+    this.#kept.trySave()
   }
 
   #forget(row: WaitingReport | undefined) {
     if (row === undefined) return
     this.#waiting = this.#waiting.filter((other) => other !== row)
-    this.#save()
-  }
-
-  #save() {
-    writeState(this.deps.file, this.#waiting)
+    this.#kept.trySave()
   }
 }
 

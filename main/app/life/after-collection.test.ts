@@ -51,3 +51,16 @@ test('after a collection the owner cancels, buys and registers, whatever fails',
   await collected(true, 1)
   expect(ran).toEqual(['cancel'])
 })
+
+test('an update waits for the automations, also when one of them fails', async () => {
+  const automations = new AfterCollection({ automationOwner: () => true, heartbeat: async () => {} })
+  const running: boolean[] = []
+  const failure = { operation: 'auto-cancel', code: 'AUTO_CANCEL_FAILED', message: '' }
+  const run = async () => {
+    running.push(automations.isRunning())
+    throw offline
+  }
+  automations.add({ failure, run })
+  await automations.run()
+  expect([...running, automations.isRunning()]).toEqual([true, false])
+})

@@ -15,6 +15,7 @@ export interface OrderAutomation {
  */
 export class AfterCollection {
   readonly #automations: OrderAutomation[] = []
+  #runs = 0
 
   constructor(
     private readonly deps: {
@@ -26,8 +27,20 @@ export class AfterCollection {
 
   readonly add = (...automations: OrderAutomation[]) => void this.#automations.push(...automations)
 
+  /** Also between two requests, such as a cancellation at the supplier and the one on the marketplace. */
+  readonly isRunning = (): boolean => this.#runs > 0
+
   /** Never rejects. A failed automation does not keep the next one from running. */
   readonly run = async () => {
+    this.#runs++
+    try {
+      await this.#runAll()
+    } finally {
+      this.#runs--
+    }
+  }
+
+  async #runAll() {
     const { automationOwner, heartbeat } = this.deps
     for (const automation of this.#automations) {
       if (!automationOwner()) return

@@ -96,8 +96,8 @@ export function openLife(
   ends.add(startRecurring(conditions, { name: 'session', every: MINUTE, where: 'always', run: comeBack }))
 
   const recurring = new Map<string, RecurringWork['run']>()
-  const busyTests: (() => boolean)[] = [governor.isBusy]
   const automations = new AfterCollection({ automationOwner, heartbeat: () => lease.heartbeat() })
+  const busyTests: (() => boolean)[] = [governor.isBusy, automations.isRunning]
   return {
     start: life.start,
     stop: life.stop,

@@ -27,7 +27,7 @@ export type Ownerclan = ReturnType<typeof openOwnerclan>
 /** The supplier. */
 export function openOwnerclan(
   { shell: { keyStore }, clock, file, http }: AppContext,
-  { api }: Account,
+  { api, files }: Account,
   life: Life,
   orders: () => OrderCollector,
 ) {
@@ -38,19 +38,16 @@ export function openOwnerclan(
   const cache = new OwnerclanLinkCache({ file: file('ownerclan-link-cache.json'), clock })
   const enrichment = new OwnerclanEnrichment({ clock, client, cache, verification })
 
-  const stock = strict(
-    () =>
-      new StockReporter({
-        clock,
-        file: file('stock-outbox.json'),
-        post: (observation) => api.postStockReport(observation),
-      }),
-  )
+  const stock = new StockReporter({
+    clock,
+    file: files.own('stock-outbox.json'),
+    post: (observation) => api.postStockReport(observation),
+  })
   life.recurring({
     name: 'stock-report',
     every: 5 * MINUTE,
     where: 'signed-in',
-    run: () => stock.built()?.retry(),
+    run: stock.retry,
   })
 
   const purchases = new PurchaseOverlay()
@@ -81,7 +78,7 @@ export function openOwnerclan(
         journalFile: file('ownerclan-order-journal.json'),
         // Throws when the marks cannot be read: a line that was ordered elsewhere must not be bought again.
         hasManual: (...lines) => links.get().hasManual(...lines),
-        reportStock: (observation) => stock.get().report(observation),
+        reportStock: stock.report,
         matched: purchases.matched,
       }),
   )
