@@ -92,5 +92,6 @@ test('the clue from a page has neither tags nor secrets', () => {
   const html = `<!-- <b>note</b> --><p>점검  중 <a>https://a.example/x?token=1#y</a> hana@a.example 1234567890</p>`
   expect(st11BodyHint(html)).toBe('점검 중 https://a.example/x [이메일 삭제] [번호 삭제]')
   expect(st11BodyHint('<br><!-- -->')).toBe('')
+  expect(st11BodyHint(' ({"list":[{"rcvrNm":"홍길동","rcvrBaseAddr":"서울 마포')).toBe('')
   expect(st11BodyHint('가'.repeat(500))).toHaveLength(200)
 })

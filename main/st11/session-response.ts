@@ -230,8 +230,12 @@ function clockTime(time: number): string {
   return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':')
 }
 
-/** A short clue from a page that came instead of data, without addresses' queries and personal data. */
+/**
+ * A short clue from a page that came instead of data, without addresses' queries and personal data. Half an answer gives
+ * none: it begins with the first buyer's name.
+ */
 export function st11BodyHint(text = ''): string {
+  if (/^[\s(]*[[{]/.test(text)) return ''
   const words = text
     .replaceAll(/<!--[\s\S]*?-->/g, ' ')
     .replaceAll(/<[^>]*>/g, ' ')
