@@ -22,7 +22,7 @@ export interface LoginAccounts<Slot extends NumberedSlot> {
   checkStatus: MarketSessionApi['checkStatus']
   /** Forgets a slot whose first login never finished, with its browser session. */
   removeSlot(slot: Slot): Promise<void>
-  /** Called before a login window opens, because another account may log in there. */
+  /** Called when a login page opens, because another account may log in there. */
   loginBegins?(slot: Slot): void
   /** Waits for the account's work, and logs it out. `assertFree` throws if a login has begun meanwhile. */
   logOut(slot: Slot, assertFree: () => void): Promise<void>
@@ -158,6 +158,10 @@ export class AccountLogins<Slot extends NumberedSlot> {
     governPopups(window, { dialogs: shell.dialogs, allows: isHttps })
     try {
       await loadShown(window.page, url)
+      // The person may leave the account there, and log in to another one.
+      window.page.onNavigation((navigation) => {
+        if (navigation.mainFrame && site.screen(navigation.url) === 'login') accounts.loginBegins?.(slot)
+      })
     } catch (error) {
       // The person may have closed it meanwhile.
       if (window.isDestroyed()) return

@@ -265,6 +265,10 @@ export class St11Accounts {
     await this.keepLogin(slot)
   }
 
+  loginBegins(slot: St11Slot) {
+    this.forgetCheck(slot)
+  }
+
   /** Call it when the account may have been logged out. */
   forgetCheck({ slotId }: AccountSlot) {
     this.#checks.forget(slotId)

@@ -4,6 +4,7 @@ import { hanaSt11, saeromSt11, type St11Login, st11Store } from '../../../stand-
 import { standInSt11 } from '../../../stand-ins/st11'
 import { clickOn, loginSetup, typeInto } from '../../../tools/testing/login-setup'
 import { until } from '../../../tools/until'
+import { LOGIN, OFFICE } from '../hosts'
 import { openSt11Session } from '../session'
 
 const { sites, login, account, loginForm, sessions } = standInSt11()
@@ -16,9 +17,14 @@ afterEach(() => {
   account(hanaSt11.loginId).mode = 'ok'
 })
 
-async function logInByHand({ page }: WebWindow, { loginId, password }: St11Login) {
+async function logInByHand(window: WebWindow, login: St11Login) {
+  const { page } = window
   // Nobody types as fast as this test. The form has been asked to keep the login by then.
   await until(() => page.run<boolean>('document.querySelector("#soKeepLogin") !== null').catch(() => false))
+  await sendForm(window, login)
+}
+
+async function sendForm({ page }: WebWindow, { loginId, password }: St11Login) {
   await typeInto(page, '#loginName', loginId)
   await typeInto(page, '#passWord', password)
   await clickOn(page, '.c-button--submit')
@@ -111,6 +117,11 @@ test('adds the account of a shop, shows its office, and logs it out', async () =
   await expect(at.session.openInCenter(storeId, { url: 'https://elsewhere.example/' })).rejects.toThrow(
     '허용되지 않은 11번가 셀러오피스 주소입니다.',
   )
+  // The same window may lead to another account, for which the last check says nothing.
+  await at.windows[1]!.page.load(`${LOGIN}/auth/front/selleroffice/login.tmall?returnURL=${OFFICE}/view/main`)
+  await sendForm(at.windows[1]!, saeromSt11)
+  await until(() => at.windows[1]!.page.url().startsWith(OFFICE), 'logged in')
+  expect(await at.session.checkStatus(storeId)).toMatchObject({ state: 'wrong-account' })
   expect(await at.session.logout(storeId)).toEqual({ state: 'logged-out', sessionLabel: '11번가 계정 1' })
   expect(await at.session.checkStatus(storeId)).toMatchObject({ state: 'logged-out' })
 })

@@ -191,6 +191,7 @@ export class TossAccounts {
 
   /** Another account may log in: what a page of the present one still receives would overwrite its login. */
   loginBegins(slot: TossSlot) {
+    this.forgetCheck(slot)
     this.closePages(slot)
   }
 
