@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { MisplacedError } from '../../../platform/desktop/updates/installer'
 import type { UpdateEvent } from '../../../platform/desktop/updates/update-engine'
 import { MINUTE, SECOND } from '../../../shared/base/time'
 import { fakeClock } from '../../base/fake-clock'
@@ -25,7 +26,7 @@ function installed({
   unattended = true,
   version = '1.0.0',
 }: {
-  found?: 'newer' | 'nothing' | 'failure'
+  found?: 'newer' | 'nothing' | Error
   unattended?: boolean
   version?: string
 } = {}) {
@@ -35,9 +36,9 @@ function installed({
   const installs: string[] = []
   let tell: (event: UpdateEvent) => void = () => {}
   const check = vi.fn(async () => {
-    if (found === 'failure') {
-      tell({ kind: 'error', error: new Error('offline') })
-      throw new Error('offline')
+    if (found instanceof Error) {
+      tell({ kind: 'error', error: found })
+      throw found
     }
     tell(found === 'newer' ? { kind: 'available', version: '2.0.0' } : { kind: 'none' })
   })
@@ -189,7 +190,7 @@ test('an update that the maker asks for is installed as soon as it is there; els
   expect(wanted.installs).toEqual(['attended'])
   wanted.updates.stop()
 
-  for (const found of ['nothing', 'failure'] as const) {
+  for (const found of ['nothing', new Error('offline')] as const) {
     const { updates, tell, installs } = installed({ found })
     // oxlint-disable-next-line no-await-in-loop
     await updates.forceCheck()
@@ -198,4 +199,11 @@ test('an update that the maker asks for is installed as soon as it is there; els
     expect(installs).toEqual([])
     updates.stop()
   }
+})
+
+test('a seller whose copy cannot be replaced where it stands hears what to do', async () => {
+  const { updates, notices } = installed({ found: new MisplacedError() })
+  expect((await updates.check()).message).toContain('응용 프로그램 폴더로 옮긴')
+  expect(notices).toEqual(['app-update-misplaced:1.0.0'])
+  updates.stop()
 })

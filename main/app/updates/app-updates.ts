@@ -1,5 +1,6 @@
 import type { QuitEvent } from '../../../platform/shell'
 import { isNewer } from '../../../platform/desktop/updates/feed'
+import { MisplacedError } from '../../../platform/desktop/updates/installer'
 import type { UpdateEngine, UpdateEvent } from '../../../platform/desktop/updates/update-engine'
 import { recordOf } from '../../../shared/base/checks'
 import { MINUTE, SECOND } from '../../../shared/base/time'
@@ -44,6 +45,7 @@ const messages = {
   ready: '재시작 필요',
   deferred: '진행 중인 센터·오너클랜 작업이 끝나면 재시작합니다',
   error: '업데이트를 확인하지 못했습니다. 잠시 후 다시 시도하세요',
+  misplaced: '코벨라를 종료하고 응용 프로그램 폴더로 옮긴 다음 다시 여세요. 그래야 업데이트할 수 있습니다',
 }
 
 interface AppUpdatesDeps {
@@ -183,9 +185,9 @@ export class AppUpdates {
     log('UPDATE_CHECK', '앱 업데이트 확인 시작')
     try {
       await engine.check()
-    } catch {
-      if (!this.#isReady()) this.#set({ status: 'error', message: messages.error })
-      log('UPDATE_CHECK_FAILED', '앱 업데이트 확인 실패', { level: 'warn', cls: 'upstream' })
+    } catch (error) {
+      if (!this.#isReady()) this.#set(failedBy(error))
+      log('UPDATE_CHECK_FAILED', '앱 업데이트 확인 실패', { level: 'warn', cls: classOf(error) })
     }
     return this.snapshot()
   }
@@ -211,7 +213,7 @@ export class AppUpdates {
         this.#downloaded(event.version)
         return
       case 'error':
-        this.#failed()
+        this.#failed(event.error)
         return
       default:
         assertNever(event)
@@ -234,17 +236,21 @@ export class AppUpdates {
     if (this.#forced && !this.#forcedCheck) this.applyForced()
   }
 
-  #failed() {
-    log('UPDATE_FAILED', '앱 업데이트 확인 또는 다운로드 실패', { level: 'warn', cls: 'upstream' })
+  #failed(error: unknown) {
+    log('UPDATE_FAILED', '앱 업데이트 확인 또는 다운로드 실패', { level: 'warn', cls: classOf(error) })
+    if (error instanceof MisplacedError) {
+      const { version } = this.deps
+      this.#tell('app-update-misplaced', '코벨라를 업데이트할 수 없습니다', messages.misplaced, version)
+    }
     if (this.#installing) {
       // The package was changed or deleted after its download, so it is downloaded again.
       this.#installing = false
       this.#readyAt = undefined
-      this.#set({ status: 'error', message: messages.error })
+      this.#set(failedBy(error))
       void this.check()
     } else if (!this.#isReady()) {
       this.#forced = false
-      this.#set({ status: 'error', message: messages.error })
+      this.#set(failedBy(error))
     }
   }
 
@@ -329,6 +335,13 @@ export class AppUpdates {
     this.deps.notice({ notificationId, createdAt, handler: 'human', type, title, body })
   }
 }
+
+const failedBy = (error: unknown) => ({
+  status: 'error' as const,
+  message: error instanceof MisplacedError ? messages.misplaced : messages.error,
+})
+
+const classOf = (error: unknown) => (error instanceof MisplacedError ? 'business' : 'upstream')
 
 function downloading(percent: number): Pick<UpdateState, 'status' | 'message' | 'percent'> {
   const whole = Math.min(100, Math.max(0, Math.round(percent)))

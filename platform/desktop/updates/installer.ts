@@ -20,6 +20,9 @@ export interface Installer {
   command(ready: ReadyPackage): [program: string, args: readonly string[]]
 }
 
+/** This copy can be replaced only after the person has moved it to where applications belong. */
+export class MisplacedError extends Error {}
+
 /** Throws where this copy cannot be replaced. */
 export function systemInstaller(): Installer {
   if (process.platform === 'win32') {
@@ -30,7 +33,7 @@ export function systemInstaller(): Installer {
     const application = join(dirname(process.execPath), '../..')
     // macOS runs a downloaded application from a read-only place until somebody moves it.
     if (application.includes('/AppTranslocation/')) {
-      throw new Error('The application has to be moved to the Applications folder first')
+      throw new MisplacedError('The application has to be moved to the Applications folder first')
     }
     return { unattended: true, command: shell(REPLACE_BUNDLE, application) }
   }
