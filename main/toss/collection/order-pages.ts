@@ -36,13 +36,16 @@ const menu = (...places: string[]) => [FRONTEND_SERVICE['x-toss-frontend-service
 export class OrderPages {
   constructor(private readonly deps: OrderPagesDeps) {}
 
-  /** Reads these tabs, and all claims. */
-  async sweep(ranges: readonly DayRange[], tabs: readonly OrderTab[]): Promise<TossSweep> {
+  /** Reads the orders in these tabs, and then all claims. */
+  async sweep(
+    tabs: readonly OrderTab[],
+    { orders, claimed }: { orders: readonly DayRange[]; claimed: readonly DayRange[] },
+  ): Promise<TossSweep> {
     const rows = new Map<string, TossOrderRow>()
     const delayed = new Map<string, string>()
     const claims = new Map<string, FoundClaim>()
     /* oxlint-disable no-await-in-loop -- one request after another */
-    for (const range of ranges) {
+    for (const range of orders) {
       for (const tab of tabs) {
         await this.#readTab(tab, range, '주문', (row) => {
           const productOrderNo = productOrderNoOf(row)
@@ -50,6 +53,8 @@ export class OrderPages {
           if (tab === '발송지연') delayed.set(productOrderNo, textOf(row.orderId))
         })
       }
+    }
+    for (const range of claimed) {
       for (const type of claimTypes) {
         await this.#readClaims(type, range, (claim) =>
           claims.set(`${type}:${textOf(claim.id)}`, { type, claim }),
@@ -79,8 +84,22 @@ export class OrderPages {
     return claims
   }
 
-  /** `purpose`: what the rows are read for. Without `take` nobody sees the receivers, so they aren't asked for. */
-  async #readTab(tab: OrderTab, range: DayRange, purpose: string, take?: (row: TossOrderRow) => void) {
+  /** `purpose`: what the rows are read for. */
+  async #readTab(...list: [OrderTab, DayRange, purpose: string, take?: (row: TossOrderRow) => void]) {
+    // What was missing for once would be forgotten, and a product that has sold be deleted.
+    if (!(await this.#readPages(...list))) await this.#readPages(...list)
+  }
+
+  /**
+   * Returns whether there were as many rows as Toss has counted. Without `take` nobody sees the receivers, so they aren't
+   * asked for.
+   */
+  async #readPages(
+    tab: OrderTab,
+    range: DayRange,
+    purpose: string,
+    take?: (row: TossOrderRow) => void,
+  ): Promise<boolean> {
     const cursors = new Set<string>()
     let count = 0
     let next: { cursor?: unknown; totalCount?: unknown } = {}
@@ -113,6 +132,7 @@ export class OrderPages {
       if (cursors.has(cursor)) throw new Error(`토스쇼핑 ${purpose} 다음 페이지가 반복되었습니다.`)
       cursors.add(cursor)
     } while (next.cursor !== undefined)
+    return count >= Number(next.totalCount ?? 0)
   }
 
   async #readClaims(type: TossClaimType, { startDate, endDate }: DayRange, take: (claim: TossClaim) => void) {

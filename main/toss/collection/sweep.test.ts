@@ -43,13 +43,17 @@ test('what was read later replaces what it shows, and what has left its tabs', (
       row(3, '배송중', '2026-03-01T09:00:00'),
       row(4, '발송지연', 'unknown'),
       row(5, '구매확정'),
+      row(7, '상품준비중', '2026-03-05T09:00:00'),
+      row(8, '상품준비중', '2026-03-04T09:00:00'),
     ],
     ['1', '4'],
     { a: 'REQUESTED', b: 'REQUESTED' },
   )
   const urgent = sweep([row(6, '결제완료'), row(1, '상품준비중')], ['6'], { b: 'COMPLETED' })
-  expect(shown(mergeSweep(full, urgent, Date.parse('2026-03-13T00:00:00+09:00')))).toEqual({
-    rows: ['1 상품준비중', '3 배송중', '4 발송지연', '5 구매확정', '6 결제완료'],
+  const recent = Date.parse('2026-03-13T00:00:00+09:00')
+  const unsent = Date.parse('2026-03-05T00:00:00+09:00')
+  expect(shown(mergeSweep(full, urgent, { recent, unsent }))).toEqual({
+    rows: ['1 상품준비중', '3 배송중', '4 발송지연', '5 구매확정', '8 상품준비중', '6 결제완료'],
     delayed: ['4', '6'],
     claims: ['a REQUESTED', 'b COMPLETED'],
   })

@@ -1,6 +1,8 @@
-import { HOUR } from '../../../shared/base/time'
+import { DAY, HOUR } from '../../../shared/base/time'
 import { textOf, timeOf } from '../../../shared/orders/reading/values'
+import { LOOKBACK_DAYS } from '../../../shared/orders/snapshot'
 import {
+  isUnsent,
   productOrderNoOf,
   statusOf,
   type TossClaim,
@@ -11,16 +13,11 @@ import {
 /** The tabs of the order page where the seller may have work to do. Their rows change soon. */
 export const urgentTabs = ['결제완료', '상품준비중', '발송지연', '발송기한초과', '배송중'] as const
 
-/** Every tab but that of cancelled orders, whose claims tell of them. There is no tab for all. A later one wins. */
-export const allTabs = [
-  '결제완료',
-  '상품준비중',
-  '발송지연',
-  '배송중',
-  '배송완료',
-  '구매확정',
-  '발송기한초과',
-] as const
+/**
+ * Every tab but that of cancelled orders, whose claims tell of them. There is no tab for all. They are read in the order in
+ * which orders move on, so that none is missed, and a later one wins.
+ */
+export const allTabs = [...urgentTabs, '배송완료', '구매확정'] as const
 
 export type OrderTab = (typeof allTabs)[number]
 
@@ -52,14 +49,18 @@ export const fullSweepDue = (full: FullSweep | undefined, now: number): boolean 
 
 const isUrgent = (row: TossOrderRow) => urgentTabs.some((tab) => tab === statusOf(row))
 
-/** `from`: the beginning of the time in which the urgent tabs were read. */
-export function mergeSweep(full: TossSweep, urgent: TossSweep, from: number): TossSweep {
+/** `recent` and `unsent`: since when all urgent orders were read again, and since when those that must be sent. */
+export function mergeSweep(
+  full: TossSweep,
+  urgent: TossSweep,
+  { recent, unsent }: { recent: number; unsent: number },
+): TossSweep {
   const rows = new Map<string, TossOrderRow>()
   const delayed = new Map<string, string>()
   for (const [key, row] of full.rows) {
     const newer = urgent.rows.get(key)
     // It was not listed again, so it has moved to a tab that was not read.
-    const hasLeft = isUrgent(row) && (timeOf(row.orderedAt) ?? 0) >= from
+    const hasLeft = isUrgent(row) && (timeOf(row.orderedAt) ?? 0) >= (isUnsent(row) ? unsent : recent)
     if (newer === undefined && hasLeft) continue
     rows.set(key, newer ?? row)
     const order = newer === undefined ? full.delayed.get(key) : undefined
@@ -70,6 +71,19 @@ export function mergeSweep(full: TossSweep, urgent: TossSweep, from: number): To
     delayed: new Map([...delayed, ...urgent.delayed]),
     claims: new Map([...full.claims, ...urgent.claims]),
   }
+}
+
+/** Days before today that are read in any case. */
+export const URGENT_DAYS = 2
+
+/**
+ * How many days back the urgent tabs are read: to the oldest order that has to be sent. Somebody may have done that
+ * elsewhere, or the buyer has moved, and goods are bought for it.
+ */
+export function daysToRead({ rows }: FullSweep, now: number): number {
+  const times = [...rows.values()].filter(isUnsent).flatMap(({ orderedAt }) => timeOf(orderedAt) ?? [])
+  const days = Math.ceil((now - Math.min(now, ...times)) / DAY)
+  return Math.min(Math.max(URGENT_DAYS, days), LOOKBACK_DAYS)
 }
 
 /** The seller has confirmed these since they were read, and later readings may not see those that are old. */

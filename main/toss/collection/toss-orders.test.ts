@@ -64,7 +64,12 @@ function shop(rows: Row[], claims: Row[] = []) {
         })
       }
       asked.push(String(body.orderSearchStatus))
-      const results = center.rows.filter((one) => one.orderProductStatus === body.orderSearchStatus)
+      const results = center.rows.filter(
+        ({ orderProductStatus, orderedAt }) =>
+          orderProductStatus === body.orderSearchStatus &&
+          String(orderedAt) >= String(body.startDate) &&
+          String(orderedAt).slice(0, 10) <= String(body.endDate),
+      )
       return center.change({ results, paging: { nextCursor: null } })
     },
   }
@@ -186,15 +191,41 @@ test('everything is read first and every six hours, and after a change that only
   expect((await read()).lists).toBe(FULL)
 })
 
-test('a confirmation is not undone by a reading that was under way, nor by an old base', async () => {
-  const { read, orders, center } = shop([row(1, { orderedAt: '2026-03-01T09:00:00' })])
-  await read()
-  orders.confirmed('s', ['1'])
-  center.rows = []
-  const { orders: lines, lists } = await read()
-  expect([lists, lines[0]?.placingOrderAt !== undefined]).toEqual([URGENT, true])
+test('half a list is asked for again', async () => {
+  const { read, center } = shop([row(1), row(2)])
+  let isShort = true
+  center.change = (answer) => {
+    const { results } = answer
+    if (!Array.isArray(results) || results.length === 0) return answer
+    const shown = isShort ? results.slice(1) : results
+    isShort = false
+    return { results: shown, paging: { totalCount: results.length } }
+  }
+  const { orders, lists } = await read()
+  expect([orders.length, lists]).toEqual([2, FULL + 1])
+})
 
-  orders.outdate('s')
+test('an old order is read again as long as it has to be sent, since somebody may do that elsewhere', async () => {
+  const old = (id: number, more: Row) => row(id, { orderId: id, orderedAt: '2026-03-10T09:00:00', ...more })
+  const { read, center } = shop([old(1, {}), old(2, {}), old(3, { orderProductStatus: '배송중' })])
+  await read()
+  center.rows = [
+    old(1, { orderProductStatus: '배송중' }),
+    old(2, { address: '가온특별시 새 주소 3' }),
+    old(3, { orderProductStatus: '배송완료' }),
+  ]
+  const { orders, sheets, lists } = await read(HOUR)
+  expect(orders.map((line) => `${line.productOrderNo} ${line.productOrderStatus}`)).toEqual([
+    '1 DELIVERING',
+    '2 PAYED',
+    '3 DELIVERING',
+  ])
+  expect(sheets.map((sheet) => sheet.receiverDisplayBaseAddress)).toEqual(['가온특별시 새 주소 3'])
+  expect(lists).toBe(URGENT)
+})
+
+test('a reading during which something was confirmed is not the base of others', async () => {
+  const { read, orders, center } = shop([row(1)])
   center.meanwhile = () => orders.confirmed('s', ['1'])
   await read()
   center.meanwhile = () => {}

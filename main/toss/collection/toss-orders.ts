@@ -1,6 +1,6 @@
 import { recordOf } from '../../../shared/base/checks'
 import { orderCounts } from '../../../shared/orders/reading/order-counts'
-import { orderRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
+import { type DayRange, orderRanges, startOfDay } from '../../../shared/orders/reading/day-ranges'
 import { textOf } from '../../../shared/orders/reading/values'
 import type { CollectorStore } from '../../../shared/stores/store-record'
 import {
@@ -29,7 +29,7 @@ import type { FoundChanges } from './changed-lines'
 import { lacksReceiver, linesOf, readReceiver } from './order-lines'
 import { OrderPages } from './order-pages'
 import { allTabs, applyChanges, applyConfirmed, type FoundClaim, type FullSweep, fullSweepDue } from './sweep'
-import { mergeSweep, urgentTabs } from './sweep'
+import { daysToRead, mergeSweep, URGENT_DAYS, urgentTabs } from './sweep'
 
 /** A claim that the store has, without anything about the buyer. */
 export interface TossClaimRecord {
@@ -49,9 +49,6 @@ interface StoreMemory {
   /** Of orders in whose list they were hidden, by product order number. */
   receivers: KeptAnswers<TossOrderRow>
 }
-
-/** Days before today that are read in any case. */
-const URGENT_DAYS = 2
 
 /**
  * Reads a Toss store: everything at first and every six hours, and in between only where the seller may have something
@@ -114,13 +111,15 @@ export class TossOrders implements OrderSource<TossPage> {
     const { changes, full } = memory
     const pages = new OrderPages({ page, signal, sold })
     const base = fullSweepDue(full, startedAt) ? undefined : full
-    const ranges = orderRanges(startedAt, base && URGENT_DAYS)
-    const fresh = await pages.sweep(ranges, base ? urgentTabs : allTabs)
-    const sweep = base ? mergeSweep(base, fresh, startOfDay(ranges[0]?.startDate ?? '')) : fresh
+    const claimed = orderRanges(startedAt, base && URGENT_DAYS)
+    const orders = orderRanges(startedAt, base && daysToRead(base, startedAt))
+    const fresh = await pages.sweep(base ? urgentTabs : allTabs, { orders, claimed })
+    const since = ([first]: readonly DayRange[]) => startOfDay(first?.startDate ?? '')
+    const sweep = base ? mergeSweep(base, fresh, { recent: since(claimed), unsent: since(orders) }) : fresh
     await sold.fillGap(pages.readSold)
 
     const claims = [...sweep.claims.values()].toSorted(byRequest)
-    const { orders, sheets } = await linesOf(store, { ...sweep, claims }, (row) => {
+    const lines = await linesOf(store, { ...sweep, claims }, (row) => {
       signal.throwIfAborted()
       return memory.receivers.get(
         productOrderNoOf(row),
@@ -131,7 +130,7 @@ export class TossOrders implements OrderSource<TossPage> {
     signal.throwIfAborted()
     memory.claims = claims.map(recordOfClaim)
     if (!base) memory.full = memory.changes === changes ? { ...fresh, at: startedAt } : undefined
-    return { orders, sheets, counts: orderCounts(orders, new Set(sweep.delayed.values()).size) }
+    return { ...lines, counts: orderCounts(lines.orders, new Set(sweep.delayed.values()).size) }
   }
 
   isOldSheet({ storeId, products }: OrderSheet): boolean {
