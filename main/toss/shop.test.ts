@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { DAY, koreanDay } from '../../shared/base/time'
 import type { Order } from '../../stand-ins/orders/order'
+import type { Chat } from '../../stand-ins/toss/chats'
 import { tossCollectorStores, tossSetup, tossStores } from '../../tools/testing/toss-setup'
 import { tossShop } from '../../tools/testing/toss-shop'
 import { systemClock } from '../base/clock'
@@ -259,6 +260,23 @@ test('a chat in which the buyer has written more since gets no answer that would
   await expect(inquiries.answer({ ...answer, read: current, sending })).rejects.toThrow('429')
   setup.governor.clearCooldown('toss', 'test')
   expect([sent, chat.messages.at(-1)?.message]).toEqual([0, '아니요, 취소해 주세요.'])
+})
+
+test('recent answers are found without reading all that was ever said', async () => {
+  const { chats } = setup
+  const isAnswered = ({ messages }: Chat) => messages.at(-1)?.participantType === 'MERCHANT'
+  const recent = chats.of(merchantId)
+  for (let days = 8; days < 108; days++) {
+    const askedAt = Date.now() - days * DAY
+    chats.say(chats.ask(merchantId, askedAt), 'MERCHANT', '네, 됩니다.', askedAt)
+  }
+  const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
+  const answered = await inquiries.read(store!, 'answered', new AbortController().signal)
+  expect(answered.map(({ origin }) => origin.room.roomId)).toEqual(
+    recent.filter(isAnswered).map(({ roomId }) => roomId),
+  )
+  const read = setup.api.calls('GET /api-public/v3/shopping-chat/rooms/:roomId/messages').length
+  expect(read).toBeLessThan(recent.length + 30)
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {

@@ -44,8 +44,11 @@ export class Chats {
 
   /** The chat with the latest message first. */
   of(merchantId: string): Chat[] {
-    const last = ({ messages }: Chat) => messages.at(-1)?.messageId ?? 0
-    return this.#all.filter((chat) => chat.merchantId === merchantId).toSorted((a, b) => last(b) - last(a))
+    const last = ({ messages }: Chat) => Date.parse(messages.at(-1)?.sentAt ?? '')
+    return this.#all
+      .filter((chat) => chat.merchantId === merchantId)
+      .toReversed()
+      .toSorted((a, b) => last(b) - last(a))
   }
 
   /** A buyer opens a chat from an order, and asks. */

@@ -61,6 +61,8 @@ const messagesIn = ({ roomId }: TossChatRoom): ChatList => ({
 })
 
 const ANSWERED_DAYS = 7
+/** After so many older chats in a row the others are older, too: the latest come first, and a shop has hundreds. */
+const OLD_CHATS = 20
 
 /** A chat as it was read. */
 interface ReadChat {
@@ -85,6 +87,7 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
     /** The chats that are still to be read. */
     let waiting: Set<TossChatRoom> | undefined
     const found: ReadInquiry<ReadChat>[] = []
+    let old = 0
     await inTurns(clock, (mayGoOn) =>
       this.#inCenter(store, { signal, readsOnly: true }, async (page) => {
         waiting ??= await roomsOf(page, wanted)
@@ -95,7 +98,11 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
           const messages = await readMessages(page, room)
           waiting.delete(room)
           const { sentAt = 0 } = latestOf(messages) ?? {}
-          if (wanted === 'answered' && sentAt < now - ANSWERED_DAYS * DAY) continue
+          if (wanted === 'answered') {
+            old = sentAt < now - ANSWERED_DAYS * DAY ? old + 1 : 0
+            if (old === OLD_CHATS) return true
+            if (old > 0) continue
+          }
           const inquiry = normalizeTossInquiry({ store, room, messages, now }, wanted)
           if (inquiry !== undefined) found.push({ inquiry, origin: { room, lastId: lastIdOf(messages) } })
         }
