@@ -246,6 +246,30 @@ test('searching finds words anywhere, and failing stores say what to do', async 
   await screen.sees('최근 답변 완료 문의가 없습니다')
 })
 
+test('a collection in which a store could not be read is no success', async () => {
+  const screen = await open()
+  const { inquiries } = screen.backend
+  const collectedAt = Date.now()
+  const [first, ...others] = inquiries.stores
+  const stores = [{ ...first!, state: 'error' as const }, ...others]
+  await screen.page.click('.inquiries-header p button')
+  await screen.sees('문의를 가져오지 못했습니다.')
+  screen.answer({
+    inquiries: {
+      refresh: () => screen.tell('inquiries', 'onUpdated', { ...inquiries, stores, collectedAt }),
+    },
+  })
+  await screen.page.click('.inquiries-header p button')
+  await screen.sees('스토어 1곳의 문의를 가져오지 못했습니다.')
+  screen.answer({
+    inquiries: {
+      refresh: () => screen.tell('inquiries', 'onUpdated', { ...inquiries, collectedAt: collectedAt + 1 }),
+    },
+  })
+  await screen.page.click('.inquiries-header p button')
+  await screen.sees('문의 수집 완료')
+})
+
 test('a drawer that was closed at once still tells that nothing was saved', async () => {
   const screen = await open()
   let fail = () => {}

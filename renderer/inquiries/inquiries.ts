@@ -178,8 +178,17 @@ export function inquiriesPage(home: Home): HomePage {
   }
 
   async function collect() {
-    const answer = await ask(kovela.inquiries.refresh(toolbar.filter().storeId || undefined))
-    if (isCurrent()) toast(answer, '문의 수집 완료')
+    const { storeId } = toolbar.filter()
+    const before = data.inquiries?.collectedAt
+    const answer = await ask(kovela.inquiries.refresh(storeId || undefined))
+    if (!isCurrent()) return
+    const { collectedAt, stores = [] } = data.inquiries ?? {}
+    const unread = stores.filter((store) => store.state !== 'ok' && (!storeId || store.storeId === storeId))
+    if (!answer.ok || (collectedAt !== before && unread.length === 0)) toast(answer, '문의 수집 완료')
+    else {
+      const what = collectedAt === before ? '문의를' : `스토어 ${unread.length}곳의 문의를`
+      toast({ ok: false, error: { code: 'INQUIRY_COLLECT', message: `${what} 가져오지 못했습니다.` } })
+    }
   }
 
   async function send(inquiry: Inquiry, text: string, confirmed = false) {
