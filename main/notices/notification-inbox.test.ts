@@ -171,6 +171,24 @@ test('own notices are added once, and a lost login is only a popup', () => {
   ])
 })
 
+test('an order that needs a person is not crowded out by a busy weekend', () => {
+  const { inbox, listed } = openInbox()
+  const local = (id: string, day: number, orderSeverity: 'important' | 'normal'): LocalNotice => ({
+    ...notice(id, START + day * DAY),
+    orderSeverity,
+  })
+  inbox.addLocalBatch([local('read', 0, 'important'), local('not bought', 0, 'important')])
+  inbox.read('read')
+  const bought = (day: number) =>
+    inbox.addLocalBatch(
+      Array.from({ length: 200 }, (_, index) => local(`bought ${day} ${index}`, day, 'normal')),
+    )
+  bought(2)
+  expect([listed().length, listed().at(-1), listed().includes('read')]).toEqual([200, 'not bought', false])
+  bought(8)
+  expect(listed().every((id) => id.startsWith('bought 8'))).toBe(true)
+})
+
 test('a damaged file is kept, and the inbox goes on', async () => {
   writeFileSync(join(folder, 'notification-state.json'), '{}')
   const { poll, listed } = openInbox()

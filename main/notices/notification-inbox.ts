@@ -16,6 +16,8 @@ const OVERLAP_MS = 5 * MINUTE
 const MEMORY_MS = 7 * DAY
 const MAX_PROCESSED = 10_000
 const MAX_LISTED = 200
+/** For so long others make way for an unread notice that needs a person. */
+const CALLING_MS = 7 * DAY
 
 /** Notices that no version makes any more. */
 const RETIRED_PRODUCT_NOTICE_TYPES = [
@@ -266,8 +268,19 @@ const nothing = (): InboxState => ({ lastCreatedAt: 0, processedIds: [], notific
 
 const idOf = ({ notificationId }: Pick<LocalNotice, 'notificationId'>) => notificationId
 
-const newestFirst = (rows: readonly InboxNotice[]) =>
-  rows.toSorted((a, b) => b.createdAt - a.createdAt).slice(0, MAX_LISTED)
+/**
+ * Leaves out the oldest when there are too many, but first what needs nobody: a busy shop has a hundred of those a day.
+ */
+function newestFirst(rows: readonly InboxNotice[]): InboxNotice[] {
+  const sorted = rows.toSorted((a, b) => b.createdAt - a.createdAt)
+  if (sorted.length <= MAX_LISTED) return sorted
+  const recent = (sorted[0]?.createdAt ?? 0) - CALLING_MS
+  const calls = ({ read, orderSeverity, inquirySeverity, createdAt }: InboxNotice) =>
+    !read && orderSeverity !== 'normal' && inquirySeverity !== 'normal' && createdAt >= recent
+  const byNeed = new Set([...sorted.filter(calls), ...sorted])
+  const kept = new Set([...byNeed].slice(0, MAX_LISTED))
+  return sorted.filter((row) => kept.has(row))
+}
 
 const rowOf = (notice: LocalNotice): InboxNotice => {
   const { notificationId, createdAt, handler, type, title, body, storeId, orderSeverity, inquirySeverity } =
