@@ -171,11 +171,13 @@ export class NotificationInbox {
     const until = now < lastCreatedAt ? lastCreatedAt + DAY : now
     const feed = await this.#readFeed(until)
     if (reader !== this.#reader) return
-    const fresh = feed.items.filter(
-      (item, index) =>
-        !this.#isProcessed(idOf(item)) &&
-        feed.items.findIndex((other) => idOf(other) === idOf(item)) === index,
-    )
+    const { processedIds, notifications } = this.#state
+    const known = new Set([...processedIds, ...notifications].map(idOf))
+    const fresh = feed.items.filter((item) => {
+      const isFresh = !known.has(idOf(item))
+      known.add(idOf(item))
+      return isFresh
+    })
     let listed: InboxNotice[] = []
     try {
       listed = this.#take(fresh)
@@ -211,13 +213,6 @@ export class NotificationInbox {
       failure = { error }
     }
     return { items, failure }
-  }
-
-  #isProcessed(id: string) {
-    return (
-      this.#state.processedIds.some(({ notificationId }) => notificationId === id) ||
-      this.#state.notifications.some((row) => idOf(row) === id)
-    )
   }
 
   /** Makes tasks of the supplier's notices, and lists the others. */
