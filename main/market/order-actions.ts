@@ -12,7 +12,7 @@ import {
   dispatchAfterConfirmation,
   type DispatchRow,
   eligibleDispatch,
-  neverConfirmed,
+  neverArriving,
   verifyDispatch,
 } from '../../shared/orders/actions/dispatch'
 import { eligibleLines, type EligibleLines, linesOf } from '../../shared/orders/actions/eligible-lines'
@@ -35,6 +35,8 @@ export interface SendingResult {
   open?: LineReason[]
   /** Refused, or certainly not sent. */
   failed: LineReason[]
+  /** Refused as well, but the store is read nevertheless: somebody may have done it before. Not of a confirmation. */
+  refused?: LineReason[]
   /** Not sent, because the marketplace cannot take them as they are. */
   skipped?: LineReason[]
   /** The answer never came, so nothing that is read afterwards makes the result certain. */
@@ -216,7 +218,10 @@ export class OrderActions implements MarketActions {
       const verify = (read: readonly OrderLine[]) => verifyDispatch(storeId, submitted, read)
       const lines = await this.#after(storeId, attempt, (read) => verify(read).uncertain.length === 0)
       const { registered, uncertain } = verify(lines)
-      const refused = neverConfirmed(linesOf(lines, storeId), numbersOf(uncertain), turn.doubts)
+      const refused = neverArriving(linesOf(lines, storeId), numbersOf(uncertain), {
+        confirmation: turn.doubts,
+        dispatch: attempt.refused ?? [],
+      })
       const open = uncertain.filter(({ productOrderNo }) => !numbersOf(refused).includes(productOrderNo))
       this.#remember(storeId, [...registered, ...numbersOf(refused)], numbersOf(open))
       return {
@@ -253,12 +258,18 @@ export class OrderActions implements MarketActions {
         })
       }
       const isWhole = (read: readonly OrderLine[]) => doneIn(read).length === attempt.sent.length
-      const seen = doneIn(await this.#after(storeId, attempt, isWhole))
-      const open = attempt.sent.filter((productOrderNo) => !seen.includes(productOrderNo))
-      this.#remember(storeId, seen, open)
+      const lines = await this.#after(storeId, attempt, isWhole)
+      const seen = doneIn(lines)
+      const known = linesOf(lines, storeId)
+      const refused = (attempt.refused ?? []).filter(
+        ({ productOrderNo }) => known.has(productOrderNo) && !seen.includes(productOrderNo),
+      )
+      const settled = [...seen, ...numbersOf(refused)]
+      const open = attempt.sent.filter((productOrderNo) => !settled.includes(productOrderNo))
+      this.#remember(storeId, settled, open)
       return {
         [done]: seen,
-        failed: attempt.failed,
+        failed: [...attempt.failed, ...refused],
         uncertain: open.map((productOrderNo) => ({ productOrderNo, reason: DISPATCH_UNCERTAIN })),
         skipped: [...skipped, ...(attempt.skipped ?? [])],
       }

@@ -133,6 +133,32 @@ test('a confirmation without an answer costs its line the tracking number, and s
   expect(lineOf(order)).toMatchObject({ category: '발송대기' })
 })
 
+test('a confirmation that Toss refuses as a whole has failed for the reason that Toss gives', async () => {
+  const { productOrderNo } = newOrder()
+  await collect()
+  const body = { resultType: 'FAIL', error: { errorCode: 'CLOSED', reason: '점검 중입니다.' } }
+  setup.api.fail('PUT /api-public/v3/shopping-order/order/status-update', { body })
+  expect(await shop.actions.confirmMarketOrders(storeId, [productOrderNo])).toMatchObject({
+    data: { confirmed: [], failed: [{ productOrderNo, reason: '점검 중입니다.' }] },
+  })
+})
+
+test('a tracking number that Toss refuses has failed for the reason that Toss gives', async () => {
+  const [order, sent] = [newOrder(), newOrder()]
+  for (const one of [order, sent]) Object.assign(one, { placedAt: 1, trouble: 'refused' })
+  await collect()
+  // Somebody was faster, with the same parcel.
+  Object.assign(sent, { status: 'DELIVERING', courierCode: 'CJGLS', invoiceNo: '601234567890' })
+  const items = [invoice(order), invoice(sent)]
+  expect(await shop.actions.registerInvoices(storeId, items, { confirmFirst: false })).toMatchObject({
+    data: {
+      registered: [sent.productOrderNo],
+      failed: [{ productOrderNo: order.productOrderNo, reason: '송장을 등록할 수 없는 주문상태입니다.' }],
+      uncertain: [],
+    },
+  })
+})
+
 test('a pause ends the sending, and what was not sent is told as failed', async () => {
   const [first, second] = [newOrder(), newOrder()]
   for (const order of [first, second]) order.placedAt = 1
@@ -168,6 +194,12 @@ test('cancellations count when the store shows them', async () => {
     },
   })
   expect(lineOf(good)).toMatchObject({ category: '취소완료' })
+  const APPROVAL = 'POST /api-public/v3/shopping-order/orders/claims/:type/:step'
+  const body = { resultType: 'FAIL', error: { errorCode: 'CLOSED', reason: '점검 중입니다.' } }
+  setup.api.fail(APPROVAL, { body })
+  expect(await shop.actions.act('cancel', storeId, [refused.productOrderNo])).toMatchObject({
+    data: { failed: [{ productOrderNo: refused.productOrderNo, reason: '점검 중입니다.' }], uncertain: [] },
+  })
 })
 
 test('a return is approved once, then collected; a rejection is left to the center', async () => {

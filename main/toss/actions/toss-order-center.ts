@@ -15,6 +15,7 @@ import type { TossPage } from '../center/toss-page'
 import { readChanged } from '../collection/changed-lines'
 import type { TossClaimRecord, TossOrders } from '../collection/toss-orders'
 import { CENTER } from '../hosts'
+import { isRefusedRequest } from '../toss-error'
 import {
   approveCancellations,
   type CancelRequest,
@@ -95,7 +96,8 @@ export class TossOrderCenter implements OrderCenter {
     } catch (error) {
       this.#changed(storeId)
       const unseen = '토스쇼핑 클레임 처리 결과를 확인하지 못했습니다. 파트너스에서 확인하세요.'
-      return refusal('TOSS_CLAIM', sent ? unseen : messageOf(centerFailure(error), unseen))
+      const isOpen = sent && !isRefusedRequest(error)
+      return refusal('TOSS_CLAIM', isOpen ? unseen : messageOf(centerFailure(error), unseen))
     }
   }
 

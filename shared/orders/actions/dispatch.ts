@@ -118,19 +118,29 @@ export function verifyDispatch(
   return result
 }
 
+/** What a center has refused, each with its reason. */
+export interface Refusals {
+  confirmation: readonly LineReason[]
+  /** Of the tracking number. */
+  dispatch: readonly LineReason[]
+}
+
 /**
- * Of the lines whose tracking numbers have not arrived, those that the center had refused to confirm and shows as never
- * confirmed, or as no order to be sent. Their numbers cannot arrive later.
+ * Of the lines whose tracking numbers have not arrived, those whose numbers cannot arrive later: the center had refused
+ * the number, or to confirm the line, and shows it as never confirmed or as no order to be sent.
  */
-export function neverConfirmed(
+export function neverArriving(
   lines: ReadonlyMap<string, OrderLine>,
   missing: readonly string[],
-  doubts: readonly LineReason[],
+  refusals: Refusals,
 ): LineReason[] {
-  return doubts.flatMap(({ productOrderNo, reason }) => {
+  return missing.flatMap((productOrderNo) => {
+    const reasonOf = (refused: readonly LineReason[]) =>
+      refused.find((line) => line.productOrderNo === productOrderNo)?.reason
+    const [unconfirmed, unsent] = [reasonOf(refusals.confirmation), reasonOf(refusals.dispatch)]
     const line = lines.get(productOrderNo)
-    if (line === undefined || !missing.includes(productOrderNo)) return []
-    const now = notOrdinaryWork(line) ?? (line.placingOrderAt ? undefined : reason)
-    return now === undefined ? [] : [{ productOrderNo, reason: now }]
+    if (line === undefined || (unconfirmed ?? unsent) === undefined) return []
+    const reason = notOrdinaryWork(line) ?? (line.placingOrderAt ? unsent : (unconfirmed ?? unsent))
+    return reason === undefined ? [] : [{ productOrderNo, reason }]
   })
 }
