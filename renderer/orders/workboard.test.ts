@@ -277,6 +277,8 @@ test('shows what the latest collection brought', async () => {
   await screen.sees('새손님')
   expect(await receivers(screen)).toEqual(['새손님'])
   // What a clicked popup was about.
+  await screen.type('주문 검색', '이몽룡')
+  await screen.page.select('select', 'store-1')
   await screen.tell('orders', 'onNews', [orderKey(line)])
   await screen.tell('app', 'onNavigate', 'new')
   expect(await receivers(screen)).toEqual([line.receiverName, '새손님'])

@@ -305,8 +305,11 @@ export function ordersPage(home: Home): HomePage {
     open({ filter, storeId: id, orderNo }) {
       active = true
       details.hideOrShow()
-      if (filter !== undefined) choose({ kind: 'status', id: filter })
-      else if (id !== undefined && orderNo !== undefined) searchAll(orderNo, id)
+      if (filter !== undefined) {
+        // A notice is about all stores, and what it tells of must not hide behind an earlier search.
+        storeId = query = toolbar.searchField.value = ''
+        choose({ kind: 'status', id: filter })
+      } else if (id !== undefined && orderNo !== undefined) searchAll(orderNo, id)
     },
     leave() {
       active = false
