@@ -1,5 +1,6 @@
 import type { InquiryFilter } from '../../shared/inquiries/inquiry-list'
 import type { InquiryStoreState } from '../../shared/inquiries/inquiry-record'
+import { storesByTitle } from '../../shared/stores/stores'
 import { element } from '../ui/elements'
 import { repaint } from '../ui/repaint'
 
@@ -45,7 +46,8 @@ export function inquiryToolbar(changed: () => void) {
       kind: kinds.find(([value]) => value !== '' && value === kindField.value)?.[0] || undefined,
       query: search.value,
     }),
-    showStores(stores: readonly Pick<InquiryStoreState, 'storeId' | 'title'>[]) {
+    showStores(read: readonly Pick<InquiryStoreState, 'storeId' | 'title'>[]) {
+      const stores = storesByTitle(read)
       const list = JSON.stringify(stores.map(({ storeId, title }) => [storeId, title]))
       if (list === listed) return
       // Replacing the options would close the list while the seller has it open.

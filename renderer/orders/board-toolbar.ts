@@ -1,4 +1,5 @@
 import type { StoreCollection } from '../../shared/orders/snapshot'
+import { storesByTitle } from '../../shared/stores/stores'
 import { element } from '../ui/elements'
 import { checkbox } from '../ui/fields'
 import { repaint } from '../ui/repaint'
@@ -46,7 +47,7 @@ export function boardToolbar({ search, chooseStore, hidePurchased, toOrders }: T
     element: bar,
     searchField,
     showStores(stores: readonly StoreCollection[], chosen: string) {
-      const entries = [{ storeId: '', title: '전체 스토어' }, ...stores]
+      const entries = [{ storeId: '', title: '전체 스토어' }, ...storesByTitle(stores)]
       const list = JSON.stringify(entries.map(({ storeId, title }) => [storeId, title]))
       // Replacing the options would close the list while the seller has it open.
       repaint(bar, () => {

@@ -258,6 +258,12 @@ test('counts, hides and sorts as the seller chooses', async () => {
   await screen.holds(
     `document.querySelector('.work-chips').innerText.replace(/\\s+/g, ' ').startsWith('할 일 전체 2')`,
   )
+  // The store that was read last comes last.
+  const { orders } = screen.backend
+  const list = `document.querySelector('.board-toolbar select').innerText`
+  const before = await screen.page.evaluate(list)
+  await screen.tell('orders', 'onUpdated', { ...orders, stores: orders.stores.toReversed(), collectedAt: 5 })
+  expect(await screen.page.evaluate(list)).toBe(before)
 })
 
 test('shows what the latest collection brought', async () => {

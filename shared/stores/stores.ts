@@ -136,3 +136,9 @@ export const filterPreConvertedOrders = <Line extends PaidLine>(
 /** A dismissed notice stays hidden while its orders become fewer, and returns with the first new one. */
 export const preAddNoticeDismissed = (current: readonly string[], dismissed: readonly string[]): boolean =>
   current.length > 0 && current.every((id) => dismissed.includes(id))
+
+const titles = new Intl.Collator('ko', { numeric: true })
+
+/** For lists to choose from: collections put the store that was read last at the end. */
+export const storesByTitle = <Store extends { title: string }>(stores: readonly Store[]): Store[] =>
+  stores.toSorted((one, other) => titles.compare(one.title, other.title))
