@@ -9,6 +9,7 @@ const [, { storeId, toss }] = tossStores
 const { merchantId } = toss
 const API = '/api-public/v2/shopping-internal'
 const DETAIL = `GET ${API}/products/:id`
+const UPDATE = `PUT ${API}/products/:id`
 const PRICE = 'PUT /api-public/v1/shopping-promotion/merchant-admin/price-management/price'
 const PRICES = 'GET /api-public/v3/shopping-internal/price-management/items'
 
@@ -114,6 +115,21 @@ test('a product that cannot be read again is not told as one that was not change
   setup.api.fail(DETAIL, { skip: 1, status: 503 })
   await expect(edits.soldOut(storeId, CODE)).rejects.toThrow('보냈지만')
   expect(stocksOf(product)).toEqual([0, 0])
+})
+
+test('a change whose answer was lost counts as made when the product shows it', async () => {
+  const product = stock()
+  const lost = { times: 1, carriedOut: true, ending: 'dropped' } as const
+  setup.api.fail(PRICE, lost)
+  expect(await edits.setPrices(storeId, CODE, [{ price: 8000 }])).toMatchObject({ state: 'applied' })
+  setup.api.fail(UPDATE, lost)
+  expect(await edits.soldOut(storeId, CODE)).toMatchObject({ state: 'applied', zeroed: 2 })
+  expect([pricesOf(product), stocksOf(product)]).toEqual([
+    [8000, 8000],
+    [0, 0],
+  ])
+  setup.api.fail(PRICE, { times: 1, status: 502 })
+  await expect(edits.setPrices(storeId, CODE, [{ price: 7000 }])).rejects.toMatchObject({ status: 502 })
 })
 
 test('products that are gone are forgotten, and those that still sell are not', async () => {

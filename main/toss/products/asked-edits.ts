@@ -16,6 +16,7 @@ import type {
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TossCenter } from '../center/toss-center'
 import type { TossPage } from '../center/toss-page'
+import { isRefusedRequest } from '../toss-error'
 import { findByCodes, findProduct, getProduct, updateProduct } from './product-requests'
 import { stockBody } from './stock-body'
 
@@ -64,9 +65,10 @@ export class TossAskedEdits implements AskedProductEdits {
       }
       const options = plans[0]?.plan.planned
       if (dryRun) return answer({ centerProductId, state: 'planned', options })
-      for (const { plan } of plans) {
+      for (const { id, plan } of plans) {
+        if (plan.putItems.length === 0) continue
         // oxlint-disable-next-line no-await-in-loop -- one product after another
-        if (plan.putItems.length > 0) await putPrices(page, plan.putItems)
+        await sent(putPrices(page, plan.putItems), () => hasPrices(page, id, plan.putItems))
       }
       await this.#assertPrices(page, centerProductId, plans[0]?.plan.putItems ?? [])
       return answer({ centerProductId, state: 'applied', options })
@@ -79,13 +81,7 @@ export class TossAskedEdits implements AskedProductEdits {
       // oxlint-disable-next-line no-await-in-loop -- until it is shown
       if (look > 0) await this.deps.clock.sleep(VERIFY_GAP_MS)
       // oxlint-disable-next-line no-await-in-loop
-      const detail = await getProduct(page, id).catch(() => undefined)
-      const isShown = wanted.every(({ itemId, price }) =>
-        detail?.items.some(
-          (item) => Number(item.productItemId) === itemId && item.regularSalePrice === price,
-        ),
-      )
-      if (isShown) return
+      if (await hasPrices(page, id, wanted).catch(() => false)) return
     }
     throw new Error(
       '토스 판매가를 보냈지만 다시 읽은 값이 달라 반영을 확인하지 못했습니다. 센터 가격관리에서 확인하세요',
@@ -117,8 +113,10 @@ export class TossAskedEdits implements AskedProductEdits {
         ...zeroTossItems(detail.items, options),
       }))
       for (const { id, detail, items, changed } of choices) {
+        if (!changed) continue
+        const isOff = async () => !zeroTossItems((await getProduct(page, id)).items, options).changed
         // oxlint-disable-next-line no-await-in-loop -- one product after another
-        if (changed) await updateProduct(page, id, stockBody(detail, { items }))
+        await sent(updateProduct(page, id, stockBody(detail, { items })), isOff)
       }
       const [{ zeroed, unmatched } = { zeroed: [], unmatched: [] }] = choices
       const { items } = await getProduct(page, centerProductId).catch((cause: unknown) => {
@@ -184,5 +182,21 @@ const putPrices = (page: TossPage, items: TossPricePlan['putItems']) =>
     method: 'PUT',
     body: { items },
   })
+
+async function hasPrices(page: TossPage, id: string, wanted: TossPricePlan['putItems']): Promise<boolean> {
+  const { items } = await getProduct(page, id)
+  return wanted.every(({ itemId, price }) =>
+    items.some((item) => Number(item.productItemId) === itemId && item.regularSalePrice === price),
+  )
+}
+
+/** When the answer to a change was lost, the product tells whether it was made. */
+async function sent(change: Promise<unknown>, isMade: () => Promise<boolean>) {
+  try {
+    await change
+  } catch (error) {
+    if (isRefusedRequest(error) || !(await isMade().catch(() => false))) throw error
+  }
+}
 
 const codesOf = (options: readonly SoldOutOption[]) => options.map(({ key = '' }) => key)
