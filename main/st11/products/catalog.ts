@@ -74,10 +74,11 @@ export async function findSt11ByPrdNos(
   for (const batch of batches(productNos, LOOKUP_BATCH)) {
     const search = { limit: LOOKUP_BATCH, prdNo: batch.join('\n') }
     // oxlint-disable-next-line no-await-in-loop -- one batch after another
-    const { rows } = await fetchProductList(page, search)
+    const { rows, more } = await fetchProductList(page, search)
     const matches = rows.filter(({ prdNo }) => wanted.has(String(prdNo)))
-    // Other products come only when the office ignores the search. That is no proof that the missing ones are gone.
-    if (matches.length < rows.length && matches.length < batch.length) throw searchIgnored('상품번호')
+    // All of them fit on one page. When another one follows, the office lists all products, and the missing ones may be
+    // anywhere among them.
+    if (more && matches.length < batch.length) throw searchIgnored('상품번호')
     found.push(...matches)
   }
   return found
