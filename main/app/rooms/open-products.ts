@@ -64,6 +64,7 @@ export function openProducts(
       return state === 'logged-in'
     },
   })
+  life.add({ automatic: upkeep.automatic })
   life.recurring({
     name: 'product catalog',
     every: 30 * MINUTE,

@@ -60,6 +60,21 @@ test.each([
   expect(reconcile).toHaveBeenCalledTimes(due ? 1 : 0)
 })
 
+test('what another computer may have registered is looked for soon after it had the work', async () => {
+  const { upkeep, reconcile, clock } = setup({ old: 4, toss: 2 })
+  // Nobody could say for a while who has it.
+  for (const [on, forNow] of [[true], [false, true], [true]] as const) upkeep.automatic(on, forNow ?? false)
+  await upkeep.tick()
+  expect(readStores(reconcile)).toEqual([])
+  upkeep.automatic(false, false)
+  upkeep.automatic(true, false)
+  await upkeep.tick()
+  expect(readStores(reconcile)).toEqual(['old'])
+  await clock.advance(HOUR)
+  await upkeep.tick()
+  expect(readStores(reconcile)).toContain('toss')
+})
+
 test('missing catalogs are all built, but only one store of each marketplace is checked', async () => {
   const { upkeep, build, reconcile, codes, log } = setup({
     a: undefined,

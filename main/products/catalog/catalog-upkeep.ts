@@ -11,6 +11,8 @@ import { type CatalogChange, type ProductCatalog, RECONCILE_OVERDUE_MS } from '.
 /** Shorter than a day, so that a check late last night does not put off the next one to the day after. */
 const RECONCILE_INTERVAL_MS = 18 * HOUR
 const RECONCILE_RETRY_MS = 6 * HOUR
+/** For what another computer may have registered meanwhile. Whoever changes places often need not read it all each time. */
+const RECONCILE_TAKEN_OVER_MS = 3 * HOUR
 
 interface CatalogUpkeepDeps {
   clock: Pick<Clock, 'now'>
@@ -56,8 +58,17 @@ export class CatalogUpkeep {
   readonly #failedAt = new Map<string, number>()
   readonly #deferredAt = new Map<string, number>()
   #begun = false
+  /** Another computer does the automatic work. */
+  #isElsewhere = false
+  #takenOverAt = 0
 
   constructor(private readonly deps: CatalogUpkeepDeps) {}
+
+  /** Call it when this computer has got the automatic work, or no longer has it; `forNow`: nobody knows who has it. */
+  readonly automatic = (on: boolean, forNow: boolean) => {
+    if (on && this.#isElsewhere) this.#takenOverAt = this.deps.clock.now()
+    if (on || !forNow) this.#isElsewhere = !on
+  }
 
   /** Rejects only when the list of stores cannot be had. */
   readonly tick = async () => {
@@ -106,8 +117,11 @@ export class CatalogUpkeep {
     const reconciledAt = this.deps.catalog.reconciledAt(storeId)
     if (reconciledAt === undefined || this.#isRecent(this.#failedAt, storeId)) return false
     const age = this.deps.clock.now() - reconciledAt
+    const usual = night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS
+    // A product that it doesn't list stays on sale when the supplier has no more of it.
+    const life = reconciledAt < this.#takenOverAt ? RECONCILE_TAKEN_OVER_MS : usual
     // In the future, when the clock was set back.
-    return age < 0 || age >= (night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS)
+    return age < 0 || age >= life
   }
 
   #isRecent(times: ReadonlyMap<string, number>, storeId: string): boolean {
