@@ -169,6 +169,13 @@ test.each([
   expect(matchSt11OptionStockCode(option, { option: null })).toBeUndefined()
 })
 
+test('an option is found although its name has commas', () => {
+  const names = [{ name: '색상, 크기' }, { name: '수량' }]
+  const items = [{ values: ['블랙 L', '1'], sellerStockCode: 'QV_K1' }]
+  const product = { option: { combination: { names, items } } }
+  expect(matchSt11OptionStockCode('색상, 크기:블랙 L,수량:1-3개', product)).toBe('QV_K1')
+})
+
 test('values are read as the seller office writes them', () => {
   expect(['12,900', ' 0 ', 5, '', 'abc', null, Number.NaN].map(moneyOf)).toEqual([
     12_900,

@@ -4,6 +4,7 @@ import { classifyOrderLine } from '../orders/order-category'
 import type { OrderLine, OrderSheet } from '../orders/order-line'
 import { isPartOf, optionalText, textOf, timeOf } from '../orders/reading/values'
 import type { CollectorStore } from '../stores/store-record'
+import { itemsOf, levelsOf, valuesOf } from './products/detail'
 import { moneyOf, quantityOf, type SellerOfficeRow } from './values'
 
 type Store = Pick<CollectorStore, 'storeId' | 'title'>
@@ -171,17 +172,23 @@ export const matchSt11OptionStockCode = (option: unknown, product: unknown): str
  */
 export function st11StockCodeOf(bought: string | undefined, product: unknown): string | undefined {
   if (!bought) return undefined
-  const values = bought.split(',').map((part) => part.slice(part.indexOf(':') + 1).trim())
-  const { items } = recordOf(recordOf(recordOf(product).option).combination)
-  const match = (Array.isArray(items) ? items : [])
-    .map(recordOf)
-    .find(
-      (item) =>
-        Array.isArray(item.values) &&
-        item.values.length === values.length &&
-        item.values.every((value, index) => textOf(value).trim() === values[index]),
+  const detail = recordOf(product)
+  const names = levelsOf(detail).map(({ name }) => textOf(name).trim())
+  const options = itemsOf(detail).map((item) => ({
+    code: textOf(item.sellerStockCode).trim(),
+    values: valuesOf(item).map((value) => value.trim()),
+  }))
+  // The commas that separate the parts may also stand in a name, as in `색상,사이즈:블랙`.
+  const written = (values: readonly string[]) =>
+    values.map((value, level) => `${names[level]}:${value}`).join(',')
+  const parts = bought.split(',').map((part) => part.slice(part.indexOf(':') + 1).trim())
+  const match =
+    options.find(({ values }) => written(values) === bought) ??
+    options.find(
+      ({ values }) =>
+        values.length === parts.length && values.every((value, level) => value === parts[level]),
     )
-  return typeof match?.sellerStockCode === 'string' ? match.sellerStockCode.trim() || undefined : undefined
+  return match?.code || undefined
 }
 
 const NOT_SEEN = '11번가 발주확인을 확인하지 못했습니다. 셀러오피스에서 확인하세요.'
