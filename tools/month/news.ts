@@ -10,7 +10,7 @@ const lastDigits = (orderNo: string) => orderNo.slice(-6)
 export class News {
   /** The orders of which it has said that they need a person. */
   readonly #orders = new Set<string>()
-  /** Those that came while all was well. */
+  /** Those that came while all was well, and that nobody has judged yet. */
   readonly callsInPeace: { number: string; text: string }[] = []
   readonly #notices = new Set<string>()
   readonly #tasks = new Map<string, string>()

@@ -6,7 +6,7 @@ import type { Finding } from './finding'
 /** Whether the seller is called to an order only when it needs a person. */
 export function* judgeCalls(world: World, news: News): Generator<Finding> {
   const { shops, warehouse, byHand } = world
-  for (const { number, text } of news.callsInPeace) {
+  for (const { number, text } of news.callsInPeace.splice(0)) {
     const lines = shops.flatMap(({ orders, accountId }) =>
       orders.of(accountId).filter(({ purchase }) => purchase.orderNo.endsWith(number)),
     )
