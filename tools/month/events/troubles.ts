@@ -129,7 +129,8 @@ function troublesOf({ world, seller, name }: Life): Trouble[] {
     },
     {
       name: `the login of ${account} is lost`,
-      lasts: [10, 180],
+      // While little happens, the application notices it an hour later, and the seller logs in where it asks for that.
+      lasts: [70, 180],
       begin() {
         logOut()
         return async () => {
