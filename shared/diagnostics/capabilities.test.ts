@@ -59,6 +59,12 @@ test.each([
   ],
   ['GET', 'soffice', '/product/SellProductAction.tmall?method=getSellProductList', 'products'],
   ['POST', 'soffice', '/product/SellProductAction.tmall?method=updateProductSelStat', 'product-delete'],
+  [
+    'POST',
+    'soffice',
+    '/product/SellProductAjaxAction.tmall?method=updateProductHideListJSON&hideYN=Y',
+    'product-delete',
+  ],
 ])('the request %s %s %s of 11st serves %s', (method, host, path, name) => {
   expect(matchEndpoint('st11', { method, host, path })?.capability.name).toBe(name)
 })

@@ -117,7 +117,13 @@ export const st11: CapabilityManifest = {
       'product-delete',
       '상품 판매중지(삭제)',
       [PAGE, CATALOG, 'main/st11/products/deletion.ts'],
-      [office.post('/product/SellProductAction.tmall', { mainChecked: true })],
+      [
+        office.post('/product/SellProductAction.tmall', { mainChecked: true }),
+        office.post('/product/SellProductAjaxAction.tmall', {
+          ...action('updateProductHideListJSON'),
+          mainChecked: true,
+        }),
+      ],
     ),
     observed('orders', '주문 조회', ORDERS, [
       office.get(
