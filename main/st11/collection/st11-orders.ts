@@ -81,7 +81,7 @@ export class St11Orders implements OrderSource<Page> {
     const products: OrderSheetProduct[] = []
     for (const line of sheet.products) {
       const { prdNo } = this.deps.refs.get(sheet.storeId, line.productOrderNo) ?? {}
-      if (prdNo === undefined) {
+      if (!prdNo) {
         products.push(line)
         continue
       }
