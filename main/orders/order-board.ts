@@ -130,6 +130,7 @@ export class OrderBoard {
 
   /** Turns a line that was just read into its form in the snapshot. */
   toSnapshotOrder(collected: OrderLine): OrderLine {
+    // Deleting a field would make each copy of the line a hundred times as slow.
     return this.#laidOver({ ...collected, receiverTelNo1: undefined })
   }
 
