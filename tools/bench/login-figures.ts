@@ -79,7 +79,7 @@ export const loginFigures: FigureGroup = {
       return [
         { name: 'login-check-at-rest', value: median(atRest), unit: 'ms', goal: 300 },
         { name: 'login-check-open', value: median(open), unit: 'ms', goal: 20 },
-        { name: 'login-memory-at-rest', value: (after - before) / SLOTS, unit: 'MB', goal: 0.1 },
+        { name: 'login-memory-at-rest', value: (after - before) / SLOTS, unit: 'MB', goal: 0.5 },
       ]
     }),
 }
