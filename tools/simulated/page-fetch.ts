@@ -3,6 +3,9 @@ import type { Sent } from './network'
 import { follow, type Received } from './redirects'
 import type { SimulatedSession } from './session'
 
+/** What browsers call a text of which nothing else is said. */
+const PLAIN = { 'content-type': 'text/plain;charset=UTF-8' }
+
 interface FetchingPage {
   session: SimulatedSession
   url: URL
@@ -15,7 +18,10 @@ interface FetchingPage {
 export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage): typeof fetch {
   const { origin } = page
   return async (input, init) => {
-    const request = new Request(input instanceof Request ? input : new URL(input, page), init)
+    // Node makes a stream of each text, and that would take longer than the whole request.
+    const text = typeof init?.body === 'string' ? init.body : undefined
+    const options = text === undefined ? init : { ...init, body: null }
+    const request = new Request(input instanceof Request ? input : new URL(input, page), options)
     const { method, credentials, signal } = request
 
     async function send(url: URL, sent: Sent): Promise<Received> {
@@ -34,8 +40,8 @@ export function pageFetch({ session, url: page, ended, sendsOnce }: FetchingPage
 
     const sent: Sent = {
       method,
-      headers: Object.fromEntries(request.headers),
-      body: typeof init?.body === 'string' ? init.body : await bytesOf(request),
+      headers: { ...(text !== undefined && PLAIN), ...Object.fromEntries(request.headers) },
+      body: text ?? (await bytesOf(request)),
     }
     const answer = await untilAnyOf([signal, ended], (either) =>
       follow(new URL(request.url), { ...sent, signal: either }, send),
