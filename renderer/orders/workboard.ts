@@ -153,6 +153,7 @@ export function ordersPage(home: Home): HomePage {
     chips.update(isKnown ? workCounts(found) : undefined, selection)
     counters.update(isKnown ? orderStatusCounts(snapshot, found, storeId, now) : {}, selection)
 
+    const seen = visible
     const matching = filterOrderGroups(found, selection, '', '', false, now, fresh.keys())
     const filter = selection.kind === 'status' ? selection.id : 'all'
     const purchased = matching.filter((group) => purchaseHidden(group, true, filter)).length
@@ -166,6 +167,7 @@ export function ordersPage(home: Home): HomePage {
       focused = undefined
       details.close()
     }
+    if (keep && ticked.size > 0) untickFinished(seen)
     showTicked()
     if (visible.length === 0) {
       const isSearch = query.trim() !== ''
@@ -180,6 +182,12 @@ export function ordersPage(home: Home): HomePage {
     }
     table.update(visible, keep)
     showFocused()
+  }
+
+  /** What was ticked for is done when new data take the order out of the list. The tick must not count elsewhere. */
+  function untickFinished(seen: readonly ShownOrder[]) {
+    const left = new Set(visible.map(({ key }) => key))
+    for (const { key } of seen) if (!left.has(key)) ticked.delete(key)
   }
 
   function showTicked() {

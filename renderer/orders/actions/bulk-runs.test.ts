@@ -132,6 +132,13 @@ test('orders stay ticked while a filter hides them, but nothing is done with wha
   // The keys of the board work while a tick has the focus.
   await page.keyboard.press('1')
   await screen.sees('선택 11건')
+  // One was confirmed, which is what it may have been ticked for.
+  await screen.press('발주확인 필요')
+  const placingOrderAt = Date.now()
+  const confirmed = orders.map((line) => (line.receiverName === '허생' ? { ...line, placingOrderAt } : line))
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders: confirmed })
+  await screen.press('할 일 전체')
+  await screen.sees('선택 10건')
   await screen.press('선택 해제')
   await screen.holds(`document.querySelectorAll('.bulk-bar:not([hidden]), .tick :checked').length === 0`)
 })
