@@ -210,6 +210,35 @@ test("a new margin doesn't switch on what was switched off on the other computer
   expect(keptOff).toEqual([{ key: 'autoCancelStores', storeId: 's1' }])
 })
 
+test.each([{ delayMs: 50 }, { status: 503 }])(
+  'what was switched off elsewhere counts at once, however the backend takes our own change: %j',
+  async (failure) => {
+    const shop = computer('shop', { automationOwner: true })
+    await shop.signIn()
+    const home = computer('home')
+    await home.signIn()
+    const heal = backend.site.fail('* /app-settings', { status: 503 })
+    home.settings.setSettings({ ...withMargin(20), autoCancelStores: { s1: true } })
+    await home.sync.triggerSync()
+    heal()
+    shop.settings.setSettings({ ...withMargin(10, false), autoCancelStores: { s1: false } })
+    await shop.sync.triggerSync()
+
+    const sent = patches().length
+    backend.site.fail('PATCH /app-settings', { ...failure, times: 1 })
+    const exchange = home.sync.triggerSync()
+    await backend.site.arrived('PATCH /app-settings', sent + 1)
+    const { autoOrderStores } = home.settings.getSettings()
+    expect(autoOrderStores).toMatchObject(withMargin(20, false).autoOrderStores)
+    home.settings.setSettings({ ...withMargin(30, autoOrderStores.s1?.enabled), autoInvoiceDefault: false })
+    await exchange
+    const wanted = { ...withMargin(30, false), autoCancelStores: { s1: false }, autoInvoiceDefault: false }
+    expect(home.settings.getSettings()).toMatchObject(wanted)
+    expect(backend.account.appSettings.settings).toMatchObject(wanted)
+    expect(keptOff).toHaveLength(2)
+  },
+)
+
 test('nothing is known of an account until its settings, or that it has none, were read', async () => {
   const shop = computer('shop', { automationOwner: true })
   const heal = backend.site.fail('GET /app-settings', { status: 429 })
@@ -341,6 +370,22 @@ test.each([undefined, '{"autoInvoiceDe'])(
     expect(after.settings.getSettings()).toMatchObject({ theme: 'dark', autoCancelStores: { s1: false } })
   },
 )
+
+test('settings that vanish while nobody can read them come back, too', async () => {
+  const before = computer('shop', { automationOwner: true })
+  await before.signIn()
+  before.settings.setSettings({ autoCancelStores: { s1: false } })
+  await before.sync.triggerSync()
+  const file = join(folder, 'shop/settings.json')
+  const heal = makeUnreadable(file)
+  const shop = computer('shop', { automationOwner: true })
+  heal()
+  rmSync(file)
+  await shop.signIn()
+  await shop.clock.advance(MINUTE)
+  await shop.sync.triggerSync()
+  expect(shop.settings.getSettings()).toMatchObject({ autoCancelStores: { s1: false } })
+})
 
 test('values that cannot be saved are fetched again', async () => {
   await computer('shop', { automationOwner: true }).signIn()

@@ -9,10 +9,10 @@ import {
 } from '../../shared/account/app-settings-sync'
 import {
   addChanges,
+  changedSince,
   type KeptOff,
   mergeChanges,
   partsOf,
-  rebased,
   type UnsentChanges,
 } from '../../shared/account/settings-merge'
 import { MINUTE } from '../../shared/base/time'
@@ -62,6 +62,7 @@ const PERIOD_MS = MINUTE
 export class SettingsSyncEngine {
   #state: SettingsSyncState = { version: 0 }
   readonly #kept: KeptState
+  #areFilesChecked = false
   /** The account that is signed in. */
   #account: string | undefined
   /** What the account has chosen was read since it signed in. */
@@ -81,10 +82,19 @@ export class SettingsSyncEngine {
       content: () => this.#state,
       write: { mode: 0o666 },
     })
-    // The settings file was lost, or holds only what another version knew. With the old version number the backend's
-    // values would not be applied again.
-    const isOther = this.#state.appVersion !== deps.appVersion
-    if ((deps.settings.lost || isOther) && this.#state.version > 0) this.#remember({ version: 0 })
+    this.#checkFiles()
+  }
+
+  /**
+   * The settings file may be lost, or hold only what another version knew. With the old version number the backend's
+   * values would not be applied again. This can be told when both files have been read.
+   */
+  #checkFiles() {
+    const { settings, appVersion } = this.deps
+    if (this.#areFilesChecked || settings.unread || this.#kept.unread) return
+    this.#areFilesChecked = true
+    const isOther = this.#state.appVersion !== appVersion
+    if ((settings.lost || isOther) && this.#state.version > 0) this.#remember({ version: 0 })
   }
 
   readonly snapshot = (): SettingsSyncState => ({ ...this.#state })
@@ -151,6 +161,7 @@ export class SettingsSyncEngine {
   async #exchange(): Promise<void> {
     // Settings that could not be read yet are defaults, and not the account's.
     if (this.#account === undefined || this.deps.settings.unread || this.#kept.unread) return
+    this.#checkFiles()
     this.#leaveLastAccount(this.#account)
     const document = await this.#answer(this.deps.api.getAppSettings())
     if (isFilled(document)) await this.#follow(document)
@@ -177,10 +188,11 @@ export class SettingsSyncEngine {
   }
 
   async #follow(document: FilledDocument) {
+    // First: what was switched off elsewhere must count here even while the backend takes no changes.
+    if (document.version !== this.#state.version) this.#adopt(document)
+    else this.#nowKnown()
     const changes = changesIn(this.#state)
     if (changes !== undefined) await this.#push(document, changes)
-    else if (document.version !== this.#state.version) this.#adopt(document)
-    else this.#nowKnown()
   }
 
   async #seed() {
@@ -193,22 +205,24 @@ export class SettingsSyncEngine {
     const { seeded, document } = await this.#answer(this.deps.api.seedAppSettings(settings))
     if (!isFilled(document)) return
     if (seeded) {
-      this.#accepted(sent, document.settings)
+      this.#answered(sent)
       this.#adopt(document)
     } else await this.#follow(document)
   }
 
   /** Another computer may have changed the same entries, so only the fields that were changed here are laid on top. */
   async #push(document: FilledDocument, changes: UnsentChanges) {
-    const { settings, patch, keptOff } = mergeChanges(document.settings, changes)
-    const answer = patch === undefined ? document : await this.#send(patch)
-    this.#accepted(changes.pending, answer?.settings ?? settings)
+    const { unsent, keptOff } = mergeChanges(document.settings, changes)
+    this.#remember({ pending: unsent?.pending, base: unsent?.base })
+    if (keptOff.length > 0) this.deps.keptOff?.(keptOff)
+    if (unsent === undefined) return
+    const answer = await this.#send(unsent.pending)
+    this.#answered(unsent.pending)
     if (answer !== undefined) this.#adopt(answer)
     else {
       this.#remember({ version: 0 })
       this.#again = true
     }
-    if (keptOff.length > 0) this.deps.keptOff?.(keptOff)
   }
 
   /** Returns undefined when a part was refused. The backend would refuse it again, so what it holds is read instead. */
@@ -228,9 +242,9 @@ export class SettingsSyncEngine {
   }
 
   /** A change made during the request has replaced `pending` by a new patch, which must still be sent. */
-  #accepted(sent: SharedSettingsPatch | undefined, theirs: SharedSettings) {
+  #answered(sent: SharedSettingsPatch | undefined) {
     const changes = changesIn(this.#state)
-    const left = changes && changes.pending !== sent ? rebased(changes, theirs) : undefined
+    const left = changes && changes.pending !== sent ? changedSince(sent, changes) : undefined
     this.#state = { ...this.#state, pending: left?.pending, base: left?.base }
   }
 

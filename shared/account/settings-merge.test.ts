@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { migrateAppSettings } from './app-settings'
 import { pickShared, type SharedSettings, type SharedSettingsPatch } from './app-settings-sync'
-import { addChanges, type KeptOff, mergeChanges, rebased } from './settings-merge'
+import { addChanges, changedSince, type KeptOff, mergeChanges } from './settings-merge'
 
 const order = (enabled: boolean, minMarginRate = 10, enabledAt = 1) => ({ enabled, minMarginRate, enabledAt })
 const sharedWith = (settings: Partial<SharedSettings>) => pickShared(migrateAppSettings(settings))
@@ -84,7 +84,7 @@ test.each<[string, Case]>([
   ],
 ])('%s', (_, { base, ours, theirs, sent, keptOff = [] }) => {
   const merged = mergeChanges(sharedWith(theirs), { pending: ours, base })
-  expect(merged.patch).toEqual(sent)
+  expect(merged.unsent?.pending).toEqual(sent)
   expect(merged.keptOff).toEqual(keptOff)
 })
 
@@ -92,7 +92,6 @@ test('a switch that is turned on again while "off" is being sent ends on', () =>
   const off = { pending: { autoCancelDefault: false }, base: { autoCancelDefault: true } }
   const on = { pending: { autoCancelDefault: true }, base: { autoCancelDefault: false } }
   const accepted = sharedWith({ autoCancelDefault: false })
-  expect(mergeChanges(accepted, rebased(addChanges(off, on), accepted)).patch).toEqual({
-    autoCancelDefault: true,
-  })
+  const left = changedSince(off.pending, addChanges(off, on))
+  expect(mergeChanges(accepted, left).unsent?.pending).toEqual({ autoCancelDefault: true })
 })

@@ -26,8 +26,8 @@ export interface KeptOff {
 
 export interface MergedChanges {
   settings: SharedSettings
-  /** What the backend must be told; undefined when it knows all of it. */
-  patch: SharedSettingsPatch | undefined
+  /** What the backend must be told, as a change of its settings; undefined when it knows all of it. */
+  unsent: (UnsentChanges & { base: SharedSettingsPatch }) | undefined
   keptOff: KeptOff[]
 }
 
@@ -44,6 +44,7 @@ export const addChanges = (earlier: UnsentChanges | undefined, later: UnsentChan
  */
 export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentChanges): MergedChanges {
   const patch: SharedSettingsPatch = {}
+  const old: SharedSettingsPatch = {}
   const keptOff: KeptOff[] = []
   const merge = (place: KeptOff, values: Three) =>
     mergeValue(values, {
@@ -54,38 +55,35 @@ export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentCh
   for (const key of SHARED_SCALAR_KEYS) {
     if (pending[key] === undefined) continue
     const merged = merge({ key }, { before: base?.[key], theirs: theirs[key], ours: pending[key] })
-    if (!same(merged, theirs[key])) Object.assign(patch, { [key]: merged })
+    if (same(merged, theirs[key])) continue
+    Object.assign(patch, { [key]: merged })
+    Object.assign(old, { [key]: theirs[key] })
   }
   for (const key of SHARED_STORE_MAP_KEYS) {
     const [before, there] = [entriesOf(base?.[key]), entriesOf(theirs[key])]
     const changed = [...entriesOf(pending[key])].flatMap(([storeId, ours]) => {
       const present = there.get(storeId) ?? null
       const merged = merge({ key, storeId }, { before: before.get(storeId), theirs: present, ours })
-      return same(merged, present) ? [] : [[storeId, merged]]
+      return same(merged, present) ? [] : [{ storeId, merged, present }]
     })
-    if (changed.length > 0) Object.assign(patch, { [key]: Object.fromEntries(changed) })
+    if (changed.length === 0) continue
+    const entries = (of: 'merged' | 'present') =>
+      Object.fromEntries(changed.map((change) => [change.storeId, change[of]]))
+    Object.assign(patch, { [key]: entries('merged') })
+    Object.assign(old, { [key]: entries('present') })
   }
-  const isChanged = Object.keys(patch).length > 0
-  return { settings: applySharedPatch(theirs, patch), patch: isChanged ? patch : undefined, keptOff }
+  const unsent = Object.keys(patch).length > 0 ? { pending: patch, base: old } : undefined
+  return { settings: applySharedPatch(theirs, patch), unsent, keptOff }
 }
 
-/** The same changes, made on top of these settings. Call it when the backend has accepted the earlier ones. */
-export function rebased({ pending }: UnsentChanges, theirs: SharedSettings): UnsentChanges {
-  const base: SharedSettingsPatch = {}
-  for (const key of SHARED_SCALAR_KEYS) {
-    if (pending[key] !== undefined) Object.assign(base, { [key]: theirs[key] })
-  }
-  for (const key of SHARED_STORE_MAP_KEYS) {
-    if (pending[key] === undefined) continue
-    const there = entriesOf(theirs[key])
-    const entries = [...entriesOf(pending[key]).keys()].map((storeId) => [
-      storeId,
-      there.get(storeId) ?? null,
-    ])
-    Object.assign(base, { [key]: Object.fromEntries(entries) })
-  }
-  return { pending, base }
-}
+/**
+ * What is left of the changes when the backend has answered to `sent`, with which they began. Only what was changed
+ * since counts: of the rest the backend has decided.
+ */
+export const changedSince = (
+  sent: SharedSettingsPatch | undefined,
+  { pending, base }: UnsentChanges,
+): UnsentChanges => ({ pending, base: mergePatches(base, sent ?? {}) })
 
 /** The patch in parts that the backend can refuse one by one. */
 export function partsOf(patch: SharedSettingsPatch): SharedSettingsPatch[] {
