@@ -25,6 +25,9 @@ const codeDescriptions = new Map([
   ['LOCK_TIMEOUT', '다른 작업이 끝나지 않아 이번 차례를 건너뛰었습니다.'],
   ['TIMEOUT', '응답이 늦어 실패했습니다. 다음 주기에 다시 시도합니다.'],
   ['LOGGED_OUT', '로그인이 필요합니다.'],
+  ...['AUTO_ORDER_FAILED', 'AUTO_ORDER_CONFIRM_FAILED', 'AUTO_CANCEL_FAILED', 'AUTO_INVOICE_FAILED'].map(
+    (code) => [code, '처리하지 못한 주문이 있습니다. 주문관리에서 확인하세요.'] as const,
+  ),
   ['FILE_UNREADABLE', '앱의 파일을 열지 못했습니다. 폴더 권한을 확인하세요.'],
   ['FILE_DAMAGED', '앱의 파일이 손상되어 그 내용 없이 계속합니다.'],
   ['FILE_NOT_WRITTEN', '앱의 파일을 저장하지 못했습니다. 디스크 공간과 폴더 권한을 확인하세요.'],
@@ -32,6 +35,9 @@ const codeDescriptions = new Map([
 
 /** These codes mean that only some items failed, not the whole operation. */
 const PARTIAL_CODES = new Set(['INSPECTION_FAILED', 'TOSS_APPEAR_LOOKUP_FAILED'])
+
+/** An automation has left an order to the seller, who hears of it by a notice. Automations log no successes. */
+const ORDER_LEFT = /^AUTO_(?:ORDER|CANCEL)_(?!.*FAILED)/
 
 /** With `stores`, an operation that fails for some stores does not count as "정상". */
 export function deriveDiagnosticStatus(
@@ -52,6 +58,10 @@ export function deriveDiagnosticStatus(
   if (row.paused) {
     const description = '자동 처리가 멈추었습니다. 다시 시작해 주세요.'
     return { label: '멈춤', tone: 'paused', description, needsAttention: true }
+  }
+  if (failures24h > 0 && ORDER_LEFT.test(lastCode)) {
+    const description = '직접 확인할 주문이 있었습니다. 주문관리에서 확인하세요.'
+    return { label: '일부 확인', tone: 'idle', description, needsAttention: false }
   }
   if (lastSuccessAt === 0) {
     if (area === 'kovela' && operation === 'inbox') {

@@ -61,6 +61,18 @@ test.each<[string, Partial<HealthRow>, string, boolean]>([
     '일부 문제',
     true,
   ],
+  [
+    'an order was left to the seller',
+    { operation: 'auto-order', lastFailureAt: ago(6), failures24h: 1, lastCode: 'AUTO_ORDER_HELD' },
+    '일부 확인',
+    false,
+  ],
+  [
+    'an automation failed',
+    { operation: 'auto-order', lastFailureAt: ago(6), failures24h: 1, lastCode: 'AUTO_ORDER_FAILED' },
+    '오류 중',
+    true,
+  ],
   ['never ran', {}, '아직 실행 안 함', false],
   ['recovered', { lastSuccessAt: ago(1), lastFailureAt: ago(2), failures24h: 3 }, '정상', false],
   ['some stores', { area: 'smartstore', operation: 'login', lastSuccessAt: ago(1) }, '일부 문제', false],
