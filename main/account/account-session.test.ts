@@ -144,6 +144,20 @@ test('calls that meet the end of the session together share one sign-in', async 
   }
 })
 
+test('a password that was refused is not tried again for each late answer', async () => {
+  const { session, api, told } = start()
+  await session.signIn(email, password, true)
+  backend.account.password = 'changed elsewhere'
+  backend.trigger('end-sessions')
+  site.forgetCalls()
+  site.fail('GET /stores', { times: 1, delayMs: 200 })
+  const late = api.listStores()
+  await expect(api.profile()).rejects.toThrow()
+  await expect(late).rejects.toThrow()
+  expect(site.calls(SIGN_IN)).toHaveLength(1)
+  expect(told.filter((what) => what === 'stop')).toHaveLength(1)
+})
+
 test('a session that the backend could not renew comes back with it, but not after a refusal', async () => {
   const { session, api, told } = start()
   await session.signIn(email, password, true)

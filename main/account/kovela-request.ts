@@ -53,6 +53,8 @@ export interface KovelaRequestDeps {
 /** Sends calls to the backend. None is sent twice by itself: the caller decides what a failure means. */
 export class KovelaRequest {
   #renewSession: (() => Promise<boolean>) | undefined
+  /** The token that ended last, and whether there is a new one. */
+  #ended: { token: string | undefined; renewed: Promise<boolean> } | undefined
 
   constructor(private readonly deps: KovelaRequestDeps) {}
 
@@ -121,8 +123,12 @@ export class KovelaRequest {
     const { token, expired } = this.deps
     const held = token.loadToken()
     if (held !== undefined && held !== used) return
-    token.deleteToken()
-    if (!(await this.#renewSession?.())) expired()
+    // Once for each token: a wrong password that is tried again and again may lock the account.
+    if (held !== undefined || this.#ended?.token !== used) {
+      token.deleteToken()
+      this.#ended = { token: used, renewed: this.#renewSession?.() ?? Promise.resolve(false) }
+    }
+    if (!(await this.#ended?.renewed)) expired()
   }
 }
 
