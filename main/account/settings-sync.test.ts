@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import type { KeptOff } from '../../shared/account/settings-merge'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
-import { standInBackend } from '../../stand-ins/backend'
+import { failures, standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
 import { systemClock } from '../base/clock'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
@@ -254,6 +254,25 @@ test('nothing is known of an account until its settings, or that it has none, we
   expect(shop.sync.isKnown()).toBe(false)
 })
 
+test.each([
+  { failure: failures.dropped, isKnown: false },
+  { failure: failures.unavailable, isKnown: true },
+])('after $failure for minutes the settings are still known: $isKnown', async ({ failure, isKnown }) => {
+  const shop = computer('shop', { automationOwner: true })
+  await shop.signIn()
+  const heal = backend.site.fail('GET /app-settings', failure)
+  await shop.sync.triggerSync()
+  expect(shop.sync.isKnown()).toBe(true)
+  for (let minute = 0; minute < 2; minute++) {
+    await shop.clock.advance(MINUTE)
+    await shop.sync.triggerSync()
+  }
+  expect(shop.sync.isKnown()).toBe(isKnown)
+  heal()
+  await shop.sync.triggerSync()
+  expect(shop.sync.isKnown()).toBe(true)
+})
+
 test('another version reads again what the last one did not know', async () => {
   const before = computer('shop', { automationOwner: true })
   await before.signIn()
@@ -281,6 +300,17 @@ test('what could not be sent is still there after another seller has signed in',
   await computer('shop', { automationOwner: true }).signIn()
   expect(backend.account.appSettings.settings).toMatchObject({ autoCancelDefault: false })
   expect(other.appSettings.settings).toMatchObject({ autoCancelDefault: true })
+})
+
+test('a change that was answered with nothing is not given up', async () => {
+  const shop = computer('shop', { automationOwner: true })
+  await shop.signIn()
+  backend.site.fail('PATCH /app-settings', { status: 200, body: {}, times: 1 })
+  shop.settings.setSettings({ autoCancelDefault: false })
+  await shop.sync.triggerSync()
+  expect(shop.settings.getSettings().autoCancelDefault).toBe(false)
+  await shop.sync.triggerSync()
+  expect(backend.account.appSettings.settings).toMatchObject({ autoCancelDefault: false })
 })
 
 test('refused first settings are tried again at the next turn, not at once', async () => {

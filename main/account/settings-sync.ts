@@ -15,7 +15,7 @@ import {
   partsOf,
   type UnsentChanges,
 } from '../../shared/account/settings-merge'
-import { MINUTE } from '../../shared/base/time'
+import { MINUTE, SECOND } from '../../shared/base/time'
 import { entryOf, readPerStore } from '../../shared/stores/per-store'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
@@ -23,6 +23,7 @@ import type { Unsubscribe } from '../base/events'
 import { type KeptState, keepState } from '../base/state-file'
 import { diag } from '../diagnostics/diag'
 import type { KovelaApi } from './kovela-api'
+import { unreadableAnswer } from './kovela-request'
 import type { SettingsStore } from './settings'
 
 export interface SettingsSyncDeps {
@@ -53,6 +54,8 @@ export interface SettingsSyncState extends Partial<UnsentChanges> {
 }
 
 const PERIOD_MS = MINUTE
+/** As long the backend may be out of reach before something must be read again. The lease has run out by then, too. */
+const AWAY_MS = 90 * SECOND
 
 /**
  * Keeps the shared settings in step with the account's other computers. The backend's document is the base; changes
@@ -65,8 +68,9 @@ export class SettingsSyncEngine {
   #areFilesChecked = false
   /** The account that is signed in. */
   #account: string | undefined
-  /** What the account has chosen was read since it signed in. */
+  /** What the account has chosen was read since it signed in, and since the backend was out of reach. */
   #isKnown = false
+  #readAt = 0
   #running: Promise<void> | undefined
   #again = false
   #stopTimer: Unsubscribe = () => {}
@@ -80,7 +84,7 @@ export class SettingsSyncEngine {
         this.#state = { ...saved, ...(own && addChanges(changesIn(saved), own)) }
       },
       content: () => this.#state,
-      write: { mode: 0o666 },
+      write: { mode: 0o666, flush: true },
     })
     this.#checkFiles()
   }
@@ -229,7 +233,9 @@ export class SettingsSyncEngine {
   async #send(patch: SharedSettingsPatch): Promise<FilledDocument | undefined> {
     try {
       const document = await this.#answer(this.deps.api.patchAppSettings(patch))
-      if (isFilled(document)) return document
+      // Nobody knows then whether the change was taken.
+      if (!isFilled(document)) throw unreadableAnswer()
+      return document
     } catch (error) {
       if (codeOf(error) !== REFUSED) throw error
       const parts = partsOf(patch)
@@ -257,6 +263,7 @@ export class SettingsSyncEngine {
   }
 
   #nowKnown() {
+    this.#readAt = this.deps.clock.now()
     if (this.#isKnown) return
     this.#isKnown = true
     this.deps.known?.()
@@ -274,6 +281,7 @@ export class SettingsSyncEngine {
   #failed(error: unknown) {
     if (error instanceof AccountLeftError) return
     const code = codeOf(error)
+    if (code === 'NETWORK' && this.deps.clock.now() - this.#readAt >= AWAY_MS) this.#isKnown = false
     if (code === 'APP_SETTINGS_NOT_SEEDED') this.#remember({ version: 0 })
     else if (code === REFUSED) {
       report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))

@@ -49,8 +49,8 @@ export class SettingsStore {
         this.#changed.emit()
       },
       content: () => this.#current,
-      // Readable like any other file, because it holds no secret.
-      write: { mode: 0o666 },
+      // Readable like any other file, because it holds no secret. After a power failure nothing may be on that was off.
+      write: { mode: 0o666, flush: true },
     })
     // A file without times is saved at once, so that those that were filled in stay the same.
     if (old) this.#kept.trySave()

@@ -34,8 +34,9 @@ export function openSettings(
   })
   settings.onSharedChange(sync.onLocalChange)
   life.onLeaseChanged(() => {
-    // Only the computer with the automatic work hands in the account's first settings.
-    if (sync.snapshot().version === 0) void sync.triggerSync()
+    // Only the computer with the automatic work hands in the account's first settings. And its work waits for them when
+    // the backend is back.
+    if (sync.snapshot().version === 0 || !sync.isKnown()) void sync.triggerSync()
   })
   life.add({
     start(userId) {
