@@ -18,6 +18,7 @@ test.each(['off', 'asleep'] as const)('what is due while the computer is %s is d
   await time.pass(9 * HOUR)
   expect(call).not.toHaveBeenCalled()
   state.mockReturnValue('on')
+  call.mockRejectedValueOnce(new Error('The disk is full'))
   await time.pass(HOUR)
   await switched
   const setting = expect.objectContaining({ enabled: true })

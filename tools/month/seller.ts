@@ -202,13 +202,18 @@ export class Seller {
     return { isIn: entered !== undefined, giveBack }
   }
 
-  /** Switches one setting of a store on or off, as soon as the seller is at work. */
-  async switchAutoOrder(storeId: string, enabled: boolean) {
+  /** Switches one setting of a store on or off, as soon as the seller is at work and the application can save it. */
+  async switchAutoOrder(storeId: string, enabled: boolean): Promise<void> {
     await this.untilAtWork()
-    const { autoOrderStores } = await this.computer.call('app:getSettings')
-    const enabledAt = this.world.time.now()
-    const setting = { ...autoOrderStores[storeId], enabled, ...(enabled && { enabledAt }) }
-    await this.does('app:setSettings', { autoOrderStores: { ...autoOrderStores, [storeId]: setting } })
+    const { autoOrderStores } = (await this.does('app:getSettings')) ?? {}
+    if (autoOrderStores !== undefined) {
+      const enabledAt = this.world.time.now()
+      const setting = { ...autoOrderStores[storeId], enabled, ...(enabled && { enabledAt }) }
+      const patch = { autoOrderStores: { ...autoOrderStores, [storeId]: setting } }
+      if (await this.does('app:setSettings', patch)) return
+    }
+    await new Promise<void>((resolve) => this.world.time.after(10 * MINUTE, resolve))
+    return this.switchAutoOrder(storeId, enabled)
   }
 
   /** Adds some products to a store, as the application proposes them. */
