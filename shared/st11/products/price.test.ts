@@ -77,3 +77,13 @@ test('a higher list price may leave an untouched option out of range', () => {
     options: [{ from: 16_000, to: 19_000 }],
   })
 })
+
+test('a sold-out option refuses the others no new price', () => {
+  const detail = withOptions(
+    { 'K1 빨강': [7000, 0], 'K2 파랑': [0, 3] },
+    { sellPrice: 9000, sellerDiscount: null },
+  )
+  const plan = planSt11PriceChange(detail, [{ price: 12_000 }])
+  expect(plan).toMatchObject({ ok: true, options: [{ to: 18_000 }, { to: 12_000 }] })
+  if (plan.ok) expect(planSt11PriceChange(plan.body, [{ price: 12_000 }])).toMatchObject({ changed: false })
+})

@@ -1,7 +1,7 @@
 import { recordOf } from '../../base/checks'
 import type { PlannedPrice, PriceTarget, SupplierOption } from '../../products/center/center-price'
 import { JOINT } from '../../products/center/center-option'
-import { optionExtraRange } from '../../products/sale-price'
+import { optionExtraRange, withinExtraRange } from '../../products/sale-price'
 import { sellerCode, withoutPrefix } from '../../products/seller-code'
 import { moneyOf } from '../values'
 import {
@@ -97,7 +97,8 @@ function planOptions(
   const draft = new ProductDraft(detail)
   const before = currentSt11CustomerPrice(detail)
   const base = targets.find(({ optionCode }) => !optionCode)?.price ?? before
-  const { low, high } = optionExtraRange(setCustomerPrice(draft, base))
+  const listPrice = setCustomerPrice(draft, base)
+  const { low, high } = optionExtraRange(listPrice)
   const delivery = deliveryOf(detail)
   const options: PlannedPrice[] = []
   const open = new Set(targets.filter(({ optionCode }) => optionCode))
@@ -105,12 +106,15 @@ function planOptions(
     const optionCode = codeOf(item, ocOptions)
     const wanted = targets.find((target) => isMeant(target, item, { optionCode, ocOptions }))
     if (wanted) open.delete(wanted)
-    const extra = wanted ? wanted.price - base : numberOf(item.price)
+    const present = numberOf(item.price)
+    // Nobody buys a sold-out option, so its price is no reason to refuse the others theirs.
+    const kept = numberOf(item.quantity) > 0 ? present : withinExtraRange(present, listPrice)
+    const extra = wanted ? wanted.price - base : kept
     const name = valuesOf(item).join(JOINT)
     options.push({
       ...(optionCode && { optionCode }),
       ...(name && { name }),
-      from: before + numberOf(item.price),
+      from: before + present,
       to: base + extra,
       ...delivery,
     })
