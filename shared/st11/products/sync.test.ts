@@ -131,9 +131,21 @@ test('a product gets options, or loses them, while the notice is new', () => {
   expect(back).toMatchObject({ converted: '옵션 2개 → 단품', body: { option: null, stockQuantity: 9999 } })
 })
 
+test.each([
+  ['in an old notice', '빨강', {}],
+  ['with a value that 11번가 does not take', '*', { convertStructure: true }],
+] as const)(
+  'a single option takes no product off sale that was registered without it: %s',
+  (_, value, more) => {
+    const plan = syncSt11Items(someDetail(), oc(10_000, { [`K1 ${value}`]: [10_000, 3] }, more), {})
+    expect(plan).toMatchObject({ changed: true, body: { option: null, stockQuantity: 3, sellPrice: 21_400 } })
+    expect(plan.blocked).toBeUndefined()
+  },
+)
+
 test.each<[string, Options]>([
   ['옵션가가 11번가 허용 범위를 벗어납니다', { 'K1 빨강': [10_000, 5], 'K2 파랑': [90_000, 5] }],
-  ['센터에 넣을 수 없는 옵션입니다(빈 옵션값이 있습니다)', { 'K1 *': [10_000, 5] }],
+  ['센터에 넣을 수 없는 옵션입니다(빈 옵션값이 있습니다)', { 'K1 *': [10_000, 5], 'K2 파랑': [10_000, 5] }],
   [
     '11번가 옵션은 최대 200개까지 등록할 수 있습니다',
     Object.fromEntries(Array.from({ length: 201 }, (_, index) => [`K${index} 값${index}`, [10_000, 5]])),

@@ -205,8 +205,12 @@ export function convertSt11Structure(
     options.length > 0
       ? `단품 → 옵션 ${options.length}개(${optionList(options)})`
       : `옵션 ${itemsOf(detail).length}개 → 단품`
+  // A product with a single option was registered without any, and can stay so.
+  const isTheSame = options.length === 1 && oc.options.length === 1
   const blocked = (why?: string) =>
-    blockedBy(detail, `옵션 구성이 바뀌었습니다(${converted})${why === undefined ? '' : ` — ${why}`}`)
+    isTheSame
+      ? planned(detail, oc, store)
+      : blockedBy(detail, `옵션 구성이 바뀌었습니다(${converted})${why === undefined ? '' : ` — ${why}`}`)
   if (!oc.convertStructure) return blocked()
 
   let option: object | null = null
