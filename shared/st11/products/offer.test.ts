@@ -16,6 +16,7 @@ test.each([
   [{ images: [] }, '대표이미지가 없습니다'],
   [{ options: productOptions(['색상'], { '?*': [9000, 3] }) }, '빈 옵션값이 있습니다'],
   [{ title: '★', titleWords: undefined }, '상품명이 비어 있습니다'],
+  [{ deliveryFee: Object('2500') }, '배송비가 올바르지 않습니다'],
 ])('%j cannot be registered', (more, reason) => {
   expect(prepareSt11Product(preparedProduct(more), store)).toEqual({ ok: false, reason, scope: 'product' })
 })

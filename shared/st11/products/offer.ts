@@ -38,6 +38,8 @@ export function prepareSt11Product(
   if (product.status !== 'valid') return refused('판매 가능한 상품이 아닙니다')
   if (!product.images[0]) return refused('대표이미지가 없습니다')
   if (product.options.flatMap(cleanedValues).includes('')) return refused(NO_VALUE)
+  // Some old products have a text.
+  if (!Number.isFinite(product.deliveryFee ?? 0)) return refused('배송비가 올바르지 않습니다')
   const name = drawProductName(product, forbiddenWords)?.slice(0, LONGEST_NAME).trim()
   if (!name) return refused('상품명이 비어 있습니다')
   if (missingRegisterSettings(store).length > 0) return refused(SERVICE_CENTER_PHONE_MISSING, 'store')
