@@ -88,18 +88,17 @@ export async function writeOrSuspend<Value>(
       throw new CodedError('SUSPEND_FAILED', message, { cls })
     })
     const product = `관리코드 ${sellerCode(itemKey)}`
-    diag.rejected(
-      {
-        level: 'info',
-        area: rejection.market,
-        operation: 'product-stock',
-        code: 'SUSPENDED_INSTEAD',
-        message: `센터가 저장(${rejection.task})을 거절해 판매중지로 멈춤: ${product} — ${rejected}`,
-        storeId,
-        ref: id,
-      },
-      rejection,
-    )
+    const entry = {
+      level: 'info',
+      area: rejection.market,
+      operation: 'product-stock',
+      code: 'SUSPENDED_INSTEAD',
+      message: `센터가 저장(${rejection.task})을 거절해 판매중지로 멈춤: ${product} — ${rejected}`,
+      storeId,
+      ref: id,
+    } as const
+    if (rejection.market === 'smartstore') diag.rejected(entry, rejection)
+    else diag.log(entry)
     return { ok: false, rejected }
   }
 }

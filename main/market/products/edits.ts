@@ -4,6 +4,7 @@ import type {
   SoldOutOption,
 } from '../../../shared/products/center/center-product'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../../shared/products/supplier-state'
+import type { MarketArea } from '../../../shared/market/marketplace'
 import type { CenterRejection } from '../../../shared/smartstore/center-rejection-record'
 import type { Store } from '../../../shared/stores/store-record'
 import { CodedError } from '../../base/errors'
@@ -50,7 +51,8 @@ export interface ProductEdits {
 export class SaveRefusedError extends CodedError {
   constructor(
     message: string,
-    readonly rejection: CenterRejection,
+    /** SmartStore tells more than the others. */
+    readonly rejection: CenterRejection | { market: Exclude<MarketArea, 'smartstore'>; task: string },
   ) {
     super('SAVE_REFUSED', message, { cls: 'business' })
   }

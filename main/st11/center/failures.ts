@@ -12,12 +12,15 @@ export function isUnclear(error: unknown): boolean {
   return !isSentBack && !isHeldBack && classifyError(error) !== 'auth'
 }
 
+/** They say nothing about the content: the account, too many requests, or an address that has changed. */
+const OTHER_REFUSALS = [401, 403, 404, 405, 408, 410, 429]
+
 /** Whether 11번가 has refused the content of the request. Sending it again does not help. */
 export const isRefused = (error: unknown): boolean =>
   error instanceof St11RequestError &&
   error.status >= 400 &&
   error.status < 500 &&
-  ![401, 403, 429].includes(error.status)
+  !OTHER_REFUSALS.includes(error.status)
 
 /** Whether everything else would fail in the same way. Otherwise the fault is that of one product. */
 export function stopsSt11Run(error: unknown): boolean {

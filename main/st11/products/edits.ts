@@ -1,25 +1,38 @@
 import type { ProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
 import { sellerCode, withoutPrefix } from '../../../shared/products/seller-code'
 import type { OcSyncSnapshot } from '../../../shared/products/supplier-state'
-import { isListed, st11ProductStatus, type St11ProductDetail } from '../../../shared/st11/products/detail'
+import {
+  isListed,
+  itemsOf,
+  numberOf,
+  st11ProductStatus,
+  type St11ProductDetail,
+  valuesOf,
+} from '../../../shared/st11/products/detail'
 import { type St11Synced, syncSt11Items } from '../../../shared/st11/products/sync'
 import { zeroSt11Items } from '../../../shared/st11/products/zero-stock'
 import type { Store } from '../../../shared/stores/store-record'
 import type { Clock } from '../../base/clock'
+import { CodedError } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
-import type { ProductEdits, TaskObstacle } from '../../market/products/edits'
+import { type ProductEdits, SaveRefusedError, type TaskObstacle } from '../../market/products/edits'
 import { isRefused } from '../center/failures'
 import type { St11Center } from '../center/st11-center'
 import { OFFICE } from '../hosts'
 import { findSt11ByCodes } from './catalog'
 import { st11ChangedPaths, st11OptionShape, st11RejectReason } from './option-shape'
 import { ProductDetails } from './product-details'
+import { stopSale } from './stop-sale'
+
+export const COMPLETING = '11번가 등록 보정이 진행 중입니다. 끝난 뒤 다시 시도합니다'
 
 interface St11EditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<St11Center, 'work'>
   /** Why the store's products must be left alone for now. */
   obstacle: (storeId: string) => TaskObstacle | undefined
+  /** The product was registered a moment ago, and what is changed now would be lost. */
+  isWaiting: (storeId: string, productNo: string) => boolean
 }
 
 /** Changes the stock, the options and the price of products on 11번가. */
@@ -42,30 +55,40 @@ export class St11ProductEdits implements ProductEdits {
     })
 
   readonly zeroStock = (storeId: string, id: string): Promise<void> =>
-    this.#edit(storeId, '상품 품절', async (products) => {
-      const isDone = await products.save(
-        id,
-        zeroSt11Items(await products.read(id)),
-        (saved) => zeroSt11Items(saved).changed,
-      )
+    this.#edit({ storeId, id }, '상품 품절', async (products) => {
+      const plan = zeroSt11Items(await products.read(id))
+      const isDone = await stopping(products.save(id, plan, (saved) => zeroSt11Items(saved).changed))
       if (!isDone) throw new Error('11번가 상품 재고가 0으로 저장되지 않았습니다')
     })
 
   readonly zeroOptions = (storeId: string, id: string, soldOut: readonly SoldOutOption[]) =>
-    this.#edit(storeId, '옵션 품절', async (products) => {
-      const { zeroed, unmatched, isDone } = await zeroOptions(products, id, soldOut)
+    this.#edit({ storeId, id }, '옵션 품절', async (products) => {
+      const { zeroed, unmatched, isDone } = await stopping(zeroOptions(products, id, soldOut))
       if (!isDone) throw new Error('11번가 옵션 재고가 0으로 저장되지 않았습니다')
       return { zeroed, unmatched }
     })
 
+  readonly suspend = (storeId: string, id: string): Promise<void> =>
+    this.deps.center.work(storeId, { label: '상품 판매중지', priority: 'product' }, (page) =>
+      stopSale(page, id),
+    )
+
   readonly sync = (storeId: string, id: string, oc: OcSyncSnapshot, store: Store): Promise<St11Synced> =>
-    this.#edit(storeId, '상품 동기화', async (products) => {
+    this.#edit({ storeId, id }, '상품 동기화', async (products) => {
       const detail = await products.read(id)
       const apply = (read: St11ProductDetail) => syncSt11Items(read, oc, store)
       const plan = apply(detail)
       if (plan.blocked !== undefined) return plan
       if (plan.converted !== undefined) return convert(products, { storeId, id, detail, apply }, plan)
-      if (await products.save(id, plan, (saved) => apply(saved).changed)) return plan
+      const isDone = await products
+        .save(id, plan, (saved) => apply(saved).changed)
+        .catch(async (error: unknown) => {
+          const soldOut = isRefused(error) ? soldOutIn(detail, plan.body) : []
+          // Whatever 11번가 has against the rest: these must not be sold.
+          if (soldOut.length > 0) await stopping(zeroOptions(products, id, soldOut))
+          throw error
+        })
+      if (isDone) return plan
       throw new Error('11번가 상품 변경 반영을 확인하지 못했습니다')
     })
 
@@ -74,16 +97,33 @@ export class St11ProductEdits implements ProductEdits {
   /** The office has no address for a single product. */
   readonly editPage = () => `${OFFICE}/view/8006`
 
-  #edit<Result>(
-    storeId: string,
+  async #edit<Result>(
+    { storeId, id }: Record<'storeId' | 'id', string>,
     label: string,
     work: (products: ProductDetails) => Promise<Result>,
   ): Promise<Result> {
-    const { center, clock } = this.deps
+    const { center, clock, isWaiting } = this.deps
+    if (isWaiting(storeId, id)) throw new CodedError('PRODUCTS_BUSY', COMPLETING, { cls: 'business' })
     return center.work(storeId, { label, priority: 'product' }, (page) =>
       work(new ProductDetails(page, clock)),
     )
   }
+}
+
+/** What is to go off sale is stopped as a whole when 11번가 refuses to save it. */
+const stopping = <Result>(change: Promise<Result>): Promise<Result> =>
+  change.catch((error: unknown) => {
+    const rejection = { market: 'st11', task: 'zero-stock' } as const
+    throw isRefused(error) ? new SaveRefusedError(st11RejectReason(error), rejection) : error
+  })
+
+/** The options that are on sale and must not be any more. */
+function soldOutIn(before: St11ProductDetail, after: St11ProductDetail): SoldOutOption[] {
+  const present = itemsOf(before)
+  return itemsOf(after).flatMap((item, place) => {
+    const isLeaving = numberOf(item.quantity) === 0 && numberOf(present[place]?.quantity) > 0
+    return isLeaving ? [{ attributes: valuesOf(item).map((value) => ({ name: '', value })) }] : []
+  })
 }
 
 /** Takes these options off sale. `isDone`: the office shows it. */
