@@ -21,6 +21,7 @@ import { buildSt11Workbook } from './workbook'
 const DETAIL = 'GET /product/hulk/v2/product/:id/detail'
 const UPDATE = 'PUT /product/hulk/v2/product/:id/update'
 const STOP = 'POST /product/SellProductAction.tmall'
+const LIST = 'GET /product/SellProductAjaxAction.tmall'
 const store = settingsOf(st11Store)
 const { storeId } = store
 
@@ -104,21 +105,23 @@ test('a product counts as complete when the office shows all of it', async () =>
     times: 1,
     change: (answer) => void ((answer.data ?? answer).sellerDiscount = null),
   })
+  const number = String(own[0]?.prdNo)
+  expect(completions.isWaiting(storeId, number)).toBe(true)
+  const running = completions.resume(storeId)
   expect(completions.obstacle(storeId)).toMatchObject({ state: 'pending' })
-  await pass()
+  await running
   expect([periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['3y', 2])
-  expect([completions.obstacle(storeId), completions.isUnfinished(storeId)]).toEqual([undefined, false])
+  expect([completions.obstacle(storeId), completions.isWaiting(storeId, number)]).toEqual([undefined, false])
 })
 
 test('what was completed already, was stopped or is gone needs no more', async () => {
   await register(3)
   st11.apis.fail(UPDATE, { times: 1, carriedOut: true, status: 500 })
-  await expect(pass()).rejects.toThrow()
   if (own[1]) own[1].selStatCd = '105'
   own.pop()
   await pass()
+  await pass()
   expect([periodOf(own[0]), periodOf(own[1]), st11.apis.calls(UPDATE).length]).toEqual(['3y', '108', 1])
-  expect(completions.obstacle(storeId)).toBeUndefined()
   // The last one may only not be everywhere yet.
   expect([...completions.underWay(storeId)]).toEqual(['W000002'])
 })
@@ -133,8 +136,8 @@ test('a product that can never be completed goes off sale at the third try', asy
   st11.office.fail(STOP, { times: 1, status: 500 })
   await pass(result)
   expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_STOP_FAILED' }])
-  // The others of the store don't wait for it.
-  expect([completions.obstacle(storeId), completions.isWaiting(storeId, number)]).toEqual([undefined, true])
+  // Nothing more is written into it.
+  expect([completions.isUnfinished(storeId), completions.isWaiting(storeId, number)]).toEqual([true, false])
   await pass(result)
   expect([own[0]?.selStatCd, completions.isUnfinished(storeId)]).toEqual(['105', false])
   expect(catalog.itemKeys(storeId)).toEqual(['W000001'])
@@ -151,29 +154,48 @@ test.each([429, 401, 503])('an answer %i says nothing about the products', async
     // oxlint-disable-next-line no-await-in-loop
     await expect(pass()).rejects.toThrow()
   }
-  expect(st11.apis.calls(UPDATE)).toHaveLength(4)
+  // Only a breakdown may be the fault of the first product.
+  expect(st11.apis.calls(UPDATE)).toHaveLength(status === 503 ? 8 : 4)
   expect(own.map(({ selStatCd }) => selStatCd)).toEqual(['103', '103', '103'])
   st11.apis.clearFailures()
   await open().resume(storeId)
   expect(own.map(periodOf)).toEqual(['3y', '3y', '3y'])
 })
 
-test('one product at which the office always breaks down keeps neither the others nor the store waiting', async () => {
-  await register(3)
-  const [number = ''] = own.map(({ prdNo }) => String(prdNo))
-  st11.apis.fail(`PUT /product/hulk/v2/product/${number}/update`, { status: 500 })
+test('products at which the office always breaks down keep neither the others nor new ones waiting', async () => {
+  await register(4)
+  for (const { prdNo } of own.slice(0, 2)) {
+    st11.apis.fail(`PUT /product/hulk/v2/product/${prdNo}/update`, { status: 500 })
+  }
   await expect(pass()).rejects.toThrow()
   await expect(pass()).rejects.toThrow()
-  expect(own.map(periodOf)).toEqual(['108', '3y', '3y'])
-  expect([completions.obstacle(storeId)?.state, own[0]?.selStatCd]).toEqual(['pending', '103'])
+  expect(own.map(periodOf)).toEqual(['108', '108', '3y', '3y'])
+  later = HOUR
+  await pass()
   later = 11 * HOUR
-  await expect(pass()).rejects.toThrow()
+  await pass()
+  expect([log.at(-1)?.code, own[0]?.selStatCd]).toEqual(['ST11_FIXES_PENDING', '103'])
   later = 12 * HOUR
   for (let time = 0; time < 3; time++) {
     // oxlint-disable-next-line no-await-in-loop
     await pass()
   }
-  expect([completions.obstacle(storeId), own[0]?.selStatCd]).toEqual([undefined, '105'])
+  expect(own.map(({ selStatCd }) => selStatCd)).toEqual(['105', '105', '103', '103'])
+})
+
+test('a browser that has crashed says nothing about the products', async () => {
+  await register(2)
+  const { call } = page
+  page.call = async () => {
+    throw new Error('Target closed')
+  }
+  for (let time = 0; time < 4; time++) {
+    // oxlint-disable-next-line no-await-in-loop
+    await expect(pass()).rejects.toThrow('Target closed')
+  }
+  page.call = call
+  await pass()
+  expect(own.map(periodOf)).toEqual(['3y', '3y'])
 })
 
 test('what is given up only goes off sale: its stock may have changed since', async () => {
@@ -184,7 +206,12 @@ test('what is given up only goes off sale: its stock may have changed since', as
     // oxlint-disable-next-line no-await-in-loop
     await pass()
   }
-  expect([completions.obstacle(storeId), own[0]?.selStatCd]).toEqual([undefined, '103'])
+  expect(own[0]?.selStatCd).toBe('103')
+  // A search that comes empty is no proof that it went off sale.
+  st11.office.fail(STOP, { times: 1, status: 500 })
+  st11.office.fail(LIST, { times: 1, body: '({"DATA_LIST":[],"TOTAL_COUNT":0})' })
+  await pass()
+  expect(completions.isUnfinished(storeId)).toBe(true)
   st11.apis.clearFailures()
   await pass()
   expect([own[0]?.selStatCd, periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['105', '108', 3])
@@ -225,7 +252,7 @@ test('a damaged list is kept aside', async () => {
   await register(1)
   const file = join(folder, 'queue', `${storeId}.json`)
   writeFileSync(file, '[{"prdNo":"1","productId":"W000000","fix":{},"tries":"0"}]')
-  expect(completions.obstacle(storeId)).toBeUndefined()
+  expect(completions.isWaiting(storeId, '1')).toBe(false)
   expect(readdirSync(join(folder, 'queue'))).toEqual([expect.stringContaining('.corrupt-')])
   expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_QUEUE_CORRUPT', storeId }])
 })

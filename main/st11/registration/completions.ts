@@ -3,10 +3,11 @@ import { DAY, HOUR } from '../../../shared/base/time'
 import type { RegistrationResult } from '../../../shared/products/registration-record'
 import { sellerCode } from '../../../shared/products/seller-code'
 import { applySt11BulkFix, st11BulkFixApplied } from '../../../shared/st11/products/completion'
-import { isListed, STOPPED } from '../../../shared/st11/products/detail'
+import { STOPPED } from '../../../shared/st11/products/detail'
 import type { Clock } from '../../base/clock'
-import { CodedError, messageOf } from '../../base/errors'
+import { CodedError, codeOf, messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
+import { hadNoTurn } from '../../market/center/center-slot-lock'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { TaskObstacle } from '../../market/products/edits'
 import type { DailyCounts } from '../../market/products/limits'
@@ -15,13 +16,10 @@ import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { isUnclear, stopsSt11Run } from '../center/failures'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
-import {
-  findSt11ByCodes,
-  findSt11ByPrdNos,
-  type St11ListedProduct,
-  stopSt11Products,
-} from '../products/catalog'
+import { findSt11ByCodes, type St11ListedProduct } from '../products/catalog'
+import { COMPLETING } from '../products/edits'
 import { ProductDetails } from '../products/product-details'
+import { stopSale } from '../products/stop-sale'
 import { St11RequestError } from '../session-response'
 import type { SentProduct, St11BulkFixItem } from './completion-lists'
 import { logRegistration } from './log'
@@ -30,6 +28,8 @@ const MOST_TRIES = 3
 const MOST_UPDATES = 2
 /** No outage of the office lasts so long: when it still fails at a product then, that is the product's own fault. */
 const LONGEST_OUTAGE = 12 * HOUR
+/** When the office has broken down over a product for so long, that no longer tells how it gets on with the others. */
+const KNOWN_BREAKDOWN = HOUR
 /** After so many failures in a row it is hardly the products' fault. */
 const MOST_FAILURES = 5
 /** How long the office may take to register what it was sent. Until then nothing of it is sent again. */
@@ -66,23 +66,19 @@ export class Completions {
     this.deps.queue.read(storeId).length > 0 || this.deps.sent.read(storeId).length > 0
 
   /** Whether this product will still be completed: what is changed in it until then would be lost. */
-  readonly isWaiting = (storeId: string, productNo: string): boolean =>
-    this.deps.queue.read(storeId).some(({ prdNo }) => prdNo === productNo)
-
-  /** Keeps back all changes that follow the supplier. */
-  readonly obstacle = (storeId: string): TaskObstacle | undefined =>
-    this.#isCompleting(storeId)
-      ? { state: 'pending', result: '11번가 등록 보정이 진행 중입니다. 끝난 뒤 다시 시도합니다' }
-      : undefined
-
-  #isCompleting(storeId: string): boolean {
+  readonly isWaiting = (storeId: string, productNo: string): boolean => {
     try {
-      // One that is given up but can't be stopped must not keep all others waiting for ever.
-      return this.deps.queue.read(storeId).some(({ tries }) => tries < MOST_TRIES)
+      return this.deps.queue
+        .read(storeId)
+        .some(({ prdNo, tries }) => prdNo === productNo && tries < MOST_TRIES)
     } catch {
       return true
     }
   }
+
+  /** Other changes would only wait for the pass. Between two passes just the waiting products are left alone. */
+  readonly obstacle = (storeId: string): TaskObstacle | undefined =>
+    this.#passes.has(storeId) ? { state: 'pending', result: COMPLETING } : undefined
 
   /** The supplier's codes of the products that may stand on the store although its list does not show them yet. */
   underWay(storeId: string): ReadonlySet<string> {
@@ -183,10 +179,10 @@ export class Completions {
   }
 
   /** Goes on with whatever the store has. Resolves when the pass has ended. */
-  readonly resume = (storeId: string): Promise<void> => {
+  readonly resume = async (storeId: string): Promise<void> => {
     const running = this.#passes.get(storeId)
     if (running !== undefined) return running
-    if (!this.isUnfinished(storeId)) return Promise.resolve()
+    if (!this.isUnfinished(storeId)) return undefined
     const job = { label: '등록 보정', priority: 'product' } as const
     const pass = this.deps.center
       .work(storeId, job, (page) => this.processSt11BulkFixes(page, storeId))
@@ -196,17 +192,29 @@ export class Completions {
   }
 
   /**
-   * Works through the queue of the store whose account the caller holds. Rejects when the others would fail as well. What
-   * is given up moves from the registered to the failed products of the result.
+   * Works through the queue of the store whose account the caller holds. Rejects when the others would fail as well: one
+   * product over which the office breaks down keeps neither them nor new ones waiting. What is given up moves from the
+   * registered to the failed products of the result.
    */
   async processSt11BulkFixes(page: Page, storeId: string, result?: RegistrationResult) {
     const { governor, queue } = this.deps
     await this.findSent(page, storeId, result)
     let failures = 0
+    let breakdowns = 0
     for (const [index, item] of queue.read(storeId).entries()) {
       /* oxlint-disable no-await-in-loop -- one product after another */
       if (index > 0) await governor.yieldUnit()
-      const left = await this.#try(page, storeId, item, result)
+      let left: St11BulkFixItem | undefined
+      try {
+        left = await this.#try(page, storeId, item, result)
+      } catch (error) {
+        if (!isBreakdown(error)) throw error
+        const { failingSince = this.deps.clock.now() } = item
+        if (this.deps.clock.now() - failingSince < KNOWN_BREAKDOWN) breakdowns++
+        if (breakdowns > 1) throw error
+        logPending(storeId, error)
+        continue
+      }
       /* oxlint-enable no-await-in-loop */
       // The next pass begins with those that have not failed.
       if (left !== undefined) this.#putLast(storeId, left)
@@ -254,10 +262,9 @@ export class Completions {
       }
       const now = this.deps.clock.now()
       const { failingSince = now } = item
-      const isBreakdown = isUnclear(error) && classifyError(error) !== 'network'
-      if (stopsSt11Run(error) && !(isBreakdown && now - failingSince >= LONGEST_OUTAGE)) {
+      if (!isItsOwnFault(error) && !(isBreakdown(error) && now - failingSince >= LONGEST_OUTAGE)) {
         // Should it be this product alone, the others are completed first the next time.
-        if (isBreakdown) this.#putLast(storeId, { ...item, failingSince })
+        if (isBreakdown(error)) this.#putLast(storeId, { ...item, failingSince })
         throw error
       }
       const failed = { ...item, tries: item.tries + 1, lastError: messageOf(error) }
@@ -281,7 +288,7 @@ export class Completions {
       })
       if (isDone) return true
     }
-    throw new Error('보정 내용이 다시 읽은 상세에 반영되지 않았습니다')
+    throw new CodedError(NOT_SHOWN, '보정 내용이 다시 읽은 상세에 반영되지 않았습니다', { cls: 'business' })
   }
 
   /** Takes a product off sale that can't be completed. Returns whether that has worked. */
@@ -292,14 +299,12 @@ export class Completions {
     result?: RegistrationResult,
   ): Promise<boolean> {
     try {
-      await stopSt11Products(page, [prdNo])
+      await stopSale(page, prdNo)
     } catch (error) {
-      if (await isOnSale(page, prdNo)) {
-        const message = `보정 실패 후 판매중지 실패: prdNo=${prdNo}, error=${messageOf(error)}`
-        const entry = { level: 'error', code: 'ST11_BULK_FIX_STOP_FAILED', message } as const
-        logRegistration(storeId, { ...entry, cls: classifyFollowUp(error) })
-        return false
-      }
+      const message = `보정 실패 후 판매중지 실패: prdNo=${prdNo}, error=${messageOf(error)}`
+      const entry = { level: 'error', code: 'ST11_BULK_FIX_STOP_FAILED', message } as const
+      logRegistration(storeId, { ...entry, cls: classifyFollowUp(error) })
+      return false
     }
     this.deps.catalog.removeIds(storeId, [prdNo])
     const message = `등록 후 보정 3회 실패로 판매중지했습니다: prdNo=${prdNo}, reason=${lastError}`
@@ -321,9 +326,20 @@ const catalogRow = (prdNo: string, { productName }: SentProduct['fix']) => ({
   name: productName,
 })
 
-/** Also true when nobody knows. */
-const isOnSale = (page: Page, prdNo: string): Promise<boolean> =>
-  findSt11ByPrdNos(page, [prdNo]).then(
-    (rows) => rows.some(({ selStatCd }) => isListed(selStatCd)),
-    () => true,
-  )
+const NOT_SHOWN = 'ST11_FIX_NOT_SHOWN'
+
+/** Everything else says nothing about the product: the office or the browser has failed, or other work takes too long. */
+const isItsOwnFault = (error: unknown): boolean =>
+  !stopsSt11Run(error) && (error instanceof St11RequestError || codeOf(error) === NOT_SHOWN)
+
+/** Nobody knows whether the product or the office is to blame. */
+const isBreakdown = (error: unknown): boolean =>
+  !isItsOwnFault(error) && isUnclear(error) && !hadNoTurn(error) && classifyError(error) !== 'network'
+
+export const logPending = (storeId: string, error: unknown) =>
+  logRegistration(storeId, {
+    level: 'warn',
+    code: 'ST11_FIXES_PENDING',
+    message: `11번가 등록 보정을 마치지 못했습니다: ${messageOf(error)}`,
+    cls: classifyFollowUp(error),
+  })

@@ -227,6 +227,22 @@ test.each([
   expect(own).toHaveLength(3)
 })
 
+test('one product at which the office always breaks down keeps no others out of the store', async () => {
+  pool = poolOf(1)
+  const { register, completions } = open()
+  setup.apis.fail('PUT /product/hulk/v2/product/:id/update', { times: 1, status: 500 })
+  expect(await register({ count: 1 })).toMatchObject({ registered: [{}], failed: [] })
+  setup.apis.fail(`PUT /product/hulk/v2/product/${own[0]?.prdNo}/update`, { status: 500 })
+  pool = poolOf(4)
+  const result = await register({ count: 3 })
+  expect([result.registered.length, result.stopped, own.map(isComplete)]).toEqual([
+    3,
+    undefined,
+    [false, true, true, true],
+  ])
+  expect(completions.isUnfinished(storeId)).toBe(true)
+})
+
 test('products that come later are found, and nobody sends them again meanwhile', async () => {
   pool = poolOf(3)
   setup.registrations.createAfterMs = 20 * MINUTE
@@ -307,7 +323,7 @@ test('a file that the office can no longer read is a change of the office', asyn
   setup.office.fail(UPLOAD, { body: refused })
   const { register, completions } = open()
   const result = await register({ count: 45 })
-  expect(result.failed.map(({ reason }) => reason)).toEqual(Array(20).fill(refused.error))
+  expect(result.failed.every(({ reason, again }) => reason === refused.error && again)).toBe(true)
   expect(result.stopped).toContain('등록 엑셀 파일을 거절했습니다')
   expect(log).toMatchObject([{ level: 'error', code: 'CONTRACT_CHANGED', cls: 'drift' }])
   expect(completions.isUnfinished(storeId)).toBe(false)

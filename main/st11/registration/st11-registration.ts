@@ -29,7 +29,7 @@ import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { ensureSt11ExcelSendCloseTemplate } from '../center/addresses'
 import type { St11Center } from '../center/st11-center'
 import { St11RequestError } from '../session-response'
-import type { Completions } from './completions'
+import { type Completions, logPending } from './completions'
 import { logRegistration } from './log'
 import { registeredCodes } from './registered'
 import { sellerNickname } from './requests'
@@ -79,10 +79,7 @@ export class St11Registration implements MarketRegistration {
   readonly afterwards = (storeId: string) => {
     const { completions, rests } = this.deps
     if (rests.isOn(storeId)) return
-    completions.resume(storeId).catch((error: unknown) => {
-      const message = `11번가 등록 보정을 마치지 못했습니다: ${messageOf(error)}`
-      warn(storeId, 'ST11_FIXES_PENDING', message, error)
-    })
+    completions.resume(storeId).catch((error: unknown) => logPending(storeId, error))
   }
 
   readonly underWay = (storeId: string) => this.deps.completions.underWay(storeId)

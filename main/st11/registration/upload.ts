@@ -17,6 +17,7 @@ import type { RegistrationRun } from '../../market/products/registration'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import { isUnclear, stopsSt11Run } from '../center/failures'
 import type { St11Page } from '../center/st11-page'
+import { St11RequestError } from '../session-response'
 import type { Completions } from './completions'
 import { logRegistration } from './log'
 import { registeredCodes } from './registered'
@@ -86,7 +87,9 @@ export class Upload {
         else excluded.push({ productId, productName, reason: row.reason })
       } catch (error) {
         if (stopsSt11Run(error)) throw error
-        failed.push({ productId, productName, reason: messageOf(error, '11번가 등록 준비 실패') })
+        const reason = messageOf(error, '11번가 등록 준비 실패')
+        const isToBlame = error instanceof St11RequestError
+        failed.push({ productId, productName, reason, ...(!isToBlame && { again: true }) })
       }
       /* oxlint-enable no-await-in-loop */
     }
@@ -138,7 +141,10 @@ export class Upload {
       return false
     }
     const reason = refusal
-    run.result.failed.push(...rows.map(({ productId, productName }) => ({ productId, productName, reason })))
+    // None of them is to blame for the whole file.
+    const again = true as const
+    const left = rows.map(({ productId, productName }) => ({ productId, productName, reason, again }))
+    run.result.failed.push(...left)
     const message = `11번가가 등록 엑셀 파일을 거절했습니다: ${refusal}`
     throw new CodedError('ST11_BULK_REFUSED', message, { cls: 'drift' })
   }
