@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { someBackend } from '../testing/fake-backend'
+import { refusing } from '../testing/screen'
 import { stage } from '../testing/test-stage'
 
 const boxOf = (label: string) => `document.querySelector('dialog[open] [aria-label="${label}"]')`
@@ -41,4 +42,29 @@ test('while one change is being saved, no other can be made, even if the drawer 
   await screen.sees('카카오톡 발송은 서버 준비 후 시작됩니다.')
   await screen.press('자동 송장 등록')
   expect(await screen.page.evaluate(`findControl('자동 송장 등록').checked`)).toBe(true)
+})
+
+test('settings that cannot be read are read again, and an answer that is late undoes no change', async () => {
+  const screen = await stage.open({
+    handlers: { stores: { list: refusing('NETWORK', '서버에 연결하지 못했습니다.') } },
+  })
+  await screen.press('주문 설정')
+  await screen.sees('서버에 연결하지 못했습니다.')
+  screen.answer({ stores: { list: () => screen.backend.stores } })
+  await screen.press('다시 시도')
+  await screen.sees('받을 휴대폰 번호')
+  await screen.page.keyboard.press('Escape')
+
+  let answer = () => {}
+  const late = new Promise<void>((resolve) => (answer = resolve))
+  screen.answer({ stores: { list: () => late.then(() => screen.backend.stores) } })
+  await screen.press('주문 설정')
+  const phone = '카카오톡 받을 휴대폰 번호'
+  await screen.type(phone, '010-1234-5678')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('저장됨')
+  const [before] = [screen.calls('kakao.status').length]
+  answer()
+  await expect.poll(() => screen.calls('kakao.status').length).toBeGreaterThan(before)
+  await screen.holds(`${boxOf(phone)}.value === '010-1234-5678'`)
 })

@@ -24,10 +24,16 @@ export function notifiedStores(changed: () => void) {
       return available || sentElsewhere
     },
     async load() {
+      const before = new Set(stores)
       const rows = await dataOf(kovela.stores.list())
-      stores = await Promise.all(
+      const read = await Promise.all(
         rows.filter(isAppManaged).map(({ storeId }) => dataOf(kovela.stores.getSettings(storeId))),
       )
+      // What the seller has saved in the meantime is newer.
+      const saved = new Map(
+        stores.filter((store) => !before.has(store)).map((store) => [store.storeId, store]),
+      )
+      stores = read.map((store) => saved.get(store.storeId) ?? store)
       const [status, lease] = await Promise.all([ask(kovela.kakao.status()), ask(kovela.automation.status())])
       available = status.ok && status.data.available
       sentElsewhere = lease.ok && !lease.data.isOwner && lease.data.ownerDeviceId !== ''

@@ -59,6 +59,24 @@ test('half a word, its caret and the place on the page stay; the word is saved w
   expect(await screen.page.evaluate('saved')).toEqual(['주X문'])
 })
 
+test('half a number stays, too', async () => {
+  await screen.page.evaluate(`document.querySelector('main input').type = 'number'`)
+  await run(`
+    const area = document.querySelector('main')
+    globalThis.redraw = () => ui.repaint(area, () => {
+      const rate = ui.tag(ui.element('input'), 'memo')
+      rate.type = 'number'
+      rate.value = '10'
+      rate.addEventListener('change', () => saved.push(rate.value))
+      area.replaceChildren(rate)
+    })`)
+  await screen.type('메모', '25')
+  await run('redraw()')
+  expect(await memo()).toBe('25')
+  await run('document.activeElement.blur()')
+  expect(await screen.page.evaluate('saved')).toEqual(['25'])
+})
+
 test('a list moves its elements round the one that has the focus, and keeps those that say the same', async () => {
   await run(`
     const list = document.querySelector('main')

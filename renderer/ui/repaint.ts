@@ -131,7 +131,7 @@ type TextField = HTMLInputElement | HTMLTextAreaElement
 
 const isTextField = (control: Element): control is TextField =>
   control instanceof HTMLTextAreaElement ||
-  (control instanceof HTMLInputElement && /^(text|search|tel|password|url)$/.test(control.type))
+  (control instanceof HTMLInputElement && /^(text|search|tel|password|url|number)$/.test(control.type))
 
 function rememberFocus(container: Element) {
   const { activeElement: old } = document
@@ -146,7 +146,8 @@ function rememberFocus(container: Element) {
     twin?.focus({ preventScroll: true })
     if (twin === undefined || text === undefined || !isTextField(twin)) return
     if (text.unsaved && twin.value !== text.value) carryText(twin, text.value)
-    twin.setSelectionRange(text.start, text.end)
+    // A field for numbers has no selection that a script may know.
+    if (text.start !== null) twin.setSelectionRange(text.start, text.end)
   }
   return { old, restore }
 }

@@ -44,6 +44,9 @@ export function settingsPanel(
   dismiss.ariaLabel = '설정 닫기'
   heading.append(element('h2', title), ...(control ? [control] : []), status, dismiss)
   const body = element('div', undefined, 'drawer-body scroll')
+  /** Stands in the body until that is filled for the first time. */
+  const waiting = element('div')
+  body.append(waiting)
   dialog.append(heading, body)
 
   const trigger = button('', open)
@@ -63,7 +66,11 @@ export function settingsPanel(
 
   function refresh() {
     say('')
-    onOpen().catch((error: unknown) => say(messageOf(error, '설정을 불러오지 못했습니다.'), true))
+    waiting.replaceChildren(element('p', '설정을 불러오는 중…', 'muted'))
+    onOpen().catch((error: unknown) => {
+      say(messageOf(error, '설정을 불러오지 못했습니다.'), true)
+      waiting.replaceChildren(button('다시 시도', refresh))
+    })
   }
 
   function open() {
