@@ -258,6 +258,20 @@ test('the status bar tells of every change of the settings, and leads to where t
   await screen.holds(`${title} === '앱 설정'`)
 })
 
+test('a refused setting is told until it is saved', async () => {
+  const screen = await stage.open({
+    handlers: { app: { setSettings: refusing('DISK', '저장 공간이 없습니다') } },
+  })
+  await screen.press('앱 설정')
+  await screen.press('시스템 알림 표시')
+  await screen.sees('저장 공간이 없습니다')
+  expect(await screen.page.evaluate(`findControl('시스템 알림 표시').checked`)).toBe(true)
+  screen.answer({ app: { setSettings: (patch) => ({ ...screen.backend.settings, ...patch }) } })
+  await screen.press('시스템 알림 표시')
+  await screen.misses('저장 공간이 없습니다')
+  expect(await screen.page.evaluate(`findControl('시스템 알림 표시').checked`)).toBe(false)
+})
+
 test('a check for updates shows that it ran; one that waits for the seller restarts', async () => {
   const screen = await stage.open()
   const shows = (text: string) =>

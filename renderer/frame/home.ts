@@ -1,3 +1,4 @@
+import type { IpcResult } from '../../shared/bridge-contract'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { KovelaUser } from '../../shared/account/user'
 import { ask } from '../ui/bridge'
@@ -36,6 +37,12 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
   const notice = element('p', warning, 'notice-line alert')
   notice.role = 'alert'
   const say = (message: string) => (notice.textContent = message)
+  /** What the seller's last own request was refused with. It has to go when the next one succeeds. */
+  let refusal = ''
+  const tell = (answer: IpcResult) => {
+    if (answer.ok && notice.textContent === refusal) say('')
+    if (!answer.ok) say((refusal = answer.error.message))
+  }
   const sheet = element('div', undefined, 'sheet')
   const desk = element('div', undefined, 'desk')
   const workspace = element('div', undefined, 'workspace')
@@ -90,16 +97,17 @@ export function renderHome(root: HTMLElement, session: Session, screens: HomeScr
   async function collect() {
     if (data.orders?.running) return
     const answer = await ask(kovela.orders.refresh())
-    if (!answer.ok && isCurrent()) say(answer.error.message)
+    if (isCurrent()) tell(answer)
   }
 
   async function saveSettings(change: Partial<AppSettings>) {
     const answer = await ask(kovela.app.setSettings(change))
     if (!isCurrent()) return false
+    tell(answer)
     if (answer.ok) {
       data.takeSettings(answer.data)
       applyTheme(settings.theme)
-    } else say(answer.error.message)
+    }
     return answer.ok
   }
 
