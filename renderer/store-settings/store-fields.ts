@@ -4,12 +4,13 @@ import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { field } from '../ui/fields'
 import { notifySetupChanged } from '../ui/hooks'
+import { tag } from '../ui/repaint'
 
 /** The changed settings only, with what was typed. */
 export type SettingsPatch = Record<string, unknown>
 
-function textInput(form: string, value = '') {
-  const input = element('input')
+function textInput(form: string, name: string, value = '') {
+  const input = tag(element('input'), name)
   input.value = value
   input.setAttribute('form', form)
   return input
@@ -18,10 +19,10 @@ function textInput(form: string, value = '') {
 /** How the store is called, and which account it belongs to. */
 export function storeFields(saved: StoreSettings, form: string) {
   const { title, description = '', credentials, marketplaceType } = saved
-  const name = textInput(form, title)
-  const about = textInput(form, description)
+  const name = textInput(form, 'title', title)
+  const about = textInput(form, 'description', description)
   const accountId = credentials.naver?.accountId ?? ''
-  const account = marketplaceType === 'naver' ? textInput(form, accountId) : undefined
+  const account = marketplaceType === 'naver' ? textInput(form, 'account-id', accountId) : undefined
   const fields = element('div', undefined, 'store-fields')
   if (marketplaceType === 'toss') {
     fields.append(element('p', `토스쇼핑 상점 · ${credentials.toss?.merchantName || title}`, 'muted'))
@@ -48,8 +49,8 @@ export function storeFields(saved: StoreSettings, form: string) {
 /** The account at the supplier from which the store's goods are bought. */
 export function accountFields(saved: StoreSettings, form: string, isCurrent: () => boolean) {
   const { storeId, ownerclanUserName = '', hasOwnerclanPassword } = saved
-  const user = textInput(form, ownerclanUserName)
-  const password = textInput(form)
+  const user = textInput(form, 'ownerclan-user', ownerclanUserName)
+  const password = textInput(form, 'ownerclan-password')
   password.type = 'password'
   // The browser must not fill in a password that it has saved for another page.
   password.autocomplete = 'new-password'

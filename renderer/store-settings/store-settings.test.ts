@@ -74,6 +74,28 @@ test('an address that was made in the center is kept, even if the center cannot 
   await count(screen, 0)
 })
 
+test('a half-typed address is lost neither to saving the rest nor to another store', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  await choose(screen, '출고지', '__new__')
+  await screen.type('별칭 (2~12자, 센터 주소록에 보이는 이름)', '새 창고')
+  await screen.type('상점 설명', '달에서 온 물건')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('작성 중인 칸이 있습니다.')
+  expect(await screen.focused()).toBe('textbox 별칭 (2~12자, 센터 주소록에 보이는 이름)')
+  screen.agrees = false
+  await screen.press('구름살림')
+  expect(screen.questions).toHaveLength(1)
+  expect(screen.calls('stores.saveSettings')).toEqual([])
+
+  await screen.press('취소')
+  await screen.press('상점 설명')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('설정을 저장했습니다.')
+  // The page was drawn anew, and the seller goes on in the same field.
+  await count(screen, 0)
+  expect(await screen.focused()).toBe('textbox 상점 설명')
+})
+
 test('an address that the center has lost must be chosen again, and is no change', async () => {
   const screen = await open('store-1', '스마트스토어 출고지·반품지')
   screen.answer({

@@ -12,7 +12,9 @@ import { holdFocus } from '../ui/dialogs/hold-focus'
 import { toast } from '../ui/dialogs/toast'
 import { button, element } from '../ui/elements'
 import { notifySetupChanged } from '../ui/hooks'
+import { tag } from '../ui/repaint'
 import type { CenterSection } from './center-draft'
+import { halfFilledForm } from './half-filled'
 import { jumpTabs } from './jump-tabs'
 import { naverAddresses } from './naver-addresses'
 import { st11Addresses } from './st11-addresses'
@@ -89,6 +91,8 @@ export function renderStoreSettings(
 
   const form = element('form', undefined, 'page-foot save-bar')
   form.id = FORM
+  form.tabIndex = -1
+  tag(form, FORM)
   form.noValidate = true
   const count = element('span', undefined, 'muted')
   count.role = 'status'
@@ -110,7 +114,14 @@ export function renderStoreSettings(
   })
   form.addEventListener('submit', (event) => {
     event.preventDefault()
-    if (!submit.disabled) void save()
+    if (submit.disabled) return
+    // Saving draws everything anew, and what is typed there would be lost while the seller reads that it was saved.
+    const unfinished = halfFilledForm(cards)
+    if (unfinished === undefined) void save()
+    else {
+      problem.textContent = '작성 중인 칸이 있습니다. 그 칸을 먼저 저장하거나 취소하세요.'
+      unfinished.querySelector('input')?.focus()
+    }
   })
 
   function centerOf(): CenterSection {
@@ -175,13 +186,15 @@ export function renderStoreSettings(
     }
     const answer = await ask(kovela.stores.saveSettings(storeId, patch))
     if (!isCurrent()) return
+    lock(false)
     toast(answer, SAVED)
     if (answer.ok) {
+      // The button will have nothing to save, and can't keep the focus.
+      if (document.activeElement === submit) form.focus()
       onChanges(0)
       onSaved(answer.data)
       return
     }
-    lock(false)
     problem.textContent = `${answer.error.code}: ${answer.error.message}`
   }
 

@@ -18,7 +18,7 @@ export function credentialForm(
   { close, saved }: FormEnds,
 ): HTMLFormElement {
   const name = element('input')
-  name.value = known?.username ?? ''
+  name.defaultValue = known?.username ?? ''
   name.autocomplete = 'off'
   const password = element('input')
   password.type = 'password'

@@ -6,10 +6,12 @@ import type { MarketplaceType } from '../../shared/market/marketplace'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
 import { type Home, type HomePage, pagePanel, type SetupStepId, type Wanted } from '../frame/home-parts'
 import { defaultStoreId } from '../frame/nav-config'
+import { halfFilledForm } from '../store-settings/half-filled'
 import { renderStoreSettings } from '../store-settings/store-settings'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
 import { notifySetupChanged } from '../ui/hooks'
+import { repaint } from '../ui/repaint'
 import { addFlow } from './add-flow'
 import { addMarkets } from './add-markets'
 import { askDelete } from './delete-store'
@@ -101,6 +103,8 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     addButton.hidden = next
   }
 
+  const hasEdits = () => unsaved > 0 || halfFilledForm(pane) !== undefined
+
   const showLoading = () => turnPane(element('p', '설정을 불러오는 중…', 'muted'))
 
   function reload() {
@@ -117,7 +121,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     const turn = ++listTurn
     const answer = await ask(data.readStores())
     if (!isCurrent() || turn !== listTurn) return
-    const isKept = busy || (added === undefined && (unsaved > 0 || adding))
+    const isKept = busy || (added === undefined && (hasEdits() || adding))
     if (!answer.ok) {
       // A store chosen in the meantime is shown even without the list.
       if (isKept || chosen !== '') return
@@ -145,7 +149,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     stores = data.stores
     isListed = true
     if (stores.some(({ storeId }) => !before.has(storeId))) refreshStatuses()
-    if (busy || adding || unsaved > 0 || stores.some(({ storeId }) => storeId === chosen)) return
+    if (busy || adding || hasEdits() || stores.some(({ storeId }) => storeId === chosen)) return
     chosen = ''
     reload()
   }
@@ -166,7 +170,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     const row = stores.find((store) => store.storeId === storeId)
     // Stores that the web edition runs have no settings here.
     if (busy || (row && !isAppManaged(row)) || (chosen === storeId && !adding)) return
-    if (unsaved > 0 && !confirm(LEAVE_STORE)) return
+    if (hasEdits() && !confirm(LEAVE_STORE)) return
     chosen = storeId
     entry = undefined
     showAdding(false)
@@ -194,7 +198,8 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     const settings = renderStoreSettings(pane, saved, {
       isCurrent: isShown,
       onChanges: takeChanges,
-      onSaved: showSettings,
+      // The seller goes on at the same place.
+      onSaved: (next) => repaint(panel, () => isShown() && showSettings(next)),
       onStatus: (status) => reportStatus(storeId, status),
       onMissingInfo: (missing) => changeRow(storeId, { missingInfo: missing }),
       openAutomation: (page) => go(page, { storeId, settings: true }),
@@ -219,7 +224,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
   }
 
   function add(market?: MarketplaceType) {
-    if (busy || (unsaved > 0 && !confirm(LEAVE_STORE))) return
+    if (busy || (hasEdits() && !confirm(LEAVE_STORE))) return
     if (!adding) {
       previous = chosen
       chosen = ''
@@ -251,7 +256,7 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
   }
 
   function back() {
-    if (!adding || busy || (unsaved > 0 && !confirm(LEAVE_ADDING))) return
+    if (!adding || busy || (hasEdits() && !confirm(LEAVE_ADDING))) return
     takeChanges(0)
     showAdding(false)
     const storeId = defaultStoreId(stores, previous)
@@ -297,5 +302,5 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
 
   reload()
   if (wanted.add) add()
-  return { show, refreshStatuses, takeNewList, hasEdits: () => unsaved > 0 }
+  return { show, refreshStatuses, takeNewList, hasEdits }
 }
