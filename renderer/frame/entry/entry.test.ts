@@ -5,6 +5,11 @@ import { stage } from '../../testing/test-stage'
 
 const offline = { auth: { restore: refusing('NETWORK', 'fetch failed') } }
 const signedOut = () => ({ ...someBackend(), user: undefined })
+const signedIn = () => {
+  const { user } = someBackend()
+  if (!user) throw new Error('Nobody there.')
+  return { user, credentialSaved: false }
+}
 
 test('a backend that cannot be reached is tried for two minutes, then once a minute', async () => {
   const screen = await stage.open({ handlers: offline, haste: 120 })
@@ -58,12 +63,8 @@ test('signing in: a refusal keeps what was typed, a success shows the home with 
   await screen.sees('비밀번호가 다릅니다')
   expect(await screen.focused()).toBe('textbox 비밀번호')
 
-  const user = someBackend().user
-  if (!user) throw new Error('Nobody there.')
   screen.answer({
-    auth: {
-      signIn: () => ({ user, credentialSaved: false, credentialWarning: '계정을 저장하지 못했습니다' }),
-    },
+    auth: { signIn: () => ({ ...signedIn(), credentialWarning: '계정을 저장하지 못했습니다' }) },
   })
   await screen.press('아이디·비밀번호 저장')
   await screen.press('로그인')
@@ -72,6 +73,17 @@ test('signing in: a refusal keeps what was typed, a success shows the home with 
     ['mina@example.com', 'wrong', false],
     ['mina@example.com', 'wrong', true],
   ])
+})
+
+test('who signs in next finds their own settings, not those of the last seller', async () => {
+  const screen = await stage.open({ backend: signedOut(), handlers: { auth: { signIn: signedIn } } })
+  await screen.sees('lumaro 계정으로 로그인합니다')
+  const { settings } = screen.backend
+  await screen.tell('app', 'onSettingsUpdated', { ...settings, autoOrderStores: {} })
+  await screen.type('이메일', 'mina@example.com')
+  await screen.type('비밀번호', 'hers')
+  await screen.press('로그인')
+  await screen.holds(`document.querySelector('[aria-label="자동 발주 꺼짐"]') !== null`)
 })
 
 test('signing up: a refusal leaves the seller where they typed, a known address leads to signing in', async () => {

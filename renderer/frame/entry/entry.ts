@@ -87,6 +87,8 @@ export function startPage(root: HTMLElement, screens: HomeScreens): void {
     if (isCurrent()) showLogin(answer.ok ? '' : answer.error.message)
   }
 
+  // Also while nobody is signed in: whoever comes next must not see the last seller's settings, nor save them as theirs.
+  kovela.app.onSettingsUpdated((next) => void Object.assign(settings, next))
   // The backend may only have been away when the session was to be renewed.
   kovela.auth.onExpired(() => void boot(0, '세션이 만료되었습니다. 다시 로그인해 주세요.'))
   void boot()
