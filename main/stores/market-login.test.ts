@@ -200,26 +200,33 @@ test.each(['known', 'lost'])(
   },
 )
 
-test('a corrected password counts for all stores of the account, and is tried once', async () => {
-  const { accounts, markets, login, clock, done } = await begin()
-  for (const id of ['n1', 'n2']) accounts.set(id, { username: 'hana', password: 'old', method: 'naver' })
-  accounts.set('n3', { username: 'other', password: 'x', method: 'naver' })
-  markets.naver.state.mapped.delete('n3')
-  markets.naver.state.login = { state: 'logged-out' }
-  const check = async () => {
-    await login.loginContinue.check('wake')
-    await clock.advance(3_600_000)
-  }
-  await check()
-  login.saveCredential('n1', { username: 'hana', password: 'old' })
-  await check()
-  expect(done).toHaveLength(2)
-  login.saveCredential('n1', { username: 'hana', password: 'new' })
-  await check()
-  await check()
-  expect(done).toHaveLength(3)
-  expect(['n2', 'n3'].map((id) => accounts.get(id)?.password)).toEqual(['new', 'x'])
-})
+test.each([
+  ['one store has', ['n3']],
+  ['the account has', ['n1', 'n2', 'n3']],
+])(
+  'a corrected password counts for all stores of the account, although %s lost its login',
+  async (_, lost) => {
+    const { accounts, markets, login, clock, done } = await begin()
+    for (const id of ['n1', 'n2']) accounts.set(id, { username: 'hana', password: 'old', method: 'naver' })
+    accounts.set('n3', { username: 'other', password: 'x', method: 'naver' })
+    for (const id of lost) markets.naver.state.mapped.delete(id)
+    markets.naver.state.login = { state: 'logged-out' }
+    const check = async () => {
+      await login.loginContinue.check('wake')
+      await clock.advance(3_600_000)
+    }
+    await check()
+    const tried = done.length
+    login.saveCredential('n2', { username: 'hana', password: 'old' })
+    await check()
+    expect(done).toHaveLength(tried)
+    login.saveCredential('n2', { username: 'hana', password: 'new' })
+    await check()
+    await check()
+    expect(done).toHaveLength(tried + 1)
+    expect(['n1', 'n3'].map((id) => accounts.get(id)?.password)).toEqual(['new', 'x'])
+  },
+)
 
 test('a lost login that needs a person is told', async () => {
   const { markets, login, notices } = await begin()

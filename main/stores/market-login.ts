@@ -198,16 +198,24 @@ export class MarketLogin {
    * may use theirs.
    */
   saveCredential(storeId: string, login: CenterCredential) {
-    const { stores, marketplaces, credentialSlots } = this.deps
+    const { stores, credentialSlots } = this.deps
     const market = stores.storeMarkets(storeId)
     const saved = credentialSlots[market]
     const before = saved.read(storeId)
     saved.save(storeId, login)
     const username = login.username.trim()
     if (before?.username === username && before.password === login.password) return
-    const others = storesOfAccount(marketplaces[market], storeId).filter(
-      (id) => id !== storeId && saved.read(id)?.username === username,
-    )
+    const method = saved.read(storeId)?.method
+    // By its name and not by its slot: while an account is logged out, its stores may have none.
+    const others = stores
+      .knownStores()
+      .filter((store) => marketOf(store) === market && store.storeId !== storeId)
+      .map((store) => store.storeId)
+      .filter((id) => {
+        const other = saved.read(id)
+        // A Naver ID and a commerce ID may have the same name.
+        return other?.username === username && (other.method ?? method) === (method ?? other.method)
+      })
     for (const id of others) saved.save(id, login)
     this.loginContinue.passwordChanged([storeId, ...others])
   }

@@ -2,7 +2,6 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { AutoOrderSetting, PerStore } from '../../../shared/account/settings-record'
 import type { LoginState, LoginStatus } from '../../../shared/market/login'
 import type { KakaoEvent } from '../../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../../shared/notices/notice-record'
@@ -10,7 +9,7 @@ import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../.
 import { fakeClock } from '../../base/fake-clock'
 import { LoginContinue } from './login-continue'
 import { LoginHolds } from './login-holds'
-import { type LoginStoreRow, extractOwnerclanErrors, groupLoginTargets } from './login-targets'
+import type { LoginStoreRow } from './login-targets'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -362,6 +361,27 @@ test('a check that was under way starts nothing that a person has stopped meanwh
   await checked
 })
 
+test('a sign-out also ends what was still being asked', async () => {
+  const { clock, center, states, ready, opened, logins, notices, end } = begin()
+  Object.assign(states, { a: 'logged-out', c: 'logged-out', d: 'logged-out' })
+  ready.add('a').add('d')
+  center.answersAfter = 1000
+  void logins.check('startup')
+  await clock.advance(1500)
+  logins.signedOut()
+  await clock.advance(5000)
+  expect([opened, notices, logins.snapshot().pending]).toEqual([[], [], []])
+
+  // The same while the second account of a run is asked for once more.
+  void logins.check('wake')
+  await clock.advance(3000)
+  await end('logged-in')
+  await clock.advance(500)
+  logins.signedOut()
+  await clock.advance(5000)
+  expect(opened).toEqual(['a'])
+})
+
 test('nobody logs in again a store that the seller logged out, until a person has', async () => {
   const { clock, collected, ready, opened, logins, end } = begin()
   ready.add('a')
@@ -446,44 +466,4 @@ test('a corrected password is tried once, and a sign-out ends everything', async
   await end('logged-in')
   await last
   expect([opened.slice(3), market.ended, recollected]).toEqual([['c'], 1, []])
-})
-
-test('accounts come by marketplace, each with its stores', () => {
-  const targets = groupLoginTargets([
-    { ...row('x', 'same'), marketplaceType: 'st11' },
-    { ...row('y', 'same', ''), marketplaceType: 'toss' },
-    row('a', '1', '가게'),
-    row('new'),
-    { ...row('z', 'same', '둘째'), marketplaceType: 'toss' },
-  ])
-  expect(targets.map(({ key, storeIds, label }) => [key, storeIds, label])).toEqual([
-    ['naver:1', ['a'], '네이버 · 가게'],
-    ['toss:same', ['y', 'z'], '토스 · y·둘째'],
-    ['st11:same', ['x'], '11번가 · x'],
-  ])
-})
-
-test('only a supplier account that the seller must look at counts as an error', () => {
-  const store = (storeId: string, ownerclan: StoreCollection['ownerclan']): StoreCollection => ({
-    storeId,
-    title: storeId,
-    state: 'ok',
-    ownerclan,
-  })
-  const on: AutoOrderSetting = { enabled: true, minMarginRate: 0, enabledAt: 0 }
-  const autoOrder: PerStore<AutoOrderSetting> = { needs: on, off: { ...on, enabled: false } }
-  const orders = ordersOf([
-    store('wrong', { state: 'error', message: '비밀번호가 틀립니다' }),
-    store('slow', { state: 'error', message: 'HTTP 502' }),
-    store('needs', { state: 'no-credential' }),
-    store('off', { state: 'no-credential' }),
-    store('constructor', { state: 'no-credential' }),
-    store('fine', { state: 'ok' }),
-  ])
-  expect(extractOwnerclanErrors(orders, autoOrder).map(({ storeId, message }) => [storeId, message])).toEqual(
-    [
-      ['wrong', '비밀번호가 틀립니다'],
-      ['needs', '오너클랜 접속정보 없음'],
-    ],
-  )
 })

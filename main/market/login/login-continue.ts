@@ -106,7 +106,10 @@ export class LoginContinue {
   /** Resolves when the run that it started has ended. After a collection it doesn't wait for the run. */
   async check(trigger: LoginCheckTrigger): Promise<void> {
     const { stores, clock, lightStatus, autoOrderStores } = this.deps
-    this.#rows = await stores()
+    const term = this.#term
+    const rows = await stores()
+    if (term !== this.#term) return
+    this.#rows = rows
     const targets = groupLoginTargets(this.#rows)
     const now = clock.now()
     const orders = lightStatus()
@@ -231,9 +234,11 @@ export class LoginContinue {
    * states yet.
    */
   async #checkEach(targets: readonly LoginTarget[], now: number) {
+    const term = this.#term
     const lost: LoginTarget[] = []
     for (const target of targets) {
       const state = await this.deps.preciseStatus(target.market, target.storeIds[0]!)
+      if (term !== this.#term) return
       if (state !== 'error') this.#learned(target.storeIds)
       if (state === 'logged-out') {
         this.#episodes.begin(target.key, now)
@@ -338,14 +343,15 @@ export class LoginContinue {
     const { key, market, storeIds } = target
     const storeId = storeIds[0]!
     item.state = 'skipped'
-    if (this.#stopAsked || isLoginOpen(market, storeId)) {
-      this.#episodes.rest(key)
-      return
-    }
+    const mustWait = () => this.#stopAsked || isLoginOpen(market, storeId)
     // The previous login may have been for the same Naver ID, so check first.
-    if (!first && (await this.#isLoggedIn(market, storeId))) {
+    if (!first && !mustWait() && (await this.#isLoggedIn(market, storeId))) {
       item.state = 'done'
       this.#revived(target)
+      return
+    }
+    if (mustWait()) {
+      this.#episodes.rest(key)
       return
     }
     // The seller may have logged it out meanwhile, or the marketplace may want a pause.
