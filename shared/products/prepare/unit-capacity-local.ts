@@ -44,8 +44,15 @@ const BUNDLE_UNITS = new Set(
 /** They count what is sold, while a weight or volume beside them is that of a single one. */
 const PIECE_UNITS = new Set(['정', '캡슐', '알'])
 
+/**
+ * They count packages as well, such as 봉지 and 개세트, but not always. For 120g 5봉지 the local rules would name the content
+ * of a single one.
+ */
+const OTHER_COUNTS =
+  /^(?:팩|개|롤|봉|캔|병|박스|상자|세트|묶음|포|장|매|티백|스틱|컵|통|곽|갑|권|줄|켤레|튜브|(?:pc|pcs|pack|box|set|can|btl|roll)$)/
+
 const tokenPattern = new RegExp(
-  String.raw`(?<![A-Za-z])${NUMBER_START}(\d+(?:\.\d+)?)\s*([A-Za-z]+|[가-힣]+)`,
+  String.raw`(?<![A-Za-z]|\d\.)${NUMBER_START}(\d+(?:\.\d+)?)\s*([A-Za-z]+|[가-힣]+)`,
   'g',
 )
 
@@ -76,6 +83,8 @@ export function extractUnitCapacityLocal(title: string, displayUnit: string): Lo
   const ambiguous =
     hasPlusBundle(written) ||
     hasIpAmbiguity(written) ||
+    hasChoice(written) ||
+    tokens.some(({ unit }) => isOtherCount(unit, family)) ||
     new Set(capacities.map(({ value }) => value)).size > 1 ||
     (family === 'length' && capacities.length > 1) ||
     (['weight', 'volume'].includes(family) && tokens.some(({ unit }) => PIECE_UNITS.has(unit)))
@@ -98,6 +107,12 @@ const multipliersIn = (title: string): number[] =>
   )
 
 const hasPlusBundle = (title: string) => /[\dA-Za-z가-힣)\]]\s*\+\s*\d/.test(title)
+
+const isOtherCount = (unit: string, family: Family) =>
+  OTHER_COUNTS.test(unit) && !BUNDLE_UNITS.has(unit) && !factors[family].has(unit)
+
+/** 100~200g and 500/1000g name several sizes, and the 24 of 50g*24 is a number of pieces. */
+const hasChoice = (title: string) => /\d[A-Za-z가-힣]*\s*[-~/*]\s*\d/.test(title)
 
 /** 6개입 may be the content of one package or the number of packages. 3입구 is neither. */
 const hasIpAmbiguity = (title: string) => /\d\s*(?:개입|입(?![구체]))/.test(title)

@@ -31,6 +31,12 @@ test.each([
   ['생수 330ml 500ml', 'ml'],
   ['오메가3 1000mg 60캡슐', 'g'],
   ['물티슈 10팩', 'g'],
+  ['라면 120g 5봉지', 'g'],
+  ['세제 3kg 3개세트', 'g'],
+  ['커피 12g 100pcs', 'g'],
+  ['간식 50g*24', 'g'],
+  ['간식 500/1000g', 'g'],
+  ['콜라 PET1.5L', 'ml'],
   ['쌀 20kg', '근'],
 ])('%s can be read in several ways', (title, unit) => {
   expect(extractUnitCapacityLocal(title, unit).confident).toBe(false)
