@@ -91,6 +91,10 @@ test.each<[object | null, string]>([
   [{ adultOnly: true }, '성인 전용 상품은 등록할 수 없습니다.'],
   [{ metadata: undefined }, '스마트스토어 카테고리가 없는 상품입니다.'],
   [{ metadata: { smartstoreCategoryCode: ' 50000151 ' } }, '인증 필요 카테고리의 인증정보가 없습니다.'],
+  [
+    { metadata: { smartstoreCategoryCode: '50000151', certificateInformation: [{ certificateCode: ' ' }] } },
+    '인증 필요 카테고리의 인증정보가 없습니다.',
+  ],
   [{ shippingFee: 'free' }, TOO_LARGE],
   [{ model: 'a'.repeat(4097) }, TOO_LARGE],
   [{ options: [{ optionAttributes: Array.from({ length: 101 }, () => ({ value: '' })) }] }, TOO_LARGE],

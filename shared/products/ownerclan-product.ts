@@ -21,7 +21,7 @@ export function convertOwnerclanProduct(value: unknown): Conversion {
   const certificates = (
     Array.isArray(metadata.certificateInformation) ? metadata.certificateInformation : []
   ).filter(isRecord)
-  const refusal = refusalOf(item) ?? categoryRefusal(metadata, certificates.length > 0)
+  const refusal = refusalOf(item) ?? categoryRefusal(metadata, certificates.some(isFilled))
   if (refusal !== undefined) return { ok: false, reason: refusal }
 
   const category = (market: string) => ({
@@ -108,6 +108,9 @@ const trimmed = (value: unknown) => textFrom(value)?.trim() || undefined
 
 /** The supplier writes 0 or an empty text for what it does not know. */
 const given = (value: unknown) => (value ? textFrom(value) : undefined)
+
+/** The supplier may list a certificate of which it knows nothing. */
+const isFilled = (certificate: Fields) => Object.values(certificateOf(certificate)).some(isWritten)
 
 const certificateOf = (certificate: Fields): CertificateInfo => ({
   certificateType: given(certificate.certificateType),
