@@ -31,6 +31,7 @@ test.each([
   ['100mAh 5colors', '100mAh', '5colors'],
   ['생수 1,500ml 1,000매', '1,500ml', '1,000매'],
   ['12,34ml'],
+  ['배관 1/2인치 밸브 90/100호', '1/2인치', '90/100호'],
   ['꽃병'],
 ])('specs of %s', (title, ...specs) => {
   expect(extractSpecsLocal(title)).toEqual(specs)

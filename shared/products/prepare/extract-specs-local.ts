@@ -16,9 +16,11 @@ const anyOf = (units: string) =>
     .toSorted((a, b) => b.length - a.length)
     .join('|')})`
 
+/** Pipes measure 1/2인치, and 90/100호 are two sizes. */
+const MEASURE = String.raw`(?:\d+/)*${NUMBER}`
 const LETTER = 'A-WYZa-wyz'
 /** The x of 1.5gx50T stands between two specs. */
-const START = String.raw`(?<![${LETTER}.])${NUMBER_START}`
+const START = String.raw`(?<![${LETTER}.]|\d/)${NUMBER_START}`
 const LENGTH = String.raw`(?:\s*(?:cm|mm|m)(?![${LETTER}]))?`
 
 const squeezed = (text: string) => text.replaceAll(/\s+/g, '')
@@ -33,9 +35,9 @@ const kinds: { pattern: string; written: (found: string) => string }[] = [
   { pattern: String.raw`\d+\+\d+`, written: (found) => found },
   { pattern: String.raw`\d+in\d+`, written: (found) => found.toLowerCase() },
   { pattern: '[AB][2-6](?![A-Za-z0-9])', written: (found) => found.toUpperCase() },
-  { pattern: String.raw`${NUMBER}\s*${anyOf(KO_UNITS_RELIABLE)}`, written: squeezed },
-  { pattern: String.raw`${NUMBER}\s*${anyOf(KO_UNITS_GUARDED)}(?![가-힣])`, written: squeezed },
-  { pattern: String.raw`${NUMBER}\s*${anyOf(EN_UNITS)}(?![${LETTER}])`, written: squeezed },
+  { pattern: String.raw`${MEASURE}\s*${anyOf(KO_UNITS_RELIABLE)}`, written: squeezed },
+  { pattern: String.raw`${MEASURE}\s*${anyOf(KO_UNITS_GUARDED)}(?![가-힣])`, written: squeezed },
+  { pattern: String.raw`${MEASURE}\s*${anyOf(EN_UNITS)}(?![${LETTER}])`, written: squeezed },
 ]
 const patterns = kinds.map(({ pattern, written }) => ({
   pattern: new RegExp(START + pattern, 'gi'),

@@ -102,6 +102,12 @@ test.each<[string, Partial<PreparedProduct>, TossOptionAxis[], unknown]>([
   ],
   ['an amount is read with its unit', { title: '생수 1.5L' }, [numberAxis('용량', 'ml', 'L')], [['1.5L']]],
   [
+    'half an inch are not two',
+    { title: '밸브 1/2인치' },
+    [numberAxis('크기', '인치')],
+    "토스 필수 옵션 '크기' 값을 상품 정보에서 정하지 못했습니다",
+  ],
+  [
     'an amount may come from the price per unit',
     {
       title: '생수',

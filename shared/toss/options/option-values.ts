@@ -80,7 +80,9 @@ export function parseNumber(text: string, units: readonly string[]): NumberValue
   if (text.trim() === '') return undefined
   if (units.length === 0) return positive(Number(text.trim()))
   const [, amount = '', unit = ''] =
-    new RegExp(String.raw`((?:${AMOUNT})(?:\.\d+)?)\s*(${anyOf(units)})(?![a-z])`, 'i').exec(text) ?? []
+    new RegExp(String.raw`(?<!\d|\d/)((?:${AMOUNT})(?:\.\d+)?)\s*(${anyOf(units)})(?![a-z])`, 'i').exec(
+      text,
+    ) ?? []
   const own = units.find((known) => known.toLowerCase() === unit.toLowerCase())
   return positive(Number(amount.replaceAll(',', '')), own)
 }

@@ -5,7 +5,22 @@ import { type LlmCaller, type StepOptions, stringArray } from '../types'
 /** Something like KX-210B, for which there is no local rule. */
 const MODEL_CANDIDATE = /(?<![A-Za-z0-9])(?=[A-Za-z0-9-]{4})[A-Za-z0-9]*[A-Za-z][A-Za-z0-9]*-?\d/
 
-const flat = (text: string) => text.replaceAll(/\s+/g, '').toLowerCase()
+/** Without blanks, except between two numbers. */
+const flat = (text: string) =>
+  text
+    .replaceAll(/\s+/g, ' ')
+    .replaceAll(/(?<!\d) | (?!\d)/g, '')
+    .toLowerCase()
+
+/** Whether the title has it with whole numbers: 50cm is no part of 150cm, nor KX-210 of KX-2100. */
+function isWritten(title: string, spec: string): boolean {
+  for (let at = title.indexOf(spec); at !== -1; at = title.indexOf(spec, at + 1)) {
+    const isCutOff = /^\d/.test(spec) && /\d[.,/]?$/.test(title.slice(0, at))
+    const isCutShort = /\d$/.test(spec) && /^[.,/]?\d/.test(title.slice(at + spec.length))
+    if (!isCutOff && !isCutShort) return true
+  }
+  return false
+}
 
 /** Finds the sizes, amounts, counts and model numbers of a title. The model is asked only where local rules are weak. */
 export async function extractSpecs(
@@ -30,7 +45,7 @@ export async function extractSpecs(
   const flatTitle = flat(title)
   for (const spec of answered) {
     const known = flat(spec)
-    if (known !== '' && flatTitle.includes(known) && !specs.has(known)) specs.set(known, spec)
+    if (known !== '' && isWritten(flatTitle, known) && !specs.has(known)) specs.set(known, spec)
   }
   return { specs: [...specs.values()] }
 }

@@ -18,6 +18,7 @@ test.each([
   ['액자 30x40', ['30x40', '40x30'], ['30x40']],
   ['무선 청소기 KX-210B 2000W', ['KX-210B', '2000W', '2000 W'], ['2000W', 'KX-210B']],
   ['모델 KX 210B', ['KX210B'], ['KX210B']],
+  ['러그 150cmX60cm KX-2100', ['60cm', '50cm', 'KX-210'], ['150cmX60cm', '60cm']],
   ['마스크 KF94 50매', new Error('down'), ['50매']],
   ['마스크 KF94 50매', '50매', ['50매']],
 ])('specs of %s when the model answers %j', async (title, answered, specs) => {
