@@ -116,7 +116,7 @@ export const st11: CapabilityManifest = {
     observed(
       'product-delete',
       '상품 판매중지(삭제)',
-      [PAGE, CATALOG, 'main/st11/products/deletion.ts'],
+      [PAGE, CATALOG, 'main/st11/products/deletion.ts', 'main/st11/products/stop-sale.ts'],
       [
         office.post('/product/SellProductAction.tmall', { mainChecked: true }),
         office.post('/product/SellProductAjaxAction.tmall', {

@@ -165,6 +165,9 @@ test('products are registered with a template that their file may contain', asyn
   expect(wanted).toEqual([1, 3, 3, 512])
   expect(created).toMatchObject([{ prdInfoTmpltNm: '코벨라 대량등록 5일', sendCloseClfCd: '03' }])
   await expect(ensureSt11ExcelSendCloseTemplate({ call }, 9)).rejects.toMatchObject({ cls: 'business' })
+  // Half an answer is no proof that the seller's choice is gone.
+  office['send-close'] = {}
+  await expect(ensureSt11ExcelSendCloseTemplate({ call }, 1)).rejects.toMatchObject({ cls: 'drift' })
 })
 
 test('opens the book of the kind that the seller wants to change', async () => {

@@ -11,6 +11,7 @@ import {
   type St11SendCloseTemplate,
 } from '../../../shared/st11/address-book'
 import { entryOf } from '../../../shared/stores/per-store'
+import { CodedError } from '../../base/errors'
 import type { MarketSessionApi } from '../../market/market-session'
 import { StoreSetupError } from '../../market/products/registration'
 import { APIS, OFFICE } from '../hosts'
@@ -140,7 +141,10 @@ async function createTemplate(page: Page, name: string, kind: '01' | '03', days:
     return parseSendCloseResponse(await page.call(TEMPLATES, { body }))
   } catch (error) {
     // The answer may have been lost, and a second try would make another one.
-    const templates = await page.call(TEMPLATES).then(templatesIn, () => [])
+    const templates = await page
+      .call(TEMPLATES)
+      .then(templatesIn)
+      .catch(() => [])
     const made = templates.findLast(
       (template) =>
         template.prdInfoTmpltNm === name &&
@@ -160,8 +164,13 @@ export function parseSendCloseResponse(answer: unknown): number {
   throw new Error('11번가 발송예정일 템플릿 생성 번호를 확인하지 못했습니다.')
 }
 
-const templatesIn = (answer: unknown): St11SendCloseTemplate[] =>
-  (Array.isArray(answer) ? answer : []).flatMap((template) => {
+function templatesIn(answer: unknown): St11SendCloseTemplate[] {
+  // The seller would be told to choose another one.
+  if (!Array.isArray(answer)) {
+    const message = '11번가 발송예정일 템플릿 목록을 읽지 못했습니다.'
+    throw new CodedError('ST11_TEMPLATES', message, { cls: 'drift' })
+  }
+  return answer.flatMap((template) => {
     const { prdInfoTmpltNo, prdInfoTmpltNm, sendCloseClfCd, sendCompletionTerm } = recordOf(template)
     if (typeof prdInfoTmpltNo !== 'number') return []
     return [
@@ -173,6 +182,7 @@ const templatesIn = (answer: unknown): St11SendCloseTemplate[] =>
       },
     ]
   })
+}
 
 const isFee = (value: unknown): value is number => Number.isFinite(value) && Number(value) >= 0
 

@@ -3,7 +3,7 @@ import type { St11Page } from '../center/st11-page'
 import { St11RequestError } from '../session-response'
 import { findSt11ByPrdNos, getSt11Detail, stopSt11Products } from './catalog'
 
-type Page = Pick<St11Page, 'call'>
+type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 /** Stops the sale of one product. Rejects when it may still be bought. */
 export async function stopSale(page: Page, productNo: string) {
@@ -23,6 +23,11 @@ async function mayBeOnSale(page: Page, productNo: string): Promise<boolean> {
     await getSt11Detail(page, productNo)
     return true
   } catch (error) {
-    return !(error instanceof St11RequestError && error.status === 404)
+    if (!(error instanceof St11RequestError && error.status === 404)) return true
+    // Another seller has no such product.
+    return page.assertOwnSeller().then(
+      () => false,
+      () => true,
+    )
   }
 }

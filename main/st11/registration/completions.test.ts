@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { HOUR } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import { buildSt11BulkRow } from '../../../shared/st11/products/bulk-row'
-import { hanaSt11, st11Store } from '../../../stand-ins/seed'
+import { hanaSt11, saeromSt11, st11Store } from '../../../stand-ins/seed'
 import { standInSt11 } from '../../../stand-ins/st11'
 import type { Product } from '../../../stand-ins/st11/products'
 import { directPage } from '../../../tools/testing/st11-direct'
@@ -212,6 +212,13 @@ test('what is given up only goes off sale: its stock may have changed since', as
   st11.office.fail(LIST, { times: 1, body: '({"DATA_LIST":[],"TOTAL_COUNT":0})' })
   await pass()
   expect(completions.isUnfinished(storeId)).toBe(true)
+  // Nor is anything that another seller has not.
+  const { call, assertOwnSeller } = page
+  page = directPage(st11, saeromSt11.loginId)
+  page.assertOwnSeller = () => Promise.reject(new Error('another seller'))
+  await pass()
+  expect(completions.isUnfinished(storeId)).toBe(true)
+  page = { call, assertOwnSeller }
   st11.apis.clearFailures()
   await pass()
   expect([own[0]?.selStatCd, periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['105', '108', 3])

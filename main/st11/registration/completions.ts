@@ -49,7 +49,7 @@ interface CompletionsDeps {
   catalog: Pick<RegisteredProducts, 'add' | 'removeIds'>
 }
 
-type Page = Pick<St11Page, 'call'>
+type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 /**
  * Completes products that were registered with a file: their options, detail pages and addresses are written into each of

@@ -121,6 +121,8 @@ export class St11Registration implements MarketRegistration {
     const job = { label: '상품 등록 준비', priority: 'product' } as const
     const rows = await center.work(storeId, job, async (page) => {
       const nickname = await sellerNickname(page)
+      // That, and the sending times, are those of whoever is logged in.
+      await page.assertOwnSeller()
       const excelTemplateNo = await ensureSt11ExcelSendCloseTemplate(page, delivery.sendCloseTemplateNo)
       await completions.processSt11BulkFixes(page, storeId)
       return new RowPreparation({ store, nickname, excelTemplateNo, delivery })
