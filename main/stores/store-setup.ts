@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { AppSettings } from '../../shared/account/settings-record'
 import type { Store } from '../../shared/stores/store-record'
 import { type StoreSetupInput, storeSetupSteps } from '../../shared/stores/store-setup'
@@ -73,7 +74,7 @@ export class StoreSetup {
     registerPartner(storeId, userName.trim())
   }
 
-  /** Checks each saved account that has no result yet, and waits at most a few seconds for the results. */
+  /** Checks each saved account that is not known to work, and waits at most a few seconds for the results. */
   async ensureOwnerclanChecked(stores: readonly Store[]): Promise<void> {
     const { clock, ownerclan } = this.deps
     const checks: Promise<void>[] = []
@@ -81,13 +82,14 @@ export class StoreSetup {
       const userName = accountOf(store)
       if (userName === undefined) continue
       const { storeId } = store
-      const account = JSON.stringify([storeId, userName])
+      const account = accountKey(store)
       const record = ownerclan.verification.get(storeId)
       if (record?.userName === userName) {
         // The account may have been verified without being registered.
         if (!this.#registered.has(account)) ownerclan.registerPartner(storeId, userName)
         this.#registered.add(account)
-      } else if (record?.error === undefined) {
+      } else {
+        // One that was refused may have been corrected on another computer.
         const running = this.#checks.get(storeId)
         if (running !== undefined) checks.push(running)
         else if (!this.#checked.has(account)) checks.push(this.verifyStoredOwnerclan(store))
@@ -106,7 +108,9 @@ export class StoreSetup {
       if (isLatest()) this.confirm(storeId, ownerclanUserName)
     } catch (error) {
       // Other failures are temporary and say nothing about the account.
-      if (isLatest() && isAccountFailure(error)) verification.failed(storeId, error.message)
+      if (!isLatest() || !isAccountFailure(error)) return
+      verification.failed(storeId, error.message)
+      this.#checked.add(accountKey(store))
     }
   }
 
@@ -156,6 +160,11 @@ export class StoreSetup {
     }
   }
 }
+
+const accountKey = ({ storeId, ownerclanUserName, ownerclanPassword }: Store) =>
+  createHash('sha256')
+    .update(JSON.stringify([storeId, ownerclanUserName, ownerclanPassword]))
+    .digest('hex')
 
 /** The user name of the store's supplier account. Undefined unless a password is saved with it. */
 export const accountOf = ({ ownerclanUserName, ownerclanPassword }: Store): string | undefined =>

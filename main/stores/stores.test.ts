@@ -198,6 +198,17 @@ test('an account that was changed on another computer is tried again', async () 
   expect(await shop().ownerclanStep(living.storeId)).toMatchObject({ detail: 'dorihome 접속 확인됨' })
 })
 
+test('a refused account that was corrected on another computer works here, too', async () => {
+  const { handlers, ownerclanStep } = shop()
+  await handlers.saveSettings(living.storeId, { ownerclanPassword: 'wrong' })
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
+  const asked = logins().length
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
+  expect(logins()).toHaveLength(asked)
+  Object.assign(backend.account.stores[0] ?? {}, { ownerclanPassword: hanaOwnerclan.password })
+  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'done' })
+})
+
 test('a list waits five seconds for the supplier, and the next one knows more', async () => {
   const clock = fakeClock()
   const { handlers, ownerclanStep } = shop(clock)
