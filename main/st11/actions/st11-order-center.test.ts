@@ -22,6 +22,7 @@ import { St11OrderCenter } from './st11-order-center'
 const store = { storeId: 's', title: '하나생활 11번가점', marketplaceType: 'st11' } as const
 const CONFIRM = 'POST /escrow/OrderCancelManage.tmall?method=setOrderConfirmProcesss'
 const DISPATCH = 'POST /escrow/shipping/getInvoiceList.tmall?method=insertSendFinishProcess'
+const CANCELS = 'POST /escrow/OrderCancelManageList2nd.tmall?method=getSellAjaxList'
 const CANCEL = 'POST /escrow/OrderCancelManageList2nd.tmall?method=orderCancelRequestManage'
 
 let folder: string
@@ -206,6 +207,25 @@ test('cancellations are approved together, and count when the store shows them',
   expect(st11.office.calls(CANCEL).map(({ body }) => body.ordNoList)).toEqual([
     asked.map((productOrderNo) => `${productOrderNo.split('-')[0]},`).join(''),
   ])
+})
+
+test('pieces that were cancelled before prove nothing about the request that is approved', async () => {
+  const [asked = ''] = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST', 1)
+  const [ORD_NO, ORD_PRD_SEQ] = asked.split('-').map(Number)
+  const earlier = { ORD_NO, ORD_PRD_SEQ, ORD_PRD_CN_SEQ: '1', ORD_CN_QTY: '1' }
+  st11.office.fail(CANCELS, {
+    change(answer, { body }) {
+      if (Object(body).key !== '02') return
+      answer.dataList.push(earlier)
+      answer.totalCount++
+    },
+  })
+  orderOf(asked).trouble = 'without-effect'
+  expect(await actions.act('cancel', 's', [asked])).toMatchObject({
+    data: { approved: [], uncertain: [{ productOrderNo: asked }] },
+  })
+  // The seller can still decide.
+  expect(lines.find(({ productOrderNo }) => productOrderNo === asked)?.claimStatus).toBe('CANCEL_REQUEST')
 })
 
 test('returns and exchanges are shown in the office, whatever was decided', async () => {

@@ -118,7 +118,8 @@ export class St11OrderCenter implements OrderCenter {
         return { failed, skipped: forLater(numbersOf(others), UNKNOWN_REQUEST) }
       },
       look: (action, lines) => {
-        const wanted = { action, storeId, lines, now: this.deps.clock.now() }
+        const requestOf = (productOrderNo: string) => refOf(productOrderNo)?.ordPrdCnSeq
+        const wanted = { action, storeId, lines, requestOf, now: this.deps.clock.now() }
         return onPage({ readsOnly: true }, (page) => readChanged(page, wanted))
       },
     }

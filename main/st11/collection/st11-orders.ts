@@ -132,7 +132,11 @@ export class St11Orders implements OrderSource<Page> {
     for (const list of st11CancelLists) {
       for (const range of ranges) {
         for (const row of await readCancels(search, range, list)) {
-          cancels.set(`${list} ${productOrderNoOf(row)}`, { list, row })
+          const open = cancels.get(`01 ${productOrderNoOf(row)}`)
+          // Some pieces may have been cancelled before. What is still to be decided counts more.
+          const isEarlier =
+            list === '02' && open && textOf(open.row.ORD_PRD_CN_SEQ) !== textOf(row.ORD_PRD_CN_SEQ)
+          if (!isEarlier) cancels.set(`${list} ${productOrderNoOf(row)}`, { list, row })
         }
       }
     }
