@@ -255,18 +255,15 @@ test('nothing is known of an account until its settings, or that it has none, we
 })
 
 test.each([
-  { failure: failures.dropped, isKnown: false },
-  { failure: failures.unavailable, isKnown: true },
-])('after $failure for minutes the settings are still known: $isKnown', async ({ failure, isKnown }) => {
-  const shop = computer('shop', { automationOwner: true })
+  { failure: failures.dropped, automationOwner: false, isKnown: false },
+  // Only this request fails.
+  { failure: failures.dropped, automationOwner: true, isKnown: true },
+  { failure: failures.unavailable, automationOwner: false, isKnown: true },
+])('an outage makes it unknown what was switched off: %j', async ({ failure, automationOwner, isKnown }) => {
+  const shop = computer('shop', { automationOwner })
   await shop.signIn()
   const heal = backend.site.fail('GET /app-settings', failure)
   await shop.sync.triggerSync()
-  expect(shop.sync.isKnown()).toBe(true)
-  for (let minute = 0; minute < 2; minute++) {
-    await shop.clock.advance(MINUTE)
-    await shop.sync.triggerSync()
-  }
   expect(shop.sync.isKnown()).toBe(isKnown)
   heal()
   await shop.sync.triggerSync()

@@ -15,7 +15,7 @@ import {
   partsOf,
   type UnsentChanges,
 } from '../../shared/account/settings-merge'
-import { MINUTE, SECOND } from '../../shared/base/time'
+import { MINUTE } from '../../shared/base/time'
 import { entryOf, readPerStore } from '../../shared/stores/per-store'
 import type { Clock } from '../base/clock'
 import { codeOf, messageOf, reportStray } from '../base/errors'
@@ -54,8 +54,6 @@ export interface SettingsSyncState extends Partial<UnsentChanges> {
 }
 
 const PERIOD_MS = MINUTE
-/** As long the backend may be out of reach before something must be read again. The lease has run out by then, too. */
-const AWAY_MS = 90 * SECOND
 
 /**
  * Keeps the shared settings in step with the account's other computers. The backend's document is the base; changes
@@ -70,7 +68,6 @@ export class SettingsSyncEngine {
   #account: string | undefined
   /** What the account has chosen was read since it signed in, and since the backend was out of reach. */
   #isKnown = false
-  #readAt = 0
   #running: Promise<void> | undefined
   #again = false
   #stopTimer: Unsubscribe = () => {}
@@ -263,7 +260,6 @@ export class SettingsSyncEngine {
   }
 
   #nowKnown() {
-    this.#readAt = this.deps.clock.now()
     if (this.#isKnown) return
     this.#isKnown = true
     this.deps.known?.()
@@ -281,7 +277,8 @@ export class SettingsSyncEngine {
   #failed(error: unknown) {
     if (error instanceof AccountLeftError) return
     const code = codeOf(error)
-    if (code === 'NETWORK' && this.deps.clock.now() - this.#readAt >= AWAY_MS) this.#isKnown = false
+    // Nobody confirms the automatic work either, so the backend is out of reach for longer.
+    if (code === 'NETWORK' && !this.deps.automationOwner()) this.#isKnown = false
     if (code === 'APP_SETTINGS_NOT_SEEDED') this.#remember({ version: 0 })
     else if (code === REFUSED) {
       report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))

@@ -130,7 +130,9 @@ export function openAutomations(
 
   life.afterCollection({
     async run() {
-      const patch = lateAutoOrderPatch(settings.getSettings(), clock.now())
+      // Where this computer's clock is slow, older orders would be bought than the seller wanted.
+      const now = Math.max(clock.now(), life.lease.snapshot().heartbeatAt)
+      const patch = lateAutoOrderPatch(settings.getSettings(), now)
       if (patch) settings.setSettings(patch)
     },
     failure: {
