@@ -153,7 +153,9 @@ test('a scan that stops early goes on later, after a restart too, with what has 
   await third.catalog.reconcile('shop')
   await third.clock.advance(DAY + 1)
   await third.catalog.reconcile('shop')
-  expect(third.scan.mock.calls.at(-1)?.[1].resume).toBeUndefined()
+  const { resume, known } = third.scan.mock.calls.at(-1)?.[1] ?? {}
+  expect(resume).toBeUndefined()
+  expect(known?.get('1')).toBe('QV_WAAAA01')
 })
 
 test('the whole list is read only for a catalog that is a week old, with all codes that are known', async () => {

@@ -219,11 +219,10 @@ export class ProductCatalog implements RegisteredProducts {
 
   async #scan(storeId: string): Promise<CatalogProgress> {
     const { clock, scan } = this.deps
-    let left = this.#loadInterrupted(storeId)
-    if (left && clock.now() - left.listedAt > PARTIAL_MAX_AGE_MS) {
-      this.#forgetInterrupted(storeId)
-      left = undefined
-    }
+    const last = this.#loadInterrupted(storeId)
+    const isOld = last !== undefined && clock.now() - last.listedAt > PARTIAL_MAX_AGE_MS
+    if (isOld) this.#forgetInterrupted(storeId)
+    const left = isOld ? undefined : last
     const edits = this.#journals.get(storeId) ?? []
     this.#journals.set(storeId, edits)
     const listedAt = left?.listedAt ?? clock.now()
@@ -233,7 +232,7 @@ export class ProductCatalog implements RegisteredProducts {
     const found = await scan(storeId, {
       // Not every scan needs them, and a large store has many.
       get known() {
-        return codesIn(catalog)
+        return codesIn(catalog, last)
       },
       ...(left && { resume: { rows: left.rows, unresolved: left.unresolved } }),
       checkpoint,
@@ -376,8 +375,10 @@ function missingIn(present: ReadonlySet<string>, ids: ReadonlySet<string>): Set<
   return missing
 }
 
-function codesIn(catalog: Catalog | undefined): Map<string, string> {
+/** Codes don't change, so those of an old scan still hold. Reading all of a large store anew would never end. */
+function codesIn(catalog: Catalog | undefined, last: Interrupted | undefined): Map<string, string> {
   const codes = new Map<string, string>()
+  for (const { id, code } of last?.rows ?? []) if (code) codes.set(id, code)
   for (const [itemKey, rows] of catalog?.items ?? []) {
     for (const { id } of rows) codes.set(id, sellerCode(itemKey))
   }
