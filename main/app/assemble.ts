@@ -99,12 +99,13 @@ export function assemble(start: Start) {
   const settings: Settings = openSettings(context, account, life, stores.list)
   const updates = openUpdates(context, life, mainWindow)
   const diagnosticsRoom = openDiagnostics(context, account, life)
-  const { catalog, registrations, prepareProducts } = shared
+  const { catalog, productNumbers, registrations, prepareProducts } = shared
   const products: Products = openProducts(context, life, {
     stores,
     orders: orders.collector,
     markets,
     catalog,
+    productNumbers,
   })
   const tasks: Tasks = openTasks(context, account, life, {
     stores,

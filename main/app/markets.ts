@@ -55,6 +55,23 @@ export function openShared(
 ) {
   const { markets, stores, orders, products, preparation } = rooms
   const productsOf = (storeId: string) => markets()[stores().list.storeMarkets(storeId)].products
+  const catalog = new ProductCatalog({
+    clock,
+    folder: file('product-catalog'),
+    scan: (storeId, context) => productsOf(storeId).scan(storeId, context),
+    productsByNumber: (storeId, channelNos) =>
+      productsByNumber(productsOf(storeId).deletion, storeId, channelNos),
+  })
+  const productNumbers = new KeptProductNumbers({
+    clock,
+    file: file('product-counts.json'),
+    listed(storeId) {
+      const isChanging =
+        productOperations.isCenterRegistering(storeId) ||
+        productOperations.centerProductOperation(storeId) === 'delete'
+      return isChanging ? undefined : catalog.count(storeId)
+    },
+  })
   const forMarkets = {
     clock,
     http,
@@ -63,16 +80,16 @@ export function openShared(
     productOperations,
     api,
     getSettings: settings.getSettings,
-    productNumbers: new KeptProductNumbers({ clock, file: file('product-counts.json') }),
-    catalog: new ProductCatalog({
-      clock,
-      folder: file('product-catalog'),
-      scan: (storeId, context) => productsOf(storeId).scan(storeId, context),
-      productsByNumber: (storeId, channelNos) =>
-        productsByNumber(productsOf(storeId).deletion, storeId, channelNos),
-    }),
+    productNumbers,
+    catalog,
     registrations: new RegistrationRecords({
-      changed: (progress) => emit('productRegistration', 'onUpdated', progress),
+      changed(progress) {
+        const { storeId, automatic, finishedAt, registered } = progress
+        if (!automatic && finishedAt !== undefined && registered > 0) {
+          productNumbers.registered(storeId, finishedAt)
+        }
+        emit('productRegistration', 'onUpdated', progress)
+      },
     }),
     getOrdersSnapshot: () => orders().collector.getOrdersSnapshot(),
     refreshStoreOrders: (storeIds) => orders().collector.refreshStoreOrders(storeIds),

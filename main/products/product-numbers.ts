@@ -13,25 +13,46 @@ interface Entry extends ProductNumbers {
   attemptedAt: number
   /** When one of the two was last read. */
   fetchedAt?: number
+  /** How many of the counted products our catalog did not list. */
+  unlisted?: number
+  /** When there were more of these than before. */
+  grownAt?: number
+}
+
+interface KeptProductNumbersDeps {
+  file: string
+  clock: Pick<Clock, 'now'>
+  /** How many products of the store our catalog lists. Undefined when it doesn't know, or while they are being changed. */
+  listed: (storeId: string) => number | undefined
 }
 
 /** Remembers how many products each store has, so that not every collection of orders counts them. */
 export class KeptProductNumbers implements ProductNumbersCache {
   readonly #entries: Map<string, Entry>
+  readonly #registeredAt = new Map<string, number>()
 
-  constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now'> }) {
+  constructor(private readonly deps: KeptProductNumbersDeps) {
     const reading = readState(deps.file, entriesIn)
     this.#entries = reading.state === 'read' ? reading.content : new Map()
   }
 
   due(storeId: string): boolean {
     const entry = this.#entries.get(storeId)
-    if (entry === undefined) return true
+    if (entry === undefined || entry.attemptedAt < (this.#registeredAt.get(storeId) ?? 0)) return true
     const age = this.deps.clock.now() - entry.attemptedAt
     const isEmpty = !entry.productCounts && !entry.productStatuses
     // In the future, when the clock was set back.
     return age < 0 || age >= (isEmpty ? EMPTY_RETRY_MS : INTERVAL_MS)
   }
+
+  /** A person has registered products, and will look at the numbers. */
+  registered(storeId: string, at: number) {
+    this.#registeredAt.set(storeId, at)
+  }
+
+  /** When the numbers last showed products that were not registered here. */
+  readonly registeredElsewhereAt = (storeId: string): number | undefined =>
+    this.#entries.get(storeId)?.grownAt
 
   carry(storeId: string, read?: ProductNumbers): ReturnType<ProductNumbersCache['carry']> {
     if (read) this.#record(storeId, read)
@@ -45,8 +66,12 @@ export class KeptProductNumbers implements ProductNumbersCache {
 
   #record(storeId: string, { productCounts, productStatuses }: ProductNumbers) {
     const now = this.deps.clock.now()
+    const before = this.#entries.get(storeId)
+    const unlisted = this.#unlisted(storeId, productStatuses) ?? before?.unlisted
     this.#entries.set(storeId, {
-      ...this.#entries.get(storeId),
+      ...before,
+      ...(unlisted !== undefined && { unlisted }),
+      ...(Number(unlisted) > Number(before?.unlisted) && { grownAt: now }),
       attemptedAt: now,
       ...(productCounts && { productCounts }),
       ...(productStatuses && { productStatuses }),
@@ -57,6 +82,13 @@ export class KeptProductNumbers implements ProductNumbersCache {
     } catch {
       // They are only counted once more after the next start.
     }
+  }
+
+  #unlisted(storeId: string, statuses: ProductStatusCounts | undefined): number | undefined {
+    const listed = this.deps.listed(storeId)
+    if (statuses === undefined || listed === undefined) return undefined
+    // Taking a product off sale for good removes it from the catalog, but not always from the marketplace.
+    return statuses.total - (statuses.suspension ?? 0) - listed
   }
 }
 
@@ -76,5 +108,5 @@ const areCounts = (value: unknown): value is ProductCounts & ProductStatusCounts
 const isEntry = (value: unknown): value is Entry =>
   isRecord(value) &&
   isNumber(value.attemptedAt) &&
-  [value.fetchedAt].every((at) => at === undefined || isNumber(at)) &&
+  [value.fetchedAt, value.unlisted, value.grownAt].every((at) => at === undefined || isNumber(at)) &&
   [value.productCounts, value.productStatuses].every((counts) => counts === undefined || areCounts(counts))

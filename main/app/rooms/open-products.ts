@@ -9,6 +9,7 @@ import { PopularProducts } from '../../products/deletion/popular-products'
 import { ProductDeletion } from '../../products/deletion/product-deletion'
 import { SalesHistory } from '../../products/deletion/sales-history'
 import { deletionActions } from '../../products/product-actions'
+import type { KeptProductNumbers } from '../../products/product-numbers'
 import type { AppContext } from '../app-context'
 import { logRecurring } from '../life/recurring-work'
 import { each, type Markets } from '../markets'
@@ -23,13 +24,14 @@ interface ProductsOptions {
   orders: OrderCollector
   markets: Markets
   catalog: ProductCatalog
+  productNumbers: Pick<KeptProductNumbers, 'registeredElsewhereAt'>
 }
 
 /** The products of the seller's stores: which there are, and which go. */
 export function openProducts(
   { clock, file, productOperations, emit }: AppContext,
   life: Life,
-  { stores: { list, marketplaces }, orders, markets, catalog }: ProductsOptions,
+  { stores: { list, marketplaces }, orders, markets, catalog, productNumbers }: ProductsOptions,
 ) {
   const deletion = new ProductDeletion({
     clock,
@@ -63,6 +65,7 @@ export function openProducts(
       const { state } = await marketplaces[list.storeMarkets(storeId)].checkStatus(storeId)
       return state === 'logged-in'
     },
+    registeredElsewhereAt: productNumbers.registeredElsewhereAt,
   })
   life.add({ automatic: upkeep.automatic })
   life.recurring({

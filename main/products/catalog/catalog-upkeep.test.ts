@@ -21,7 +21,8 @@ function setup(ages: Record<string, number | undefined>, now = NOON) {
   )
   const build = vi.fn(async () => change)
   const reconcile = vi.fn(async () => change)
-  const state = { owner: true, busy: new Set<string>(), loggedOut: new Set<string>() }
+  const elsewhere = new Map<string, number>()
+  const state = { owner: true, elsewhere, busy: new Set<string>(), loggedOut: new Set<string>() }
   const upkeep = new CatalogUpkeep({
     clock,
     catalog: {
@@ -40,6 +41,7 @@ function setup(ages: Record<string, number | undefined>, now = NOON) {
     automationOwner: () => state.owner,
     busy: (storeId) => state.busy.has(storeId),
     isLoggedIn: async (storeId) => !state.loggedOut.has(storeId),
+    registeredElsewhereAt: (storeId) => elsewhere.get(storeId),
   })
   const codes = () => log.map(({ code, storeId }) => `${code} ${storeId}`)
   return { upkeep, clock, state, build, reconcile, log, codes }
@@ -73,6 +75,14 @@ test('what another computer may have registered is looked for soon after it had 
   await clock.advance(HOUR)
   await upkeep.tick()
   expect(readStores(reconcile)).toContain('toss')
+})
+
+test('what was seen to be registered elsewhere is looked for soon', async () => {
+  const { upkeep, reconcile, state, clock } = setup({ old: 4, young: 2, since: 4 })
+  for (const storeId of ['old', 'young']) state.elsewhere.set(storeId, clock.now())
+  state.elsewhere.set('since', clock.now() - 5 * HOUR)
+  await upkeep.tick()
+  expect(readStores(reconcile)).toEqual(['old'])
 })
 
 test('missing catalogs are all built, but only one store of each marketplace is checked', async () => {

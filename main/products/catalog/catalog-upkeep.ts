@@ -11,8 +11,8 @@ import { type CatalogChange, type ProductCatalog, RECONCILE_OVERDUE_MS } from '.
 /** Shorter than a day, so that a check late last night does not put off the next one to the day after. */
 const RECONCILE_INTERVAL_MS = 18 * HOUR
 const RECONCILE_RETRY_MS = 6 * HOUR
-/** For what another computer may have registered meanwhile. Whoever changes places often need not read it all each time. */
-const RECONCILE_TAKEN_OVER_MS = 3 * HOUR
+/** For what another computer has registered. Whoever changes places often need not read it all each time. */
+const RECONCILE_ELSEWHERE_MS = 3 * HOUR
 
 interface CatalogUpkeepDeps {
   clock: Pick<Clock, 'now'>
@@ -23,6 +23,8 @@ interface CatalogUpkeepDeps {
   /** Somebody works on the store's products, or logs it in. */
   busy: (storeId: string) => boolean
   isLoggedIn: (storeId: string) => Promise<boolean>
+  /** When the marketplace was last seen to have products that were not registered here. */
+  registeredElsewhereAt: (storeId: string) => number | undefined
 }
 
 /** In the early morning nobody needs the marketplaces. Counts by this computer's own clock. */
@@ -119,7 +121,8 @@ export class CatalogUpkeep {
     const age = this.deps.clock.now() - reconciledAt
     const usual = night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS
     // A product that it doesn't list stays on sale when the supplier has no more of it.
-    const life = reconciledAt < this.#takenOverAt ? RECONCILE_TAKEN_OVER_MS : usual
+    const elsewhereAt = Math.max(this.#takenOverAt, this.deps.registeredElsewhereAt(storeId) ?? 0)
+    const life = reconciledAt < elsewhereAt ? RECONCILE_ELSEWHERE_MS : usual
     // In the future, when the clock was set back.
     return age < 0 || age >= life
   }
