@@ -12,7 +12,7 @@ import { lastMissing } from './older-tasks'
 import { ITEM, notice, openTasks, price, START } from './testing'
 
 /** The store was registering for an hour when the product came there. */
-function openStore(change: Partial<PreparedProduct>) {
+function openStore(change: Partial<PreparedProduct>, sentAt?: number) {
   const tasks = openTasks({ stores: { a: 'naver', b: 'naver' }, products: [{ storeId: 'a' }] })
   const { clock, book, registry } = tasks
   const pool = [
@@ -31,7 +31,7 @@ function openStore(change: Partial<PreparedProduct>) {
       lastMissing: (storeId, itemKey) => lastMissing(storeId, book.about(itemKey)),
       take: (notices) => registry.take(notices),
     })
-  open().add({ storeId: 'a', itemKey: ITEM })
+  open().add({ storeId: 'a', itemKey: ITEM, sentAt })
   const check = async () => {
     // After a restart.
     await open().check()
@@ -50,6 +50,12 @@ test.each<[what: string, change: Partial<PreparedProduct>, done: string[]]>([
   const { check } = openStore(change)
   expect(await check()).toEqual(done)
   expect(await check()).toEqual([])
+})
+
+test('what an earlier run has sent may have changed before this one began', async () => {
+  const change = { price: 700, updatedAt: START - 70 * HOUR }
+  expect(await openStore(change).check()).toEqual([])
+  expect(await openStore(change, START - 72 * HOUR).check()).toEqual(['sync a 1 700'])
 })
 
 test('the supplier is asked where the pool cannot tell, and again after it was down', async () => {

@@ -56,9 +56,15 @@ export class NewProducts {
     })
   }
 
-  readonly add = ({ storeId, itemKey }: Omit<NewProduct, 'since'>) => {
+  /** `sentAt`: when the marketplace was sent it, if that is known. */
+  readonly add = ({ storeId, itemKey, sentAt }: Omit<NewProduct, 'since'> & { sentAt?: number }) => {
     const { clock, registeringSince } = this.deps
-    this.#products.push({ storeId, itemKey, since: registeringSince(storeId) ?? clock.now() - LONGEST })
+    const now = clock.now()
+    const started = registeringSince(storeId)
+    const isOfThisRun = started !== undefined && (sentAt ?? now) >= started
+    // An earlier run has taken less than a day.
+    const since = isOfThisRun ? started : (sentAt ?? now - LONGEST + DAY) - DAY
+    this.#products.push({ storeId, itemKey, since })
     this.#kept.trySave()
   }
 

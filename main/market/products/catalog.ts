@@ -55,8 +55,8 @@ export interface RegisteredProducts {
   count: (storeId: string) => number | undefined
   productIds: (storeId: string) => ReadonlySet<string> | undefined
   itemKeys: (storeId: string) => string[] | undefined
-  /** The marketplace has accepted a new product. */
-  add: (storeId: string, itemKey: string, row: CatalogRow) => void
+  /** The marketplace has accepted a new product. `sentAt`: where that was before the present registration. */
+  add: (storeId: string, itemKey: string, row: CatalogRow, sentAt?: number) => void
   /** These products were deleted. Any of their numbers will do. */
   removeIds: (storeId: string, ids: readonly string[]) => void
   /** The marketplace was asked and has no product under this code. Not after a search that failed. */

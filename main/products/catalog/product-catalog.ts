@@ -73,7 +73,7 @@ export class ProductCatalog implements RegisteredProducts {
   readonly #unsaved = new Set<string>()
   readonly #writes = new Map<string, Promise<void>>()
 
-  readonly #added = new Emitter<{ storeId: string; itemKey: string }>()
+  readonly #added = new Emitter<{ storeId: string; itemKey: string; sentAt?: number }>()
   /** A marketplace has accepted a new product, or had got one from another computer. */
   readonly onAdded = this.#added.on
 
@@ -107,9 +107,9 @@ export class ProductCatalog implements RegisteredProducts {
     return age >= 0 && age < RECONCILE_OVERDUE_MS && this.lookup(storeId, itemKey) === 'absent'
   }
 
-  readonly add = (storeId: string, itemKey: string, row: CatalogRow) => {
+  readonly add = (storeId: string, itemKey: string, row: CatalogRow, sentAt?: number) => {
     this.#edit(storeId, { kind: 'add', itemKey, row })
-    this.#added.emit({ storeId, itemKey })
+    this.#added.emit({ storeId, itemKey, sentAt })
   }
 
   readonly removeIds = (storeId: string, ids: readonly string[]) => {

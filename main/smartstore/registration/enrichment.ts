@@ -172,9 +172,14 @@ export class ProductEnrichments {
     for (const { product, listed } of confirmed) this.#catalogue(storeId, product.productId, listed)
   }
 
-  #catalogue(storeId: string, productId: string, { id, channelNos, name }: DeleteProductRow) {
+  #catalogue(
+    storeId: string,
+    productId: string,
+    { id, channelNos, name }: DeleteProductRow,
+    sentAt?: number,
+  ) {
     try {
-      this.deps.catalog.add(storeId, productId, { id: channelNos[0] ?? id, channelNos, name })
+      this.deps.catalog.add(storeId, productId, { id: channelNos[0] ?? id, channelNos, name }, sentAt)
     } catch (error) {
       const message = `등록한 상품을 상품 목록에 더하지 못했습니다: ${messageOf(error)}`
       warn(storeId, 'CATALOG_ADD_FAILED', message, error)
@@ -203,7 +208,7 @@ export class ProductEnrichments {
     })
     const all = withNew(queue.read(storeId), found)
     queue.save(storeId, all)
-    for (const { productId, listed } of found) this.#catalogue(storeId, productId, listed)
+    for (const { productId, listed, sentAt } of found) this.#catalogue(storeId, productId, listed, sentAt)
     const done = new Set(found.map(({ productId }) => productId))
     const isOpen = ({ productId, sentAt }: SentProduct) =>
       !done.has(productId) && clock.now() - sentAt < SENT_LIFE_MS

@@ -49,6 +49,13 @@ interface CompletionsDeps {
   catalog: Pick<RegisteredProducts, 'add' | 'removeIds'>
 }
 
+interface RegisteredProduct
+  extends Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'>,
+    Partial<Pick<SentProduct, 'sentAt'>> {
+  /** It was counted before. */
+  isKnown?: boolean
+}
+
 type Page = Pick<St11Page, 'call' | 'assertOwnSeller'>
 
 /**
@@ -116,11 +123,7 @@ export class Completions {
   }
 
   /** Records what stands on the store. First of all what it still lacks: that must not be lost. */
-  addRegistered(
-    storeId: string,
-    products: readonly (Pick<St11BulkFixItem, 'prdNo' | 'productId' | 'fix'> & { isKnown?: boolean })[],
-    result?: RegistrationResult,
-  ) {
+  addRegistered(storeId: string, products: readonly RegisteredProduct[], result?: RegistrationResult) {
     const { clock, queue, counts, catalog } = this.deps
     const queuedAt = clock.now()
     const items = queue.read(storeId)
@@ -142,10 +145,10 @@ export class Completions {
       const done = new Set(added.map(({ productId }) => productId))
       result.failed = result.failed.filter(({ productId }) => !done.has(productId))
     }
-    for (const { prdNo, productId, fix } of added) {
+    for (const { prdNo, productId, fix, sentAt } of added) {
       const { productName } = fix
       result?.registered.push({ productId, productName, originProductNo: prdNo, channelProductNo: prdNo })
-      catalog.add(storeId, productId, catalogRow(prdNo, fix))
+      catalog.add(storeId, productId, catalogRow(prdNo, fix), sentAt)
     }
   }
 
@@ -251,7 +254,7 @@ export class Completions {
       const { prdNo, productId, fix, queuedAt = 0 } = item
       // Has it compared with the supplier like a new one: notices of that time may be lost.
       if (isWritten && this.deps.clock.now() - queuedAt > FRESH_MS) {
-        this.deps.catalog.add(storeId, productId, catalogRow(prdNo, fix))
+        this.deps.catalog.add(storeId, productId, catalogRow(prdNo, fix), queuedAt)
       }
       return undefined
     } catch (error) {

@@ -104,7 +104,8 @@ export class PendingProducts {
       tracked.follow(storeId, { ...(pending ?? found), tossProductId })
     }
     tracked.removePending(storeId, productId)
-    catalog.add(storeId, productId, { id: tossProductId, channelNos: [tossProductId], name })
+    const listed = { id: tossProductId, channelNos: [tossProductId], name }
+    catalog.add(storeId, productId, listed, pending?.registeredAt)
     if (pending !== undefined) this.#confirmed.emit({ storeId, productId, tossProductId })
     return true
   }
