@@ -77,18 +77,22 @@ test('what is registered and deleted during a scan stays so', async () => {
 })
 
 test('a check adds and removes products, but keeps those that the marketplace cannot prove gone', async () => {
-  const { catalog, lists, leaves } = setup()
+  const { catalog, lists, leaves, restarted } = setup()
   lists(scanned('1'), scanned('2'))
   await catalog.reconcile('shop')
   catalog.add('shop', 'WAAAA01', row('1', '이름'))
   const added = vi.fn()
   catalog.onAdded(added)
+  // If the application ends in this moment, the next check must find them new again.
+  let isSaved = false
+  catalog.onAdded(({ itemKey }) => (isSaved ||= Array.isArray(restarted().catalog.lookup('shop', itemKey))))
   leaves({ rows: [scanned('1'), scanned('3')], unresolved: [], additive: true })
   expect(await catalog.reconcile('shop')).toEqual({ added: 1, removed: 0, kept: 1, total: 3 })
   lists(scanned('1'), scanned('3'))
   expect(await catalog.reconcile('shop')).toEqual({ added: 0, removed: 1, total: 2 })
   // Another computer has registered it, so nobody has compared it with the supplier.
   expect(added.mock.calls).toEqual([[{ storeId: 'shop', itemKey: 'WAAAA03' }]])
+  expect(isSaved).toBe(false)
   expect(catalog.lookup('shop', 'WAAAA01')).toEqual([row('1', '이름')])
 })
 

@@ -123,19 +123,11 @@ export class ProductCatalog implements RegisteredProducts {
     this.#read(storeId, (found) => this.#replace(storeId, found))
 
   /** Compares the catalog with the marketplace: adds what is new there, and removes what is gone. */
-  readonly reconcile = async (storeId: string): Promise<CatalogChange> => {
-    const itemKeys = new Set<string>()
-    const change = await this.#read(storeId, (found) => {
+  readonly reconcile = (storeId: string): Promise<CatalogChange> =>
+    this.#read(storeId, (found, itemKeys) => {
       const catalog = this.#load(storeId)
       return catalog ? this.#compare(catalog, found, itemKeys) : this.#replace(storeId, found)
     })
-    for (const itemKey of itemKeys) {
-      this.#added.emit({ storeId, itemKey })
-      // oxlint-disable-next-line no-await-in-loop -- each is written down
-      await this.#pause()
-    }
-    return change
-  }
 
   #replace(storeId: string, { items, ids }: Found): CatalogChange {
     const before = this.productIds(storeId) ?? new Set<string>()
@@ -168,8 +160,14 @@ export class ProductCatalog implements RegisteredProducts {
     return { added: added.size, removed: gone.size, total: ids.size }
   }
 
-  /** `take` gets the result in the same moment in which the changes made meanwhile have been done on it. */
-  async #read(storeId: string, take: (found: Found) => CatalogChange): Promise<CatalogChange> {
+  /**
+   * `take` gets the result in the same moment in which the changes made meanwhile have been done on it. It adds the codes
+   * of products that have come from elsewhere to `itemKeys`.
+   */
+  async #read(
+    storeId: string,
+    take: (found: Found, itemKeys: Set<string>) => CatalogChange,
+  ): Promise<CatalogChange> {
     if (this.#reading.has(storeId)) throw new Error('이 스토어의 상품 목록을 이미 읽고 있습니다')
     this.#reading.add(storeId)
     try {
@@ -193,8 +191,15 @@ export class ProductCatalog implements RegisteredProducts {
       const edits = this.#journals.get(storeId) ?? []
       for (const edit of edits) applyEdit(items, edit)
       if (edits.length > 0) ids = idsIn(items)
-      const change = take({ items, ids, additive })
+      const itemKeys = new Set<string>()
+      const change = take({ items, ids, additive }, itemKeys)
       this.#forgetInterrupted(storeId)
+      // Before the catalog is saved: if the application ends now, the next check finds them again.
+      for (const itemKey of itemKeys) {
+        this.#added.emit({ storeId, itemKey })
+        // oxlint-disable-next-line no-await-in-loop -- each is written down
+        await this.#pause()
+      }
       await this.#save(storeId)
       return change
     } finally {
