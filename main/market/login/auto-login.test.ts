@@ -66,6 +66,14 @@ test('a click that found nothing leaves the page free, and without a form in tim
   expect(told()).toEqual(['AUTO_LOGIN_START', 'AUTO_LOGIN_NO_FORM'])
 })
 
+test('a page that stops in the middle of the click, with a message, may have sent the form', async () => {
+  const { clock, login, run, click, calls } = begin()
+  click.mockReturnValueOnce(new Promise(() => {}))
+  void run.submit(login.page, click)
+  await clock.advance(15_000)
+  expect([run.hidden, run.isUnsent, run.awaitingPerson, calls]).toEqual([false, false, true, ['shown']])
+})
+
 test('a step to the next page gives that page the whole time, and its own click', async () => {
   const { clock, login, popup, run, click } = begin()
   await clock.advance(14_000)

@@ -24,6 +24,8 @@ const AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS = 20 * SECOND
 /** The page needs a moment to take what was filled in. */
 const AUTO_LOGIN_SUBMIT_DELAY_MS = 400
 
+const NOT_FINISHED = '로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.'
+
 /**
  * One login without a person, in a hidden window. It clicks once on each page. When a person is needed it shows the
  * window for good and never clicks again. Without a form it gives up, and may be tried again later.
@@ -38,6 +40,8 @@ export class AutoLoginRun {
   /** The ids of pages on which it has clicked. */
   readonly #clicked = new Set<number>()
   readonly #clicking = new Set<number>()
+  /** The click that sends the form has begun, and its page has not answered yet. */
+  #sending = false
 
   constructor(private readonly options: AutoLoginRunOptions) {
     this.#log('AUTO_LOGIN_START', '자동 로그인을 시작합니다.')
@@ -68,6 +72,12 @@ export class AutoLoginRun {
     if (!this.#waitsForForm() || (this.#timer !== undefined && !reset)) return
     this.#after(AUTO_LOGIN_FORM_TIMEOUT_MS, () => {
       if (!this.#waitsForForm()) return
+      if (this.#sending) {
+        // The page may show a message about what was sent, such as that the password is wrong.
+        this.#phase = 'submitted'
+        this.reveal(NOT_FINISHED)
+        return
+      }
       this.#log('AUTO_LOGIN_NO_FORM', '로그인 폼을 찾지 못했습니다. 잠시 후 다시 시도합니다.')
       this.options.gaveUp()
     })
@@ -78,13 +88,15 @@ export class AutoLoginRun {
     const { clock } = this.options
     const clicked = await this.#clickOnce(page, async () => {
       await clock.sleep(AUTO_LOGIN_SUBMIT_DELAY_MS, this.#handedOver.signal)
-      return this.#waitsForForm() && !page.isDestroyed() && click()
+      if (!this.#waitsForForm() || page.isDestroyed()) return false
+      this.#sending = true
+      return click().finally(() => {
+        this.#sending = false
+      })
     })
     if (!clicked || !this.#waitsForForm()) return
     this.#phase = 'submitted'
-    this.#after(AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS, () =>
-      this.reveal('로그인 제출 후 20초 내에 완료되지 않아 창을 표시합니다.'),
-    )
+    this.#after(AUTO_LOGIN_POST_SUBMIT_TIMEOUT_MS, () => this.reveal(NOT_FINISHED))
   }
 
   /** Clicks a button that leads to the page with the form. Returns whether it did. */

@@ -440,6 +440,26 @@ test('a login that waits for a person keeps no other waiting, and counts when th
   expect(recollected).toEqual(['c'])
 })
 
+test('what a person has logged in is renewed by itself again, however lately that had failed', async () => {
+  const { clock, collected, ready, opened, logins, noticed, end } = begin()
+  ready.add('c')
+  for (const _ of [1, 2]) {
+    collected.c = 'logged-out'
+    const ticked = logins.check('tick')
+    // oxlint-disable-next-line no-await-in-loop -- one login after another
+    await clock.advance(0)
+    // oxlint-disable-next-line no-await-in-loop
+    await end('logged-out')
+    // oxlint-disable-next-line no-await-in-loop
+    await ticked
+    logins.releaseAuto(['c'])
+    // oxlint-disable-next-line no-await-in-loop
+    await clock.advance(5 * MINUTE)
+  }
+  expect(opened).toEqual(['c', 'c'])
+  expect(noticed()).toHaveLength(2)
+})
+
 test('a corrected password is tried once, and a sign-out ends everything', async () => {
   const { clock, collected, ready, opened, market, logins, recollected, end } = begin()
   Object.assign(collected, { c: 'logged-out', d: 'logged-out' })

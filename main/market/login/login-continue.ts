@@ -216,6 +216,7 @@ export class LoginContinue {
   releaseAuto(storeIds: readonly string[]) {
     this.deps.holds.delete(storeIds)
     this.#learned(storeIds)
+    for (const target of this.#targetsOf(storeIds)) this.#revived(target)
   }
 
   isAutoHeld(storeId: string): boolean {
@@ -224,9 +225,13 @@ export class LoginContinue {
 
   /** Call it when the saved password of these stores was corrected. It is tried once more. */
   passwordChanged(storeIds: readonly string[]) {
-    for (const target of groupLoginTargets(this.#rows)) {
-      if (target.storeIds.some((storeId) => storeIds.includes(storeId))) this.#episodes.startAnew(target.key)
-    }
+    for (const { key } of this.#targetsOf(storeIds)) this.#episodes.startAnew(key)
+  }
+
+  #targetsOf(storeIds: readonly string[]): LoginTarget[] {
+    return groupLoginTargets(this.#rows).filter((target) =>
+      target.storeIds.some((storeId) => storeIds.includes(storeId)),
+    )
   }
 
   /**
