@@ -12,11 +12,16 @@ test('the stores of an account that was logged in to add one are collected, thos
       channel,
     ],
   }
+  const [merchants, seller] = [account.channels, account.channels[0]]
   const accountLoggedIn = vi.fn()
   const nothing: any = {}
-  const { smartstore } = marketHandlers({
-    list: nothing,
-    marketplaces: nothing,
+  const { smartstore, toss, st11 } = marketHandlers({
+    list: { ...nothing, listStoresWithAccounts: async () => [] },
+    marketplaces: {
+      ...nothing,
+      toss: { loginNewAccount: async () => ({ merchants }) },
+      st11: { loginNewAccount: async () => ({ seller }) },
+    },
     credentialSlots: nothing,
     smartstore: { ...nothing, loginNewAccount: async () => account, loginAccount: async () => account },
     logins: { ...nothing, accountLoggedIn },
@@ -24,9 +29,13 @@ test('the stores of an account that was logged in to add one are collected, thos
   })
   expect(await smartstore.loginNewAccount()).toBe(account)
   expect(await smartstore.loginAccount('a')).toBe(account)
+  await toss.loginNewAccount()
+  await st11.loginNewAccount()
   expect(accountLoggedIn.mock.calls).toEqual([
     ['naver', ['ours']],
     ['naver', ['ours']],
+    ['toss', ['ours']],
+    ['st11', ['ours']],
   ])
 })
 

@@ -1,5 +1,6 @@
 import type { Handlers } from '../../shared/bridge-contract'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import type { RegisteredStore } from '../../shared/market/registered-store'
 import type { NaverAccountLogin, NaverAccountView } from '../../shared/smartstore/accounts'
 import type { SavedLogins } from '../market/login/credential-slots'
 import type { SmartstoreSession } from '../smartstore/session'
@@ -35,23 +36,22 @@ export function marketHandlers({
     await listed(storeId)
     return credentialSlots[list.storeMarkets(storeId)]
   }
-  const afterListing =
-    <Answer>(login: () => Promise<Answer>) =>
-    async () => {
-      // The login compares the new account with the seller's stores, so that list must be fresh.
-      await list.listStoresWithAccounts()
-      return login()
-    }
   /** An account that was logged in to add a store may also serve stores that were added before. */
-  const withItsStores = async (login: Promise<NaverAccountLogin>) => {
+  const withItsStores = async <Account>(
+    market: MarketplaceType,
+    login: Promise<Account>,
+    storesOf: (account: Account) => readonly RegisteredStore[],
+  ) => {
     const account = await login
-    const ours = account.channels.filter(({ registeredManagedBy }) => registeredManagedBy === 'app')
+    const ours = storesOf(account).filter(({ registeredManagedBy }) => registeredManagedBy === 'app')
     logins.accountLoggedIn(
-      'naver',
+      market,
       ours.flatMap(({ registeredStoreId = [] }) => registeredStoreId),
     )
     return account
   }
+  const withItsChannels = (login: Promise<NaverAccountLogin>) =>
+    withItsStores('naver', login, ({ channels }) => channels)
   return {
     smartstore: {
       async listAccountChannels() {
@@ -62,8 +62,8 @@ export function marketHandlers({
         })
         return smartstore.listAccountChannels(accountsChecked)
       },
-      loginNewAccount: () => withItsStores(smartstore.loginNewAccount()),
-      loginAccount: (slotKey) => withItsStores(smartstore.loginAccount(slotKey)),
+      loginNewAccount: () => withItsChannels(smartstore.loginNewAccount()),
+      loginAccount: (slotKey) => withItsChannels(smartstore.loginAccount(slotKey)),
       status: (storeId, { manual } = {}) =>
         marketplaceOf(storeId).checkStatus(storeId, { manual: manual === true }),
       async login(storeId, title) {
@@ -82,7 +82,18 @@ export function marketHandlers({
         ;(await credentialSlot(storeId)).clear(storeId)
       },
     },
-    toss: { loginNewAccount: afterListing(() => marketplaces.toss.loginNewAccount()) },
-    st11: { loginNewAccount: afterListing(() => marketplaces.st11.loginNewAccount()) },
+    toss: {
+      async loginNewAccount() {
+        // The login compares the new account with the seller's stores, so that list must be fresh.
+        await list.listStoresWithAccounts()
+        return withItsStores('toss', marketplaces.toss.loginNewAccount(), ({ merchants }) => merchants)
+      },
+    },
+    st11: {
+      async loginNewAccount() {
+        await list.listStoresWithAccounts()
+        return withItsStores('st11', marketplaces.st11.loginNewAccount(), ({ seller }) => [seller])
+      },
+    },
   }
 }

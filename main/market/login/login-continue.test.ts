@@ -383,11 +383,15 @@ test('a sign-out also ends what was still being asked', async () => {
 })
 
 test('nobody logs in again a store that the seller logged out, until a person has', async () => {
-  const { clock, collected, ready, opened, logins, end } = begin()
+  const { clock, collected, ready, opened, logins, noticed, messages, end } = begin()
   ready.add('a')
-  collected.a = 'logged-out'
-  logins.holdAuto(['b'])
+  Object.assign(collected, { a: 'logged-out', c: 'logged-out' })
+  logins.holdAuto(['b', 'c'])
   await logins.check('tick')
+  await clock.advance(HOUR)
+  await logins.check('tick')
+  // Only the account with a store that was not logged out can be news.
+  expect([noticed(), messages.map(({ storeId }) => storeId)]).toEqual([['login-required:naver:1:0'], ['a']])
   await logins.recover('naver', ['a'])
   expect(opened).toEqual([])
   logins.releaseAuto(['b'])

@@ -110,7 +110,10 @@ export class LoginContinue {
     const rows = await stores()
     if (term !== this.#term) return
     this.#rows = rows
-    const targets = groupLoginTargets(this.#rows)
+    // The seller knows of accounts that they have logged out.
+    const targets = groupLoginTargets(rows).filter(
+      ({ storeIds }) => !storeIds.every((storeId) => this.isAutoHeld(storeId)),
+    )
     const now = clock.now()
     const orders = lightStatus()
     this.#ownerclan = extractOwnerclanErrors(orders, autoOrderStores())
