@@ -112,6 +112,13 @@ test.each([
     told: ['주소록 POST 후 새 항목 0개 (종류: 없음), 응답 키: saved', expect.stringContaining('추가 실패')],
   },
   {
+    // Whoever reads that it has failed adds it once more.
+    alias: '반쯤 된 곳',
+    fails: () => setup.center.fail(LIST, { status: 500, skip: 1 }),
+    message: '이미 추가됐는지 확인하세요',
+    told: [expect.stringContaining('새 항목 0개'), expect.stringContaining('추가 실패')],
+  },
+  {
     fails: () =>
       setup.center.fail(LIST, {
         change: ({ content }) => {
@@ -122,13 +129,16 @@ test.each([
     message: "종류가 'GENERAL'로 저장돼",
     told: [expect.stringContaining('새 항목 1개 (종류: GENERAL)'), expect.stringContaining('추가 실패')],
   },
-])('an address that is not there for certain is not chosen: $message', async ({ fails, message, told }) => {
-  fails()
-  const creation = addresses.createNaverAddressBook(living.storeId, { ...form, alias: '엉뚱한 곳' })
-  await expect(creation).rejects.toThrow(message)
-  expect(logged()).toEqual(told)
-  expect(settings.naverAddresses).toEqual({ other: { returnAddressId: 1 } })
-})
+])(
+  'an address that is not there for certain is not chosen: $message',
+  async ({ fails, alias = '엉뚱한 곳', message, told }) => {
+    fails()
+    const creation = addresses.createNaverAddressBook(living.storeId, { ...form, alias })
+    await expect(creation).rejects.toThrow(message)
+    expect(logged()).toEqual(told)
+    expect(settings.naverAddresses).toEqual({ other: { returnAddressId: 1 } })
+  },
+)
 
 test('a long book is read to its end, and each address counts once', async () => {
   const asked: string[] = []

@@ -111,8 +111,8 @@ export class NaverAddresses {
     for (const wait of LOOKS_MS) {
       // oxlint-disable-next-line no-await-in-loop -- one look after another
       if (wait > 0) await this.deps.clock.sleep(wait)
-      // oxlint-disable-next-line no-await-in-loop
-      const listed = await listNaverAddressRaw(request, accountNo)
+      // oxlint-disable-next-line no-await-in-loop -- a look that fails must not read as if nothing had been added
+      const listed = await listNaverAddressRaw(request, accountNo).catch(() => [])
       added = listed.filter(({ id }) => !known.has(id) || id === told)
       if (added.length > 0) break
     }
