@@ -22,11 +22,13 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 const programs = new DesktopPrograms()
 const written: unknown[] = []
+let pace = async () => {}
 const source = someSource({
   productStores: async () => [{ storeId: 'n1', title: '달토끼상점', marketplace: 'naver' }],
   ocProducts: async () => [],
   async soldOut(_store, productCode) {
     written.push(productCode)
+    await pace()
     return { productCode, state: 'applied', zeroed: 1, unmatched: [] }
   },
 })
@@ -35,11 +37,13 @@ function someChat() {
   const clock = fakeClock()
   const events: AgentEvent[] = []
   const asked: AgentConfirmRequest[] = []
+  const withdrawn: string[] = []
   const window = { isOpen: true }
   const confirmations = new WriteConfirmations({
     clock,
     hasWindow: () => window.isOpen,
     ask: (request) => void asked.push(request),
+    withdraw: (requestId) => void withdrawn.push(requestId),
   })
   const server = new KovelaMcpHttpServer({
     source,
@@ -69,11 +73,12 @@ function someChat() {
     await until(() => own().some(({ kind }) => kind === 'done' || kind === 'error'))
     return own().map(({ turnId: _turnId, agentId: _agentId, ...news }) => news)
   }
-  return { chat, ask, events, asked, clock, confirmations, server, chatServer, openSetup, window }
+  return { chat, ask, events, asked, withdrawn, clock, confirmations, server, chatServer, openSetup, window }
 }
 
 let room: ReturnType<typeof someChat>
 beforeEach(() => {
+  pace = async () => {}
   vi.stubEnv('SHELL', agents.shell)
   agents.change('claude', {})
   agents.change('codex', {})
@@ -157,6 +162,34 @@ test.skipIf(process.platform === 'win32')('only a yes of the seller reaches the 
   expect(textOf(await ask('claude', question))).toContain('취소했습니다')
   expect([written, asked]).toEqual([[], []])
 })
+
+test.skipIf(process.platform === 'win32').each<AgentId>(['claude', 'codex'])(
+  'after a stop of %s nothing more is changed, whatever was approved',
+  async (agent) => {
+    const { chat, ask, asked, withdrawn, confirmations } = room
+    const items = ['W000001', 'W000002', 'W000003'].map((productCode) => ({ productCode }))
+    const answer = ask(agent, `set_soldout ${JSON.stringify({ store: 'n1', items })}`)
+    await until(() => asked.length > 0)
+    let goOn = () => {}
+    const first = new Promise<void>((resolve) => (goOn = resolve))
+    pace = () => first
+    confirmations.reply(asked[0]?.requestId ?? '', true)
+    await until(() => written.length > 0)
+    chat.handlers.cancel(agent)
+    expect((await answer).at(-1)).toEqual({ kind: 'error', message: '중지했습니다.' })
+    goOn()
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(written.splice(0)).toEqual(['W000001'])
+
+    const unanswered = ask(agent, `set_soldout ${JSON.stringify({ store: 'n1', items })}`)
+    await until(() => asked.length > 1)
+    chat.handlers.cancel(agent)
+    await unanswered
+    await until(() => withdrawn.length > 0)
+    expect(withdrawn).toEqual([asked[1]?.requestId])
+    expect(written).toEqual([])
+  },
+)
 
 test.skipIf(process.platform === 'win32').each<[AgentId, string, string]>([
   ['claude', 'fail 한도를 넘었습니다', '한도를 넘었습니다'],

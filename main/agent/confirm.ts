@@ -11,6 +11,8 @@ interface ConfirmDeps {
   /** Somebody could see the question. */
   hasWindow: () => boolean
   ask: (request: AgentConfirmRequest) => void
+  /** Told of a question that ended without the seller's answer: a later one would change nothing. */
+  withdraw: (requestId: string) => void
 }
 
 /** Has the seller approve what an agent wants to change. Whatever is not a clear yes is a no. */
@@ -19,14 +21,18 @@ export class WriteConfirmations {
 
   constructor(private readonly deps: ConfirmDeps) {}
 
-  readonly confirmWrite = async (write: WriteRequest): Promise<boolean> => {
-    if (!this.deps.hasWindow()) return false
+  /** `gone` ends the question: the agent that has asked was stopped, or has failed. */
+  readonly confirmWrite = async (write: WriteRequest, gone?: AbortSignal): Promise<boolean> => {
+    if (!this.deps.hasWindow() || gone?.aborted) return false
     const requestId = randomUUID()
     const { detail, warning, ...request } = write
     return new Promise((resolve) => {
-      const cancel = this.deps.clock.after(PATIENCE_MS, () => this.reply(requestId, false))
+      const end = () => this.#withdraw(requestId)
+      const cancel = this.deps.clock.after(PATIENCE_MS, end)
+      gone?.addEventListener('abort', end)
       this.#open.set(requestId, (approved) => {
         cancel()
+        gone?.removeEventListener('abort', end)
         resolve(approved)
       })
       this.deps.ask({ requestId, ...request, ...(detail && { detail }), ...(warning && { warning }) })
@@ -41,6 +47,11 @@ export class WriteConfirmations {
   }
 
   readonly refuseAll = () => {
-    for (const requestId of this.#open.keys()) this.reply(requestId, false)
+    for (const requestId of this.#open.keys()) this.#withdraw(requestId)
+  }
+
+  #withdraw(requestId: string) {
+    this.reply(requestId, false)
+    this.deps.withdraw(requestId)
   }
 }

@@ -153,16 +153,19 @@ test('the seller approves all changes at once, by the names of the products, and
       invalidProductCodes: ['W12345'],
     },
   })
-  expect(confirmWrite).toHaveBeenCalledWith({
-    tool: 'update_prices',
-    title: '판매가 변경',
-    lines: [
-      '스토어: 별토끼 (11번가)',
-      '손잡이 텀블러 · W000002 · 빨강(W000002_1) → 15,900원',
-      '손잡이 텀블러 · W000002 · 대표 가격 → 16,000원',
-      `${title} · W000001 · 대표 가격 → 8,000원`,
-    ],
-  })
+  expect(confirmWrite).toHaveBeenCalledWith(
+    {
+      tool: 'update_prices',
+      title: '판매가 변경',
+      lines: [
+        '스토어: 별토끼 (11번가)',
+        '손잡이 텀블러 · W000002 · 빨강(W000002_1) → 15,900원',
+        '손잡이 텀블러 · W000002 · 대표 가격 → 16,000원',
+        `${title} · W000001 · 대표 가격 → 8,000원`,
+      ],
+    },
+    expect.any(AbortSignal),
+  )
   expect(written).toEqual([])
 
   confirmWrite.mockClear()
@@ -245,15 +248,18 @@ test('sold out is the whole product, or the options that the center has', async 
       ],
     },
   })
-  expect(confirmWrite).toHaveBeenCalledWith({
-    tool: 'set_soldout',
-    title: '품절 처리',
-    lines: [
-      '스토어: 달토끼 상점 (스마트스토어)',
-      'W000002 · 전체 옵션 → 재고 0(품절)',
-      'W000002 · W000002_2, gone → 재고 0(품절)',
-    ],
-  })
+  expect(confirmWrite).toHaveBeenCalledWith(
+    {
+      tool: 'set_soldout',
+      title: '품절 처리',
+      lines: [
+        '스토어: 달토끼 상점 (스마트스토어)',
+        'W000002 · 전체 옵션 → 재고 0(품절)',
+        'W000002 · W000002_2, gone → 재고 0(품절)',
+      ],
+    },
+    expect.any(AbortSignal),
+  )
   expect(written).toHaveLength(2)
 })
 

@@ -109,7 +109,7 @@ export const priceTools: Tool[] = [
         .default(false)
         .describe('사용자가 최저 수익율보다 낮춰도 된다고 분명히 말했을 때만 true'),
     },
-    async run({ store: key, items, dryRun, allowBelowMinMargin }, { source, confirmWrite }) {
+    async run({ store: key, items, dryRun, allowBelowMinMargin }, { source, confirmWrite, isStopped }) {
       const found = await findStore(source, key)
       const { targets, invalid } = targetsByCode(items)
       const answer = {
@@ -139,6 +139,7 @@ export const priceTools: Tool[] = [
       const products = await productsByCode(source, [...targets.keys()])
       const results = []
       for (const [code, prices] of targets) {
+        if (isStopped()) break
         const change = { product: products.get(code), dryRun, allowBelowMinMargin }
         // oxlint-disable-next-line no-await-in-loop -- a store takes one change at a time
         results.push(await setPrices(source, found, code, prices, { ...change, floor: answer.minMarginRate }))
@@ -166,7 +167,7 @@ export const priceTools: Tool[] = [
         .min(1)
         .max(50),
     },
-    async run({ store: key, items }, { source, confirmWrite }) {
+    async run({ store: key, items }, { source, confirmWrite, isStopped }) {
       const found = await findStore(source, key)
       const { storeId, marketplace } = found
       const wanted = items.map(({ productCode: written, optionCodes = [] }) => ({
@@ -194,6 +195,7 @@ export const priceTools: Tool[] = [
       )
       const results = []
       for (const { written, code, optionCodes } of wanted) {
+        if (isStopped()) break
         results.push(
           code
             ? // oxlint-disable-next-line no-await-in-loop -- a store takes one change at a time

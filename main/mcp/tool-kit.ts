@@ -1,4 +1,4 @@
-import type { CallToolResult, McpServer, ToolAnnotations } from '@modelcontextprotocol/server'
+import type { CallToolResult, McpServer, ServerContext, ToolAnnotations } from '@modelcontextprotocol/server'
 import { z } from 'zod'
 import { TOOL_LABELS, type ToolName } from '../../shared/agent/agent-guide'
 import type { WriteRequest } from '../../shared/agent/agent-record'
@@ -8,8 +8,19 @@ import type { McpDataSource } from './data-source'
 /** What a tool works with. */
 export interface ToolUse {
   source: McpDataSource
-  /** Asks the seller before something is changed. Only the application's own assistant has it. */
-  confirmWrite?: (request: WriteRequest) => Promise<boolean>
+  /**
+   * Asks the seller before something is changed. Only the application's own assistant has it. `gone` tells that nobody
+   * waits for the change any more.
+   */
+  confirmWrite?: (request: WriteRequest, gone?: AbortSignal) => Promise<boolean>
+}
+
+interface ToolCall extends ToolUse {
+  /**
+   * The seller has stopped the assistant: no further change may begin. Other programs also hang up when they have lost
+   * patience, and find what they have asked for done later.
+   */
+  isStopped: () => boolean
 }
 
 interface ToolDescription<Arguments extends z.ZodRawShape> {
@@ -23,7 +34,7 @@ interface ToolDescription<Arguments extends z.ZodRawShape> {
   /** The agent hears this when `run` throws something without a message. */
   failure?: string
   /** Returns what the agent gets as JSON, or throws an error with a message for the agent. */
-  run: (given: z.output<z.ZodObject<Arguments>>, use: ToolUse) => unknown
+  run: (given: z.output<z.ZodObject<Arguments>>, call: ToolCall) => unknown
 }
 
 export interface Tool {
@@ -38,10 +49,19 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
   return {
     name,
     addTo(server, use) {
-      const answer = async (given: z.output<typeof inputSchema>): Promise<CallToolResult> => {
-        if (signedOut !== 'answers' && !use.source.signedIn()) return refused(signedOut.refusal)
+      const { source, confirmWrite } = use
+      const answer = async (
+        given: z.output<typeof inputSchema>,
+        { mcpReq: { signal } }: ServerContext,
+      ): Promise<CallToolResult> => {
+        if (signedOut !== 'answers' && !source.signedIn()) return refused(signedOut.refusal)
+        const call: ToolCall = {
+          source,
+          ...(confirmWrite && { confirmWrite: (request) => confirmWrite(request, signal) }),
+          isStopped: () => confirmWrite !== undefined && signal.aborted,
+        }
         try {
-          return { content: [{ type: 'text', text: JSON.stringify(await run(given, use)) }] }
+          return { content: [{ type: 'text', text: JSON.stringify(await run(given, call)) }] }
         } catch (error) {
           return refused(messageOf(error, failure ?? '요청을 처리하지 못했습니다.'))
         }

@@ -192,6 +192,18 @@ test.each([
   await expect.poll(() => screen.calls('agent.confirmReply')).toEqual([['r', false]])
 })
 
+test('a question that has ended says so, and its Enter approves nothing', async () => {
+  const screen = await stage.open()
+  await screen.sees('절전 방지')
+  await screen.tell('agent', 'onConfirm', change)
+  await screen.sees('아래 변경을 실행하려고 합니다')
+  await screen.tell('agent', 'onConfirmEnd', 'r')
+  await screen.sees('실행하지 않았습니다')
+  await screen.page.keyboard.press('Enter')
+  await screen.misses('판매가 변경')
+  expect(screen.calls('agent.confirmReply')).toEqual([['r', false]])
+})
+
 const missing = () => {
   const backend = someBackend()
   backend.assistant.installs = [

@@ -199,15 +199,16 @@ export function assistant(home: Home): HomePart {
     if (isOpen && !agents.isReady(selected)) void agents.detect()
   }
   addEventListener('focus', onFocus)
-  const questions = new Set<() => void>()
+  const questions = new Map<string, ReturnType<typeof askToWrite>>()
   const ends = [
     () => removeEventListener('focus', onFocus),
     kovela.agent.onEvent((event) => {
       if (isCurrent()) conversations[event.agentId].take(event)
     }),
     kovela.agent.onConfirm((request) => {
-      if (isCurrent()) questions.add(askToWrite(request))
+      if (isCurrent()) questions.set(request.requestId, askToWrite(request))
     }),
+    kovela.agent.onConfirmEnd((requestId) => questions.get(requestId)?.expire()),
   ]
   drawer.hidden = true
   chip.ariaExpanded = 'false'
@@ -218,7 +219,8 @@ export function assistant(home: Home): HomePart {
   return {
     end() {
       hasEnded = true
-      for (const end of [...ends, ...questions]) end()
+      for (const end of ends) end()
+      for (const question of questions.values()) question.close()
       chip.remove()
       drawer.remove()
     },

@@ -5,8 +5,8 @@ import { element } from '../ui/elements'
 /** The dialog opens by itself: the Enter that ends the seller's next question must not press anything. */
 const SETTLE_MS = 700
 
-/** Asks the seller before an agent changes or sends something. Returns what withdraws the question with a no. */
-export function askToWrite(request: AgentConfirmRequest): () => void {
+/** Asks the seller before an agent changes or sends something. */
+export function askToWrite(request: AgentConfirmRequest) {
   const { requestId, tool, title, lines, warning, detail } = request
   const isReport = tool === 'submit_error_report'
   const view = modal(title, { persistent: true, settleMs: SETTLE_MS })
@@ -25,7 +25,7 @@ export function askToWrite(request: AgentConfirmRequest): () => void {
   )
 
   let approved = false
-  view.submit(
+  const submit = view.submit(
     isReport ? '보내기' : '실행',
     () => {
       approved = true
@@ -38,7 +38,21 @@ export function askToWrite(request: AgentConfirmRequest): () => void {
     () => void kovela.agent.confirmReply(requestId, approved).catch(() => {}),
     { once: true },
   )
-  return view.close
+  return {
+    /** Says no. */
+    close: view.close,
+    /** Nobody waits for the answer any more. A yes must not look as if it had done something. */
+    expire() {
+      submit.remove()
+      const told = element('p', undefined, 'alert warning')
+      told.role = 'alert'
+      view.body.append(told)
+      told.textContent =
+        '5분이 지났거나 도우미가 멈춰서 실행하지 않았습니다. 필요하면 도우미에게 다시 요청하세요.'
+      told.scrollIntoView({ block: 'nearest' })
+      view.finish()
+    },
+  }
 }
 
 function wholeText(text: string) {

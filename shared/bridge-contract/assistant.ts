@@ -25,4 +25,6 @@ export const agent = {
   confirmReply: call<(requestId: string, approved: unknown) => void>([text, anything]),
   onEvent: event<AgentEvent>('agent:event'),
   onConfirm: event<AgentConfirmRequest>('agent:confirm'),
+  /** The question with this id ended without an answer. */
+  onConfirmEnd: event<string>('agent:confirm-end'),
 }

@@ -30,6 +30,7 @@ export function openAgent(
     clock,
     hasWindow: () => mainWindow.current()?.isDestroyed() === false,
     ask: (request) => emit('agent', 'onConfirm', request),
+    withdraw: (requestId) => emit('agent', 'onConfirmEnd', requestId),
   })
   ends.add(mainWindow.onPageGone(confirmations.refuseAll))
 
