@@ -10,6 +10,7 @@ import type { Clock } from '../base/clock'
 import { codeOf, messageOf } from '../base/errors'
 import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
+import { hadNoTurn } from '../market/center/center-slot-lock'
 import { isLoginLost } from '../market/center/lost-login'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { countFailure, isResting, titleOf } from './failures'
@@ -88,6 +89,8 @@ export class TaskBatch {
   readonly #logins = new Map<string, Promise<boolean>>()
   /** Why a marketplace is left alone for now. */
   readonly #pauses = new Map<MarketplaceType, string>()
+  /** Why a store has to wait: other work holds its account or the marketplace for long. */
+  readonly #queues = new Map<string, string>()
   /** How many to-dos in a row each store's center has not answered. */
   readonly #unanswered = new Map<string, number>()
   /** What each store's center has found for the codes of the whole batch. Each answer serves one to-do. */
@@ -131,7 +134,7 @@ export class TaskBatch {
   async #ask(store: Store, itemKeys: readonly string[]) {
     const { storeId } = store
     const { center } = this.deps
-    if (this.#pauses.has(marketOf(store))) return
+    if (this.#pauseOf(store) !== undefined) return
     const isOpen = await this.#isLoggedIn(storeId).catch(() => false)
     if (!isOpen || center.busy(storeId) !== undefined) return
     try {
@@ -301,7 +304,9 @@ export class TaskBatch {
     const { storeId } = store
     const code = codeOf(failure)
     if (code === 'MARKET_COOLDOWN') this.#pauses.set(marketOf(store), messageOf(failure))
-    if (code !== undefined && WAITING.includes(code)) return messageOf(failure)
+    // The others would wait as long in vain.
+    if (hadNoTurn(failure)) this.#queues.set(storeId, messageOf(failure))
+    if (hadNoTurn(failure) || (code !== undefined && WAITING.includes(code))) return messageOf(failure)
     if (!(await isLoginLost(failure, () => this.deps.isStillLoggedIn(storeId)))) return undefined
     this.#logins.set(storeId, Promise.resolve(false))
     return LOGIN_WAIT_RESULT
@@ -322,7 +327,7 @@ export class TaskBatch {
     if (obstacle !== undefined) return obstacle
     if (isOvertaken(task, storeId, book.about(itemKey))) return SUPERSEDED
     const isDown = (this.#unanswered.get(storeId) ?? 0) >= MOST_UNANSWERED
-    const pause = this.#pauses.get(marketOf(store)) ?? (isDown ? NO_ANSWER : undefined)
+    const pause = this.#pauseOf(store) ?? (isDown ? NO_ANSWER : undefined)
     if (pause !== undefined) return { state: 'pending', result: pause }
     const run: TaskRun = {
       notification: task.notification,
@@ -340,6 +345,10 @@ export class TaskBatch {
       find: (key) => this.#find(storeId, key),
     }
     return handler.run(run)
+  }
+
+  #pauseOf(store: Store): string | undefined {
+    return this.#pauses.get(marketOf(store)) ?? this.#queues.get(store.storeId)
   }
 
   #obstacle({ storeId }: Store, task: LocalTask) {

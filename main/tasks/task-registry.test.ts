@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { CodedError } from '../base/errors'
+import { CenterLockError } from '../market/center/center-slot-lock'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { ITEM, lostLogin, notice, oc, openTasks, price, refusal, START, unchanged } from './testing'
@@ -291,16 +292,21 @@ test('a product that the center does not give out keeps no other one waiting', a
   expect(book.tasks).toMatchObject([{ state: 'pending', attempts: 1 }, { state: 'done' }])
 })
 
-test('while the marketplace wants to be left alone its stores wait, and nothing counts as a failure', async () => {
+test.each([
+  [
+    'wants to be left alone',
+    () => new CodedError('MARKET_COOLDOWN', '14:30까지 멈춥니다.', { cls: 'upstream' }),
+  ],
+  ['is busy with other work', () => new CenterLockError()],
+])('while the marketplace %s its stores wait, and nothing counts as a failure', async (_, paused) => {
   const { registry, book, next, calls } = openTasks({ products: [{ storeId: 'a' }] })
-  const paused = () => new CodedError('MARKET_COOLDOWN', '14:30까지 멈춥니다.', { cls: 'upstream' })
   next.find = [paused(), paused(), paused()]
   await registry.dispatchMany([notice('one'), notice('two', {}, { itemKey: 'WAAAAAA' })])
   calls()
   await registry.retry()
   expect(calls().filter((call) => call.startsWith('find'))).toHaveLength(1)
   await registry.retry()
-  const waiting = { state: 'pending', attempts: 0, result: '14:30까지 멈춥니다.' }
+  const waiting = { state: 'pending', attempts: 0, result: paused().message }
   expect(book.tasks).toMatchObject([waiting, waiting])
   await registry.retry()
   expect(book.tasks).toMatchObject([{ state: 'done' }])
