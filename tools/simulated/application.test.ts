@@ -61,6 +61,20 @@ test('the whole application lives on it: it collects orders, quits, and finds it
   expect(await next.appWindow.call('smartstore:status', living.storeId)).toMatchObject({
     data: { state: 'logged-in' },
   })
+
+  // Automatic work begins with what the seller has switched off elsewhere meanwhile.
+  await next.appWindow.call('automation:claim')
+  const { appSettings } = backend.account
+  await expect.poll(() => appSettings.version).toBeGreaterThan(0)
+  Object.assign(appSettings.settings ?? {}, { autoCancelDefault: false })
+  appSettings.version++
+  const start = performance.now()
+  await next.appWindow.call('orders:refresh')
+  await expect
+    .poll(() => next.appWindow.call('app:getSettings'))
+    .toMatchObject({ data: { autoCancelDefault: false } })
+  // By itself it asks once a minute.
+  expect(performance.now() - start).toBeLessThan(40_000)
   await quit(next)
 })
 

@@ -49,6 +49,11 @@ export function openSettings(
     },
     awake: () => void sync.triggerSync(),
   })
+  // First of all: the seller may have switched off on another computer what would run now.
+  life.afterCollection({
+    run: sync.triggerSync,
+    failure: { operation: 'sync', code: 'SYNC_FAILED', message: '공유 설정을 다시 읽지 못했습니다' },
+  })
 
   const { handlers, follow } = settingsHandlers(settings)
   const { preventSleep, launchAtLogin } = settings.getSettings()
