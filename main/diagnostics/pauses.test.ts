@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NO_DATA } from '../../shared/diagnostics/contract-shape'
 import type { MarkerCheck, PauseReason } from '../../shared/diagnostics/log-record'
 import { type FakeClock, fakeClock } from '../base/fake-clock'
 import { makeUnreadable } from '../base/fake-unreadable'
@@ -94,6 +95,18 @@ test.each<PauseReason[]>([
   expect(diagnostics.snapshot().pauseReasons).toEqual({ [key]: 'CONTRACT_CHANGED' })
   diagnostics.persist()
   expect(open().isPaused(key)).toBe(true)
+})
+
+test('a missing marker is not forgotten when a center that was away answers again', async () => {
+  for (let failure = 0; failure < 3; failure++) {
+    const away = { level: 'error', code: 'CONTRACT_CHANGED', message: '안내 화면', shape: NO_DATA } as const
+    diagnostics.log({ ...away, area: 'smartstore', operation: 'confirm' })
+    await clock.advance(5 * MINUTE)
+  }
+  expect(diagnostics.snapshot().pauseReasons).toEqual({ [key]: 'NO_DATA' })
+  drift('SELF_CHECK_FAILED')
+  diagnostics.touch('smartstore', 'confirm')
+  expect(diagnostics.isPaused(key)).toBe(true)
 })
 
 test('a center is looked at once a day, and every half hour while it seems to change', async () => {

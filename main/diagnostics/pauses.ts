@@ -22,9 +22,12 @@ export function pause(state: DiagnosticsState, key: string, reason: PauseReason)
   const row = state.health.get(key)
   if (row === undefined) return
   row.paused = true
-  // Only a person may lift a pause after a contract change, so nothing that passes by itself may replace that reason.
+  // Only a person may lift a pause after a contract change, and the next good answer lifts one for want of data. So the
+  // more lasting reason counts.
   const present = state.pauseReasons.get(key)
-  if (present === undefined || reason === 'CONTRACT_CHANGED') state.pauseReasons.set(key, reason)
+  if (present === undefined || present === 'NO_DATA' || reason === 'CONTRACT_CHANGED') {
+    state.pauseReasons.set(key, reason)
+  }
 }
 
 /**
