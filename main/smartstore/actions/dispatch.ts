@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { DispatchRow } from '../../../shared/orders/actions/dispatch'
 import { type CenterPage, CenterRequestError } from '../center/center-page'
-import { passes, RefusedError, type TaskProgress, TOO_MANY, TURNED_AWAY } from './task'
+import { passes, RefusedError, type TaskProgress, turnedAway } from './task'
 
 /**
  * 발송처리: the center checks all rows first, and then gets those that it has found good. Returns whether it sounded
@@ -37,7 +37,8 @@ export async function dispatchOrders(
   const { ok, status } = await exchange('/o/sale/delivery/dispatch2', sent, () =>
     sending(good.map(({ productOrderNo }) => productOrderNo)),
   )
-  if (status === TOO_MANY) throw new RefusedError(TURNED_AWAY, true)
+  const reason = turnedAway(status)
+  if (reason !== undefined) throw new RefusedError(reason, true)
   return ok
 }
 

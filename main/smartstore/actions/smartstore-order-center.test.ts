@@ -78,6 +78,7 @@ const all = (reason: string) => ['a', 'b', '3'].map((productOrderNo) => ({ produ
 const later = (reason: string) => all(reason).map((line) => ({ ...line, again: true }))
 const none = { confirmed: [] }
 const TURNED_AWAY = '스마트스토어 요청이 많아 잠시 거절되었습니다. 잠시 후 다시 시도하세요.'
+const LOGGED_OUT = expect.stringContaining('로그인')
 const REQUEST = (name: string) => `${name} 요청을 완료하지 못했습니다. 센터에서 처리 상태를 확인하세요.`
 
 const placing = (...contents: object[]) => ({ data: { result: { contents } } })
@@ -152,6 +153,12 @@ test.each([
     sent: 'a 3',
     result: { ...none, failed: later(TURNED_AWAY) },
   },
+  {
+    name: 'a login that has ended',
+    answers: [checked, http(401)],
+    sent: 'a 3',
+    result: { ...none, failed: later(LOGGED_OUT) },
+  },
   { name: 'no time left', answers: [checked, SILENCE], sent: 'a 3', result: SILENCE },
   {
     name: 'a pause before it was sent',
@@ -199,6 +206,12 @@ test.each([
     answers: [dispatchable, 429],
     sent: 'a 3',
     result: { failed: later(TURNED_AWAY) },
+  },
+  {
+    name: 'a login that has ended',
+    answers: [dispatchable, 401],
+    sent: 'a 3',
+    result: { failed: later(LOGGED_OUT) },
   },
   {
     name: 'no time left for the check',
@@ -266,6 +279,12 @@ test.each([
     answers: [yes, yes, yes, http(429)],
     sent: 'a b 3',
     result: { failed: later(TURNED_AWAY) },
+  },
+  {
+    name: 'a login that has ended',
+    answers: [yes, yes, yes, http(401)],
+    sent: 'a b 3',
+    result: { failed: later(LOGGED_OUT) },
   },
   {
     name: 'no time left for the checks',

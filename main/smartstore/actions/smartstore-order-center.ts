@@ -17,7 +17,7 @@ import { readChanged } from '../collection/changed-lines'
 import { approveCancellations } from './cancel-approval'
 import { confirmOrders } from './confirmation'
 import { dispatchOrders } from './dispatch'
-import { RefusedError, type TaskProgress, TOO_MANY, TURNED_AWAY } from './task'
+import { RefusedError, type TaskProgress, turnedAway } from './task'
 
 const LIMIT_MS = 45 * SECOND
 /** For each further line that the center checks in a request of its own. */
@@ -173,7 +173,8 @@ export class SmartstoreOrderCenter implements OrderCenter {
         cls: classifyError(error),
       })
       const request = error instanceof CenterRequestError ? error : undefined
-      if (request?.status === TOO_MANY) return { failed: all(TURNED_AWAY, true) }
+      const reason = turnedAway(request?.status)
+      if (reason !== undefined) return { failed: all(reason, true) }
       if (action === 'confirm') {
         // The lines aren't read back, so none may be left open.
         if (request === undefined) throw error
