@@ -140,7 +140,7 @@ export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
     else chosen.delete(id(item))
   }
 
-  const count = element('span', undefined, 'muted')
+  const count = element('span')
   count.role = 'status'
   view.auxiliary.append(count)
   const submit = view.submit(
@@ -157,7 +157,11 @@ export function openCandidateReview<Item>(review: CandidateReview<Item>): void {
     const ticked = shown.filter((item) => chosen.has(id(item))).length
     all.checked = shown.length > 0 && ticked === shown.length
     all.indeterminate = ticked > 0 && ticked < shown.length
-    count.textContent = `${figure(items.length)}개 중 ${figure(chosen.size)}개 선택`
+    const unseen = chosen.size - ticked
+    const others = unseen > 0 ? ` · 지금 안 보이는 ${figure(unseen)}개 포함` : ''
+    count.textContent = `${figure(items.length)}개 중 ${figure(chosen.size)}개 선택${others}`
+    // Whoever has searched for a few may take them for all that is chosen.
+    count.className = unseen > 0 ? 'warning' : 'muted'
     submit.textContent = review.submitLabel(chosen.size)
     submit.disabled = chosen.size === 0
   }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { DeletionProgress } from '../../shared/products/keeping/deletion-record'
 import { leaveOpen } from '../testing/attention'
 import { done, refused } from '../testing/order-actions'
-import { registrationOf, someResult } from '../testing/products'
+import { registrationOf, somePlan, someResult } from '../testing/products'
 import type { Screen } from '../testing/screen'
 import { stage } from '../testing/test-stage'
 
@@ -149,6 +149,14 @@ test('deletes only what was left chosen, and nothing by an Enter that was meant 
   // What is gone is told even when the run broke off.
   await screen.tell('productDeletion', 'onUpdated', { ...deletion, state: 'failed', error: 'HTTP 500' })
   await screen.sees('삭제 100개 · 실패 0개 · 확인 필요 0개 · 제외 0개')
+})
+
+test('a search among the candidates does not hide how many will be deleted', async () => {
+  screen.answer({ actions: { previewProductDeletion: async () => done(somePlan(30)) } })
+  await screen.press('삭제 전 목록 검토')
+  await screen.press('후보 10개 보기')
+  await screen.type('상품명 찾기', '의자')
+  await screen.sees('30개 중 30개 선택 · 지금 안 보이는 25개 포함')
 })
 
 test('saves what was changed for this store only, and asks before something begins by itself', async () => {
