@@ -36,10 +36,12 @@ function tick(selector = '') {
   if (box instanceof HTMLInputElement && !box.checked) box.click()
 }
 
-/** Returns whether there was a button to click. */
+/** Returns whether there was a filled form to send. The page may have loaded anew since it was filled in. */
 export function submitAccount(form: AccountLoginForm): boolean {
   const button = formAt([form], location) && document.querySelector<HTMLElement>(form.submit)
-  if (!button || button.matches(':disabled')) return false
+  const secret = document.querySelector(form.password)
+  const isFilled = secret instanceof HTMLInputElement && secret.value !== ''
+  if (!isFilled || !button || button.matches(':disabled')) return false
   button.click()
   return true
 }

@@ -30,9 +30,9 @@ export function fillForm(form: CenterLoginForm, { username, password }: CenterCr
   return 'done'
 }
 
-/** Returns whether there was a button to click. */
+/** Returns whether there was a filled form to send. The page may have loaded anew since it was filled in. */
 export function submitForm(form: CenterLoginForm, method: NaverLoginMethod): boolean {
-  if (!stands(form)) return false
+  if (!stands(form) || !fieldsOf(form)?.password.value) return false
   const button =
     method === 'commerce'
       ? find('button[type="button"]', ({ textContent }) => textContent.trim() === '로그인')

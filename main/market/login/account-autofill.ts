@@ -46,23 +46,21 @@ export class AccountAutofill {
   async #work(signal: AbortSignal) {
     for (let left = TRIES; left > 0; left--) {
       // oxlint-disable-next-line no-await-in-loop -- one try after another
-      if (await this.#try(signal)) return
+      if (await this.#try()) return
       // oxlint-disable-next-line no-await-in-loop
       await this.options.clock.sleep(RETRY_MS, signal)
     }
   }
 
   /** Returns whether nothing is left to do on this page. */
-  async #try(signal: AbortSignal): Promise<boolean> {
+  async #try(): Promise<boolean> {
     const { page, form, prepare, credential, run } = this.options
     const fill = script.call('fillAccount', form, run?.hidden === true, credential)
     const isThere = await page.runIsolated(WORLD, fill).catch(() => false)
     if (isThere && prepare !== undefined) await page.runIsolated(WORLD, prepare).catch(() => {})
-    if (!isThere || run === undefined || !run.canSubmit(page)) return isThere
-    await run.submit(page, async () => {
-      // The login may have ended while the page processed the input.
-      return !signal.aborted && page.run(script.call('submitAccount', form), { userGesture: true })
-    })
+    if (!isThere || run === undefined) return isThere
+    // Not with the signal: a new address of the same page must not cancel it. The script looks where it is.
+    await run.submit(page, () => page.run(script.call('submitAccount', form), { userGesture: true }))
     return !run.canSubmit(page)
   }
 }

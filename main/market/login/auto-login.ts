@@ -39,7 +39,8 @@ export class AutoLoginRun {
   readonly #handedOver = new AbortController()
   /** The ids of pages on which it has clicked. */
   readonly #clicked = new Set<number>()
-  readonly #clicking = new Set<number>()
+  /** The clicks that are under way, by the ids of their pages. */
+  readonly #clicking = new Map<number, Promise<boolean>>()
   /** The click that sends the form has begun, and its page has not answered yet. */
   #sending = false
 
@@ -83,7 +84,10 @@ export class AutoLoginRun {
     })
   }
 
-  /** Clicks the button that submits the filled form. `click` returns whether it found one. */
+  /**
+   * Clicks the button that submits the filled form. `click` returns whether it found one. Then `canSubmit` tells whether it
+   * is worth another try.
+   */
   async submit(page: WebPage, click: () => Promise<boolean>) {
     const { clock } = this.options
     const clicked = await this.#clickOnce(page, async () => {
@@ -133,19 +137,21 @@ export class AutoLoginRun {
     return !this.#disposed && this.#phase === 'waiting-form'
   }
 
-  /** After a failed or cancelled click, the page may be tried again. */
+  /**
+   * After a failed or cancelled click, the page may be tried again. Whoever wants to click during another click hears of
+   * its end.
+   */
   async #clickOnce(page: WebPage, click: () => Promise<boolean>): Promise<boolean> {
-    if (!this.canSubmit(page)) return false
-    this.#clicking.add(page.id)
-    try {
-      const clicked = await click()
-      if (clicked) this.#clicked.add(page.id)
-      return clicked
-    } catch {
+    if (!this.canSubmit(page)) {
+      await this.#clicking.get(page.id)
       return false
-    } finally {
-      this.#clicking.delete(page.id)
     }
+    const clicking = click().catch(() => false)
+    this.#clicking.set(page.id, clicking)
+    const clicked = await clicking
+    if (clicked) this.#clicked.add(page.id)
+    this.#clicking.delete(page.id)
+    return clicked
   }
 
   #after(milliseconds: number, work: () => void) {

@@ -3,6 +3,8 @@ import { standInShell } from '../../../tools/testing/stand-in-shell'
 import { until } from '../../../tools/until'
 import { html, Site } from '../../../stand-ins/server'
 import { fakeClock } from '../../base/fake-clock'
+import { AutoLoginRun } from '../../market/login/auto-login'
+import { fakeLoginWindow } from '../../market/login/fake-login-window'
 import { ACCOUNTS_HOST } from '../hosts'
 import { LoginAutofill } from './autofill'
 
@@ -26,5 +28,44 @@ test('a page that takes the place of the login learns nothing of the account', a
   await clock.advance(500)
   expect(await page.run('heard')).toEqual([])
 
+  await close()
+})
+
+test('a hidden login waits for the button that the page enables late, and clicks it once', async () => {
+  const login = new Site(ACCOUNTS_HOST)
+  login.on('GET /login', () =>
+    html(`<input type="text"><input type="password">
+      <button type="button" disabled onclick="clicks++">로그인</button><script>clicks = 0</script>`),
+  )
+  const { shell, close } = await standInShell([login], { browser: true })
+  const page = await shell.openHiddenPage('persist:autofill')
+  const clock = fakeClock()
+  const run = new AutoLoginRun({
+    clock,
+    area: 'smartstore',
+    window: fakeLoginWindow().window,
+    popups: new Set(),
+    loginSignalChanged() {},
+    shown() {},
+    gaveUp() {},
+  })
+
+  await page.load(`https://${ACCOUNTS_HOST}/login`)
+  const credential = { username: 'hana', password: 'secret', method: 'commerce' } as const
+  new LoginAutofill({ clock, page, credential, run }).fill(page)
+  const moment = async () => {
+    await until(() => clock.pending() > 0, 'it waits')
+    await clock.advance(500)
+  }
+  await moment()
+  await moment()
+  await page.run('document.querySelector("button").disabled = false')
+  await until(async () => {
+    await clock.advance(500)
+    return page.run('clicks > 0')
+  }, 'it clicks')
+  await clock.advance(5000)
+  expect(await page.run('clicks')).toBe(1)
+  run.dispose()
   await close()
 })

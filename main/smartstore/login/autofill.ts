@@ -71,9 +71,14 @@ export class LoginAutofill {
       return found === 'missing' ? undefined : found
     })
     if (filled !== 'done' || !automatic || method === undefined || signal.aborted) return
-    await run.submit(page, async () => {
-      // The login may have ended while the page processed the input.
-      return !this.#stopped && page.run(script.call('submitForm', form, method), { userGesture: true })
+    const submit = script.call('submitForm', form, method)
+    // The page may enable its button some time after that.
+    await this.#retry(signal, async () => {
+      await run.submit(page, async () => {
+        // The login may have ended while the page processed the input.
+        return !this.#stopped && page.run(submit, { userGesture: true })
+      })
+      return !run.canSubmit(page) || undefined
     })
   }
 
@@ -81,8 +86,8 @@ export class LoginAutofill {
     if (formAt([COMMERCE_FORM], addressOf(page.url())) === undefined) return
     const click = script.call('chooseNaverLogin', COMMERCE_FORM)
     await this.#retry(signal, async () => {
-      if (!run.canSubmit(page)) return true
-      return (await run.advanceStep(page, () => page.run(click, { userGesture: true }))) || undefined
+      await run.advanceStep(page, () => page.run(click, { userGesture: true }))
+      return !run.canSubmit(page) || undefined
     })
   }
 
