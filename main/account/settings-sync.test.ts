@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
-import type { KeptOff } from '../../shared/account/settings-merge'
+import type { SettingPlace } from '../../shared/account/settings-merge'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { failures, standInBackend } from '../../stand-ins/backend'
 import { type FakeServer, startFakeServer } from '../../stand-ins/server'
@@ -25,7 +25,8 @@ let backend: ReturnType<typeof standInBackend>
 let server: FakeServer
 let folder: string
 let logged: DiagLogInput[]
-let keptOff: KeptOff[]
+let keptOff: SettingPlace[]
+let refusals: SettingPlace[]
 let computers: { sync: SettingsSyncEngine; clock: FakeClock }[]
 
 beforeEach(async () => {
@@ -34,6 +35,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'settings-sync-'))
   logged = recordedLog()
   keptOff = []
+  refusals = []
   computers = []
 })
 afterEach(async () => {
@@ -62,6 +64,7 @@ function computer(name: string, { automationOwner = false, appVersion = '1.0.0' 
     file: join(folder, name, 'settings-sync.json'),
     appVersion,
     keptOff: (what) => void keptOff.push(...what),
+    refused: (what) => void refusals.push(...what),
     clock,
   })
   settings.onSharedChange(sync.onLocalChange)
@@ -173,6 +176,7 @@ test('one refused value takes no others with it', async () => {
   backend.site.fail('PATCH /app-settings', { ...refused, times: 2 })
   await shop.sync.triggerSync()
   expect(logged).toHaveLength(1)
+  expect(refusals).toEqual([{ key: 'autoInvoiceDefault' }])
   expect(shop.settings.getSettings()).toMatchObject({
     autoInvoiceDefault: true,
     autoCancelStores: { s1: false, s2: false },

@@ -10,7 +10,7 @@ import {
 import {
   addChanges,
   changedSince,
-  type KeptOff,
+  type SettingPlace,
   mergeChanges,
   partsOf,
   type UnsentChanges,
@@ -38,7 +38,9 @@ export interface SettingsSyncDeps {
   /** Called when `isKnown` has become true. */
   known?: () => void
   /** Tells the seller what has stayed off although it was switched on here. */
-  keptOff?: (what: readonly KeptOff[]) => void
+  keptOff?: (what: readonly SettingPlace[]) => void
+  /** Tells them which changes the backend has refused, so that the settings are as before. */
+  refused?: (what: readonly SettingPlace[]) => void
   clock: Clock
 }
 
@@ -217,7 +219,9 @@ export class SettingsSyncEngine {
     this.#remember({ pending: unsent?.pending, base: unsent?.base })
     if (keptOff.length > 0) this.deps.keptOff?.(keptOff)
     if (unsent === undefined) return
-    const answer = await this.#send(unsent.pending)
+    const refused: SettingPlace[] = []
+    const answer = await this.#send(unsent.pending, refused)
+    if (refused.length > 0) this.deps.refused?.(refused)
     this.#answered(unsent.pending)
     if (answer !== undefined) this.#adopt(answer)
     else {
@@ -227,7 +231,7 @@ export class SettingsSyncEngine {
   }
 
   /** Returns undefined when a part was refused. The backend would refuse it again, so what it holds is read instead. */
-  async #send(patch: SharedSettingsPatch): Promise<FilledDocument | undefined> {
+  async #send(patch: SharedSettingsPatch, refused: SettingPlace[]): Promise<FilledDocument | undefined> {
     try {
       const document = await this.#answer(this.deps.api.patchAppSettings(patch))
       // Nobody knows then whether the change was taken.
@@ -238,8 +242,11 @@ export class SettingsSyncEngine {
       const parts = partsOf(patch)
       // One refused value must not take the others with it.
       // oxlint-disable-next-line no-await-in-loop -- one after the other
-      if (parts.length > 1) for (const part of parts) await this.#send(part)
-      else report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))
+      if (parts.length > 1) for (const part of parts) await this.#send(part.patch, refused)
+      else {
+        report(REFUSED, messageOf(error, '서버가 거부한 설정 변경을 취소했습니다.'))
+        refused.push(...parts.map(({ place }) => place))
+      }
     }
     return undefined
   }

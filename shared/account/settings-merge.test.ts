@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { migrateAppSettings } from './app-settings'
 import { pickShared, type SharedSettings, type SharedSettingsPatch } from './app-settings-sync'
-import { addChanges, changedSince, type KeptOff, mergeChanges } from './settings-merge'
+import { addChanges, changedSince, type SettingPlace, mergeChanges } from './settings-merge'
 
 const order = (enabled: boolean, minMarginRate = 10, enabledAt = 1) => ({ enabled, minMarginRate, enabledAt })
 const sharedWith = (settings: Partial<SharedSettings>) => pickShared(migrateAppSettings(settings))
@@ -11,7 +11,7 @@ interface Case {
   ours: SharedSettingsPatch
   theirs: Partial<SharedSettings>
   sent?: SharedSettingsPatch
-  keptOff?: KeptOff[]
+  keptOff?: SettingPlace[]
 }
 
 test.each<[string, Case]>([

@@ -17,8 +17,8 @@ export interface UnsentChanges {
 
 type SharedKey = keyof SharedSettings
 
-/** Something that another computer has switched off while it was switched on here. */
-export interface KeptOff {
+/** Names one setting. */
+export interface SettingPlace {
   key: SharedKey
   /** Missing for settings that hold for all stores. */
   storeId?: string
@@ -28,7 +28,8 @@ export interface MergedChanges {
   settings: SharedSettings
   /** What the backend must be told, as a change of its settings; undefined when it knows all of it. */
   unsent: (UnsentChanges & { base: SharedSettingsPatch }) | undefined
-  keptOff: KeptOff[]
+  /** What another computer has switched off while it was switched on here. */
+  keptOff: SettingPlace[]
 }
 
 /** `later` was made on top of `earlier`. */
@@ -45,8 +46,8 @@ export const addChanges = (earlier: UnsentChanges | undefined, later: UnsentChan
 export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentChanges): MergedChanges {
   const patch: SharedSettingsPatch = {}
   const old: SharedSettingsPatch = {}
-  const keptOff: KeptOff[] = []
-  const merge = (place: KeptOff, values: Three) =>
+  const keptOff: SettingPlace[] = []
+  const merge = (place: SettingPlace, values: Three) =>
     mergeValue(values, {
       isOff: (value) => isOff(place.key, value),
       keptOff: () => void keptOff.push(place),
@@ -86,12 +87,15 @@ export const changedSince = (
 ): UnsentChanges => ({ pending, base: mergePatches(base, sent ?? {}) })
 
 /** The patch in parts that the backend can refuse one by one. */
-export function partsOf(patch: SharedSettingsPatch): SharedSettingsPatch[] {
+export function partsOf(patch: SharedSettingsPatch): { place: SettingPlace; patch: SharedSettingsPatch }[] {
   const scalars = SHARED_SCALAR_KEYS.filter((key) => patch[key] !== undefined)
   return [
-    ...scalars.map((key) => ({ [key]: patch[key] })),
+    ...scalars.map((key) => ({ place: { key }, patch: { [key]: patch[key] } })),
     ...SHARED_STORE_MAP_KEYS.flatMap((key) =>
-      [...entriesOf(patch[key])].map((entry) => ({ [key]: Object.fromEntries([entry]) })),
+      [...entriesOf(patch[key])].map(([storeId, entry]) => ({
+        place: { key, storeId },
+        patch: { [key]: Object.fromEntries([[storeId, entry]]) },
+      })),
     ),
   ]
 }

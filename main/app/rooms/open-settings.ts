@@ -1,4 +1,4 @@
-import { keptOffNotice } from '../../account/kept-off-notice'
+import { keptOffNotice, refusedNotice } from '../../account/settings-notices'
 import { settingsHandlers } from '../../account/settings-handlers'
 import { SettingsSyncEngine } from '../../account/settings-sync'
 import type { StoreList } from '../../stores/store-list'
@@ -19,6 +19,10 @@ export function openSettings(
 ) {
   /** Without an id there are no shared settings. Those of this computer count then. */
   let hasAccount = false
+  const noticeContext = () => ({
+    titleOf: (storeId: string) => stores.get(storeId)?.title,
+    now: clock.now(),
+  })
   const sync = new SettingsSyncEngine({
     api,
     settings,
@@ -26,10 +30,8 @@ export function openSettings(
     file: file('settings-sync.json'),
     appVersion: shell.app.info.version,
     known: life.lease.readyChanged,
-    keptOff(what) {
-      const titleOf = (storeId: string) => stores.get(storeId)?.title
-      notices.emit([keptOffNotice(what, { titleOf, now: clock.now() })])
-    },
+    keptOff: (what) => notices.emit([keptOffNotice(what, noticeContext())]),
+    refused: (what) => notices.emit([refusedNotice(what, noticeContext())]),
     clock,
   })
   settings.onSharedChange(sync.onLocalChange)
