@@ -20,7 +20,7 @@ export class AutoCancelNews {
   ) {
     this.#news = new News(deps, 'auto-cancel', journal)
     this.waits = new LongWaits({
-      clock: deps.clock,
+      ...deps,
       news: this.#news,
       operation: 'auto-cancel',
       title: (orders) => `자동 취소하지 못한 취소요청 ${orders}건 · 직접 확인 필요`,

@@ -83,7 +83,7 @@ test('a purchase that the supplier has cancelled no longer shows as bought, and 
 })
 
 test('the seller hears once of orders that were bought twice or that the supplier has cancelled', async () => {
-  const { work, autoOrder } = shop()
+  const { work, autoOrder, start } = shop()
   const links = ['A', 'B'].map((purchaseId) => ({
     purchaseId,
     ocStatus: 'paid',
@@ -96,6 +96,7 @@ test('the seller hears once of orders that were bought twice or that the supplie
   work.order('3', { placingOrderAt: 1, ownerclan: { state: 'cancelled', linkCount: 1 } })
   await autoOrder.run()
   await autoOrder.run()
+  await start().run()
   expect(work.notices.map(({ title }) => title)).toEqual([
     '오너클랜 중복 발주 의심 · 직접 확인 필요',
     '오너클랜 주문이 취소됨 · 직접 확인 필요',
@@ -257,7 +258,7 @@ test('a line that its buyer wants after all, when the rest of the order was boug
 })
 
 test('the seller hears once of orders of which nobody can tell for hours whether they were bought', async () => {
-  const { work, autoOrder, bought } = shop()
+  const { work, autoOrder, bought, start } = shop()
   const hidden = { ownerclan: { state: 'unknown', linkCount: 0 } } as const
   work.order('1', hidden)
   const late = work.order('2', hidden)
@@ -271,6 +272,11 @@ test('the seller hears once of orders of which nobody can tell for hours whether
   await autoOrder.run()
   work.pass(DAY)
   await autoOrder.run()
+  // The application was started again.
+  const later = start()
+  await later.run()
+  work.pass(3 * HOUR)
+  await later.run()
   expect([bought, work.notices.map(({ title }) => title)]).toEqual([
     ['2'],
     ['자동 발주하지 못한 주문 1건 · 직접 확인 필요'],

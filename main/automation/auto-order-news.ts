@@ -53,7 +53,6 @@ export class AutoOrderNews {
   readonly #news: News
   /** Those that ought to be bought, when it can't be found out whether they may. */
   readonly waits: LongWaits
-  readonly #troublesTold = new Set<string>()
 
   constructor(
     private readonly deps: NewsDeps,
@@ -61,7 +60,7 @@ export class AutoOrderNews {
   ) {
     this.#news = new News(deps, 'auto-order', journal)
     this.waits = new LongWaits({
-      clock: deps.clock,
+      ...deps,
       news: this.#news,
       operation: 'auto-order',
       title: (orders) => `자동 발주하지 못한 주문 ${orders}건 · 직접 확인 필요`,
@@ -107,16 +106,16 @@ export class AutoOrderNews {
     if (!row.leftOutTold) this.#unbought(row, 'left-out', LEFT_OUT, { leftOutTold: true })
   }
 
-  /** Whoever has bought the order. Told once while the application runs; the list of notices keeps it. */
+  /** Whoever has bought the order. */
   purchase({ storeId, orderNo, productName }: OrderLine, trouble: keyof typeof troubles) {
     const notificationId = `auto-order:${trouble}:${orderKey({ storeId, orderNo })}`
-    if (this.#troublesTold.has(notificationId)) return
+    if (this.deps.told.has(notificationId)) return
     const { reason, body } = troubles[trouble]
     const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason } as const
     this.#news.message(event, [orderNo, trouble])
     const title = `${reason} · 직접 확인 필요`
     this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
-      this.#troublesTold.add(notificationId),
+      this.deps.told.add(notificationId),
     )
   }
 

@@ -13,6 +13,7 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { MarketOrderAction } from '../../shared/orders/actions/market-actions'
 import type { Store } from '../../shared/stores/store-record'
 import { systemClock } from '../base/clock'
+import { Told } from './news'
 
 /** The orders of one store, for tests of what works them off. */
 export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
@@ -97,6 +98,10 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
       notice: (batch: LocalNotice[]) => void notices.push(...batch),
       kakao: (events: KakaoEvent[]) => void messages.push(...events),
       kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),
+      /** Each automation that is started reads it anew. */
+      get told() {
+        return new Told({ file: join(folder, 'told.json'), clock })
+      },
       publish: () => {},
       recollect: (storeIds: readonly string[]) => void recollected.push(...storeIds),
       blocked: () => false,

@@ -12,6 +12,7 @@ import type { OrderLine } from '../../../shared/orders/order-line'
 import { AutoCancel } from '../../automation/auto-cancel'
 import { AutoInvoice } from '../../automation/auto-invoice'
 import { AutoOrder } from '../../automation/auto-order'
+import { Told } from '../../automation/news'
 import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'
 import { aggregateKakaoOrders } from '../../notices/kakao-events'
@@ -63,6 +64,7 @@ export function openAutomations(
     notice: notices.emit.bind(notices),
     kakao: kakaoEvents.emit.bind(kakaoEvents),
     kakaoDedupeKey,
+    told: new Told({ file: file('automation-told.json'), clock }),
     publish: collector.publishOwnerclanOrderState,
     recollect: collector.refreshStoreOrders,
   }
