@@ -100,11 +100,10 @@ export class Kakao {
     this.#prune()
     const known = new Set([...this.#pending.map(keyOf), ...this.#receipts.map(({ key }) => key)])
     for (const event of events) {
-      if (!isWanted(this.deps.settings(), event) || known.has(event.dedupeKey)) log('KAKAO_SKIPPED')
-      else {
-        this.#pending.push({ body: checkedEvent(event), createdAt: now, attempts: 0, nextAt: now })
-        known.add(event.dedupeKey)
-      }
+      // Automations tell the same in each run. That would fill the log.
+      if (known.has(event.dedupeKey) || !isWanted(this.deps.settings(), event)) continue
+      this.#pending.push({ body: checkedEvent(event), createdAt: now, attempts: 0, nextAt: now })
+      known.add(event.dedupeKey)
     }
     this.#kept.save()
   }
