@@ -148,6 +148,29 @@ test('a seller who switches it off while the login is tested keeps everything', 
   expect(remove).not.toHaveBeenCalled()
 })
 
+test.each<[string, () => unknown]>([
+  ['is switched off', () => (settings = { ...settings, autoRotateStores: {} })],
+  ['is paused', () => (settings = { ...settings, autoFillPaused: Object.fromEntries([[storeId, true]]) })],
+  ['ends with the night', () => clock.advance(4 * HOUR)],
+])(
+  'an exchange that %s while its deletion waits deletes nothing, and takes place another night',
+  async (_, change) => {
+    const before = settings
+    remove.mockImplementationOnce(async (_storeId, _request, { lookAgain }) => {
+      await change()
+      await lookAgain()
+      return result
+    })
+    await open().run()
+    expect(register).not.toHaveBeenCalled()
+    expect(open().getProductRotation(storeId).lastResult).toMatchObject({ deleted: 0 })
+    settings = before
+    await clock.advance(new Date(2026, 2, 2, 3).getTime() - clock.now())
+    await open().run()
+    expect(remove).toHaveBeenCalledTimes(2)
+  },
+)
+
 test('nothing is deleted while no new product could take its place, and the seller reads why', async () => {
   const rotation = open()
   allowance = 49

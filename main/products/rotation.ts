@@ -16,7 +16,7 @@ import { entryOf } from '../../shared/stores/per-store'
 import type { Store } from '../../shared/stores/store-record'
 import { isOurs, marketOf } from '../../shared/stores/stores'
 import type { Clock } from '../base/clock'
-import { codeOf, messageOf } from '../base/errors'
+import { codeOf, CodedError, messageOf } from '../base/errors'
 import { diag } from '../diagnostics/diag'
 import { StoreFullError } from '../market/products/registration'
 import { DELETE_CHUNK } from './deletion/execution'
@@ -56,6 +56,7 @@ interface RotationDeps {
 
 /** Before what is missing is tried again. Marketplaces take new products for a while only. */
 const REST_MS = HOUR
+const NOT_BEGUN = 'ROTATION_NOT_BEGUN'
 
 type Result = NonNullable<RotationState['lastResult']>
 
@@ -227,8 +228,9 @@ export class Rotation {
         if (run.missing > 0) await this.#replace(run)
       }
     } catch (error) {
-      // Other work was a moment faster, and nothing has begun.
-      if (codeOf(error) === 'PRODUCTS_BUSY' && result.deleted === 0) ({ lastRunAt } = before)
+      // Other work was a moment faster, or it came too late: nothing has begun.
+      const isPutOff = ['PRODUCTS_BUSY', NOT_BEGUN].includes(codeOf(error) ?? '')
+      if (isPutOff && result.deleted === 0) ({ lastRunAt } = before)
       run.reasons.push(messageOf(error, '상품 정기 교체 실패'))
     }
     // What was missing belongs to the exchange before.
@@ -244,7 +246,10 @@ export class Rotation {
   async #delete({ storeId, result, reasons }: Run, count: number, noteFree: (free: number) => void) {
     const { clock, pauseChanges, remove, deletionOf } = this.deps
     let asked = 0
-    const lookAgain = async () => noteFree((asked = Math.min(count, asked + DELETE_CHUNK)))
+    const lookAgain = async () => {
+      this.#assertWanted(storeId, asked > 0)
+      noteFree((asked = Math.min(count, asked + DELETE_CHUNK)))
+    }
     const goOn = await pauseChanges(storeId)
     const began = clock.now()
     const deletion = remove(
@@ -264,6 +269,24 @@ export class Rotation {
       noteFree(result.deleted)
       throw error
     }
+  }
+
+  /**
+   * Throws when the seller has switched it off. A deletion may wait for hours, until the backend or the marketplace has time
+   * for it, and must not begin when the night is over.
+   */
+  #assertWanted(storeId: string, hasBegun: boolean) {
+    const { clock, settings } = this.deps
+    const setting = entryOf(settings().autoRotateStores, storeId)
+    const isNight = rotationDue({ now: clock.now(), idleSeconds: Infinity, setting })
+    const reason = isPaused(settings(), storeId)
+      ? '자동 등록을 일시 중지했습니다.'
+      : !setting?.enabled
+        ? '정기 교체가 꺼져 상품을 삭제하지 않았습니다.'
+        : !hasBegun && !isNight
+          ? '새벽에 시작하지 못해 다음 새벽으로 미루었습니다.'
+          : undefined
+    if (reason !== undefined) throw new CodedError(NOT_BEGUN, reason, { cls: 'business' })
   }
 
   /** Registers what is missing, as far as that is possible. */
