@@ -15,6 +15,7 @@ import { fakeClock } from '../base/fake-clock'
 import type { MarketSessionApi } from '../market/market-session'
 import type { SavedLogins } from '../market/login/credential-slots'
 import { LoginHolds } from '../market/login/login-holds'
+import { LoginTries } from '../market/login/login-tries'
 import { MarketLogin } from './market-login'
 import { StoreList } from './store-list'
 
@@ -29,9 +30,8 @@ const storeOf = (storeId: string, marketplaceType?: MarketplaceType): Store => (
 })
 
 /** Three Naver stores on one account, two of Toss on one, one of 11st. */
-async function begin() {
+async function begin(folder = mkdtempSync(join(tmpdir(), 'market-login-'))) {
   const clock = fakeClock()
-  const holdsFile = join(mkdtempSync(join(tmpdir(), 'market-login-')), 'holds.json')
   const done: string[] = []
   const accounts = new Map<string, SmartstoreCredential>()
   const governorChanged = new Emitter()
@@ -118,7 +118,8 @@ async function begin() {
     credentialSlots: { naver: saved, toss: saved, st11: saved },
     governor: { isLoggedOut: () => true, cooldown: () => undefined, onChange: governorChanged.on },
     settings: () => DEFAULT_APP_SETTINGS,
-    holds: new LoginHolds({ file: holdsFile, clock }),
+    holds: new LoginHolds({ file: join(folder, 'holds.json'), clock }),
+    tries: new LoginTries({ file: join(folder, 'tries.json'), clock }),
     orders: {
       snapshot: () => ({ running: false, lookbackDays: 30, stores: read, orders: [], manualOnly: false }),
       refresh: (storeIds) => done.push(`orders ${storeIds.join(' ')}`),
@@ -227,6 +228,23 @@ test.each([
     expect(['n1', 'n3'].map((id) => accounts.get(id)?.password)).toEqual(['new', 'x'])
   },
 )
+
+test('a wrong password is sent three times at most, however often the application starts', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'market-login-'))
+  const sent: number[] = []
+  for (const password of ['old', 'old', 'old', 'old', 'old', 'new']) {
+    // oxlint-disable-next-line no-await-in-loop -- one start after another
+    const { accounts, markets, login, done } = await begin(folder)
+    accounts.set('n1', { username: 'hana', password: 'old', method: 'naver' })
+    markets.naver.state.mapped.clear()
+    markets.naver.state.login = { state: 'logged-out' }
+    login.saveCredential('n1', { username: 'hana', password })
+    // oxlint-disable-next-line no-await-in-loop
+    await login.loginContinue.check('startup')
+    sent.push(done.length)
+  }
+  expect(sent).toEqual([1, 1, 1, 0, 0, 1])
+})
 
 test('a lost login that needs a person is told', async () => {
   const { markets, login, notices } = await begin()

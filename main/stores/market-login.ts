@@ -38,6 +38,7 @@ interface MarketLoginDeps extends Pick<LoginContinueDeps, 'notice' | 'kakao' | '
   }
   /** The stores that the seller has logged out. */
   holds: LoginContinueDeps['holds']
+  tries: LoginContinueDeps['tries']
   /** Tells that a login window has opened, closed, or begun to wait for a person. */
   onLoginSignal: (listener: () => void) => Unsubscribe
   /** Sends the alert cards to the page. */
@@ -83,6 +84,7 @@ export class MarketLogin {
       },
       isPaused: (market) => governor.cooldown(areaOf[market].area) !== undefined,
       holds: deps.holds,
+      tries: deps.tries,
       isLoginOpen: (market, storeId) => marketplaces[market].isLoginOpen(storeId),
       autoLogin: (market, storeId) => autoLoginReady(credentialSlots, settings(), market, storeId),
       recollect: async (market, storeId) =>

@@ -5,6 +5,7 @@ import type { InquiryCollector } from '../../inquiries/collector'
 import type { OrderCollector } from '../../orders/collector'
 import { marketHandlers } from '../../stores/market-handlers'
 import { LoginHolds } from '../../market/login/login-holds'
+import { LoginTries } from '../../market/login/login-tries'
 import { MarketLogin } from '../../stores/market-login'
 import { UnreadStores } from '../../stores/unread-stores'
 import type { AppContext } from '../app-context'
@@ -39,6 +40,7 @@ export function openLogins(
     governor,
     settings: settings.getSettings,
     holds: new LoginHolds({ file: file('login-holds.json'), clock }),
+    tries: new LoginTries({ file: file('login-tries.json'), clock }),
     orders: {
       snapshot: orders.getOrdersSnapshot,
       refresh: orders.refreshStoreOrders,

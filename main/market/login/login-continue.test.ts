@@ -9,6 +9,7 @@ import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../.
 import { fakeClock } from '../../base/fake-clock'
 import { LoginContinue } from './login-continue'
 import { LoginHolds } from './login-holds'
+import { LoginTries } from './login-tries'
 import type { LoginStoreRow } from './login-targets'
 
 const MINUTE = 60_000
@@ -29,7 +30,7 @@ const row = (storeId: string, slotId?: string, title = storeId): LoginStoreRow =
 })
 
 /** Three accounts: 1 with two stores, 2 and 3 with one each. */
-function begin() {
+function begin(folder = mkdtempSync(join(tmpdir(), 'logins-'))) {
   const clock = fakeClock(0)
   const rows = [row('a', '1', '가게'), row('b', '1'), row('c', '2'), row('d', '3')]
   /** What the centers would answer, and what the last collection found. */
@@ -78,7 +79,8 @@ function begin() {
       market.ended++
     },
     isPaused: () => market.isPaused,
-    holds: new LoginHolds({ file: join(mkdtempSync(join(tmpdir(), 'logins-')), 'holds.json'), clock }),
+    holds: new LoginHolds({ file: join(folder, 'holds.json'), clock }),
+    tries: new LoginTries({ file: join(folder, 'tries.json'), clock }),
     isLoginOpen: (_market, storeId) => open.has(storeId),
     autoLogin: (_market, storeId) => ready.has(storeId),
     recollect: async (_market, storeId) => {

@@ -10,6 +10,7 @@ import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import { type Episode, LoginEpisodes } from './login-episodes'
 import type { LoginHolds } from './login-holds'
+import type { LoginTries } from './login-tries'
 import {
   type LoginStoreRow,
   type LoginTarget,
@@ -43,6 +44,7 @@ export interface LoginContinueDeps {
   isPaused: (market: MarketplaceType) => boolean
   /** The stores that the seller has logged out. */
   holds: Pick<LoginHolds, 'has' | 'add' | 'delete'>
+  tries: LoginTries
   /** Whether the store can be logged in without a person. */
   autoLogin: (market: MarketplaceType, storeId: string) => boolean
   /** Collects the store's data that was missed while it was logged out. */
@@ -228,7 +230,11 @@ export class LoginContinue {
 
   /** Call it when the saved password of these stores was corrected. It is tried once more. */
   passwordChanged(storeIds: readonly string[]) {
-    for (const { key } of this.#targetsOf(storeIds)) this.#episodes.startAnew(key)
+    this.deps.tries.forget(storeIds)
+    for (const target of this.#targetsOf(storeIds)) {
+      this.#episodes.startAnew(target.key)
+      this.deps.tries.forget(target.storeIds)
+    }
   }
 
   #targetsOf(storeIds: readonly string[]): LoginTarget[] {
@@ -255,6 +261,7 @@ export class LoginContinue {
         // After an error the state is unknown. Ending the episode then could lead to a second automatic try for the
         // same logout.
         this.#episodes.end(target.key)
+        if (state === 'logged-in') this.deps.tries.forget(target.storeIds)
       }
     }
     this.#pending = lost
@@ -313,6 +320,7 @@ export class LoginContinue {
       // Stores that were skipped or not read since tell nothing. Neither does an error when a login has failed: the same
       // wrong password would be tried again.
       const hasFailed = this.#episodes.get(key)?.autoLoginFailed === true
+      if (found.has('ok')) this.deps.tries.forget(storeIds)
       if (found.has('ok') || found.has('wrong-account') || (found.has('error') && !hasFailed)) {
         this.#episodes.end(key)
       }
@@ -395,7 +403,9 @@ export class LoginContinue {
 
   #needsPerson(target: LoginTarget) {
     const now = this.deps.clock.now()
-    this.#episodes.begin(target.key, now).autoLoginFailed = true
+    const episode = this.#episodes.begin(target.key, now)
+    if (!episode.autoLoginFailed) this.deps.tries.count(target.storeIds)
+    episode.autoLoginFailed = true
     this.#episodes.rest(target.key)
     this.#notify([target], now)
   }
@@ -420,6 +430,7 @@ export class LoginContinue {
 
   #revived({ key, storeIds }: LoginTarget) {
     this.#learned(storeIds)
+    this.deps.tries.forget(storeIds)
     this.#episodes.startAnew(key)
     this.#episodes.end(key)
     this.#pending = this.#pending.filter((target) => target.key !== key)
@@ -430,6 +441,7 @@ export class LoginContinue {
     return (
       this.deps.autoLogin(market, storeIds[0]!) &&
       this.#episodes.get(key)?.autoLoginFailed !== true &&
+      this.deps.tries.areLeft(storeIds) &&
       !storeIds.some((storeId) => this.isAutoHeld(storeId))
     )
   }
