@@ -144,3 +144,12 @@ test('the tab of the section in view is marked', async () => {
   await setTimeout(500)
   expect(await marked()).toBe('스토어 상태')
 })
+
+test('the first collection of a new store shows while its settings are open', async () => {
+  const screen = await open('store-1', '스마트스토어 출고지·반품지')
+  const { orders } = screen.backend
+  await screen.tell('orders', 'onUpdated', { ...orders, stores: [] })
+  await screen.sees('주문 수집 기록 없음')
+  await screen.tell('orders', 'onUpdated', orders)
+  await screen.sees('주문 수집 정상')
+})

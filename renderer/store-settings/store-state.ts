@@ -3,6 +3,7 @@ import type { StoreCollection } from '../../shared/orders/snapshot'
 import type { RegistrationProgress } from '../../shared/products/registration-record'
 import { ask } from '../ui/bridge'
 import { element } from '../ui/elements'
+import { follow } from '../ui/follow'
 import { figure } from '../ui/formats'
 
 interface State {
@@ -72,11 +73,7 @@ export function storeState(storeId: string, isCurrent: () => boolean, showFacts:
     showFacts(order.flatMap((one) => facts.get(one) ?? []).join(' · '))
   }
 
-  async function readOrders() {
-    const answer = await ask(kovela.orders.get())
-    if (!isCurrent()) return
-    const found = answer.ok ? answer.data.stores.find((store) => store.storeId === storeId) : undefined
-    const state = answer.ok ? collectionState(found) : failed(answer.error.message)
+  function showOrders(state: State, found?: StoreCollection) {
     orders(state)
     tell('orders', `주문 수집 ${state.label}`)
     const { productStatuses, productCounts } = found ?? {}
@@ -84,12 +81,7 @@ export function storeState(storeId: string, isCurrent: () => boolean, showFacts:
     if (total !== undefined) tell('products', `상품 ${figure(total)}개`)
   }
 
-  async function readInquiries() {
-    const answer = await ask(kovela.inquiries.get())
-    if (!isCurrent()) return
-    const state = answer.ok
-      ? collectionState(answer.data.stores.find((store) => store.storeId === storeId))
-      : failed(answer.error.message)
+  function showInquiries(state: State) {
     inquiries(state)
     tell('inquiries', `문의 수집 ${state.label}`)
   }
@@ -99,7 +91,29 @@ export function storeState(storeId: string, isCurrent: () => boolean, showFacts:
     if (isCurrent()) registration(answer.ok ? registrationState(answer.data) : failed(answer.error.message))
   }
 
-  void Promise.all([readOrders(), readInquiries(), readRegistration()])
+  const ofThisStore = <Found extends { storeId: string }>({ stores }: { stores: readonly Found[] }) =>
+    stores.find((store) => store.storeId === storeId)
+  // A new store is collected for the first time while its seller looks at this.
+  const endOrders = follow({
+    listen: kovela.orders.onUpdated,
+    read: kovela.orders.get,
+    take: (snapshot) => {
+      const found = ofThisStore(snapshot)
+      if (isCurrent()) showOrders(collectionState(found), found)
+      else endOrders()
+    },
+    failed: (reason) => isCurrent() && showOrders(failed(reason)),
+  })
+  const endInquiries = follow({
+    listen: kovela.inquiries.onUpdated,
+    read: kovela.inquiries.get,
+    take: (snapshot) => {
+      if (isCurrent()) showInquiries(collectionState(ofThisStore(snapshot)))
+      else endInquiries()
+    },
+    failed: (reason) => isCurrent() && showInquiries(failed(reason)),
+  })
+  void readRegistration()
   return {
     element: list,
     showConnection: ({ state, message }: LoginStatus) =>
