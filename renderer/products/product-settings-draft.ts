@@ -74,7 +74,7 @@ export const storedRates = ({ priceRates }: Pick<StoreSettingsView, 'priceRates'
 
 export interface ProductDraft {
   /** For the store's record at the backend. */
-  store: Record<string, unknown>
+  store: Record<string, unknown> & { priceRates?: number[] }
   fill?: AutoFillSetting
   rotate?: RotateSetting
   changes: number
@@ -98,7 +98,7 @@ interface Saved {
 
 export function productDraft(inputs: ProductInputs, saved: Saved): ProductDraft {
   const problems = new Set<string>()
-  const store: Record<string, unknown> = {}
+  const store: ProductDraft['store'] = {}
   for (const { key, kind } of productFields) {
     const [value, stored] = [inputs.fields[key], saved.view[key]]
     if (typeof value === 'boolean') {
@@ -164,6 +164,10 @@ function rotateDraft(typed: RotateInputs, saved: RotateInputs, problems: Set<str
 }
 
 export const areRates = (texts: readonly string[]): boolean => texts.every((text) => numberIn(text) >= 1)
+
+/** Somebody may have changed elsewhere what was not changed here. */
+export const newestRates = (typed: readonly number[], before: PriceRates, now: PriceRates): number[] =>
+  typed.map((rate, index) => (rate === before?.[index] ? (now?.[index] ?? rate) : rate))
 
 /** What three products would cost, so that a rate means something. */
 export const priceExamples = (rates: PriceRates): string =>

@@ -10,6 +10,7 @@ import { productForm, type ProductForm } from './product-form'
 import {
   type FillInputs,
   fillInputs,
+  newestRates,
   type ProductDraft,
   type RotateInputs,
   rotateInputs,
@@ -159,7 +160,13 @@ export function productSettings(
   }
 
   async function saveStore({ store }: ProductDraft) {
-    const answered = await dataOf(kovela.stores.saveSettings(storeId, store))
+    const patch = { ...store }
+    // The rates are written together, so the others must be the newest ones.
+    if (store.priceRates) {
+      const { priceRates } = await dataOf(kovela.stores.getSettings(storeId))
+      patch.priceRates = newestRates(store.priceRates, view?.priceRates, priceRates)
+    }
+    const answered = await dataOf(kovela.stores.saveSettings(storeId, patch))
     if (!isShown()) return
     view = answered
     form?.takeStore(answered)

@@ -181,6 +181,28 @@ test('saves what was changed for this store only, and asks before something begi
   await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '구름살림'`)
 })
 
+test('a price rate that was changed on another computer meanwhile stays', async () => {
+  let priceRates: [number, number, number] = [1.6, 1.6, 1.6]
+  const getSettings = (storeId: string) => ({
+    storeId,
+    title: '구름살림',
+    marketplaceType: 'naver' as const,
+    credentials: {},
+    hasOwnerclanPassword: true,
+    centerSetupSaved: true,
+    serviceCenterPhone: '02-000-0000',
+    priceRates,
+  })
+  screen.answer({ stores: { getSettings } })
+  await screen.press('구름살림')
+  await screen.press('상품 등록 설정')
+  await screen.type('가격 비율 · 100,000원 ~', '5')
+  priceRates = [2, 1.6, 1.6]
+  await screen.press('저장 (1개 변경)')
+  await screen.sees('저장됨')
+  expect(screen.calls('stores.saveSettings')).toEqual([['store-2', { priceRates: [2, 1.6, 1.65] }]])
+})
+
 test.each(['before', 'during'])(
   'what was switched off on another computer %s a change is not switched on by it',
   async (when) => {
