@@ -36,12 +36,13 @@ test.each<[string, CenterCredential | undefined, boolean, object]>([
   ['another password', { username: 'hana', password: 'new' }, true, { username: 'hana', password: 'new' }],
   ['the same account', typed, false, kept],
   ['only spaces', { username: 'hana', password: '  ' }, false, kept],
-  ['nothing', undefined, false, kept],
+  ['nothing', undefined, false, { ...kept, method: 'commerce' }],
+  ['nothing in the form', { username: '', password: '' }, false, { ...kept, method: 'commerce' }],
 ])('after a login with %s typed keeps what is new', (_what, captured, saves, expected) => {
   const { store, center, codes } = begin()
   store.saveSmartstoreCredential('store-1', 'hana', ' pass ', 'commerce')
   center.saveCenterCredential('naver', 'store-1', captured, 'naver')
-  expect(store.getSmartstoreCredential('store-1')).toEqual({ ...expected, method: 'naver' })
+  expect(store.getSmartstoreCredential('store-1')).toEqual({ method: 'naver', ...expected })
   expect(codes()).toEqual(saves ? ['CENTER_CREDENTIAL_SAVED'] : [])
 })
 

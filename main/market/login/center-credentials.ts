@@ -54,7 +54,10 @@ export class CenterCredentials {
         slot.save(storeId, credential, method)
         log('info', 'CENTER_CREDENTIAL_SAVED', '센터 로그인 계정을 자동입력으로 저장했습니다.')
       } else if (market === 'naver' && method !== undefined) {
-        credentials.saveSmartstoreLoginMethod(storeId, method)
+        // A login without the saved account, such as by an open Naver session, doesn't show how that one logs in.
+        const typed = captured?.username.trim()
+        const isShown = typed ? typed === saved?.username : saved?.method === undefined
+        if (isShown) credentials.saveSmartstoreLoginMethod(storeId, method)
       }
     } catch (error) {
       const code =
