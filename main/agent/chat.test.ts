@@ -23,10 +23,15 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const programs = new DesktopPrograms()
 const written: unknown[] = []
 let pace = async () => {}
+/** Until the center has time. */
+let turn = async () => {}
 const source = someSource({
   productStores: async () => [{ storeId: 'n1', title: '달토끼상점', marketplace: 'naver' }],
   ocProducts: async () => [],
-  async soldOut(_store, productCode) {
+  async soldOut(_store, productCode, _options, guard) {
+    await turn()
+    const reason = guard?.()
+    if (reason) return { productCode, state: 'rejected', reason, zeroed: 0, unmatched: [] }
     written.push(productCode)
     await pace()
     return { productCode, state: 'applied', zeroed: 1, unmatched: [] }
@@ -79,6 +84,7 @@ function someChat() {
 let room: ReturnType<typeof someChat>
 beforeEach(() => {
   pace = async () => {}
+  turn = async () => {}
   vi.stubEnv('SHELL', agents.shell)
   agents.change('claude', {})
   agents.change('codex', {})
@@ -187,6 +193,20 @@ test.skipIf(process.platform === 'win32').each<AgentId>(['claude', 'codex'])(
     await unanswered
     await until(() => withdrawn.length > 0)
     expect(withdrawn).toEqual([asked[1]?.requestId])
+
+    let isWaiting = false
+    turn = () => {
+      isWaiting = true
+      return new Promise((resolve) => (goOn = resolve))
+    }
+    const waiting = ask(agent, `set_soldout ${JSON.stringify({ store: 'n1', items })}`)
+    await until(() => asked.length > 2)
+    confirmations.reply(asked[2]?.requestId ?? '', true)
+    await until(() => isWaiting)
+    chat.handlers.cancel(agent)
+    await waiting
+    goOn()
+    await new Promise((resolve) => setTimeout(resolve, 200))
     expect(written).toEqual([])
   },
 )

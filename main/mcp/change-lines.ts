@@ -12,10 +12,11 @@ const storeLine = ({ title, marketplace }: ProductStore) =>
 export async function priceLines(
   source: McpDataSource,
   store: ProductStore,
-  changes: ReadonlyMap<string, readonly PriceTarget[]>,
+  changes: readonly { code: string; targets: readonly PriceTarget[] }[],
 ): Promise<string[]> {
-  const names = await namesIn(source, store, [...changes.keys()])
-  const lines = [...changes].flatMap(([code, targets]) =>
+  const codes = changes.map(({ code }) => code)
+  const names = await namesIn(source, store, codes)
+  const lines = changes.flatMap(({ code, targets }) =>
     targets.map(({ optionCode, price }) => {
       const option = optionCode === undefined ? '대표 가격' : names.optionName(code, optionCode)
       return `${names.productName(code)} · ${option} → ${price.toLocaleString('ko-KR')}원`
@@ -27,11 +28,12 @@ export async function priceLines(
 export async function soldOutLines(
   source: McpDataSource,
   store: ProductStore,
-  changes: readonly { code: string; optionCodes: readonly string[] }[],
+  changes: readonly { code?: string; optionCodes: readonly string[] }[],
 ): Promise<string[]> {
-  const codes = changes.map(({ code }) => code)
+  const codes = changes.flatMap(({ code }) => code ?? [])
   const names = await namesIn(source, store, codes)
-  const lines = changes.map(({ code, optionCodes }) => {
+  const lines = changes.flatMap(({ code, optionCodes }) => {
+    if (code === undefined) return []
     const options = optionCodes.map((option) => names.optionName(code, option)).join(', ')
     return `${names.productName(code)} · ${options || '전체 옵션'} → 재고 0(품절)`
   })

@@ -15,7 +15,7 @@ export interface ToolUse {
   confirmWrite?: (request: WriteRequest, gone?: AbortSignal) => Promise<boolean>
 }
 
-interface ToolCall extends ToolUse {
+export interface ToolCall extends ToolUse {
   /**
    * The seller has stopped the assistant: no further change may begin. Other programs also hang up when they have lost
    * patience, and find what they have asked for done later.
@@ -102,6 +102,11 @@ export const optionCode = z
   .string()
   .optional()
   .describe('오너클랜 옵션코드(센터 옵션 관리코드에서 QV_ 를 뺀 값). 생략하면 상품의 대표 가격')
+/** What customers pay. */
+export const price = z.number().int().min(10)
+export const itemsOf = <Shape extends z.ZodRawShape>(most: number, shape: Shape) =>
+  z.array(z.object(shape)).min(1).max(most)
+export const NOT_A_CODE = '상품코드 형식이 아닙니다'
 export const paging = {
   limit: z
     .number()

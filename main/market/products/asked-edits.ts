@@ -42,10 +42,11 @@ export interface AskedProductEdits {
     targets: readonly PriceTarget[],
     options?: PriceChangeOptions,
   ) => Promise<PriceChangeResult>
-  /** Takes the product off sale, or only these options of it. */
+  /** Takes the product off sale, or only these options of it. `guard` returns why that must not be done any more. */
   soldOut: (
     storeId: string,
     productCode: string,
     options?: readonly SoldOutOption[],
+    guard?: () => string | undefined,
   ) => Promise<SoldOutResult>
 }

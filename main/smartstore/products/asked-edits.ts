@@ -61,17 +61,25 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
       const options = plans[0]?.plan.planned ?? []
       if (dryRun) return { ...known, state: 'planned', options }
 
+      let isChanged = false
+      const refused = (reason: string, { planned }: CenterPricePlan) => {
+        if (isChanged) throw partly(reason)
+        return rejected(reason, planned)
+      }
       for (const { id, plan } of plans) {
         // oxlint-disable-next-line no-await-in-loop
         const failure = plan.changed ? await failureOf(products.save(plan.body)) : undefined
         const reason = failure && `센터가 가격 변경을 거절했습니다: ${centerRejectReason(failure.error)}`
-        if (reason !== undefined && !isUnclear(failure?.error)) return rejected(reason, plan.planned)
+        if (reason !== undefined && !isUnclear(failure?.error)) return refused(reason, plan)
         // oxlint-disable-next-line no-await-in-loop
         const saved = await planFor(id).catch((cause: unknown) => {
           throw new Error(UNSEEN, { cause })
         })
-        if (isDone(saved)) continue
-        if (reason !== undefined) return rejected(reason, plan.planned)
+        if (isDone(saved)) {
+          isChanged ||= plan.changed
+          continue
+        }
+        if (reason !== undefined) return refused(reason, plan)
         throw new Error('센터에 변경된 가격이 저장되지 않았습니다')
       }
       return { ...known, state: 'applied', options }
@@ -82,12 +90,15 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
     storeId: string,
     productCode: string,
     options: readonly SoldOutOption[] = [],
+    guard?: () => string | undefined,
   ): Promise<SoldOutResult> {
     const { edits } = this.deps
     const nothing = { productCode, zeroed: 0, unmatched: codesOf(options) }
     const found = await this.#find(storeId, productCode)
     if (typeof found === 'string') return { ...nothing, state: 'not_found', reason: found }
     const centerProductId = found[0].id
+    const refusal = guard?.()
+    if (refusal !== undefined) return { ...nothing, centerProductId, state: 'rejected', reason: refusal }
     const soldOut = options.map(({ key, attributes }) => ({ key, attributes }))
     const results: Pick<SoldOutResult, 'zeroed' | 'unmatched'>[] = []
     try {
@@ -109,6 +120,7 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
           cause: error,
         })
       }
+      if (results.length > 0) throw partly(reason)
       return { ...nothing, centerProductId, state: 'rejected', reason }
     }
     return { ...nothing, ...results[0], centerProductId, state: 'applied' }
@@ -134,6 +146,10 @@ const failureOf = (work: Promise<unknown>): Promise<{ error: unknown } | undefin
     () => undefined,
     (error: unknown) => ({ error }),
   )
+
+/** Nobody may read this as "not changed". */
+const partly = (reason: string) =>
+  new Error(`이 코드의 상품 가운데 일부만 바뀌었습니다(${reason}). 판매자센터에서 확인하세요`)
 
 const isDone = (plan: CenterPricePlan) => plan.ok && !plan.changed
 

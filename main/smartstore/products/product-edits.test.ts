@@ -237,7 +237,9 @@ test('customers pay the price that was asked for, for all products of the code',
   const refused = await asked.setPrices(storeId, 'WPRICE1', [{ price: 13_000 }])
   expect(refused).toMatchObject({ state: 'rejected', reason: '센터가 가격 변경을 거절했습니다: HTTP 502' })
 
-  // Nobody may read this as "not changed".
+  // Nobody may read these as "not changed".
+  setup.center.fail(SAVE, { skip: 1, times: 1, status: 502 })
+  await expect(asked.setPrices(storeId, 'WPRICE1', [{ price: 13_000 }])).rejects.toThrow('일부만')
   setup.center.fail('GET /api/products/:id', { skip: 2, times: 1, status: 503 })
   await expect(asked.setPrices(storeId, 'WPRICE1', [{ price: 14_000 }])).rejects.toThrow('보냈지만')
 })

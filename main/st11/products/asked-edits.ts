@@ -90,11 +90,20 @@ export class St11AskedEdits implements AskedProductEdits {
     storeId: string,
     productCode: string,
     options: readonly SoldOutOption[] = [],
-  ): Promise<SoldOutResult> =>
-    this.#withProducts<SoldOutResult>(
+    guard?: () => string | undefined,
+  ): Promise<SoldOutResult> => {
+    const refused = (refusal: Refusal): SoldOutResult => ({
+      productCode,
+      ...refusal,
+      zeroed: 0,
+      unmatched: codesOf(options),
+    })
+    return this.#withProducts(
       { storeId, productCode, label: '상품 품절' },
-      (refusal) => ({ productCode, ...refusal, zeroed: 0, unmatched: codesOf(options) }),
-      async (products, ids) => {
+      refused,
+      async (products, ids): Promise<SoldOutResult> => {
+        const reason = guard?.()
+        if (reason !== undefined) return refused({ state: 'rejected', reason, centerProductId: ids[0] })
         const results: Pick<SoldOutResult, 'zeroed' | 'unmatched'>[] = []
         for (const id of ids) {
           // oxlint-disable-next-line no-await-in-loop -- one product after another
@@ -106,6 +115,7 @@ export class St11AskedEdits implements AskedProductEdits {
         return { productCode, centerProductId: ids[0], state: 'applied', ...first }
       },
     )
+  }
 
   /** Calls the work with the numbers of the products that can be changed, at least one. */
   async #withProducts<Result>(

@@ -93,6 +93,7 @@ export class TossAskedEdits implements AskedProductEdits {
     storeId: string,
     productCode: string,
     options?: readonly SoldOutOption[],
+    guard?: () => string | undefined,
   ): Promise<SoldOutResult> {
     const answer = (result: Partial<SoldOutResult>): SoldOutResult => ({
       productCode,
@@ -103,10 +104,10 @@ export class TossAskedEdits implements AskedProductEdits {
     })
     return this.#withProducts(storeId, productCode, '상품 품절', answer, async (page, products) => {
       const [{ id: centerProductId }] = products
-      if (products.some(({ detail }) => tossInspecting(detail.productInfo.inspectionStatus))) {
-        const reason = '토스 검수 중인 상품은 품절 처리할 수 없습니다'
-        return answer({ centerProductId, state: 'rejected', reason })
-      }
+      const reason = products.some(({ detail }) => tossInspecting(detail.productInfo.inspectionStatus))
+        ? '토스 검수 중인 상품은 품절 처리할 수 없습니다'
+        : guard?.()
+      if (reason !== undefined) return answer({ centerProductId, state: 'rejected', reason })
       const choices = products.map(({ id, detail }) => ({
         id,
         detail,

@@ -1,0 +1,35 @@
+import { looseTitle } from '../../shared/stores/stores'
+import type { McpDataSource, ProductStore } from './data-source'
+
+const describeStores = (stores: readonly ProductStore[]) =>
+  stores.map(({ title, storeId, marketplace }) => `${title}(${storeId}, ${marketplace})`).join(', ')
+
+/** Throws a refusal unless exactly one store is meant: sellers give their shops on all marketplaces the same name. */
+export async function findStore({ productStores }: McpDataSource, key: string): Promise<ProductStore> {
+  const stores = await productStores()
+  if (stores.length === 0) throw new Error('앱에서 관리하는 판매 스토어가 없습니다.')
+  const byId = stores.find(({ storeId }) => storeId === key.trim())
+  if (byId) return byId
+  const [found, ...others] = stores.filter(({ title }) => looseTitle(title) === looseTitle(key))
+  if (found === undefined) {
+    throw new Error(`'${key}' 스토어를 찾지 못했습니다. 스토어: ${describeStores(stores)}`)
+  }
+  if (others.length > 0) {
+    const named = describeStores([found, ...others])
+    throw new Error(`'${key}' 이름의 스토어가 여러 개입니다. 스토어 id 로 지정하세요. 스토어: ${named}`)
+  }
+  return found
+}
+
+/** Reading harms nothing, so a name may mean several stores. */
+export async function tossStores({ productStores }: McpDataSource, key = ''): Promise<ProductStore[]> {
+  const stores = (await productStores()).filter(({ marketplace }) => marketplace === 'toss')
+  const wanted = looseTitle(key)
+  const found = stores.filter(
+    ({ storeId, title }) => wanted === '' || storeId === key.trim() || looseTitle(title) === wanted,
+  )
+  if (found.length > 0) return found
+  if (stores.length === 0) throw new Error('앱에서 관리하는 토스 스토어가 없습니다.')
+  const titles = stores.map(({ title }) => title).join(', ')
+  throw new Error(`'${key}' 토스 스토어를 찾지 못했습니다. 토스 스토어: ${titles}`)
+}
