@@ -199,11 +199,11 @@ export function deletionCard({ storeId, title, marketplaceType }: CardStore, { i
       uncertain: uncertain.length,
       skipped: skipped.length,
     })
+    // They may be gone all the same.
+    const none = uncertain.length > 0 ? '삭제 여부 확인 필요' : '삭제된 상품 없음'
+    const time = finishedAt === undefined ? '' : ` · ${orderDate(finishedAt)}`
     return [
-      line(
-        `${deleted.length > 0 ? '삭제 완료' : '삭제된 상품 없음'}${finishedAt === undefined ? '' : ` · ${orderDate(finishedAt)}`}`,
-        'done',
-      ),
+      line(`${deleted.length > 0 ? '삭제 완료' : none}${time}`, 'done'),
       line(tally, failed.length + uncertain.length > 0 ? 'warning' : 'muted'),
       ...(plan ? [line(planFacts(plan).join(' · ')), ...notesOf(plan)] : []),
       ...unfinishedList(`실패·확인 필요·제외 목록 (${left.length}개)`, left),

@@ -149,6 +149,10 @@ test('deletes only what was left chosen, and nothing by an Enter that was meant 
   // What is gone is told even when the run broke off.
   await screen.tell('productDeletion', 'onUpdated', { ...deletion, state: 'failed', error: 'HTTP 500' })
   await screen.sees('삭제 100개 · 실패 0개 · 확인 필요 0개 · 제외 0개')
+  const uncertain = [{ id: '9000001', reason: '센터에서 확인하세요.' }]
+  const result = { deleted: [], failed: [], uncertain, skipped: [] }
+  await screen.tell('productDeletion', 'onUpdated', { ...deletion, state: 'done', result })
+  await screen.sees('삭제 여부 확인 필요')
 })
 
 test('a search among the candidates does not hide how many will be deleted', async () => {
