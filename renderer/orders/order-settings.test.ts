@@ -20,6 +20,14 @@ test('a setting holds for all stores, or for one', async () => {
   expect(backend.settings.autoCancelStores).toEqual({ 'store-2': false })
 })
 
+test('an open drawer shows what is switched off on another computer', async () => {
+  const screen = await stage.open()
+  await screen.press('주문 설정')
+  await screen.holds(`findControl('자동 취소')?.checked === true`)
+  await screen.tell('app', 'onSettingsUpdated', { ...screen.backend.settings, autoCancelDefault: false })
+  await screen.holds(`findControl('자동 취소').checked === false`)
+})
+
 test('a margin that is no whole percentage is refused, and the saved one comes back', async () => {
   const screen = await stage.open()
   await screen.press('주문 설정')

@@ -5,17 +5,20 @@ import { saveNotificationPhones } from './notification-settings'
 
 /**
  * What the settings drawers of orders and of inquiries know of our stores, and whether KakaoTalk messages can be sent.
- * `changed` is called when that has become another.
+ * `changed` is called when that has become another, or the settings have, which may happen on another computer.
  */
 export function notifiedStores(changed: () => void) {
   let stores: readonly StoreSettingsView[] = []
   let available = false
   /** By the computer that does the automatic work. Only that one learns whether messages can be sent. */
   let sentElsewhere = false
-  const leave = kovela.kakao.onUpdated((status) => {
-    available = status.available
-    changed()
-  })
+  const ends = [
+    kovela.kakao.onUpdated((status) => {
+      available = status.available
+      changed()
+    }),
+    kovela.app.onSettingsUpdated(changed),
+  ]
   return {
     get list() {
       return stores
@@ -43,6 +46,8 @@ export function notifiedStores(changed: () => void) {
         const saved = await dataOf(kovela.stores.saveSettings(storeId, patch))
         stores = stores.map((store) => (store.storeId === storeId ? saved : store))
       }),
-    leave,
+    leave() {
+      for (const end of ends) end()
+    },
   }
 }
