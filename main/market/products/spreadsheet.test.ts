@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import { CodedError } from '../../base/errors'
 import { fakeClock } from '../../base/fake-clock'
+import { MarketLaneTimeoutError } from '../traffic/lane'
 import {
   downloadSignedFile,
   excelPollDelay,
@@ -37,7 +38,8 @@ test('a store whose file has failed is left alone for six hours, but not when no
   const reads = new SpreadsheetReads({ clock, market: 'naver', expected: '' })
   const lost = new CodedError('LOGGED_OUT', '', { cls: 'auth' })
   const paused = new CodedError('MARKET_COOLDOWN', '', { cls: 'upstream' })
-  for (const error of [lost, paused]) {
+  const late = new MarketLaneTimeoutError('smartstore', '', undefined, 10 * MINUTE)
+  for (const error of [lost, paused, late]) {
     // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(reads.tryExcel('a', () => Promise.reject(error))).rejects.toBe(error)
   }

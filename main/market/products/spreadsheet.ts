@@ -6,6 +6,7 @@ import { codeOf, CodedError, messageOf } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { hadNoTurn } from '../center/center-slot-lock'
 import type { ScannedProduct } from './catalog'
 
 /*
@@ -16,8 +17,6 @@ import type { ScannedProduct } from './catalog'
 export const EXCEL_MAX_WAIT_MS = 10 * MINUTE
 export const EXCEL_MAX_FILE_BYTES = 200 * 1024 * 1024
 const EXCEL_RETRY_MS = 6 * HOUR
-/** The marketplace is left alone for now, or other work had the account for too long. */
-const UNASKED = ['MARKET_COOLDOWN', 'LOCK_TIMEOUT']
 const DOWNLOAD_MS = 120 * SECOND
 const MOST_REDIRECTS = 5
 
@@ -114,7 +113,8 @@ export class SpreadsheetReads {
       return rows
     } catch (error) {
       // This ends with a login, or soon. It says nothing about the file, and the list can't be read now either.
-      if (classifyError(error) === 'auth' || UNASKED.includes(codeOf(error) ?? '')) throw error
+      const isUnasked = codeOf(error) === 'MARKET_COOLDOWN' || hadNoTurn(error)
+      if (classifyError(error) === 'auth' || isUnasked) throw error
       this.#failedAt.set(storeId, clock.now())
       this.#log(storeId, error)
       return undefined
