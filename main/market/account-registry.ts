@@ -71,6 +71,12 @@ export class AccountRegistry<Slot extends NumberedSlot> implements AccountSlots<
     return serving.toSorted((a, b) => b.loggedInAt - a.loggedInAt).at(0)
   }
 
+  /** Whether the last login of this slot has shown the store's shop. */
+  hasShop(slot: Slot, storeId: string): boolean {
+    const shop = this.#shops.get(storeId)
+    return shop !== undefined && this.deps.shopsOf(slot).includes(shop)
+  }
+
   stores({ slotId }: AccountSlot): string[] {
     return [...this.#shops.keys()].filter((storeId) => this.get(storeId)?.slotId === slotId)
   }

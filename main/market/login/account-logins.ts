@@ -18,7 +18,11 @@ import { governPopups, isHttps } from './popups'
 
 /** The accounts of a marketplace, as their logins use them. */
 export interface LoginAccounts<Slot extends NumberedSlot> {
-  readonly slots: AccountSlots<Slot> & { readonly all: readonly Slot[]; create(): Slot }
+  readonly slots: AccountSlots<Slot> & {
+    readonly all: readonly Slot[]
+    create(): Slot
+    hasShop(slot: Slot, storeId: string): boolean
+  }
   checkStatus: MarketSessionApi['checkStatus']
   /** Forgets a slot whose first login never finished, with its browser session. */
   removeSlot(slot: Slot): Promise<void>
@@ -81,12 +85,32 @@ export class AccountLogins<Slot extends NumberedSlot> {
   ): Promise<LoginStatus> {
     const { accounts, site } = this.deps
     site.assertShop(storeId)
-    const slot = accounts.slots.get(storeId) ?? accounts.slots.create()
-    accounts.slots.prefer(storeId, slot)
+    const { slots } = accounts
+    const present = slots.get(storeId)
+    const slot = present === undefined || this.#isOthers(present, storeId) ? slots.create() : present
+    slots.prefer(storeId, slot)
     const status = await this.#login(slot, { title, storeId, auto, shown })
-    if (isConfirmed(status)) this.#lastSlots.set(storeId, slot)
-    else await this.#removeUnused(slot)
+    if (isConfirmed(status)) {
+      this.#lastSlots.set(storeId, slot)
+      const isLeft = present !== undefined && present !== slot && slots.stores(present).length === 0
+      if (isLeft) await accounts.removeSlot(present).catch(reportStray)
+    } else {
+      await this.#removeUnused(slot)
+      const isBack = present !== undefined && slots.all.includes(present) && slots.get(storeId) === undefined
+      if (isBack) slots.prefer(storeId, present)
+    }
     return status
+  }
+
+  /**
+   * Whether the store's slot has the login of another account. A new login there would end at once with that one, or take
+   * it from its own stores.
+   */
+  #isOthers(slot: Slot, storeId: string): boolean {
+    const { accounts, governor } = this.deps
+    if (slot.loggedInAt === 0 || accounts.slots.hasShop(slot, storeId)) return false
+    const isLoggedIn = !governor.isLoggedOut(this.#names.area, slot.slotId)
+    return isLoggedIn || accounts.slots.stores(slot).some((id) => id !== storeId)
   }
 
   /** The stores of the account on which the store's last login window ended. */

@@ -51,6 +51,7 @@ test('a hidden login replaces the e-mail that the form remembers, and is shown f
   expect(await before).toMatchObject({ state: 'wrong-account' })
   expect(at.saved).toBeUndefined()
   expect(await at.session.checkStatus(storeId)).toMatchObject({ state: 'wrong-account' })
+  at.governor.markLoggedOut('toss', at.session.slots.get(storeId)!.slotId)
   logOut(saeromToss.email)
 
   at.saved = credentialOf(hanaToss)
@@ -66,6 +67,17 @@ test('a hidden login replaces the e-mail that the form remembers, and is shown f
   expect(at.session.loginWindowStates()).toMatchObject([{ storeId, twoFactor: true }])
   await clickOn(popups[0]!.page, 'button')
   expect(await hidden).toMatchObject({ state: 'logged-in' })
+})
+
+test('who has logged in with a wrong account can log in with the right one', async () => {
+  const wrong = at.session.openLogin(storeId, title)
+  await logInByHand(at.windows[0]!, saeromToss)
+  expect(await wrong).toMatchObject({ state: 'wrong-account' })
+  const right = at.session.openLogin(storeId, title)
+  await logInByHand(at.windows[1]!, hanaToss)
+  expect(await right).toMatchObject({ state: 'logged-in' })
+  expect(await at.session.checkStatus(storeId)).toMatchObject({ state: 'logged-in' })
+  expect(at.session.slots.all).toHaveLength(1)
 })
 
 test('a login that was finished right before its window was closed counts', async () => {
