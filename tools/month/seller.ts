@@ -260,7 +260,7 @@ export class Seller {
     const login = this.#logins.get(session.partition) ?? this.#next
     if (login === undefined) return
     this.#logins.set(session.partition, login)
-    const expires = Math.floor((this.world.time.now() + 60 * DAY) / 1000)
+    const expires = Math.floor((this.world.time.now() + 400 * DAY) / 1000)
     await session.cookies.set({ ...loginCookie(login.cookie()), expires })
     const enter = async () => {
       // Without a network the person tries it again.

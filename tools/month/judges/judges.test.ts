@@ -129,6 +129,7 @@ test('what the application leaves behind: timers, open files and memory', () => 
   }
   expect([find(20, 60), find(30, 80)]).toEqual([[], []])
   const files = Array.from({ length: 20 }, () => openSync(import.meta.filename, 'r'))
+  expect(find(70, 100)).toEqual([])
   expect(find(70, 100)).toEqual(['timers', ...(process.platform === 'linux' ? ['files'] : []), 'memory'])
   for (const file of files) closeSync(file)
   usage.mockRestore()

@@ -16,6 +16,7 @@ const WORLD = 1.5
 /** Whether the application leaves anything behind, day after day. */
 export class ProcessJudge {
   readonly #least: Usage = { timers: Infinity, files: Infinity, memory: Infinity }
+  #before: Usage = { timers: 0, files: 0, memory: 0 }
   #days = 0;
 
   /** Call it at the end of a day, unless the computer is off. */
@@ -28,9 +29,12 @@ export class ProcessJudge {
     const room = { ...ROOM, memory: ROOM.memory + WORLD * this.#days++ }
     for (const name of ['timers', 'files', 'memory'] as const) {
       const least = (this.#least[name] = Math.min(this.#least[name], usage[name]))
-      if (usage[name] <= least + room[name]) continue
-      const text = `${usage[name]} ${name}, and ${least} on another day`
+      // At one moment much may be under way. What is left behind is still there the next day.
+      const lasting = Math.min(usage[name], this.#before[name])
+      if (lasting <= least + room[name]) continue
+      const text = `${lasting} ${name} for two days, and ${least} on another`
       yield { judge: 'the process', text, patienceMs: 0, words: ['TROUBLE'] }
     }
+    this.#before = usage
   }
 }
