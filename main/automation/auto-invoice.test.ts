@@ -91,13 +91,14 @@ test.each<[string, Partial<OrderLine>]>([
   expect(sent).toEqual([])
 })
 
-test('the seller is asked whether a parcel belongs to the order', async () => {
-  const { work, autoInvoice, sent } = shop()
+test('the seller is asked once whether a parcel belongs to the order', async () => {
+  const { work, autoInvoice, sent, start } = shop()
   const guess: OwnerclanInfo = { state: 'review', method: 'heuristic', linkCount: 1, links: [SENT], ...SENT }
   work.order('1', { ownerclan: guess })
   work.order('2', { ownerclan: guess, invoiceNo: '123456' })
   await autoInvoice.run()
   await autoInvoice.run()
+  await start().run()
   expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
     [],
     ['오너클랜 송장 확인 필요: 주문 …1 · 오너클랜 송장이 이 주문의 것인지 확인하고 직접 등록하세요'],

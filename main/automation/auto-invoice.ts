@@ -84,8 +84,6 @@ export class AutoInvoice {
   #stopped = false
   /** The markets of which the seller was told that they have changed. */
   readonly #paused = new Set<MarketArea>()
-  /** What the seller was asked. */
-  readonly #asked = new Set<string>()
   /** Since when parcels have been on their way without a number, by line. */
   readonly #unnumbered = new Map<string, number>()
   /** The stores that could not be worked on. */
@@ -294,11 +292,13 @@ export class AutoInvoice {
 
   /** Asks the seller to register the number of a line, once. */
   #ask({ storeId, orderNo }: OrderLine, question: string, title: string, text: string) {
-    if (this.#asked.has(question)) return
-    this.#asked.add(question)
-    const body = `주문 …${orderNo.slice(-6)} · ${text}`
+    const { told } = this.deps
     const notificationId = `auto-invoice:${question}`
-    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body })
+    if (told.has(notificationId)) return
+    const body = `주문 …${orderNo.slice(-6)} · ${text}`
+    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
+      told.add(notificationId),
+    )
   }
 
   /** Tells of all that did not end well, also in an earlier run that had no time for it. */
