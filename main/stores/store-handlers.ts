@@ -11,6 +11,7 @@ import {
 } from '../../shared/stores/stores'
 import type { Handlers } from '../../shared/bridge-contract'
 import type { MarketplaceType } from '../../shared/market/marketplace'
+import { classifyOrderError } from '../../shared/ownerclan/order-error'
 import { missingRegisterSettings } from '../../shared/products/register-settings'
 import { ST11_STORE_CREATE_PAUSED, ST11_STORE_CREATE_PAUSED_MESSAGE } from '../../shared/st11/store-create'
 import type { KovelaApi } from '../account/kovela-api'
@@ -140,6 +141,8 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
         const stores = await list.listStoresWithAccounts().catch(() => [])
         const saved = stores.find((store) => store.storeId === storeId)
         if (saved) await setup.verifyStoredOwnerclan(saved)
+        // The board and the alerts still say what the last collection found, and nothing is bought before the next.
+        deps.refreshOrders(storeId)
       } else list.refresh()
       return { ...view, centerSetupSaved: isSetUp(storeId, view.marketplaceType) }
     },
@@ -156,7 +159,9 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
       }
       const { ownerclanUserName = '', ownerclanPassword = '' } = source
       // So that a wrong password is not copied.
-      await deps.verifyLogin(ownerclanUserName, ownerclanPassword)
+      await deps.verifyLogin(ownerclanUserName, ownerclanPassword).catch((error: unknown) => {
+        throw new Error(classifyOrderError(error).message, { cause: error })
+      })
       await api.saveStoreSettings(storeId, { ownerclanUserName, ownerclanPassword })
       setup.confirm(storeId, ownerclanUserName)
       list.refresh()

@@ -7,6 +7,7 @@ import { centerSetupSaved, isOurs, marketOf } from '../../shared/stores/stores'
 import type { LoginState } from '../../shared/market/login'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { isOwnerclanCredentialError } from '../../shared/ownerclan/credential-error'
+import { classifyOrderError } from '../../shared/ownerclan/order-error'
 import { SECOND } from '../../shared/base/time'
 import { type Clock, withDeadline } from '../base/clock'
 import { isAccountFailure } from '../ownerclan/request-error'
@@ -146,13 +147,15 @@ export class StoreSetup {
     const refused = ownerclan?.state === 'error' && isOwnerclanCredentialError(ownerclan.message)
     // The seller may have corrected the account since that collection.
     const worksAgain = record?.userName !== undefined && record.at > collectedAt
+    const error = refused && !worksAgain ? ownerclan.message : record?.error
     return {
       marketplaceType,
       login,
       ownerclanUserName,
       hasOwnerclanPassword: Boolean(ownerclanPassword),
       ownerclanVerifiedUser: record?.userName,
-      ownerclanError: refused && !worksAgain ? ownerclan.message : record?.error,
+      // What the supplier answers is no text for a seller.
+      ownerclanError: error && classifyOrderError(error).message,
       centerSetupSaved: centerSetupSaved(settings, storeId, marketplaceType),
       kakaoNotify: settings.orderKakaoNotify,
       phoneNumber,

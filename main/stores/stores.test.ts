@@ -158,13 +158,19 @@ test('work in one store does not wait for the logins of all others', async () =>
 })
 
 test('a saved supplier account is tried at once, a new title is not', async () => {
-  const { handlers, ownerclanStep, registerPartner } = shop()
+  const { handlers, ownerclanStep, registerPartner, refreshed } = shop()
   await handlers.saveSettings(living.storeId, { title: '새 이름', marketplaceType: 'toss' })
   expect(logins()).toEqual([])
+  expect(refreshed).not.toHaveBeenCalled()
   await handlers.saveSettings(living.storeId, { ownerclanPassword: 'wrong' })
   expect(logins()).toHaveLength(1)
-  expect(await ownerclanStep(living.storeId)).toMatchObject({ state: 'error' })
+  expect(await ownerclanStep(living.storeId)).toMatchObject({
+    state: 'error',
+    detail: expect.stringContaining('비밀번호가 올바르지 않습니다'),
+  })
   await handlers.saveSettings(living.storeId, { ownerclanPassword: hanaOwnerclan.password })
+  // The alert about the account goes only with the next collection.
+  expect(refreshed.mock.calls).toEqual([[living.storeId], [living.storeId]])
   expect(await ownerclanStep(living.storeId)).toMatchObject({
     state: 'done',
     detail: 'hanamarket 접속 확인됨',
@@ -264,7 +270,9 @@ test('stores of the web edition are not ours to change or delete', async () => {
 test('only a supplier account that works is copied to another store', async () => {
   const { handlers, verification, refreshed } = shop()
   supplier.warehouse.account(doriOwnerclan.userName).password = 'changed'
-  await expect(handlers.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow('UNAUTHENTICATED')
+  await expect(handlers.copyOwnerclanAccount(living.storeId, dori.storeId)).rejects.toThrow(
+    '비밀번호가 올바르지 않습니다',
+  )
   expect(backend.account.stores[0]?.ownerclanUserName).toBe(hanaOwnerclan.userName)
 
   await handlers.copyOwnerclanAccount(dori.storeId, living.storeId)

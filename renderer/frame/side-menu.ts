@@ -146,7 +146,7 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     const entry = button('', () => go('stores', { storeId }))
     entry.className = 'nav-store'
     entry.ariaPressed = String(selected)
-    entry.title = `${label} · ${note} · ${words}`
+    entry.title = `${label} · ${market} · ${words}`
     const names = element('span', undefined, 'names')
     names.append(element('span', label, 'cut'), element('span', note, lacking ? 'error' : 'market cut'))
     entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))

@@ -22,6 +22,8 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   for (const [, section] of sections) section.tabIndex = -1
   tabs.append(...buttons)
   mark(0)
+  // A page that is built anew after saving stays where it was scrolled to.
+  wait()
 
   function mark(index: number) {
     for (const [place, tab] of buttons.entries()) tab.ariaPressed = String(place === index)
@@ -30,7 +32,8 @@ export function jumpTabs(label: string, sections: readonly (readonly [name: stri
   function wait(area?: Element) {
     clearTimeout(still)
     still = setTimeout(() => {
-      if (!pressed && area) mark(inView(area))
+      const scrolled = area ?? tabs.closest('.scroll')
+      if (!pressed && scrolled) mark(inView(scrolled))
       pressed = false
     }, STILL_MS)
   }
