@@ -224,6 +224,15 @@ test.each(['before', 'during'])(
   },
 )
 
+test('a store that was added elsewhere meanwhile can be chosen', async () => {
+  const { backend } = screen
+  const added = { storeId: 'new', title: '새벽상점', marketplaceType: 'naver', managedBy: 'app' } as const
+  backend.stores = [...backend.stores, added]
+  await screen.tell('stores', 'onUpdated', backend.stores)
+  await screen.press('새벽상점')
+  await screen.holds(`document.querySelector('[role=tab][aria-selected=true]').innerText === '새벽상점'`)
+})
+
 test('a set-up step of another store leads there, but not past unsaved settings without a question', async () => {
   leaveOpen(screen.backend, 'store-2', { serviceCenterPhone: '' })
   await screen.page.evaluate(`dispatchEvent(new Event('kovela:setup-changed'))`)

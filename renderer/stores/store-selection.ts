@@ -26,7 +26,7 @@ export function storeSelection(
   isCurrent: () => boolean,
   changed: (row: StoreListRow) => void,
   /** May refuse to leave the chosen store. */
-  beforeChange?: (row: StoreListRow) => boolean,
+  beforeChange?: () => boolean,
   /** The store to begin with. */
   prefer?: string,
 ): StoreSelection {
@@ -64,9 +64,16 @@ export function storeSelection(
     reload,
     selected: () => chosen,
     select(storeId) {
+      if (storeId === chosen) return
+      if (chosen !== undefined && beforeChange !== undefined && !beforeChange()) return
       const row = rowOf(storeId)
-      if (row === undefined || storeId === chosen) return
-      if (chosen === undefined || beforeChange === undefined || beforeChange(row)) choose(row)
+      if (row) {
+        choose(row)
+        return
+      }
+      // It was added elsewhere since the list was read.
+      wanted = storeId
+      void reload()
     },
     selectable: (storeId) => rowOf(storeId) !== undefined,
     stores: () => stores,
