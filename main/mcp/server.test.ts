@@ -156,6 +156,34 @@ test('whoever has asked gets no answer after the sign-out', async () => {
   await expect(answer).rejects.toThrow('코벨라')
 })
 
+test.each<[string, (server: KovelaMcpHttpServer) => void]>([
+  ['the seller has signed out', (server) => server.dropRequests()],
+  ['the token was replaced', (server) => void server.start(0, 'new')],
+])('a program changes nothing more when %s', async (_case, end) => {
+  const written: string[] = []
+  let goOn = () => {}
+  const server = someServer({
+    productStores: async () => [{ storeId: 'n1', title: '달토끼상점', marketplace: 'naver' }],
+    ocProducts: async () => [],
+    async soldOut(_store, productCode) {
+      written.push(productCode)
+      await new Promise<void>((resolve) => (goOn = resolve))
+      return { productCode, state: 'applied', zeroed: 1, unmatched: [] }
+    },
+  })
+  await server.start(0, TOKEN)
+  const client = await connect(httpTransport(server.status().url))
+  const items = [{ productCode: 'W000001' }, { productCode: 'W000002' }]
+  const answer = client.callTool({ name: 'set_soldout', arguments: { store: 'n1', items } })
+  answer.catch(() => {})
+  await vi.waitFor(() => expect(written).toHaveLength(1))
+  end(server)
+  await vi.waitFor(() => expect(server.status().running).toBe(true))
+  goOn()
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(written).toEqual(['W000001'])
+})
+
 test('the bridge says why the application does not answer, and goes on when it does', async () => {
   const server = someServer()
   await server.start(0, TOKEN)

@@ -19,6 +19,8 @@ export class KovelaMcpHttpServer {
   #token = ''
   #port = DEFAULT_MCP_PORT
   #error: string | undefined
+  /** How often all connections were ended. */
+  #endings = 0
   /** Starts and stops wait for each other. */
   #last: Promise<unknown> = Promise.resolve()
 
@@ -44,8 +46,9 @@ export class KovelaMcpHttpServer {
     return this.#inTurn(() => this.#close())
   }
 
-  /** Whoever has asked gets no answer any more. */
+  /** Whoever has asked gets no answer any more, and changes nothing more. */
   dropRequests() {
+    this.#endings++
     this.#listener?.closeAllConnections()
   }
 
@@ -91,6 +94,7 @@ export class KovelaMcpHttpServer {
     const listener = this.#listener
     this.#listener = undefined
     if (listener === undefined) return
+    this.#endings++
     await end(listener)
     log('info', 'MCP_STOPPED', 'MCP server stopped')
   }
@@ -100,6 +104,10 @@ export class KovelaMcpHttpServer {
       this.#serving ??= import('./serving').then(({ serving }) =>
         serving({
           ...this.deps,
+          begin: () => {
+            const before = this.#endings
+            return () => this.#endings !== before
+          },
           requestFailed: (error) => log('warn', 'MCP_REQUEST_FAILED', error.message),
           onError: (error) => log('warn', 'MCP_HANDLER_ERROR', error.message),
         }),

@@ -13,12 +13,14 @@ export interface ToolUse {
    * waits for the change any more.
    */
   confirmWrite?: (request: WriteRequest, gone?: AbortSignal) => Promise<boolean>
+  /** The program may do nothing more: the seller has signed out, ended the connection or given it a new token. */
+  isEnded?: () => boolean
 }
 
 export interface ToolCall extends ToolUse {
   /**
-   * The seller has stopped the assistant: no further change may begin. Other programs also hang up when they have lost
-   * patience, and find what they have asked for done later.
+   * No further change may begin: the program's connection has ended for good, or the seller has stopped the assistant.
+   * Other programs also hang up when they have lost patience, and find what they have asked for done later.
    */
   isStopped: () => boolean
 }
@@ -49,7 +51,7 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
   return {
     name,
     addTo(server, use) {
-      const { source, confirmWrite } = use
+      const { source, confirmWrite, isEnded = () => false } = use
       const answer = async (
         given: z.output<typeof inputSchema>,
         { mcpReq: { signal } }: ServerContext,
@@ -58,7 +60,7 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
         const call: ToolCall = {
           source,
           ...(confirmWrite && { confirmWrite: (request) => confirmWrite(request, signal) }),
-          isStopped: () => confirmWrite !== undefined && signal.aborted,
+          isStopped: () => isEnded() || (confirmWrite !== undefined && signal.aborted),
         }
         try {
           return { content: [{ type: 'text', text: JSON.stringify(await run(given, call)) }] }
