@@ -92,7 +92,7 @@ test.each<[string, Partial<OrderLine>]>([
 })
 
 test('the seller is asked once whether a parcel belongs to the order', async () => {
-  const { work, autoInvoice, sent, start } = shop()
+  const { work, autoInvoice, start, sent } = shop()
   const guess: OwnerclanInfo = { state: 'review', method: 'heuristic', linkCount: 1, links: [SENT], ...SENT }
   work.order('1', { ownerclan: guess })
   work.order('2', { ownerclan: guess, invoiceNo: '123456' })

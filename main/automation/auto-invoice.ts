@@ -292,13 +292,9 @@ export class AutoInvoice {
 
   /** Asks the seller to register the number of a line, once. */
   #ask({ storeId, orderNo }: OrderLine, question: string, title: string, text: string) {
-    const { told } = this.deps
-    const notificationId = `auto-invoice:${question}`
-    if (told.has(notificationId)) return
     const body = `주문 …${orderNo.slice(-6)} · ${text}`
-    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
-      told.add(notificationId),
-    )
+    const notificationId = `auto-invoice:${question}`
+    this.#news.informOnce({ notificationId, orderSeverity: 'important', storeId, title, body })
   }
 
   /** Tells of all that did not end well, also in an earlier run that had no time for it. */

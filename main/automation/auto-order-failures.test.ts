@@ -90,11 +90,12 @@ test('the seller hears once of orders that were bought twice or that the supplie
     matchMethod: 'note' as const,
     holds: 'item' as const,
   }))
-  work.order('1', { placingOrderAt: 1, ownerclan: { state: 'suspect', linkCount: 2, links } })
+  work.order('1', { ownerclan: { state: 'suspect', linkCount: 2, links } })
   // The seller knows of both.
   work.order('2', { placingOrderAt: 1, ownerclan: { state: 'ordered', linkCount: 2, links } })
-  work.order('3', { placingOrderAt: 1, ownerclan: { state: 'cancelled', linkCount: 1 } })
+  work.order('3', { ownerclan: { state: 'cancelled', linkCount: 1 } })
   await autoOrder.run()
+  work.pass(3 * HOUR)
   await autoOrder.run()
   await start().run()
   expect(work.notices.map(({ title }) => title)).toEqual([

@@ -109,14 +109,11 @@ export class AutoOrderNews {
   /** Whoever has bought the order. */
   purchase({ storeId, orderNo, productName }: OrderLine, trouble: keyof typeof troubles) {
     const notificationId = `auto-order:${trouble}:${orderKey({ storeId, orderNo })}`
-    if (this.deps.told.has(notificationId)) return
     const { reason, body } = troubles[trouble]
+    const title = `${reason} · 직접 확인 필요`
+    if (!this.#news.informOnce({ notificationId, orderSeverity: 'important', storeId, title, body })) return
     const event = { storeId, event: 'auto_order_failure', orderNo, productName, reason } as const
     this.#news.message(event, [orderNo, trouble])
-    const title = `${reason} · 직접 확인 필요`
-    this.#news.inform({ notificationId, orderSeverity: 'important', storeId, title, body }, () =>
-      this.deps.told.add(notificationId),
-    )
   }
 
   /** An order that was bought by itself needs a purchase after all. */

@@ -75,7 +75,7 @@ test('what its buyer has cancelled since the last reading is not bought, and nei
   supplier.renew = async () => (reads++, false)
   await autoOrder.run()
   expect([bought, reads]).toEqual([[], 1])
-  work.pass(10 * MINUTE)
+  // The store has been read after all, which runs this again.
   supplier.renew = async () => {
     Object.assign(line, { productOrderStatus: 'CANCELED', claimStatus: 'CANCEL_DONE', section: 'done' })
     return true

@@ -1,10 +1,8 @@
 import type { AppSettings } from '../../shared/account/settings-record'
 import {
   autoOrderEligibility,
-  awaitsPurchase,
   isOpenLine,
   isPaidSince,
-  isWithinWindow,
   orderProfitRate,
 } from '../../shared/automation/auto-order'
 import type { AutoOrderState } from '../../shared/automation/marks'
@@ -15,7 +13,6 @@ import { orderKey } from '../../shared/orders/order-view'
 import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import { OwnerclanOrderError } from '../../shared/ownerclan/order-error'
 import type { OwnerclanOrderPreview } from '../../shared/ownerclan/order-results'
-import { classifyProductCode } from '../../shared/ownerclan/product-code'
 import type { Store } from '../../shared/stores/store-record'
 import { entryOf } from '../../shared/stores/per-store'
 import { marketOf } from '../../shared/stores/stores'
@@ -24,11 +21,12 @@ import type { SupplierOrdering } from '../ownerclan/services'
 import { AutoOrderConfirmations, type ConfirmationDeps } from './auto-order-confirmations'
 import { type AutoOrderEntry, autoOrderJournal } from './auto-order-journal'
 import { AutoOrderNews } from './auto-order-news'
-import { AutoOrderMarks, isBoughtTwice, isUndone, type MarksDeps } from './auto-order-marks'
+import { AutoOrderMarks, type MarksDeps } from './auto-order-marks'
 import { isOutage, logAutoOrder, outcomeOf } from './auto-order-outcome'
 import { AutoOrderSearch } from './auto-order-search'
 import { linesOfRow } from './board-orders'
 import type { Journal } from './journal'
+import { LeftOrders } from './left-orders'
 import type { NewsDeps } from './news'
 import { NextTry, type NextTryDeps } from './next-try'
 import { Rests } from './rests'
@@ -84,7 +82,8 @@ export class AutoOrder {
   readonly #marks: AutoOrderMarks
   readonly #confirmations: AutoOrderConfirmations
   readonly #search: AutoOrderSearch
-  /** The orders that could not be bought, and the stores that could not be read. */
+  readonly #left: LeftOrders
+  /** The orders that could not be bought. */
   readonly #rests: Rests
   readonly #next: NextTry
   #running = false
@@ -118,6 +117,7 @@ export class AutoOrder {
       found: (row, open) => this.#found(row, open),
       absent: ({ storeId }) => this.#next.plan(storeId),
     })
+    this.#left = new LeftOrders({ ...deps, journal: this.#journal, news: this.#news })
     this.#rests = new Rests(deps.clock)
     this.#next = new NextTry(deps)
   }
@@ -161,23 +161,11 @@ export class AutoOrder {
       this.#marks.show()
       const silent = new Set<AutoOrderState>(['placing', 'placed', 'manual', 'retry', 'insufficient_balance'])
       for (const row of this.#journal.list()) if (!silent.has(row.state)) this.#news.tell(row)
-      this.#tellDoubtful()
+      this.#left.tellDoubtful()
       if (this.#mayGoOn() && this.#isAnyOn()) await this.#work()
     } finally {
       this.#running = false
       this.#finish()
-    }
-  }
-
-  /** Only the seller can buy again what the supplier has cancelled, and cancel what was bought twice. */
-  #tellDoubtful() {
-    for (const line of this.#lines) {
-      if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
-      if (isBoughtTwice(line)) this.#news.purchase(line, 'twice')
-      const row = this.#journal.get(orderKey(line))
-      if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) this.#news.cancelled(row)
-      else if (line.ownerclan?.state === 'cancelled' && !line.supplierManual)
-        this.#news.purchase(line, 'gone')
     }
   }
 
@@ -218,9 +206,12 @@ export class AutoOrder {
   }
 
   async #buyNew(run: Run) {
-    this.#holdOld(run)
-    this.#tellLeftOut(run)
-    this.#news.waits.look(this.#lines.filter((line) => this.#isStuck(run, line)))
+    const isWanted = (line: OrderLine) =>
+      isOpenLine(line) && run.stores.has(line.storeId) && isPaidSince(line, this.#settingOf(line.storeId))
+    this.#left.tellUnbought(this.#lines.filter(isWanted), {
+      isLinked: (line) => this.#isLinked(run, line),
+      isEligible: (line) => this.#isEligible(run, line, this.#journal.get(orderKey(line))),
+    })
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of this.#lines) {
@@ -234,14 +225,16 @@ export class AutoOrder {
     // What has failed before must not hold up the others.
     const attempts = (order: OrderPart) => this.#journal.get(orderKey(order))?.attempts ?? 0
     const sorted = [...orders.values()].toSorted((one, other) => attempts(one) - attempts(other))
+    // When they have been read after all, this runs again.
+    const unread = new Set<string>()
     for (const order of sorted) {
-      if (this.#rests.has(order.storeId)) continue
+      if (unread.has(order.storeId)) continue
       // oxlint-disable-next-line no-await-in-loop -- one after the other
       if (!(await this.#turn(run))) return
       // In a busy shop hours may pass until an order's turn comes, and its buyer may have cancelled.
       // oxlint-disable-next-line no-await-in-loop
       if (!(await this.deps.renewOrders(order.storeId))) {
-        this.#rests.begin(order.storeId)
+        unread.add(order.storeId)
         continue
       }
       // oxlint-disable-next-line no-await-in-loop
@@ -252,72 +245,6 @@ export class AutoOrder {
       this.#next.plan(...sorted.map(({ storeId }) => storeId))
       return
     }
-  }
-
-  /** Orders that were paid too long ago are left to the seller. */
-  #holdOld(run: Run) {
-    for (const line of this.#lines) {
-      const { storeId, orderNo, productOrderNo } = line
-      const key = orderKey(line)
-      const row = this.#journal.get(key)
-      const isOpen =
-        row === undefined ||
-        row.state === 'retry' ||
-        row.state === 'insufficient_balance' ||
-        (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
-      if (
-        !isOpen ||
-        !isOpenLine(line) ||
-        run.handled.has(key) ||
-        !run.stores.has(storeId) ||
-        !isPaidSince(line, this.#settingOf(storeId)) ||
-        isWithinWindow(line, this.#now) ||
-        !awaitsPurchase(line, this.#isLinked(run, line))
-      ) {
-        continue
-      }
-      const held: AutoOrderEntry = {
-        storeId,
-        orderNo,
-        productOrderNos: [...new Set([...(row?.productOrderNos ?? []), productOrderNo])],
-        state: 'expired',
-        at: this.#now,
-        attempts: row?.attempts ?? 0,
-        confirmFailures: 0,
-        purchaseIds: [],
-        notified: row?.notified ?? [],
-      }
-      this.#journal.write(held)
-      this.#news.tell(held)
-      logAutoOrder(held, 'AUTO_ORDER_HELD')
-    }
-  }
-
-  /** An order is bought once. What its buyer did not want then, and wants after all, is left to the seller. */
-  #tellLeftOut(run: Run) {
-    for (const line of this.#lines) {
-      if (!isOpenLine(line) || !isPaidSince(line, this.#settingOf(line.storeId))) continue
-      const row = this.#journal.get(orderKey(line))
-      if (row?.state !== 'placed' && row?.state !== 'confirm_failed') continue
-      const isLeftOut = !row.productOrderNos.includes(line.productOrderNo)
-      if (isLeftOut && awaitsPurchase(line, this.#isLinked(run, line))) this.#news.leftOut(row)
-    }
-  }
-
-  /** The line should be bought by itself, but what is known of it forbids that. */
-  #isStuck(run: Run, line: OrderLine): boolean {
-    const row = this.#journal.get(orderKey(line))
-    return (
-      (row === undefined || row.state === 'retry') &&
-      isOpenLine(line) &&
-      run.stores.has(line.storeId) &&
-      isPaidSince(line, this.#settingOf(line.storeId)) &&
-      classifyProductCode(line.sellerProductCode) !== 'unknown' &&
-      !line.supplierManual &&
-      line.ownerclan?.state !== 'ordered' &&
-      !this.#isLinked(run, line) &&
-      !this.#isEligible(run, line, row)
-    )
   }
 
   async #buy(run: Run, order: OrderPart) {

@@ -1,45 +1,8 @@
+import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
 import type { LocalNotice } from '../../shared/notices/notice-record'
 import type { OrderLine } from '../../shared/orders/order-line'
-import { isRecord } from '../../shared/base/checks'
-import { DAY } from '../../shared/base/time'
-import type { KakaoEvent, KakaoEventName } from '../../shared/notices/kakao-event'
 import type { Clock } from '../base/clock'
-import { addMissing, type KeptState, keepState } from '../base/state-file'
-
-/** No order waits for so long. */
-const MEMORY = 90 * DAY
-
-/** What the seller has been told of orders without a row in a journal. */
-export class Told {
-  /** By what it was about. */
-  readonly #at = new Map<string, number>()
-  readonly #kept: KeptState
-
-  constructor(private readonly deps: { file: string; clock: Pick<Clock, 'now' | 'after'> }) {
-    this.#kept = keepState({
-      ...deps,
-      parse: (json) =>
-        new Map(
-          Object.entries(isRecord(json) ? json : {}).flatMap(([key, at]) =>
-            typeof at === 'number' ? [[key, at] as const] : [],
-          ),
-        ),
-      take: (saved) => addMissing(this.#at, saved),
-      content: () => Object.fromEntries(this.#at),
-    })
-  }
-
-  has(key: string): boolean {
-    return this.#at.has(key)
-  }
-
-  add(...keys: readonly string[]) {
-    const now = this.deps.clock.now()
-    for (const [key, at] of this.#at) if (now - at > MEMORY) this.#at.delete(key)
-    for (const key of keys) this.#at.set(key, now)
-    this.#kept.trySave()
-  }
-}
+import type { Told } from './told'
 
 export interface NewsDeps {
   clock: Pick<Clock, 'now'>
@@ -73,6 +36,15 @@ export class News {
     if (this.#notices.some((other) => other.notice.notificationId === notice.notificationId)) return
     const createdAt = this.deps.clock.now()
     this.#notices.push({ notice: { createdAt, ...notice, handler: 'human', type: this.type }, told })
+  }
+
+  /** For what no journal has a row of. Returns false when the seller knows it. */
+  informOnce(notice: Notice): boolean {
+    const { told } = this.deps
+    const { notificationId } = notice
+    if (told.has(notificationId)) return false
+    this.inform(notice, () => told.add(notificationId))
+    return true
   }
 
   /** `identities` are the facts that make it this message and no other. */

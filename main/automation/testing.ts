@@ -13,7 +13,7 @@ import type { OrdersSnapshot } from '../../shared/orders/snapshot'
 import type { MarketOrderAction } from '../../shared/orders/actions/market-actions'
 import type { Store } from '../../shared/stores/store-record'
 import { systemClock } from '../base/clock'
-import { Told } from './news'
+import { Told } from './told'
 
 /** The orders of one store, for tests of what works them off. */
 export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {

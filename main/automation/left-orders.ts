@@ -1,0 +1,95 @@
+import { awaitsPurchase, isWithinWindow } from '../../shared/automation/auto-order'
+import type { OrderLine } from '../../shared/orders/order-line'
+import { orderKey } from '../../shared/orders/order-view'
+import { classifyProductCode } from '../../shared/ownerclan/product-code'
+import type { Clock } from '../base/clock'
+import type { AutoOrderEntry } from './auto-order-journal'
+import { isBoughtTwice, isUndone } from './auto-order-marks'
+import type { AutoOrderNews } from './auto-order-news'
+import { logAutoOrder } from './auto-order-outcome'
+import type { Journal } from './journal'
+
+interface LeftOrdersDeps {
+  clock: Pick<Clock, 'now'>
+  lines: () => readonly OrderLine[]
+  journal: Journal<AutoOrderEntry>
+  news: AutoOrderNews
+}
+
+interface Judgement {
+  /** It was ordered or linked in another way. */
+  isLinked: (line: OrderLine) => boolean
+  /** It will be bought by itself. */
+  isEligible: (line: OrderLine) => boolean
+}
+
+/** Finds the orders that only the seller can take care of, and says so. */
+export class LeftOrders {
+  constructor(private readonly deps: LeftOrdersDeps) {}
+
+  /** Only the seller can buy again what the supplier has cancelled, and cancel what was bought twice. */
+  tellDoubtful() {
+    const { lines, journal, news } = this.deps
+    for (const line of lines()) {
+      if (line.productOrderStatus !== 'PAYED' || line.section === 'claim') continue
+      if (isBoughtTwice(line)) news.purchase(line, 'twice')
+      const row = journal.get(orderKey(line))
+      if (row?.productOrderNos.includes(line.productOrderNo) && isUndone(row, line)) news.cancelled(row)
+      else if (line.ownerclan?.state === 'cancelled' && !line.supplierManual) news.purchase(line, 'gone')
+    }
+  }
+
+  /** `wanted`: the open lines that the seller wants bought by itself. */
+  tellUnbought(wanted: readonly OrderLine[], { isLinked, isEligible }: Judgement) {
+    const { clock, journal, news } = this.deps
+    const stuck: OrderLine[] = []
+    for (const line of wanted) {
+      const row = journal.get(orderKey(line))
+      const linked = isLinked(line)
+      const isUnbought = awaitsPurchase(line, linked)
+      const isOld = !isWithinWindow(line, clock.now())
+      if (isUnbought && isLeftOut(line, row)) news.leftOut(row)
+      else if (isUnbought && isOld && mayExpire(line, row)) this.#hold(line, row)
+      else if (!linked && isInDoubt(line, row) && !isEligible(line)) stuck.push(line)
+    }
+    news.waits.look(stuck)
+  }
+
+  /** It was paid too long ago. */
+  #hold({ storeId, orderNo, productOrderNo }: OrderLine, row: AutoOrderEntry | undefined) {
+    const { clock, journal, news } = this.deps
+    const held: AutoOrderEntry = {
+      storeId,
+      orderNo,
+      productOrderNos: [...new Set([...(row?.productOrderNos ?? []), productOrderNo])],
+      state: 'expired',
+      at: clock.now(),
+      attempts: row?.attempts ?? 0,
+      confirmFailures: 0,
+      purchaseIds: [],
+      notified: row?.notified ?? [],
+    }
+    journal.write(held)
+    news.tell(held)
+    logAutoOrder(held, 'AUTO_ORDER_HELD')
+  }
+}
+
+/** An order is bought once. What its buyer did not want then, and wants after all, nobody buys. */
+const isLeftOut = (line: OrderLine, row: AutoOrderEntry | undefined): row is AutoOrderEntry =>
+  (row?.state === 'placed' || row?.state === 'confirm_failed') &&
+  !row.productOrderNos.includes(line.productOrderNo)
+
+const mayExpire = ({ productOrderNo }: OrderLine, row: AutoOrderEntry | undefined): boolean =>
+  row === undefined ||
+  row.state === 'retry' ||
+  row.state === 'insufficient_balance' ||
+  (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
+
+/** Nobody has said yet what is wrong with the line. */
+const isInDoubt = (line: OrderLine, row: AutoOrderEntry | undefined): boolean =>
+  (row === undefined || row.state === 'retry') &&
+  classifyProductCode(line.sellerProductCode) !== 'unknown' &&
+  !line.supplierManual &&
+  !['ordered', 'cancelled'].includes(line.ownerclan?.state ?? '') &&
+  !isBoughtTwice(line)
