@@ -15,7 +15,6 @@ export interface StoreSelection {
   reload: () => Promise<void>
   selected: () => string | undefined
   select: (storeId: string) => void
-  selectable: (storeId: string) => boolean
   stores: () => readonly StoreListRow[]
 }
 
@@ -75,7 +74,6 @@ export function storeSelection(
       wanted = storeId
       void reload()
     },
-    selectable: (storeId) => rowOf(storeId) !== undefined,
     stores: () => stores,
   }
 }
