@@ -40,6 +40,8 @@ export function autoOrderShop(work = someWork()) {
     isOurs: true,
     /** Reads the orders of the store again. */
     renew: async () => true,
+    /** The numbers of gifts whose receivers have given no address. */
+    gifts: new Set<string>(),
     /** The lines whose purchase was looked for. */
     lookedFor: [] as string[],
   }
@@ -53,6 +55,7 @@ export function autoOrderShop(work = someWork()) {
       enabled: () => true,
       linked: () => false,
       isOurs: async () => supplier.isOurs,
+      awaitsAddress: ({ orderNo }) => supplier.gifts.has(orderNo),
       renewOrders: () => supplier.renew(),
       balanceChanged: (stores) => (supplier.short = stores),
       bought: () => {},
@@ -82,6 +85,7 @@ export function autoOrderShop(work = someWork()) {
             resolvedOptions: [],
             warnings: [],
           }
+          if (supplier.gifts.has(orderNo)) refuse('OC_BUSY')
           if (!(await automatic?.isOurs())) refuse('AUTO_ORDER_STOPPED')
           for (let check = 0; check < supplier.checks; check++) {
             if (!automatic?.eligible()) refuse('AUTO_ORDER_STOPPED')

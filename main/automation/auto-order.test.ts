@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { DAY, MINUTE } from '../../shared/base/time'
+import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
 import { someWork } from './testing'
@@ -82,6 +82,22 @@ test('what its buyer has cancelled since the last reading is not bought, and nei
   }
   await autoOrder.run()
   expect([bought, stateOf('1')]).toEqual([['2'], undefined])
+})
+
+test('gifts without an address hold up no other order, and are bought when they have one', async () => {
+  const { work, autoOrder, supplier, bought } = shop()
+  for (let gift = 1; gift <= 20; gift++) {
+    work.order(`gift ${gift}`)
+    supplier.gifts.add(`gift ${gift}`)
+  }
+  work.order('1')
+  await autoOrder.run()
+  work.pass(3 * HOUR)
+  await autoOrder.run()
+  expect([bought, work.notices.map(({ title }) => title)]).toEqual([['1'], ['자동 발주 1건']])
+  supplier.gifts.delete('gift 7')
+  await autoOrder.run()
+  expect(bought).toEqual(['1', 'gift 7'])
 })
 
 test('an order whose buyer wants the goods after all is bought', async () => {

@@ -48,6 +48,8 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps, NextTryDe
   snapshot: () => OrdersSnapshot
   /** Throws when nothing may be bought. */
   ordering: () => SupplierOrdering
+  /** Nobody has said yet where the line's order goes. */
+  awaitsAddress: (line: OrderLine) => boolean
   /** Reads the store's orders again if that was long ago. Resolves with false when they can't be read. */
   renewOrders: (storeId: string) => Promise<boolean>
   /** Asks the backend whether this computer still does the automatic work. */
@@ -206,15 +208,14 @@ export class AutoOrder {
   }
 
   async #buyNew(run: Run) {
-    const isWanted = (line: OrderLine) =>
-      isOpenLine(line) && run.stores.has(line.storeId) && isPaidSince(line, this.#settingOf(line.storeId))
-    this.#left.tellUnbought(this.#lines.filter(isWanted), {
+    const wanted = this.#lines.filter((line) => this.#isWanted(run, line))
+    this.#left.tellUnbought(wanted, {
       isLinked: (line) => this.#isLinked(run, line),
       isEligible: (line) => this.#isEligible(run, line, this.#journal.get(orderKey(line))),
     })
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
-    for (const line of this.#lines) {
+    for (const line of wanted) {
       const { storeId, orderNo, productOrderNo } = line
       const key = orderKey(line)
       if (run.handled.has(key) || this.#rests.has(key)) continue
@@ -349,10 +350,17 @@ export class AutoOrder {
     return this.#mayGoOn()
   }
 
-  #isEligible(run: Run, line: OrderLine, journal: AutoOrderEntry | undefined): boolean {
+  /** It is time to buy the line, if nothing speaks against it. */
+  #isWanted({ stores }: Run, line: OrderLine): boolean {
     const { storeId } = line
     // Most lines end here, before anything is looked up for them.
-    if (!isOpenLine(line)) return false
+    if (!isOpenLine(line) || !stores.has(storeId)) return false
+    return isPaidSince(line, this.#settingOf(storeId)) && !this.deps.awaitsAddress(line)
+  }
+
+  #isEligible(run: Run, line: OrderLine, journal: AutoOrderEntry | undefined): boolean {
+    const { storeId } = line
+    if (!this.#isWanted(run, line)) return false
     return autoOrderEligibility(line, {
       local: this.#settingOf(storeId),
       store: run.stores.get(storeId),

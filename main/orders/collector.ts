@@ -198,6 +198,8 @@ export class OrderCollector {
 
   readonly getOrderSheet = (storeId: string, orderNo: string) => this.#board.sheet(storeId, orderNo)
 
+  readonly awaitsAddress = (line: OrderLine) => this.#board.awaitsAddress(line)
+
   readonly onCollected = (listener: CollectedListener): Unsubscribe =>
     this.#collected.on(({ previous, snapshot }) => {
       try {

@@ -1,6 +1,7 @@
 import { classifyOrderLine } from '../../shared/orders/order-category'
 import type { OrderLine, OrderSheet } from '../../shared/orders/order-line'
 import { orderKey } from '../../shared/orders/order-view'
+import { awaitsAddress } from '../../shared/orders/sheet-blocked'
 import {
   LOOKBACK_DAYS,
   type OrdersSnapshot,
@@ -195,6 +196,12 @@ export class OrderBoard {
     const sheet = open ? this.#sheets.get(orderKey({ storeId, orderNo })) : undefined
     if (sheet === undefined) throw new Error('진행 중 주문의 배송지 정보를 다시 수집해 주세요.')
     return sheet
+  }
+
+  /** Nobody has said yet where the order goes. */
+  awaitsAddress(line: OrderLine): boolean {
+    const sheet = this.#sheets.get(orderKey(line))
+    return sheet !== undefined && awaitsAddress(sheet)
   }
 
   renewSheet(sheet: OrderSheet) {

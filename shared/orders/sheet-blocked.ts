@@ -26,3 +26,7 @@ export function sheetBlockedReason(
     ? `${market} 배송지 정보가 누락되어 발주할 수 없습니다. ${center}에서 확인하고 수동 처리하세요.`
     : undefined
 }
+
+/** SmartStore lists a gift when it is paid. Its receiver enters the address days later. */
+export const awaitsAddress = ({ marketplaceType, receiverDisplayBaseAddress }: OrderSheet): boolean =>
+  marketplaceType === undefined && receiverDisplayBaseAddress.trim() === ''

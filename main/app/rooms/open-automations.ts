@@ -100,6 +100,7 @@ export function openAutomations(
         ordering,
         enabled: isOn,
         isOurs: life.lease.confirmed,
+        awaitsAddress: collector.awaitsAddress,
         renewOrders: (storeId) => collector.readLatestOrders(storeId, OLDEST_ORDERS),
         linked,
         blocked: (storeId) => diag.blocked(market(storeId), 'auto-order'),

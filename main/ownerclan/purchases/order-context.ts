@@ -1,5 +1,5 @@
 import type { OrderLine, OrderPart, OrderSheet } from '../../../shared/orders/order-line'
-import { sheetBlockedReason } from '../../../shared/orders/sheet-blocked'
+import { awaitsAddress, sheetBlockedReason } from '../../../shared/orders/sheet-blocked'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
 import { orderItemKey } from '../../../shared/ownerclan/order-input'
 import type { Store } from '../../../shared/stores/store-record'
@@ -98,8 +98,7 @@ export async function orderContext(deps: OrderContextDeps, order: OrderPart): Pr
   const sheet = deps.getSheet(storeId, orderNo)
   const blocked = market === 'naver' ? undefined : sheetBlockedReason(sheet, market)
   if (blocked !== undefined) throw refused(blocked)
-  // SmartStore lists a gift when it is paid. Its receiver enters the address days later, so the order isn't given up.
-  if (market === 'naver' && sheet.receiverDisplayBaseAddress.trim() === '') {
+  if (awaitsAddress(sheet)) {
     const message = '받는 분의 주소가 아직 없습니다. 주소가 입력되면 주문을 다시 수집한 뒤 발주하세요.'
     throw new OwnerclanOrderError('OC_BUSY', message)
   }
