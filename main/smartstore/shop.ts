@@ -25,9 +25,10 @@ export interface SmartstoreShop extends Market {
 
 /** What the seller sells on SmartStore: the orders, the inquiries and the products. */
 export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
-  const { center, withCenterSession } = deps
+  const { center, catalog, withCenterSession } = deps
   const sessions = new FormSessions({ withCenterSession })
   const edits = new SmartstoreProductEdits(sessions)
+  const deletion = smartstoreDeletion(withCenterSession)
   const { products, withPreparationCenter } = openSmartstoreRegistration(deps)
   return {
     withPreparationCenter,
@@ -37,10 +38,10 @@ export function openSmartstoreShop(deps: SmartstoreShopDeps): SmartstoreShop {
     sales: naverSales(withCenterSession),
     products: {
       ...products,
-      deletion: smartstoreDeletion(withCenterSession),
+      deletion,
       scan: smartstoreScan(deps),
       edits,
-      askedEdits: new SmartstoreAskedEdits({ sessions, edits }),
+      askedEdits: new SmartstoreAskedEdits({ sessions, edits, deletion, catalog }),
     },
   }
 }

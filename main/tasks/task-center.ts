@@ -1,14 +1,14 @@
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { ProductRow } from '../../shared/products/center/center-product'
-import { productIdFromSellerCode } from '../../shared/products/seller-code'
 import type { DeleteTarget, DeletionResult } from '../../shared/products/keeping/deletion-record'
 import type { OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import { type ProductOperations, productOperationSubject } from '../market/product-operations'
 import type { AskedTask, ProductEdits, TaskObstacle } from '../market/products/edits'
-import { numbersOf, type RegisteredProducts } from '../market/products/catalog'
-import { type LastChecks, productsByNumber } from '../market/products/deletion'
+import type { RegisteredProducts } from '../market/products/catalog'
+import type { LastChecks } from '../market/products/deletion'
+import { findProducts } from '../market/products/find-products'
 import type { MarketProducts } from '../market/products/market-products'
 
 const LATER = '진행 중입니다. 끝난 뒤 다시 시도합니다'
@@ -57,31 +57,16 @@ export class TaskCenter {
     return (await this.findMany(storeId, [itemKey])).get(itemKey) ?? []
   }
 
-  /**
-   * A product that is not found stays on sale, so those that the catalog lists are also looked for by their numbers.
-   * `seen`: the products that were there a moment ago, by their codes.
-   */
-  async findMany(
+  /** `seen`: the products that were there a moment ago, by their codes. The catalog may not list them any more. */
+  findMany(
     storeId: string,
     itemKeys: readonly string[],
     seen?: ReadonlyMap<string, readonly ProductRow[]>,
   ): Promise<ReadonlyMap<string, ProductRow[]>> {
-    const found = await this.#edits(storeId).findMany(storeId, itemKeys)
-    const { catalog } = this.deps
-    const lacking = itemKeys.filter((itemKey) => !found.has(itemKey))
     const lookup = (_storeId: string, itemKey: string) =>
-      seen?.get(itemKey) ?? catalog.lookup(storeId, itemKey)
-    const missing = [...numbersOf({ lookup }, storeId, lacking).keys()]
-    if (missing.length === 0) return found
-    const { deletion } = this.deps.markets[this.deps.storeMarkets(storeId)]
-    const all = new Map(found)
-    for (const row of await productsByNumber(deletion, storeId, missing)) {
-      const itemKey = productIdFromSellerCode(row.sellerManagementCode)
-      // Somebody may have given it another code.
-      if (itemKey === undefined || !itemKeys.includes(itemKey) || found.has(itemKey)) continue
-      all.set(itemKey, [...(all.get(itemKey) ?? []), row])
-    }
-    return all
+      seen?.get(itemKey) ?? this.deps.catalog.lookup(storeId, itemKey)
+    const products = this.deps.markets[this.deps.storeMarkets(storeId)]
+    return findProducts({ ...products, catalog: { lookup } }, storeId, itemKeys)
   }
 
   /**

@@ -4,7 +4,7 @@ import {
   type PlannedPrice,
   type PriceTarget,
 } from '../../../shared/products/center/center-price'
-import type { CenterProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
+import type { ProductRow, SoldOutOption } from '../../../shared/products/center/center-product'
 import { isEditable } from '../../../shared/products/center/product-status'
 import { normalizeProductCode } from '../../../shared/products/seller-code'
 import type {
@@ -14,6 +14,9 @@ import type {
   SoldOutResult,
 } from '../../market/products/asked-edits'
 import { isPassing } from '../../diagnostics/classify'
+import type { RegisteredProducts } from '../../market/products/catalog'
+import type { MarketDeletion } from '../../market/products/deletion'
+import { findProducts } from '../../market/products/find-products'
 import type { SmartstoreProductEdits } from './product-edits'
 import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
 
@@ -24,6 +27,8 @@ const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습�
 interface AskedEditsDeps {
   sessions: FormSessions
   edits: Pick<SmartstoreProductEdits, 'findMany' | 'zeroStock' | 'zeroOptions'>
+  deletion: MarketDeletion
+  catalog: Pick<RegisteredProducts, 'lookup'>
 }
 
 /** Changes products of the SmartStore center on request. */
@@ -127,13 +132,10 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
   }
 
   /** Returns at least one product, or why there is none. */
-  async #find(
-    storeId: string,
-    productCode: string,
-  ): Promise<[CenterProductRow, ...CenterProductRow[]] | string> {
+  async #find(storeId: string, productCode: string): Promise<[ProductRow, ...ProductRow[]] | string> {
     const itemKey = normalizeProductCode(productCode)
     if (itemKey === undefined) return NO_CODE
-    const found = (await this.deps.edits.findMany(storeId, [itemKey])).get(itemKey) ?? []
+    const found = (await findProducts(this.deps, storeId, [itemKey])).get(itemKey) ?? []
     const open = found.filter(({ status }) => isEditable(status))
     // A closed product beside the one on sale would only be refused.
     const [first, ...more] = open.length > 0 ? open : found
