@@ -74,6 +74,7 @@ const noticeOf = (group: InquiryNoticeGroup, createdAt: number): LocalNotice => 
   inquirySeverity: group.kind === 'overdue' ? 'important' : 'normal',
   title: `${inquiryLabels[group.kind]} ${group.count}건`,
   body: '문의 화면에서 확인하고 답변하세요.',
+  page: 'inquiries',
 })
 
 const eventOf = (group: InquiryNoticeGroup): KakaoEvent => ({

@@ -72,7 +72,7 @@ function openInbox({
         return batch.map(({ type }) => type === 'product.soldout')
       },
     },
-    notice: (batch) => void popups.push(batch.map(({ notificationId }) => notificationId)),
+    notice: (batch) => void popups.push(batch.map(({ notificationId, page = '' }) => notificationId + page)),
     allows: ({ type }) => type !== refuse,
     changed: ({ notifications }) => void shown.push(notifications.length),
   })
@@ -163,11 +163,11 @@ test('own notices are added once, and a lost login is only a popup', () => {
   const { inbox, popups, listed } = openInbox()
   const local = (id: string, type = 'auto-order'): LocalNotice => ({ ...notice(id, START), type })
   inbox.addLocalBatch([local('login', 'login-required')])
-  inbox.addLocalBatch([local('a'), local('a'), local('b')])
+  inbox.addLocalBatch([local('a'), local('a'), { ...local('b'), page: 'new' }])
   inbox.addLocalBatch([local('a')])
   expect([listed(), popups]).toEqual([
     ['a', 'b'],
-    [['login'], ['a', 'b']],
+    [['login'], ['a', 'bnew']],
   ])
 })
 

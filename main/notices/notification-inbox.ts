@@ -125,20 +125,20 @@ export class NotificationInbox {
   /** Adds notices of this application. One with an id that is listed already changes nothing. */
   addLocalBatch(notices: readonly LocalNotice[]) {
     const listed = new Set(this.#state.notifications.map(idOf))
-    const rows = notices
-      .filter((notice) => {
-        if (listed.has(idOf(notice)) || !this.deps.allows(notice)) return false
-        listed.add(idOf(notice))
-        return true
-      })
+    const fresh = notices.filter((notice) => {
+      if (listed.has(idOf(notice)) || !this.deps.allows(notice)) return false
+      listed.add(idOf(notice))
+      return true
+    })
+    const shown = fresh
+      .filter(({ type }) => !TODO_COVERED_NOTICE_TYPES.includes(type))
       .map((notice): InboxNotice => ({ ...rowOf(notice), handler: 'human' }))
-    const shown = rows.filter(({ type }) => !TODO_COVERED_NOTICE_TYPES.includes(type))
     if (shown.length > 0) {
       this.#state.notifications = newestFirst([...shown, ...this.#state.notifications])
       this.#kept.trySave()
       this.publish()
     }
-    if (rows.length > 0) this.deps.notice(rows)
+    if (fresh.length > 0) this.deps.notice(fresh)
   }
 
   readonly read = (notificationId: string) => this.#markRead((row) => idOf(row) === notificationId)

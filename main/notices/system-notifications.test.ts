@@ -53,7 +53,7 @@ test('popups come 30 seconds apart, and what came in between is one of them, als
   await clock.advance(9 * SECOND)
   expect([shown, later.shown]).toEqual([['a | 달토끼상점 · 본문 | new'], []])
   await clock.advance(SECOND)
-  expect(later.shown).toEqual(['알림 3건 · b | 달토끼상점 · 본문'])
+  expect(later.shown).toEqual(['알림 3건 · b | 달토끼상점 · 본문 | new'])
   // Somebody has set the clock back: the next one does not wait for years.
   clock.setTime(1_000_000)
   later.offer('e')
@@ -91,7 +91,9 @@ test('one popup of several orders leads to these, and one that tells of other th
   expect(await next(fresh, fresh)).toBe('알림 2건 · t | b | new | 1')
   expect(await next(missing, missing)).toBe('알림 2건 · t | b | oc-missing | 2')
   expect(await next(missing, fresh)).toBe('알림 2건 · t | b | new | 2 | 1')
-  expect(await next(fresh, { page: 'inquiries' })).toBe('알림 2건 · t | b | 1')
+  const asked = { page: 'inquiries' } as const
+  expect(await next(fresh, asked)).toBe('알림 2건 · t | b | 1')
+  expect(await next(asked, asked)).toBe('알림 2건 · t | b | inquiries')
 })
 
 test('what a seller was not shown yet waits for them, and nobody else sees it', async () => {

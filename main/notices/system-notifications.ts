@@ -1,19 +1,15 @@
 import { isRecord } from '../../shared/base/checks'
 import { SECOND } from '../../shared/base/time'
-import type { LocalNotice } from '../../shared/notices/notice-record'
+import type { LocalNotice, NoticePage } from '../../shared/notices/notice-record'
 import type { Clock } from '../base/clock'
 import { keepState, type KeptState, type StateFile } from '../base/state-file'
 
 const GAP_MS = 30 * SECOND
 
-/** Where a click on the popup leads: a filter of the order board, or the inquiries. */
-export type PopupPage = 'new' | 'oc-missing' | 'inquiries'
-
 /** Something that may be shown as a popup. Its id is shown at most once, ever. */
 export interface PopupNotice
-  extends Pick<LocalNotice, 'notificationId' | 'title' | 'body' | 'storeId'>,
+  extends Pick<LocalNotice, 'notificationId' | 'title' | 'body' | 'storeId' | 'page'>,
     Partial<Pick<LocalNotice, 'type' | 'orderSeverity' | 'inquirySeverity'>> {
-  page?: PopupPage
   /** The key of the order that it is about. */
   order?: string
 }
@@ -125,7 +121,7 @@ export class SystemNotifications {
     show({
       title: count === 1 ? first.title : `알림 ${count}건 · ${first.title}`,
       body: this.#withStore(first),
-      page: count === 1 ? first.page : pageOf([first, ...others]),
+      page: pageOf([first, ...others]),
       orders: [...new Set([first, ...others].flatMap(({ order = [] }) => order))],
     })
   }
@@ -136,10 +132,10 @@ export class SystemNotifications {
   }
 }
 
-/** The notification centre, where several lead, tells nothing of orders. The list of new orders takes any of them. */
-function pageOf(notices: readonly PopupNotice[]): PopupPage | undefined {
-  if (notices.some(({ order }) => order === undefined)) return undefined
-  return notices.every(({ page }) => page === 'oc-missing') ? 'oc-missing' : 'new'
+/** Where several lead. The notification centre tells nothing of orders, and the list of new orders takes any of them. */
+function pageOf([first, ...others]: readonly [PopupNotice, ...PopupNotice[]]): NoticePage | undefined {
+  if (others.every(({ page }) => page === first.page)) return first.page
+  return [first, ...others].every(({ order }) => order !== undefined) ? 'new' : undefined
 }
 
 /** Notices of products carry much more, which would fill the file. */

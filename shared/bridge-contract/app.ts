@@ -1,10 +1,6 @@
 import { call, event, listOf, record, text } from './define'
 import type { AppSettings } from '../account/settings-record'
-
-const pages = ['new', 'oc-missing', 'inquiries'] as const
-
-/** The views that a notice may lead to. */
-export type NoticePage = (typeof pages)[number]
+import { type NoticePage, noticePages } from '../notices/notice-record'
 
 export const app = {
   copyText: call<(text: string) => void>([text]),
@@ -15,5 +11,5 @@ export const app = {
   onSettingsUpdated: event<AppSettings>('app:settingsUpdated'),
   /** How many inquiries and tasks wait for the seller. */
   onOpenCount: event<number>('app:openCount'),
-  onNavigate: event<NoticePage>('app:navigate', (page) => pages.some((known) => known === page)),
+  onNavigate: event<NoticePage>('app:navigate', (page) => noticePages.some((known) => known === page)),
 }

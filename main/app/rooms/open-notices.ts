@@ -1,11 +1,12 @@
 import { appNoticePolicy } from '../../../shared/notices/notice-policy'
+import type { NoticePage } from '../../../shared/notices/notice-record'
 import { Emitter } from '../../base/events'
 import { newsIn, OrderMemory, popupsOf } from '../../notices/collection-notices'
 import { InquiryNotifications } from '../../notices/inquiry-notifications'
 import { Kakao } from '../../notices/kakao'
 import { aggregateKakaoOrders } from '../../notices/kakao-events'
 import { NotificationInbox } from '../../notices/notification-inbox'
-import { type PopupPage, SystemNotifications } from '../../notices/system-notifications'
+import { SystemNotifications } from '../../notices/system-notifications'
 import type { OrderCollector } from '../../orders/collector'
 import type { StoreList } from '../../stores/store-list'
 import type { AppContext } from '../app-context'
@@ -63,7 +64,7 @@ export function openNotices(
       if (popup) onScreen.add(popup)
     },
   })
-  const openPage = (orders: string[], page?: PopupPage) => {
+  const openPage = (orders: string[], page?: NoticePage) => {
     if (page === 'new') emit('orders', 'onNews', orders)
     if (page === undefined) emit('notifications', 'onOpen')
     else emit('app', 'onNavigate', page)
