@@ -60,6 +60,8 @@ export function graphqlService(schema: GraphQLSchema) {
     const shape = query.replaceAll(/"[^"]*"|\d+/g, (value) => (value.startsWith('"') ? '""' : '0'))
     const mistakes = sound.has(shape) ? [] : validate(schema, whole)
     if (mistakes.length === 0) sound.add(shape)
+    // What the application makes of the refusal doesn't tell the developer why.
+    for (const { message } of mistakes) console.warn(`A stand-in refuses a query: ${message}`)
     const found = { document, fields, mistakes }
     // Some have their numbers in the text, so there is no end of them.
     if (known.size >= MOST) known.clear()

@@ -14,6 +14,11 @@ const floors = {
 }
 
 const rooms = Object.values(floors).flat()
+for (const { name } of foldersIn('../main')) {
+  if (!rooms.includes(name))
+    throw new Error(`main/${name} has no floor: name it in the table of tools/floors.mjs.`)
+}
+
 /** Matches an import that climbs at least so many folders up and enters one of the named ones. */
 const into = (steps, names) => `^(\\.\\./){${steps},}(main/)?(${names.join('|')})(/|$)`
 const top = (...names) => `^(\\.\\./)+(${names.join('|')})(/|$)`
@@ -87,9 +92,9 @@ function roomRule(room, steps) {
 }
 
 /** The folders of the page's screens. */
-const screens = readdirSync(join(import.meta.dirname, '../renderer'), { withFileTypes: true })
-  .filter((entry) => entry.isDirectory() && !['ui', 'frame', 'testing'].includes(entry.name))
+const screens = foldersIn('../renderer')
   .map(({ name }) => name)
+  .filter((name) => !['ui', 'frame', 'testing'].includes(name))
 
 const forPages = [
   neverOutside(
@@ -136,3 +141,8 @@ export const floorRules = [
   },
   ...rooms.flatMap(roomRules),
 ]
+
+function foldersIn(place) {
+  const entries = readdirSync(join(import.meta.dirname, place), { withFileTypes: true })
+  return entries.filter((entry) => entry.isDirectory())
+}
