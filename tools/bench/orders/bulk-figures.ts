@@ -1,10 +1,10 @@
-import { someBackend } from '../../renderer/testing/fake-backend'
-import { done } from '../../renderer/testing/order-actions'
-import { someOrders } from '../../renderer/testing/orders'
-import { openStage } from '../../renderer/testing/stage'
-import { classifyOrderLine } from '../../shared/orders/order-category'
-import type { FigureGroup } from './figure'
-import { longestTask } from './page-tasks'
+import { someBackend } from '../../../renderer/testing/fake-backend'
+import { done } from '../../../renderer/testing/order-actions'
+import { someOrders } from '../../../renderer/testing/orders'
+import { openStage } from '../../../renderer/testing/stage'
+import { classifyOrderLine } from '../../../shared/orders/order-category'
+import type { FigureGroup } from '../figure'
+import { longestTask } from '../page-tasks'
 
 const ORDERS = 500
 

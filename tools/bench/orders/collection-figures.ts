@@ -1,10 +1,10 @@
-import { systemClock } from '../../main/base/clock'
-import { noProductNumbers } from '../../main/market/market-orders'
-import { SmartstoreOrders } from '../../main/smartstore/collection/store-collection'
-import { stores } from '../../stand-ins/seed'
-import { centerSetup, collectorStore } from '../testing/center-setup'
-import type { FigureGroup } from './figure'
-import { timed } from './measure'
+import { systemClock } from '../../../main/base/clock'
+import { noProductNumbers } from '../../../main/market/market-orders'
+import { SmartstoreOrders } from '../../../main/smartstore/collection/store-collection'
+import { stores } from '../../../stand-ins/seed'
+import { centerSetup, collectorStore } from '../../testing/center-setup'
+import type { FigureGroup } from '../figure'
+import { timed } from '../measure'
 
 /** The time between two requests; fixed here, random in use. */
 const GAP_MS = 1000

@@ -1,12 +1,12 @@
-import type { OrdersSnapshot } from '../../shared/orders/snapshot'
-import { Dice } from '../../stand-ins/dice'
-import type { Order } from '../../stand-ins/orders/order'
-import { hanaOwnerclan, stores } from '../../stand-ins/seed'
-import { ask } from '../demo/ask'
-import { collectStore } from '../demo/steps/order-steps'
-import type { FigureGroup } from './figure'
+import type { OrdersSnapshot } from '../../../shared/orders/snapshot'
+import { Dice } from '../../../stand-ins/dice'
+import type { Order } from '../../../stand-ins/orders/order'
+import { hanaOwnerclan, stores } from '../../../stand-ins/seed'
+import { ask } from '../../demo/ask'
+import { collectStore } from '../../demo/steps/order-steps'
+import type { FigureGroup } from '../figure'
 import { inKilledShop } from './killed-shop'
-import { timed } from './measure'
+import { timed } from '../measure'
 
 const [{ storeId, naverAccountId }] = stores
 const KILLS = 30

@@ -1,12 +1,12 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
-import { hanaNaver, seller, stores } from '../../stand-ins/seed'
-import { Application } from '../application'
-import { ask } from '../demo/ask'
-import { logInAtCenter } from '../demo/center-login'
-import { type StandIns, startStandIns } from '../demo/stand-ins'
-import { inFolder } from './measure'
+import { hanaNaver, seller, stores } from '../../../stand-ins/seed'
+import { Application } from '../../application'
+import { ask } from '../../demo/ask'
+import { logInAtCenter } from '../../demo/center-login'
+import { type StandIns, startStandIns } from '../../demo/stand-ins'
+import { inFolder } from '../measure'
 
 const [living] = stores
 

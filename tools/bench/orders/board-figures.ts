@@ -1,12 +1,12 @@
-import { someOrders } from '../../renderer/testing/orders'
-import { someBackend } from '../../renderer/testing/fake-backend'
-import { openStage } from '../../renderer/testing/stage'
-import { classifyOrderLine } from '../../shared/orders/order-category'
-import { orderGroups } from '../../shared/orders/workboard'
-import { drawnKeys, watchKeys } from './drawn-keys'
-import type { FigureGroup } from './figure'
-import { median, medianOf, timed } from './measure'
-import { longestTask } from './page-tasks'
+import { someOrders } from '../../../renderer/testing/orders'
+import { someBackend } from '../../../renderer/testing/fake-backend'
+import { openStage } from '../../../renderer/testing/stage'
+import { classifyOrderLine } from '../../../shared/orders/order-category'
+import { orderGroups } from '../../../shared/orders/workboard'
+import { drawnKeys, watchKeys } from '../drawn-keys'
+import type { FigureGroup } from '../figure'
+import { median, medianOf, timed } from '../measure'
+import { longestTask } from '../page-tasks'
 
 const ORDERS = 5000
 const KEYS = 50
