@@ -1,6 +1,6 @@
-import { hanaSt11, st11Store } from '../../../stand-ins/seed'
-import { logInAtCenter, renewedAlone } from '../center-login'
-import type { Step } from './step'
+import { hanaSt11, st11Store } from '../../../../stand-ins/seed'
+import { logInAtCenter, renewedAlone } from '../../center-login'
+import type { Step } from '../step'
 
 export const st11Steps: readonly Step[] = [
   {

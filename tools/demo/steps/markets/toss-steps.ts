@@ -1,6 +1,6 @@
-import { hanaToss, tossStore } from '../../../stand-ins/seed'
-import { logInAtCenter, renewedAlone } from '../center-login'
-import type { Step } from './step'
+import { hanaToss, tossStore } from '../../../../stand-ins/seed'
+import { logInAtCenter, renewedAlone } from '../../center-login'
+import type { Step } from '../step'
 
 export const tossSteps: readonly Step[] = [
   {

@@ -1,11 +1,11 @@
-import type { DeletionProgress } from '../../../shared/products/keeping/deletion-record'
-import { st11Store } from '../../../stand-ins/seed'
-import { cancelList, statusCode } from '../../../stand-ins/st11/order-rows'
-import { until } from '../../until'
-import { ask } from '../ask'
-import { atStore } from '../at-store'
-import { collectStore } from './order-steps'
-import type { Step } from './step'
+import type { DeletionProgress } from '../../../../shared/products/keeping/deletion-record'
+import { st11Store } from '../../../../stand-ins/seed'
+import { cancelList, statusCode } from '../../../../stand-ins/st11/order-rows'
+import { until } from '../../../until'
+import { ask } from '../../ask'
+import { atStore } from '../../at-store'
+import { collectStore } from '../order-steps'
+import type { Step } from '../step'
 
 const { storeId, st11 } = st11Store
 const { sellerNo } = st11

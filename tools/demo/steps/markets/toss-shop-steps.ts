@@ -1,8 +1,8 @@
-import type { InquiriesSnapshot } from '../../../shared/inquiries/inquiry-record'
-import { tossStore } from '../../../stand-ins/seed'
-import { ask } from '../ask'
-import { atStore } from '../at-store'
-import type { Step } from './step'
+import type { InquiriesSnapshot } from '../../../../shared/inquiries/inquiry-record'
+import { tossStore } from '../../../../stand-ins/seed'
+import { ask } from '../../ask'
+import { atStore } from '../../at-store'
+import type { Step } from '../step'
 
 const { storeId, toss } = tossStore
 const { merchantId } = toss

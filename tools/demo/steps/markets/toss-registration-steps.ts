@@ -1,11 +1,11 @@
-import type { AppSettings } from '../../../shared/account/settings-record'
-import type { RegisterPreview, RegistrationProgress } from '../../../shared/products/registration-record'
-import { productIdFromSellerCode, sellerCode } from '../../../shared/products/seller-code'
-import type { TossTemplatesView } from '../../../shared/toss/templates'
-import { tossStore } from '../../../stand-ins/seed'
-import { PATIENCE_MS, until } from '../../until'
-import { ask } from '../ask'
-import type { Demo, Step } from './step'
+import type { AppSettings } from '../../../../shared/account/settings-record'
+import type { RegisterPreview, RegistrationProgress } from '../../../../shared/products/registration-record'
+import { productIdFromSellerCode, sellerCode } from '../../../../shared/products/seller-code'
+import type { TossTemplatesView } from '../../../../shared/toss/templates'
+import { tossStore } from '../../../../stand-ins/seed'
+import { PATIENCE_MS, until } from '../../../until'
+import { ask } from '../../ask'
+import type { Demo, Step } from '../step'
 
 const { storeId, toss } = tossStore
 const { merchantId } = toss

@@ -1,10 +1,10 @@
-import { hanaNaver, stores } from '../../../stand-ins/seed'
-import type { NaverAddressBookView } from '../../../shared/smartstore/address-book'
-import { until } from '../../until'
-import { ask } from '../ask'
-import { isLoggedIn, logInAtCenter, loginStateOf, renewedAlone, restartSignedIn } from '../center-login'
-import { inMarketWindow, clickOn } from '../page-actions'
-import type { Demo, Step } from './step'
+import { hanaNaver, stores } from '../../../../stand-ins/seed'
+import type { NaverAddressBookView } from '../../../../shared/smartstore/address-book'
+import { until } from '../../../until'
+import { ask } from '../../ask'
+import { isLoggedIn, logInAtCenter, loginStateOf, renewedAlone, restartSignedIn } from '../../center-login'
+import { inMarketWindow, clickOn } from '../../page-actions'
+import type { Demo, Step } from '../step'
 
 const [living, camping] = stores
 const LOGIN_PAGE = 'GET /login'
