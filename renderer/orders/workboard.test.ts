@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StoreCollection } from '../../shared/orders/snapshot'
 import { orderKey } from '../../shared/orders/order-view'
-import { orderScenes } from '../testing/order-scenes'
+import { orderScenes } from '../testing/scenes/order-scenes'
 import { someOrders } from '../testing/orders'
 import type { Screen } from '../testing/screen'
 import { someBackend } from '../testing/fake-backend'

@@ -1,4 +1,4 @@
-import { assistantScenes } from '../testing/assistant-scenes'
-import { checkScenes } from '../testing/check-scenes'
+import { assistantScenes } from '../testing/scenes/assistant-scenes'
+import { checkScenes } from '../testing/scenes/check-scenes'
 
 checkScenes(...assistantScenes)

@@ -1,6 +1,6 @@
-import { checkScenes } from '../testing/check-scenes'
-import { attentionScenes } from '../testing/attention-scenes'
-import { frameScenes } from '../testing/frame-scenes'
-import { supportScenes } from '../testing/support-scenes'
+import { checkScenes } from '../testing/scenes/check-scenes'
+import { attentionScenes } from '../testing/scenes/attention-scenes'
+import { frameScenes } from '../testing/scenes/frame-scenes'
+import { supportScenes } from '../testing/scenes/support-scenes'
 
 checkScenes(...attentionScenes, ...frameScenes, ...supportScenes)

@@ -1,6 +1,6 @@
-import { checkScenes } from '../testing/check-scenes'
-import { actionScenes } from '../testing/action-scenes'
-import { inquiryScenes } from '../testing/inquiry-scenes'
-import { orderScenes } from '../testing/order-scenes'
+import { checkScenes } from '../testing/scenes/check-scenes'
+import { actionScenes } from '../testing/scenes/action-scenes'
+import { inquiryScenes } from '../testing/scenes/inquiry-scenes'
+import { orderScenes } from '../testing/scenes/order-scenes'
 
 checkScenes(...actionScenes, ...inquiryScenes, ...orderScenes)

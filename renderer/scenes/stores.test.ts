@@ -1,5 +1,5 @@
-import { checkScenes } from '../testing/check-scenes'
-import { productScenes } from '../testing/product-scenes'
-import { storeScenes } from '../testing/store-scenes'
+import { checkScenes } from '../testing/scenes/check-scenes'
+import { productScenes } from '../testing/scenes/product-scenes'
+import { storeScenes } from '../testing/scenes/store-scenes'
 
 checkScenes(...productScenes, ...storeScenes)

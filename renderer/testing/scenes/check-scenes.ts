@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { beforeAll, expect, test } from 'vitest'
 import type { Scene } from './scenes'
-import { stage } from './test-stage'
+import { stage } from '../test-stage'
 
 const folder = process.env.KOVELA_PICTURES
 const looks = [

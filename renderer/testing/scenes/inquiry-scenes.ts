@@ -1,8 +1,8 @@
-import { MINUTE } from '../../shared/base/time'
-import { someBackend } from './fake-backend'
-import { someInquiries } from './inquiries'
+import { MINUTE } from '../../../shared/base/time'
+import { someBackend } from '../fake-backend'
+import { someInquiries } from '../inquiries'
 import type { Scene } from './scenes'
-import type { Screen } from './screen'
+import type { Screen } from '../screen'
 
 const open = async (screen: Screen) => {
   await screen.sees('이몽룡')

@@ -1,8 +1,8 @@
-import type { CollectStoreRow } from '../../shared/orders/collect-progress-record'
+import type { CollectStoreRow } from '../../../shared/orders/collect-progress-record'
 import type { Scene } from './scenes'
-import { alertsOf } from './attention'
-import { someOrders } from './orders'
-import { type FakeBackend, someBackend } from './fake-backend'
+import { alertsOf } from '../attention'
+import { someOrders } from '../orders'
+import { type FakeBackend, someBackend } from '../fake-backend'
 
 /** Makes a collection run since `startedAt`, with the given state of each store. */
 function collect(

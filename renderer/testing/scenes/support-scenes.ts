@@ -1,7 +1,7 @@
-import { MINUTE } from '../../shared/base/time'
-import { someBackend } from './fake-backend'
+import { MINUTE } from '../../../shared/base/time'
+import { someBackend } from '../fake-backend'
 import type { Scene } from './scenes'
-import { someReport } from './support'
+import { someReport } from '../support'
 
 const withReports = () => {
   const backend = someBackend()

@@ -1,7 +1,7 @@
-import type { AgentEvent } from '../../shared/agent/agent-record'
-import { someBackend } from './fake-backend'
+import type { AgentEvent } from '../../../shared/agent/agent-record'
+import { someBackend } from '../fake-backend'
 import type { Scene } from './scenes'
-import type { Screen } from './screen'
+import type { Screen } from '../screen'
 
 async function openConnection(screen: Screen) {
   await screen.press('앱 설정')

@@ -1,7 +1,7 @@
-import { alertsOf, leaveOpen, someInbox } from './attention'
-import { someOrders } from './orders'
+import { alertsOf, leaveOpen, someInbox } from '../attention'
+import { someOrders } from '../orders'
 import type { Scene } from './scenes'
-import { someBackend } from './fake-backend'
+import { someBackend } from '../fake-backend'
 
 export const attentionScenes: Scene[] = [
   {

@@ -1,7 +1,7 @@
 import type { Scene } from './scenes'
-import { type FakeBackend, someBackend } from './fake-backend'
-import { alikePreview, because, done, refused } from './order-actions'
-import type { Screen } from './screen'
+import { type FakeBackend, someBackend } from '../fake-backend'
+import { alikePreview, because, done, refused } from '../order-actions'
+import type { Screen } from '../screen'
 
 /** Presses a step of the order of this receiver. */
 export async function pressStep({ page }: Screen, receiver: string, step: string) {

@@ -1,4 +1,4 @@
-import type { Screen, ScreenOptions } from './screen'
+import type { Screen, ScreenOptions } from '../screen'
 
 /** A screen that is drawn as a picture and checked for accessibility, in both themes. */
 export interface Scene {

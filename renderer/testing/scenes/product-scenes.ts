@@ -1,7 +1,7 @@
-import type { Screen } from './screen'
+import type { Screen } from '../screen'
 import type { Scene } from './scenes'
-import { someBackend } from './fake-backend'
-import { registrationOf, someResult } from './products'
+import { someBackend } from '../fake-backend'
+import { registrationOf, someResult } from '../products'
 
 const openPage = async (screen: Screen) => {
   await screen.press('상품관리')

@@ -1,7 +1,7 @@
-import { someNaverAccounts, someSt11Login, someTossLogin } from './center-accounts'
-import { refusing } from './screen'
+import { someNaverAccounts, someSt11Login, someTossLogin } from '../center-accounts'
+import { refusing } from '../screen'
 import type { Scene } from './scenes'
-import { someBackend } from './fake-backend'
+import { someBackend } from '../fake-backend'
 
 const withAccounts = () => ({ handlers: { smartstore: { listAccountChannels: someNaverAccounts } } })
 

@@ -1,7 +1,7 @@
-import controls from './controls?text'
-import { refusing } from './screen'
+import controls from '../controls?text'
+import { refusing } from '../screen'
 import type { Scene } from './scenes'
-import { someBackend } from './fake-backend'
+import { someBackend } from '../fake-backend'
 
 const signedOut = () => ({ ...someBackend(), user: undefined })
 
