@@ -1,4 +1,4 @@
-import { typeInto } from './typing'
+import { typeInto } from './login/typing'
 
 /** Fills a form field as if it were typed. Returns false when the page has no such field. */
 export function fillField(selector: string, text: string): boolean {

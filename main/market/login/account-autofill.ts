@@ -1,12 +1,12 @@
-import text from '../../../in-page/account-login?text'
-import type { AccountLoginForm } from '../../../in-page/account-login'
+import text from '../../../in-page/login/account-login?text'
+import type { AccountLoginForm } from '../../../in-page/login/account-login'
 import type { Script, WebPage } from '../../../platform/shell'
 import type { CenterCredential } from '../../../shared/account/center-credential'
 import type { Clock } from '../../base/clock'
 import { pageScript } from '../../base/page-script'
 import type { AutoLoginRun } from './auto-login'
 
-const script = pageScript<typeof import('../../../in-page/account-login')>(text)
+const script = pageScript<typeof import('../../../in-page/login/account-login')>(text)
 
 interface AccountAutofillOptions {
   clock: Clock

@@ -1,4 +1,4 @@
-import type { AccountLoginForm } from '../../../in-page/account-login'
+import type { AccountLoginForm } from '../../../in-page/login/account-login'
 import type { Script, Shell, WebPage, WebWindow } from '../../../platform/shell'
 import type { CapturedCredential, CenterCredential } from '../../../shared/account/center-credential'
 import type { LoginScreen, LoginStatus } from '../../../shared/market/login'

@@ -1,4 +1,4 @@
-import text from '../../../in-page/smartstore-login?text'
+import text from '../../../in-page/login/smartstore-login?text'
 import type { WebPage } from '../../../platform/shell'
 import type { SmartstoreCredential } from '../../../shared/account/center-credential'
 import { type CenterLoginForm, formAt } from '../../../shared/market/center-login-form'
@@ -8,7 +8,7 @@ import type { AutoLoginRun } from '../../market/login/auto-login'
 import { addressOf } from '../../market/center/page-address'
 import { COMMERCE_FORM, NAVER_FORMS } from './login-forms'
 
-const script = pageScript<typeof import('../../../in-page/smartstore-login')>(text)
+const script = pageScript<typeof import('../../../in-page/login/smartstore-login')>(text)
 
 interface LoginAutofillOptions {
   clock: Clock

@@ -1,4 +1,4 @@
-import text from '../../../in-page/st11-login?text'
+import text from '../../../in-page/login/st11-login?text'
 import type { WebPage } from '../../../platform/shell'
 import type { LoginScreen, LoginStatus } from '../../../shared/market/login'
 import { SECOND } from '../../../shared/base/time'
@@ -18,7 +18,7 @@ import {
   st11BlockMessage,
 } from '../session-response'
 
-const script = pageScript<typeof import('../../../in-page/st11-login')>(text)
+const script = pageScript<typeof import('../../../in-page/login/st11-login')>(text)
 
 const LOGIN_PATH = '/auth/front/selleroffice/login.tmall'
 const LOGIN_PAGE = `${LOGIN}${LOGIN_PATH}?returnURL=${encodeURIComponent(`${OFFICE}/view/main`)}`

@@ -1,5 +1,5 @@
-import type { CenterCredential } from '../shared/account/center-credential'
-import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+import type { CenterCredential } from '../../shared/account/center-credential'
+import { type CenterLoginForm, formAt } from '../../shared/market/center-login-form'
 import { typeInto } from './typing'
 
 /** A login form with its button. */

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { pageScript } from '../main/base/page-script'
-import { standInSt11 } from '../stand-ins/st11'
-import { standInShell } from '../tools/testing/stand-in-shell'
-import { LOGIN_HOST, LOGIN_PATH } from '../stand-ins/st11/hosts'
-import { until } from '../tools/until'
+import { pageScript } from '../../main/base/page-script'
+import { standInSt11 } from '../../stand-ins/st11'
+import { standInShell } from '../../tools/testing/stand-in-shell'
+import { LOGIN_HOST, LOGIN_PATH } from '../../stand-ins/st11/hosts'
+import { until } from '../../tools/until'
 import text from './account-login?text'
 
 const script = pageScript<typeof import('./account-login')>(text)

@@ -1,4 +1,4 @@
-import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+import { type CenterLoginForm, formAt } from '../../shared/market/center-login-form'
 
 /** Provided by the shell to scripts in an isolated world. The page's own scripts can neither see nor call it. */
 declare const tell: (text: string) => void

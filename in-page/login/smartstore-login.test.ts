@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { pageScript } from '../main/base/page-script'
-import { COMMERCE_FORM, NAVER_FORMS } from '../main/smartstore/login/login-forms'
-import { standInSmartstore } from '../stand-ins/smartstore'
-import { standInShell } from '../tools/testing/stand-in-shell'
+import { pageScript } from '../../main/base/page-script'
+import { COMMERCE_FORM, NAVER_FORMS } from '../../main/smartstore/login/login-forms'
+import { standInSmartstore } from '../../stand-ins/smartstore'
+import { standInShell } from '../../tools/testing/stand-in-shell'
 import text from './smartstore-login?text'
 
 const script = pageScript<typeof import('./smartstore-login')>(text)

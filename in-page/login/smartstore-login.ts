@@ -1,5 +1,5 @@
-import type { CenterCredential, NaverLoginMethod } from '../shared/account/center-credential'
-import { type CenterLoginForm, formAt } from '../shared/market/center-login-form'
+import type { CenterCredential, NaverLoginMethod } from '../../shared/account/center-credential'
+import { type CenterLoginForm, formAt } from '../../shared/market/center-login-form'
 import { typeInto } from './typing'
 
 /** `elsewhere`: the page has gone on to another address. */
