@@ -109,17 +109,19 @@ test('the seller hears of a parcel that has left without a number, but not at on
   const { work, autoInvoice, sent } = shop()
   work.order('1', boughtWith({ purchaseId: 'OC1', ocStatus: 'shipped' }))
   work.order('2', boughtWith({ purchaseId: 'OC2', ocStatus: 'preparing' }))
+  work.order('3', boughtWith({ purchaseId: 'OC3', ocStatus: 'delivered' }))
   await autoInvoice.run()
   expect(work.notices).toEqual([])
   work.pass(3 * HOUR)
   await autoInvoice.run()
   await autoInvoice.run()
-  expect([sent, work.notices.map(({ title, body }) => `${title}: ${body}`)]).toEqual([
-    [],
-    [
-      '송장번호 없이 발송됨 · 직접 확인 필요: 주문 …1 · 오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요',
-    ],
-  ])
+  expect(sent).toEqual([])
+  expect(work.notices.map(({ title, body }) => `${title}: ${body}`)).toEqual(
+    [1, 3].map(
+      (orderNo) =>
+        `송장번호 없이 발송됨 · 직접 확인 필요: 주문 …${orderNo} · 오너클랜에서 배송 방법을 확인하고 직접 발송 처리하세요`,
+    ),
+  )
 })
 
 test('a buyer who wants the goods after all gets their tracking number', async () => {

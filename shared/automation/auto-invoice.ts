@@ -56,7 +56,8 @@ export function autoInvoiceEligibility(
   const [trackingNumber, ...others] = new Set(numbers.filter(Boolean))
   if (trackingNumber === undefined) {
     const waits = refused('OC 송장 대기')
-    return live.every(({ ocStatus }) => ocStatus === 'shipped') ? { ...waits, unnumbered: true } : waits
+    const hasLeft = live.every(({ ocStatus = '' }) => ['shipped', 'delivered'].includes(ocStatus))
+    return hasLeft ? { ...waits, unnumbered: true } : waits
   }
   if (numbers.includes('')) return refused('OC 송장 일부 대기')
   if (others.length > 0) {
