@@ -1,7 +1,7 @@
 import { chmod, writeFile } from 'node:fs/promises'
 import type { AppWindow, AppWindowOptions, Dialogs, WebWindow } from '../shell'
 import { chooseSavePath } from './save-path'
-import { showStartFailure } from './start-failure'
+import { showStartFailure } from './life/start-failure'
 import type { DesktopPrograms } from './programs/programs'
 
 export interface DialogOptions {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { QuitEvent } from '../shell'
+import type { QuitEvent } from '../../shell'
 import { ApplicationLife } from './application-life'
 
 let steps: string[]

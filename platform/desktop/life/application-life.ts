@@ -1,5 +1,5 @@
-import { Listeners } from '../listeners'
-import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../shell'
+import { Listeners } from '../../listeners'
+import type { QuitEvent, RuntimeInfo, ShellApp, Unsubscribe } from '../../shell'
 import { InstanceLock } from './instance-lock'
 
 /** A browser that hangs must not keep the application from ending. */

@@ -1,4 +1,4 @@
-import type { DesktopPrograms } from './programs/programs'
+import type { DesktopPrograms } from '../programs/programs'
 
 /** The process must end even if nobody is there to close the dialog. */
 const PATIENCE_MS = 10 * 60_000

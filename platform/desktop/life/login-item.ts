@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { LoginItem } from '../shell'
-import { windowsProgram } from './programs/windows-command'
+import type { LoginItem } from '../../shell'
+import { windowsProgram } from '../programs/windows-command'
 
 export interface LoginItemOptions {
   name: string
