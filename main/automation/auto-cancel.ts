@@ -28,7 +28,7 @@ import {
   isTerminal,
 } from './auto-cancel-journal'
 import { AutoCancelNews } from './auto-cancel-news'
-import { isPassing } from './auto-order-outcome'
+import { isPassing } from './auto-order/auto-order-outcome'
 import { boardOrders } from './board-orders'
 import { doubtOf, mayBeSent, purchasesFor, UNLINKED } from './cancelled-purchases'
 import { type Journal, storeHash } from './journal'

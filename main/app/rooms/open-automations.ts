@@ -11,7 +11,7 @@ import { type MarketArea, marketplaces } from '../../../shared/market/marketplac
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { AutoCancel } from '../../automation/auto-cancel'
 import { AutoInvoice } from '../../automation/auto-invoice'
-import { AutoOrder } from '../../automation/auto-order'
+import { AutoOrder } from '../../automation/auto-order/auto-order'
 import { Told } from '../../automation/told'
 import { messageOf } from '../../base/errors'
 import { diag } from '../../diagnostics/diag'

@@ -1,11 +1,11 @@
-import type { AutoOrderState } from '../../shared/automation/marks'
-import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
-import { isIntegerBetween } from '../../shared/base/checks'
-import { listOf, number, optional, text } from '../../shared/bridge-contract/define'
-import type { OrderPart } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
-import { Journal } from './journal'
+import type { AutoOrderState } from '../../../shared/automation/marks'
+import { AUTO_ORDER_MAX_ATTEMPTS } from '../../../shared/automation/auto-order'
+import { isIntegerBetween } from '../../../shared/base/checks'
+import { listOf, number, optional, text } from '../../../shared/bridge-contract/define'
+import type { OrderPart } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { Clock } from '../../base/clock'
+import { Journal } from '../journal'
 
 /** What automatic ordering has done about one order. */
 export interface AutoOrderEntry extends OrderPart {

@@ -1,12 +1,12 @@
-import { balanceBlocked, balanceCandidate, balanceHit } from '../../shared/automation/auto-order'
-import { autoOrderChip } from '../../shared/automation/chips'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
-import { liveLinks } from '../../shared/ownerclan/purchases'
-import type { Clock } from '../base/clock'
+import { balanceBlocked, balanceCandidate, balanceHit } from '../../../shared/automation/auto-order'
+import { autoOrderChip } from '../../../shared/automation/chips'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import { liveLinks } from '../../../shared/ownerclan/purchases'
+import type { Clock } from '../../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
 import { BalanceMarks } from './balance-marks'
-import type { Journal } from './journal'
+import type { Journal } from '../journal'
 
 interface ShortStore {
   storeId: string

@@ -1,7 +1,7 @@
-import { isRecord } from '../../shared/base/checks'
-import { DAY } from '../../shared/base/time'
-import type { Clock } from '../base/clock'
-import { type KeptState, keepState } from '../base/state-file'
+import { isRecord } from '../../../shared/base/checks'
+import { DAY } from '../../../shared/base/time'
+import type { Clock } from '../../base/clock'
+import { type KeptState, keepState } from '../../base/state-file'
 
 /** The stores whose supplier account had too little money for a purchase, and since when. */
 export class BalanceMarks {

@@ -1,13 +1,13 @@
-import { awaitsPurchase, isWithinWindow } from '../../shared/automation/auto-order'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
-import { classifyProductCode } from '../../shared/ownerclan/product-code'
-import type { Clock } from '../base/clock'
+import { awaitsPurchase, isWithinWindow } from '../../../shared/automation/auto-order'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import { classifyProductCode } from '../../../shared/ownerclan/product-code'
+import type { Clock } from '../../base/clock'
 import type { AutoOrderEntry } from './auto-order-journal'
 import { isBoughtTwice, isUndone } from './auto-order-marks'
 import type { AutoOrderNews } from './auto-order-news'
 import { logAutoOrder } from './auto-order-outcome'
-import type { Journal } from './journal'
+import type { Journal } from '../journal'
 
 interface LeftOrdersDeps {
   clock: Pick<Clock, 'now'>

@@ -1,10 +1,10 @@
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { DAY, HOUR, MINUTE } from '../../shared/base/time'
-import { ContractChangedError } from '../../shared/diagnostics/contract-shape'
-import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../shared/ownerclan/order-error'
-import { OcRequestError } from '../ownerclan/request-error'
+import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
+import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
+import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../../shared/ownerclan/order-error'
+import { OcRequestError } from '../../ownerclan/request-error'
 import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
 
 /** The supplier may be able to tell later. */

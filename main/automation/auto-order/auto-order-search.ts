@@ -3,18 +3,18 @@ import {
   isOpenLine,
   isSettled,
   isWithinWindow,
-} from '../../shared/automation/auto-order'
-import { MINUTE } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
-import type { Clock } from '../base/clock'
-import type { SupplierOrdering } from '../ownerclan/services'
+} from '../../../shared/automation/auto-order'
+import { MINUTE } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
+import type { Clock } from '../../base/clock'
+import type { SupplierOrdering } from '../../ownerclan/services'
 import type { AutoOrderEntry } from './auto-order-journal'
 import type { AutoOrderNews } from './auto-order-news'
 import { logAutoOrder } from './auto-order-outcome'
-import { linesOfRow } from './board-orders'
-import type { Journal } from './journal'
-import { PATIENCE } from './long-waits'
+import { linesOfRow } from '../board-orders'
+import type { Journal } from '../journal'
+import { PATIENCE } from '../long-waits'
 
 const RECHECK = 5 * MINUTE
 const SETTLED_RECHECK = 30 * MINUTE

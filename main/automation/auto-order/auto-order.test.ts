@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { DAY, HOUR, MINUTE } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
+import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
-import { someWork } from './testing'
+import { someWork } from '../testing'
 
 test('a new order is bought and confirmed once, whatever runs again', async () => {
   const { work, autoOrder, start, bought, confirmed, stateOf } = shop()

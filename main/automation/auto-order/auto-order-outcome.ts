@@ -1,10 +1,10 @@
-import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
-import type { AutoOrderState } from '../../shared/automation/marks'
-import { OwnerclanOrderError, classifyOrderError } from '../../shared/ownerclan/order-error'
-import { classifyError } from '../diagnostics/classify'
-import { diag } from '../diagnostics/diag'
+import { AUTO_ORDER_MAX_ATTEMPTS } from '../../../shared/automation/auto-order'
+import type { AutoOrderState } from '../../../shared/automation/marks'
+import { OwnerclanOrderError, classifyOrderError } from '../../../shared/ownerclan/order-error'
+import { classifyError } from '../../diagnostics/classify'
+import { diag } from '../../diagnostics/diag'
 import type { AutoOrderEntry } from './auto-order-journal'
-import { storeHash } from './journal'
+import { storeHash } from '../journal'
 
 /** What a failure means for the order. Only `retry` and a short balance lead to another attempt. */
 export function outcomeOf(

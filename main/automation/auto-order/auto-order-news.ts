@@ -1,13 +1,13 @@
-import { AUTO_ORDER_MAX_ATTEMPTS } from '../../shared/automation/auto-order'
-import { autoOrderChip } from '../../shared/automation/chips'
-import type { AutoOrderState } from '../../shared/automation/marks'
-import { DAY, koreanDay } from '../../shared/base/time'
-import type { OrderLine } from '../../shared/orders/order-line'
-import { orderKey } from '../../shared/orders/order-view'
+import { AUTO_ORDER_MAX_ATTEMPTS } from '../../../shared/automation/auto-order'
+import { autoOrderChip } from '../../../shared/automation/chips'
+import type { AutoOrderState } from '../../../shared/automation/marks'
+import { DAY, koreanDay } from '../../../shared/base/time'
+import type { OrderLine } from '../../../shared/orders/order-line'
+import { orderKey } from '../../../shared/orders/order-view'
 import type { AutoOrderEntry } from './auto-order-journal'
-import type { Journal } from './journal'
-import { LongWaits } from './long-waits'
-import { News, type NewsDeps } from './news'
+import type { Journal } from '../journal'
+import { LongWaits } from '../long-waits'
+import { News, type NewsDeps } from '../news'
 
 /** What the seller reads on the phone about an order that was held back. */
 const reasons: Partial<Record<AutoOrderState, string>> = {
