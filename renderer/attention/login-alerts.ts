@@ -6,7 +6,7 @@ import { button, element, mark } from '../ui/elements'
 import { type Fold, foldKinds } from '../ui/fold-kinds'
 import { follow } from '../ui/follow'
 import { clockTime } from '../ui/formats'
-import { keyedList } from '../ui/keyed-list'
+import { keyedList } from '../ui/lists/keyed-list'
 import { afterPress, tag } from '../ui/repaint'
 import { toast } from '../ui/dialogs/toast'
 

@@ -1,7 +1,7 @@
 import type { Inquiry } from '../../shared/inquiries/inquiry-record'
 import { askedLabel, inquiryKind, inquiryState } from '../../shared/inquiries/inquiry-texts'
 import { button, element } from '../ui/elements'
-import { rowWindow } from '../ui/row-window'
+import { rowWindow } from '../ui/lists/row-window'
 
 /** Four lines of text. */
 const ROW_HEIGHT = 92

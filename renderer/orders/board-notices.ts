@@ -8,7 +8,7 @@ import type { OrdersSnapshot, StoreCollection, StoreCollectionState } from '../.
 import { button, element, mark } from '../ui/elements'
 import { type Fold, foldKinds } from '../ui/fold-kinds'
 import { icon } from '../ui/icons'
-import { keyedList } from '../ui/keyed-list'
+import { keyedList } from '../ui/lists/keyed-list'
 import { tag } from '../ui/repaint'
 import { retryNotice } from './collect-progress-panel'
 

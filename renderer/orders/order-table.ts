@@ -3,7 +3,7 @@ import type { OrderLine } from '../../shared/orders/order-line'
 import type { ShownOrder } from '../../shared/orders/shown-orders'
 import { button, element } from '../ui/elements'
 import { tag } from '../ui/repaint'
-import { rowWindow } from '../ui/row-window'
+import { rowWindow } from '../ui/lists/row-window'
 import { orderRow, productOrderRow } from './order-row'
 
 export interface Sorting {

@@ -2,7 +2,7 @@ import type { IpcResult } from '../../shared/bridge-contract'
 import { modal } from '../ui/dialogs/work-dialog'
 import { element } from '../ui/elements'
 import { figure } from '../ui/formats'
-import { rowWindow } from '../ui/row-window'
+import { rowWindow } from '../ui/lists/row-window'
 import { SETTLE_MS } from '../ui/settle'
 
 export interface ReviewColumn<Item> {

@@ -3,7 +3,7 @@ import { diagnosticName, diagnosticPauseCopy } from '../../shared/diagnostics/op
 import type { Home } from '../frame/home-parts'
 import { ask } from '../ui/bridge'
 import { button, element, mark } from '../ui/elements'
-import { keyedList } from '../ui/keyed-list'
+import { keyedList } from '../ui/lists/keyed-list'
 import { afterPress } from '../ui/repaint'
 import { openErrorReport } from './report-dialog'
 

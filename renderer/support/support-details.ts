@@ -3,7 +3,7 @@ import { diagnosticName } from '../../shared/diagnostics/operation-names'
 import { deriveDiagnosticStatus, visibleDiagnosticRows } from '../../shared/diagnostics/operation-status'
 import { ask } from '../ui/bridge'
 import { button, element } from '../ui/elements'
-import { keyedList } from '../ui/keyed-list'
+import { keyedList } from '../ui/lists/keyed-list'
 import { repaint } from '../ui/repaint'
 import { operationOf } from './problem-banner'
 

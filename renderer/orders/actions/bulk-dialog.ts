@@ -3,7 +3,7 @@ import { isLineAction, marketActions } from '../../../shared/orders/actions/mark
 import type { WorkGroup } from '../../../shared/orders/workboard'
 import { modal } from '../../ui/dialogs/work-dialog'
 import { button, element } from '../../ui/elements'
-import { inSlices } from '../../ui/slices'
+import { inSlices } from '../../ui/lists/slices'
 import { previewOf } from './bulk-previews'
 import { type BulkRun, buyAll, copyAll, registerAll, sendAll } from './bulk-runs'
 import { bulkTable } from './bulk-table'

@@ -1,6 +1,6 @@
 import { isLineAction, type LineActionId, marketActions } from '../../../shared/orders/actions/market-actions'
 import { element } from '../../ui/elements'
-import { inSlices } from '../../ui/slices'
+import { inSlices } from '../../ui/lists/slices'
 import type { BulkKind, BulkTarget } from './bulk-targets'
 import type { OutcomeState } from './line-outcomes'
 

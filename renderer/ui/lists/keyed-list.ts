@@ -1,4 +1,4 @@
-import { repaint } from './repaint'
+import { repaint } from '../repaint'
 
 export interface ListParts<Item> {
   key: (item: Item) => string

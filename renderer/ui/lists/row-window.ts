@@ -1,5 +1,5 @@
 import { keyedElements, type ListParts } from './keyed-list'
-import { repaint } from './repaint'
+import { repaint } from '../repaint'
 
 export interface RowParts<Item> extends ListParts<Item> {
   /** In pixels. */
