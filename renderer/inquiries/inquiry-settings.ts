@@ -3,8 +3,12 @@ import type { SettingsDrawer } from '../frame/home-parts'
 import { dataOf } from '../ui/bridge'
 import { settingsPanel } from '../ui/dialogs/settings-panel'
 import { element } from '../ui/elements'
-import { notificationLevelControl, notificationPhoneSettings, settingLine } from '../ui/notification-settings'
-import { notifiedStores } from '../ui/notified-stores'
+import {
+  notificationLevelControl,
+  notificationPhoneSettings,
+  settingLine,
+} from '../ui/notifications/notification-settings'
+import { notifiedStores } from '../ui/notifications/notified-stores'
 import { repaint } from '../ui/repaint'
 
 type Levels = Pick<AppSettings, 'inquiryAppNotify' | 'inquiryKakaoNotify'>

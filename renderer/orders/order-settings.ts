@@ -13,8 +13,12 @@ import { settingsPanel } from '../ui/dialogs/settings-panel'
 import { button, element } from '../ui/elements'
 import { switchBox } from '../ui/fields'
 import { guideLink } from '../ui/guide-link'
-import { notificationLevelControl, notificationPhoneSettings, settingLine } from '../ui/notification-settings'
-import { notifiedStores } from '../ui/notified-stores'
+import {
+  notificationLevelControl,
+  notificationPhoneSettings,
+  settingLine,
+} from '../ui/notifications/notification-settings'
+import { notifiedStores } from '../ui/notifications/notified-stores'
 import { findTagged, repaint, tag } from '../ui/repaint'
 import { marginField, storesTable } from './order-settings-table'
 

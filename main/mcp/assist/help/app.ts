@@ -20,7 +20,7 @@ export const appArticles: readonly Article[] = [
       '푸시',
       '알림 끄기',
     ],
-    source: 'renderer/attention · renderer/ui/notification-settings · main/notices',
+    source: 'renderer/attention · renderer/ui/notifications/notification-settings · main/notices',
     body: [
       '## 알림 센터',
       '화면 오른쪽 위 `할 일`이나 `알림`을 누르면 열립니다.',

@@ -1,6 +1,6 @@
-import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { isAppManaged } from '../../shared/stores/stores'
-import { ask, dataOf } from './bridge'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { isAppManaged } from '../../../shared/stores/stores'
+import { ask, dataOf } from '../bridge'
 import { saveNotificationPhones } from './notification-settings'
 
 /**

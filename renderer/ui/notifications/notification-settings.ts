@@ -1,9 +1,9 @@
-import type { NotifyLevel } from '../../shared/account/settings-record'
-import { phoneStorePatches, phoneView } from '../../shared/stores/order-settings'
-import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { choice } from './choice'
-import { element } from './elements'
-import { tag } from './repaint'
+import type { NotifyLevel } from '../../../shared/account/settings-record'
+import { phoneStorePatches, phoneView } from '../../../shared/stores/order-settings'
+import type { StoreSettingsView } from '../../../shared/stores/store-record'
+import { choice } from '../choice'
+import { element } from '../elements'
+import { tag } from '../repaint'
 
 /*
  * What the settings of orders and of inquiries share. A store has one phone number, which gets the messages about both.
