@@ -6,7 +6,7 @@ import { type MarketplaceType, marketplaces } from '../../../shared/market/marke
 import type { Clock } from '../../base/clock'
 import { loadShown } from '../center/shown-page'
 import { AccountAutofill } from './account-autofill'
-import { CenterCredentialCapture } from './center-credential-capture'
+import { CenterCredentialCapture } from './credentials/center-credential-capture'
 import { LoginWindow } from './login-window'
 import { isHttps } from './popups'
 

@@ -12,8 +12,8 @@ import type { AccountSlots, LoginOptions, MarketSessionApi } from '../market-ses
 import { loadShown } from '../center/shown-page'
 import { AccountLoginWindow, type LoginSite } from './account-login-window'
 import { isConfirmed } from './login-window'
-import type { CenterCredentials } from './center-credentials'
-import type { SavedLogins } from './credential-slots'
+import type { CenterCredentials } from './credentials/center-credentials'
+import type { SavedLogins } from './credentials/credential-slots'
 import { governPopups, isHttps } from './popups'
 
 /** The accounts of a marketplace, as their logins use them. */

@@ -9,7 +9,7 @@ import { SMARTSTORE_WRONG_ACCOUNT_MESSAGE } from '../../../shared/smartstore/wro
 import type { Clock } from '../../base/clock'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { CenterCredentialCapture } from '../../market/login/center-credential-capture'
+import { CenterCredentialCapture } from '../../market/login/credentials/center-credential-capture'
 import { isConfirmed, LoginWindow } from '../../market/login/login-window'
 import { LoginAutofill } from './autofill'
 import { naverPopups, type PopupShell } from './center-popups'

@@ -13,7 +13,7 @@ import { doriNaver, hanaNaver, type NaverLogin, stores as seeded } from '../../.
 import { standInSmartstore } from '../../../stand-ins/smartstore'
 import { CredentialStore } from '../../account/credential-store'
 import { FakeKeyStore } from '../../account/fake-key-store'
-import { CenterCredentials } from '../../market/login/center-credentials'
+import { CenterCredentials } from '../../market/login/credentials/center-credentials'
 import { unpacedGovernor } from '../../market/traffic/unpaced-governor'
 import channelText from '../../../in-page/center-channel?text'
 import { pageScript } from '../../base/page-script'

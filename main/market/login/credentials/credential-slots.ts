@@ -2,11 +2,11 @@ import type {
   CenterCredential,
   NaverLoginMethod,
   SmartstoreCredential,
-} from '../../../shared/account/center-credential'
-import type { AppSettings } from '../../../shared/account/settings-record'
-import { autoLoginEnabled } from '../../../shared/stores/store-switches'
-import type { MarketplaceType } from '../../../shared/market/marketplace'
-import type { CredentialStore } from '../../account/credential-store'
+} from '../../../../shared/account/center-credential'
+import type { AppSettings } from '../../../../shared/account/settings-record'
+import { autoLoginEnabled } from '../../../../shared/stores/store-switches'
+import type { MarketplaceType } from '../../../../shared/market/marketplace'
+import type { CredentialStore } from '../../../account/credential-store'
 
 /** The saved seller-center logins of one marketplace, by store. */
 export interface SavedLogins {

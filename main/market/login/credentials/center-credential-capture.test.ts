@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { WebPage } from '../../../platform/shell'
-import { standInSmartstore } from '../../../stand-ins/smartstore'
-import { standInShell } from '../../../tools/testing/stand-in-shell'
-import { until } from '../../../tools/until'
+import type { WebPage } from '../../../../platform/shell'
+import { standInSmartstore } from '../../../../stand-ins/smartstore'
+import { standInShell } from '../../../../tools/testing/stand-in-shell'
+import { until } from '../../../../tools/until'
 import { CenterCredentialCapture } from './center-credential-capture'
 
 const host = 'nid.naver.com'

@@ -3,13 +3,13 @@ import {
   type CenterCredential,
   type NaverLoginMethod,
   credentialToSave,
-} from '../../../shared/account/center-credential'
-import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
-import { MINUTE } from '../../../shared/base/time'
-import type { CredentialStore } from '../../account/credential-store'
-import type { Clock } from '../../base/clock'
-import { codeOf } from '../../base/errors'
-import { diag } from '../../diagnostics/diag'
+} from '../../../../shared/account/center-credential'
+import { type MarketplaceType, marketplaces } from '../../../../shared/market/marketplace'
+import { MINUTE } from '../../../../shared/base/time'
+import type { CredentialStore } from '../../../account/credential-store'
+import type { Clock } from '../../../base/clock'
+import { codeOf } from '../../../base/errors'
+import { diag } from '../../../diagnostics/diag'
 import { credentialSlotsOf } from './credential-slots'
 
 interface CenterCredentialsDeps {

@@ -1,10 +1,10 @@
-import type { WebPage } from '../../../platform/shell'
-import watcherText from '../../../in-page/login/login-form-watcher?text'
-import type { CapturedCredential } from '../../../shared/account/center-credential'
-import { type CenterLoginForm, formAt } from '../../../shared/market/center-login-form'
-import { pageScript } from '../../base/page-script'
+import type { WebPage } from '../../../../platform/shell'
+import watcherText from '../../../../in-page/login/login-form-watcher?text'
+import type { CapturedCredential } from '../../../../shared/account/center-credential'
+import { type CenterLoginForm, formAt } from '../../../../shared/market/center-login-form'
+import { pageScript } from '../../../base/page-script'
 
-const watcher = pageScript<typeof import('../../../in-page/login/login-form-watcher')>(watcherText)
+const watcher = pageScript<typeof import('../../../../in-page/login/login-form-watcher')>(watcherText)
 const WORLD = 'login-form'
 
 /**
