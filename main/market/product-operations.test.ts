@@ -34,7 +34,7 @@ test('what a person starts waits for one change of a product, not for all that f
 
 test('changes that persons ask for follow the present one, one after another, and go before all others', async () => {
   const end = operations.beginCenterProductOperation('one', 'stock')
-  const asked = [operations.beginAskedChange('one'), operations.beginAskedChange('one')]
+  const asked = [operations.beginInTurn('one', 'stock'), operations.beginInTurn('one', 'stock')]
   end()
   for (const change of asked) {
     // oxlint-disable-next-line no-await-in-loop
@@ -44,7 +44,7 @@ test('changes that persons ask for follow the present one, one after another, an
   }
   operations.beginCenterProductOperation('one', 'stock')()
   const endDeletion = operations.beginCenterProductOperation('one', 'delete')
-  await expect(operations.beginAskedChange('one')).rejects.toThrow('상품 삭제가 진행 중이라')
+  await expect(operations.beginInTurn('one', 'stock')).rejects.toThrow('상품 삭제가 진행 중이라')
   endDeletion()
 })
 

@@ -18,7 +18,7 @@ export class ProductOperations {
   readonly #running = new Map<string, { kind: ProductOperationKind }>()
   /** Stores whose registration pauses between two products, so that other operations may run. */
   readonly #registerGaps = new Set<string>()
-  /** How many persons' requests wait for the changes of each store to pause. */
+  /** How much other work waits for the changes of each store to pause. */
   readonly #waiting = new Map<string, number>()
   readonly #ended = new Emitter()
 
@@ -32,13 +32,13 @@ export class ProductOperations {
     return this.#begin(storeId, kind)
   }
 
-  /** Begins a change of a product that a person has asked for. It waits for the present one, and goes before all others. */
-  async beginAskedChange(storeId: string): Promise<() => void> {
+  /** The same, but waits for the change of one product that is under way, and goes before those that would follow it. */
+  async beginInTurn(storeId: string, kind: ProductOperationKind): Promise<() => void> {
     for (;;) {
-      // oxlint-disable-next-line no-await-in-loop -- another person's request may have been faster
+      // oxlint-disable-next-line no-await-in-loop -- another one that waits may have been faster
       const goOn = await this.pauseChanges(storeId)
       try {
-        if (this.centerProductOperation(storeId) !== 'stock') return this.#begin(storeId, 'stock')
+        if (this.centerProductOperation(storeId) !== 'stock') return this.#begin(storeId, kind)
       } finally {
         goOn()
       }
@@ -58,8 +58,8 @@ export class ProductOperations {
   }
 
   /**
-   * For what a person starts: hundreds of products may be following the supplier, one after another. Resolves when the
-   * present one is done. None follows until the returned function is called.
+   * Hundreds of products may be following the supplier, one after another. Resolves when the present one is done. None
+   * follows until the returned function is called.
    */
   async pauseChanges(storeId: string): Promise<() => void> {
     const wait = (more: number) => {

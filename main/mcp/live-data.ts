@@ -35,7 +35,7 @@ interface LiveDataDeps extends Pick<McpDataSource, Given> {
   /** Our stores, fresh from the backend. */
   listStores: () => Promise<readonly CollectorStore[]>
   api: Pick<KovelaApi, 'productsByIds' | 'listErrorReports' | 'getErrorReport'>
-  productOperations: Pick<ProductOperations, 'beginAskedChange'>
+  productOperations: Pick<ProductOperations, 'beginInTurn'>
   edits: Readonly<Record<MarketplaceType, AskedProductEdits>>
   /** Throws why the marketplace gets no requests for now, and until when. */
   assertOpen: (market: MarketplaceType) => void
@@ -73,7 +73,7 @@ export function liveData(deps: LiveDataDeps): McpDataSource {
     { storeId, marketplace }: ProductStore,
     change: () => Promise<Result>,
   ) => {
-    const end = await productOperations.beginAskedChange(storeId)
+    const end = await productOperations.beginInTurn(storeId, 'stock')
     try {
       // An agent may still be at work on a long list.
       if (!signedIn()) throw new Error('코벨라에서 로그아웃해 실행하지 않았습니다.')

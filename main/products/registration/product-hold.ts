@@ -25,12 +25,7 @@ export class ProductHold {
 
   /** The same, but waits for the change of one product that is under way. */
   async takeInTurn() {
-    const goOn = await this.deps.productOperations.pauseChanges(this.storeId)
-    try {
-      this.take()
-    } finally {
-      goOn()
-    }
+    this.#end ??= await this.deps.productOperations.beginInTurn(this.storeId, 'register')
   }
 
   release() {
@@ -53,13 +48,17 @@ export class ProductHold {
     productOperations.markCenterRegisterGap(storeId, true)
     try {
       await pause()
+      let goOn = await productOperations.pauseChanges(storeId)
       while (productOperations.centerProductOperation(storeId) !== undefined) {
-        // oxlint-disable-next-line no-await-in-loop -- it polls
+        goOn()
+        /* oxlint-disable no-await-in-loop -- it polls */
         await clock.sleep(POLL_MS)
-        // oxlint-disable-next-line no-await-in-loop
         await mayGoOn()
+        goOn = await productOperations.pauseChanges(storeId)
+        /* oxlint-enable no-await-in-loop */
       }
       this.take()
+      goOn()
     } finally {
       productOperations.markCenterRegisterGap(storeId, false)
     }

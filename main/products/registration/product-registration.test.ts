@@ -273,6 +273,27 @@ test('while products are prepared, which takes hours, the store is there for its
   expect(runTasks).toHaveBeenCalledOnce()
 })
 
+test('a run gets the products back although changes that follow the supplier come without a break', async () => {
+  const change = () => {
+    try {
+      const end = operations.beginCenterProductOperation(storeId, 'stock')
+      clock.after(3 * SECOND, () => {
+        end()
+        change()
+      })
+    } catch {
+      // The run has its turn.
+    }
+  }
+  runTasks.mockImplementationOnce(async () => change())
+  const after = vi.fn()
+  work = ({ idle }) => idle().then(after)
+  const run = register(automatic)
+  await clock.advance(10 * SECOND)
+  expect(after).toHaveBeenCalledOnce()
+  await run
+})
+
 test('the run goes on when other work has given the products back, a deletion by a to-do included', async () => {
   let end = () => {}
   runTasks.mockImplementationOnce(async () => {
@@ -312,7 +333,7 @@ test('a run waits for the change of a product that is under way, and not for the
 test('a run that is switched off while it waits takes nothing from the other work', async () => {
   let end = () => {}
   runTasks.mockImplementationOnce(async () => {
-    end = operations.beginCenterProductOperation(storeId, 'stock')
+    end = operations.beginCenterProductOperation(storeId, 'delete')
   })
   work = ({ idle }) => idle()
   const run = register(automatic)
@@ -321,7 +342,7 @@ test('a run that is switched off while it waits takes nothing from the other wor
   const stopped = expect(run).rejects.toThrow('자동 채우기가 꺼져 상품 등록을 중단했습니다.')
   await clock.advance(SECOND)
   await stopped
-  expect(operations.centerProductOperation(storeId)).toBe('stock')
+  expect(operations.centerProductOperation(storeId)).toBe('delete')
   end()
 })
 

@@ -14,7 +14,7 @@ interface InspectionTickDeps {
   /** Work on products of any store is under way. */
   isCenterBusy: () => boolean
   checkStatus: (storeId: string) => Promise<LoginStatus>
-  productOperations: Pick<ProductOperations, 'beginCenterProductOperation' | 'pauseChanges'>
+  productOperations: Pick<ProductOperations, 'beginCenterProductOperation' | 'beginInTurn'>
   /** Whether anything of the store is followed. */
   isFollowing: (storeId: string) => boolean
   pass: (storeId: string, idle: (until?: number) => Promise<void>) => Promise<void>
@@ -30,19 +30,12 @@ export function inspectionTick(deps: InspectionTickDeps) {
     if (!isFree(storeId) || !deps.isFollowing(storeId)) return
     if ((await deps.checkStatus(storeId)).state !== 'logged-in' || !isFree(storeId)) return
     const { clock, productOperations, runTasks, pass } = deps
-    const begin = () => productOperations.beginCenterProductOperation(storeId, 'register')
-    let end = begin()
+    let end = productOperations.beginCenterProductOperation(storeId, 'register')
     const idle = async (until = 0) => {
       end()
       await runTasks(storeId)
       await clock.sleep(Math.max(0, until - clock.now()))
-      // Hundreds of products may be following the supplier. Only the present one is waited for.
-      const goOn = await productOperations.pauseChanges(storeId)
-      try {
-        end = begin()
-      } finally {
-        goOn()
-      }
+      end = await productOperations.beginInTurn(storeId, 'register')
     }
     try {
       await pass(storeId, idle)
