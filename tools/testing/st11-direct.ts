@@ -1,3 +1,4 @@
+import { recordOf } from '../../shared/base/checks'
 import type { St11File } from '../../in-page/st11-request'
 import { St11RequestError } from '../../main/st11/session-response'
 import type { St11CallInit, St11Page } from '../../main/st11/center/st11-page'
@@ -41,7 +42,8 @@ export function directPage(
       throw new St11RequestError('11번가 연결 실패', { status: 0, request, cls: 'network' })
     const text = decoded(answer.body)
     if (answer.status >= 300) {
-      throw new St11RequestError(`HTTP ${answer.status}`, { status: answer.status, request, cls: 'unknown' })
+      const { message = `HTTP ${answer.status}` } = recordOf(parsed(text))
+      throw new St11RequestError(String(message), { status: answer.status, request, cls: 'unknown' })
     }
     return as === 'text' ? text : parsed(text)
   }

@@ -145,6 +145,20 @@ test('tracking numbers are sent in one request, as the office writes them', asyn
   expect(st11.office.calls(DISPATCH)).toHaveLength(1)
 })
 
+test('what the office refuses has failed for the reason that it gives', async () => {
+  const answer = { status: 400, body: { message: '송장번호 자릿수가 맞지 않습니다.' } }
+  const [placed] = linesThat(isPlaced, 1)
+  const [cancelled] = linesThat(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST', 1)
+  st11.office.fail(DISPATCH, answer)
+  st11.office.fail(CANCEL, answer)
+  const failed = (productOrderNo?: string) => ({
+    data: { failed: [{ productOrderNo, reason: answer.body.message }], uncertain: [] },
+  })
+  const number = invoices([placed, '1234567890'])
+  expect(await actions.registerInvoices('s', number, { confirmFirst: false })).toMatchObject(failed(placed))
+  expect(await actions.act('cancel', 's', [cancelled ?? ''])).toMatchObject(failed(cancelled))
+})
+
 test('what 11번가 cannot take is not sent, nor what it has perhaps not confirmed', async () => {
   const [first, second] = linesThat(isPlaced)
   const [fresh, other] = linesThat(isNew)

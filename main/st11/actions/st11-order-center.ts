@@ -4,11 +4,13 @@ import { marketActions, type MarketOrderAction } from '../../../shared/orders/ac
 import { st11DeliveryCompany } from '../../../shared/st11/couriers'
 import { st11Confirmation } from '../../../shared/st11/orders'
 import type { Clock } from '../../base/clock'
+import { messageOf } from '../../base/errors'
 import type { OnPage } from '../../market/center/center-work'
 import type { MarketSessionApi } from '../../market/market-session'
 import type { OrderCenter, OrderDesk } from '../../market/order-actions'
 import { type BeforeSending, forLater, sendLines, unseen } from '../../market/sending-lines'
 import type { St11Store } from '../accounts/st11-accounts'
+import { isRefused } from '../center/failures'
 import type { St11Center } from '../center/st11-center'
 import type { St11Page } from '../center/st11-page'
 import { readChanged } from '../collection/changed-lines'
@@ -67,18 +69,18 @@ export class St11OrderCenter implements OrderCenter {
   #desk(storeId: string, onPage: OnPage<St11Store, St11Page>): OrderDesk {
     const refOf = (productOrderNo: string) => this.deps.refs.get(storeId, productOrderNo)
 
-    /** Sends one request for these lines. Returns those that were not sent: an error says nothing about the others. */
+    /** Sends one request for these lines. Unless the office has refused it, an error says nothing of what was sent. */
     const send = async (
       lines: readonly Line[],
       sending: BeforeSending,
       request: (sender: Sender) => Promise<void>,
-    ): Promise<LineReason[]> => {
-      if (lines.length === 0) return []
+    ): Promise<{ unsent: LineReason[]; refused: LineReason[] }> => {
+      if (lines.length === 0) return { unsent: [], refused: [] }
       return onPage({}, async (page) => {
-        const { unsent = [] } = await sendLines(numbersOf(lines), sending, (leaving) =>
+        const { unsent = [], error } = await sendLines(numbersOf(lines), sending, (leaving) =>
           request({ page, leaving }),
         )
-        return unsent
+        return { unsent, refused: isRefused(error) ? reasons(lines, messageOf(error)) : [] }
       })
     }
 
@@ -87,7 +89,7 @@ export class St11OrderCenter implements OrderCenter {
         const { found, others } = withRefs(productOrderNos.map(lineOf), refOf)
         /** Undefined without an answer. */
         let accepted: boolean | undefined
-        const unsent = await send(found, sending, async (sender) => {
+        const { unsent } = await send(found, sending, async (sender) => {
           accepted = await confirmOrders(sender, found)
         })
         const failed = [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent]
@@ -106,16 +108,18 @@ export class St11OrderCenter implements OrderCenter {
       },
       async dispatch(rows, sending) {
         const { found, others } = withRefs(rows, refOf)
-        const unsent = await send(found, sending, (sender) => dispatchOrders(sender, found))
-        return { failed: [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent] }
+        const { unsent, refused } = await send(found, sending, (sender) => dispatchOrders(sender, found))
+        return { failed: [...forLater(numbersOf(others), UNKNOWN_ORDER), ...unsent], refused }
       },
       async cancel(productOrderNos, sending) {
         const { found, others } = withRefs(productOrderNos.map(lineOf), (productOrderNo) => {
           const ref = refOf(productOrderNo)
           return ref?.ordPrdCnSeq ? ref : undefined
         })
-        const failed = await send(found, sending, (sender) => approveCancellations(sender, found))
-        return { failed, skipped: forLater(numbersOf(others), UNKNOWN_REQUEST) }
+        const { unsent, refused } = await send(found, sending, (sender) =>
+          approveCancellations(sender, found),
+        )
+        return { failed: unsent, refused, skipped: forLater(numbersOf(others), UNKNOWN_REQUEST) }
       },
       look: (action, lines) => {
         const requestOf = (productOrderNo: string) => refOf(productOrderNo)?.ordPrdCnSeq
