@@ -63,7 +63,8 @@ export class NewProducts {
     const started = registeringSince(storeId)
     const isOfThisRun = started !== undefined && (sentAt ?? now) >= started
     // An earlier run has taken less than a day.
-    const since = isOfThisRun ? started : (sentAt ?? now - LONGEST + DAY) - DAY
+    const earlier = sentAt === undefined ? now - LONGEST : sentAt - DAY
+    const since = isOfThisRun ? started : earlier
     this.#products.push({ storeId, itemKey, since })
     this.#kept.trySave()
   }

@@ -12,6 +12,7 @@ import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
 import { hadNoTurn } from '../market/center/center-slot-lock'
 import { isLoginLost } from '../market/center/lost-login'
+import { isPutOff } from '../market/center/put-off'
 import type { RegisteredProducts } from '../market/products/catalog'
 import { countFailure, isResting, titleOf } from './failures'
 import type { Ending, TaskHandler, TaskRun } from './handler'
@@ -34,14 +35,8 @@ import {
 
 const HELD = '센터 화면 변경 감지로 자동 처리를 멈추었습니다'
 
-/** Failures that say only that it is not the time: other work on the products or in the center, or another computer. */
-const WAITING = [
-  'MARKET_COOLDOWN',
-  'PRODUCTS_BUSY',
-  'OTHER_STORE_CHOSEN',
-  'AUTOMATION_STOPPED',
-  'NOTICES_UNREAD',
-]
+/** Failures that say only that it is not the time: other work on the products, or another computer. */
+const WAITING = ['PRODUCTS_BUSY', 'AUTOMATION_STOPPED', 'NOTICES_UNREAD']
 
 /** So many to-dos in a row without an answer tell that a store's center is down. The others wait for it. */
 const MOST_UNANSWERED = 2
@@ -306,7 +301,7 @@ export class TaskBatch {
     if (code === 'MARKET_COOLDOWN') this.#pauses.set(marketOf(store), messageOf(failure))
     // The others would wait as long in vain.
     if (hadNoTurn(failure)) this.#queues.set(storeId, messageOf(failure))
-    if (hadNoTurn(failure) || (code !== undefined && WAITING.includes(code))) return messageOf(failure)
+    if (isPutOff(failure) || WAITING.includes(code ?? '')) return messageOf(failure)
     if (!(await isLoginLost(failure, () => this.deps.isStillLoggedIn(storeId)))) return undefined
     this.#logins.set(storeId, Promise.resolve(false))
     return LOGIN_WAIT_RESULT

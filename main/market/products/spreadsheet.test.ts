@@ -33,13 +33,14 @@ test('a file that is not ready in time is given up', async () => {
   })
 })
 
-test('a store whose file has failed is left alone for six hours, but not when nothing was asked', async () => {
+test('a store whose file has failed is left alone for six hours, but not when it could not be asked', async () => {
   const clock = fakeClock()
   const reads = new SpreadsheetReads({ clock, market: 'naver', expected: '' })
   const lost = new CodedError('LOGGED_OUT', '', { cls: 'auth' })
   const paused = new CodedError('MARKET_COOLDOWN', '', { cls: 'upstream' })
   const late = new MarketLaneTimeoutError('smartstore', '', undefined, 10 * MINUTE)
-  for (const error of [lost, paused, late]) {
+  const away = new CodedError('OTHER_STORE_CHOSEN', '')
+  for (const error of [lost, paused, late, away]) {
     // oxlint-disable-next-line no-await-in-loop -- one after another
     await expect(reads.tryExcel('a', () => Promise.reject(error))).rejects.toBe(error)
   }

@@ -2,11 +2,11 @@ import { HOUR, MINUTE, SECOND } from '../../../shared/base/time'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import { productIdFromSellerCode } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
-import { codeOf, CodedError, messageOf } from '../../base/errors'
+import { CodedError, messageOf } from '../../base/errors'
 import type { HttpClient } from '../../base/http-client'
 import { classifyError } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
-import { hadNoTurn } from '../center/center-slot-lock'
+import { isPutOff } from '../center/put-off'
 import type { ScannedProduct } from './catalog'
 
 /*
@@ -101,7 +101,7 @@ export class SpreadsheetReads {
 
   /**
    * Returns undefined when there is no file now: the list must be read instead, where that is due. Rejects only when the
-   * account is not logged in, or when nothing could be asked.
+   * account is not logged in, or when the marketplace can't be asked now.
    */
   async tryExcel<Rows>(storeId: string, read: () => Promise<Rows>): Promise<Rows | undefined> {
     const { clock } = this.options
@@ -113,8 +113,7 @@ export class SpreadsheetReads {
       return rows
     } catch (error) {
       // This ends with a login, or soon. It says nothing about the file, and the list can't be read now either.
-      const isUnasked = codeOf(error) === 'MARKET_COOLDOWN' || hadNoTurn(error)
-      if (classifyError(error) === 'auth' || isUnasked) throw error
+      if (classifyError(error) === 'auth' || isPutOff(error)) throw error
       this.#failedAt.set(storeId, clock.now())
       this.#log(storeId, error)
       return undefined

@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import { isLoginLost } from '../../market/center/lost-login'
-import { hadNoTurn } from '../../market/center/center-slot-lock'
+import { isPutOff } from '../../market/center/put-off'
 import type { ProductOperations } from '../../market/product-operations'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { DeleteProductRow } from '../../market/products/deletion'
@@ -80,10 +80,12 @@ export class ProductEnrichments {
   readonly #passes = new Map<string, Promise<void>>()
   /** Stores whose pass is to end soon. */
   readonly #stopping = new Set<string>()
-  /** When each product was sent. What an earlier run of the application was sending has ended with it. */
-  readonly #sentAt = new Map<string, number>()
+  /** What was being sent before has ended with the application. */
+  readonly #openedAt: number
 
-  constructor(private readonly deps: ProductEnrichmentsDeps) {}
+  constructor(private readonly deps: ProductEnrichmentsDeps) {
+    this.#openedAt = deps.clock.now()
+  }
 
   pending(storeId: string): number {
     return this.deps.queue.read(storeId).filter(isPending).length
@@ -96,9 +98,9 @@ export class ProductEnrichments {
   /** The supplier's codes of the products that the center may still be getting. */
   underWay(storeId: string): ReadonlySet<string> {
     const { clock, sent } = this.deps
-    const since = clock.now() - SENDING_MS
-    const open = sent.read(storeId).map(({ productId }) => productId)
-    return new Set(open.filter((productId) => (this.#sentAt.get(`${storeId} ${productId}`) ?? 0) > since))
+    const since = Math.max(this.#openedAt, clock.now() - SENDING_MS)
+    const open = sent.read(storeId).filter(({ sentAt }) => sentAt >= since)
+    return new Set(open.map(({ productId }) => productId))
   }
 
   isRunning(storeId: string): boolean {
@@ -134,7 +136,6 @@ export class ProductEnrichments {
     const codes = new Set(noted.map(({ productId }) => productId))
     const others = sent.read(storeId).filter(({ productId }) => !codes.has(productId))
     sent.save(storeId, [...others, ...noted])
-    for (const productId of codes) this.#sentAt.set(`${storeId} ${productId}`, sentAt)
   }
 
   /** It is known what has become of these. */
@@ -310,11 +311,8 @@ export class ProductEnrichments {
     return this.deps.productOperations.centerProductOperation(storeId) !== undefined
   }
 
-  /** The login is lost, a person works in another store, or the marketplace wants to be left alone. */
   async #concernsAll(storeId: string, error: unknown): Promise<boolean> {
-    if (hadNoTurn(error) || ['MARKET_COOLDOWN', 'OTHER_STORE_CHOSEN'].includes(codeOf(error) ?? ''))
-      return true
-    return isLoginLost(error, () => this.deps.isLoggedIn(storeId))
+    return isPutOff(error) || isLoginLost(error, () => this.deps.isLoggedIn(storeId))
   }
 }
 
