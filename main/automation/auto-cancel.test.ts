@@ -120,6 +120,18 @@ test.each<[string, Partial<OrderLine>, string, string]>([
   expect(work.notices).toHaveLength(1)
 })
 
+test('what a run ends with after another seller has signed in is told when its own is back', async () => {
+  const { work, autoCancel, states } = shop({ OC1: 'shipped' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  work.left.add('s')
+  await autoCancel.run()
+  expect([states(), work.notices]).toEqual([['shipped'], []])
+  work.left.clear()
+  await autoCancel.run()
+  await autoCancel.run()
+  expect(work.notices).toHaveLength(1)
+})
+
 test('one line without a known purchase keeps the whole order from being cancelled', async () => {
   const { work, autoCancel, sent, states } = shop({ OC1: 'paid' })
   work.order('1', { ...CANCELLED, ...boughtAs('OC1') })

@@ -7,6 +7,8 @@ import type { Told } from './told'
 export interface NewsDeps {
   clock: Pick<Clock, 'now'>
   lines: () => readonly OrderLine[]
+  /** The store's seller has left this computer to another one. */
+  isOfAnother: (storeId: string) => boolean
   notice: (notices: LocalNotice[]) => void
   kakao: (events: KakaoEvent[]) => void
   /** The same key for the same facts, so that nobody gets a message twice. */
@@ -65,9 +67,11 @@ export class News {
     return this.deps.lines().find((line) => line.storeId === storeId && isMeant(line))?.productName
   }
 
-  /** Hands over the notices that have gathered. */
+  /** Hands over the notices that have gathered. Those of a seller who has left are told when they are back. */
   flush() {
-    const news = this.#notices.splice(0)
+    const news = this.#notices
+      .splice(0)
+      .filter(({ notice: { storeId } }) => storeId === undefined || !this.deps.isOfAnother(storeId))
     if (news.length > 0) this.deps.notice(news.map(({ notice }) => notice))
     this.journal.together(() => {
       for (const { told } of news) told?.()

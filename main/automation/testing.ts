@@ -51,6 +51,8 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
   }
   /** What the seller has sent for the orders and not heard of yet. */
   const held: MarketOrderAction[] = []
+  /** Stores whose seller has left the computer to another one. */
+  const left = new Set<string>()
   const notices: LocalNotice[] = []
   const messages: KakaoEvent[] = []
   const recollected: string[] = []
@@ -58,6 +60,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
     folder,
     clock,
     snapshot,
+    left,
     settings,
     held,
     notices,
@@ -97,6 +100,7 @@ export function someWork(folder = mkdtempSync(join(tmpdir(), 'automation-'))) {
       isHeld: (_line: unknown, action: MarketOrderAction) => held.includes(action),
       notice: (batch: LocalNotice[]) => void notices.push(...batch),
       kakao: (events: KakaoEvent[]) => void messages.push(...events),
+      isOfAnother: (storeId: string) => left.has(storeId),
       kakaoDedupeKey: (...facts: unknown[]) => JSON.stringify(facts),
       /** Each automation that is started reads it anew. */
       get told() {

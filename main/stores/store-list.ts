@@ -24,6 +24,9 @@ export class StoreList {
   #byId: ReadonlyMap<string, Store> = new Map()
   #asked = 0
   #answered = 0
+  /** Who is signed in, and whose each store is that was listed since the start. */
+  #seller: string | undefined
+  readonly #sellers = new Map<string, string>()
   /** The logins were checked since the sign-in. */
   #hasChecked = false
 
@@ -36,6 +39,15 @@ export class StoreList {
 
   /** Also works after a sign-out, for work that is still running then. */
   readonly get = (storeId: string): Store | undefined => this.#byId.get(storeId)
+
+  /**
+   * Whether it is a store of a seller who has left this computer to the one who is signed in now. What still runs for the
+   * first must neither go on with the second's rights nor tell them anything.
+   */
+  readonly isOfAnother = (storeId = ''): boolean => {
+    const seller = this.#sellers.get(storeId)
+    return seller !== undefined && seller !== this.#seller
+  }
 
   /** The marketplace of a store. One that was never listed counts as a SmartStore. */
   readonly storeMarkets = (storeId: string): MarketplaceType => marketOf(this.get(storeId))
@@ -80,6 +92,7 @@ export class StoreList {
   #take(stores: readonly Store[]) {
     this.#knownStores = stores
     this.#byId = new Map(stores.filter(({ storeId }) => storeId).map((store) => [store.storeId, store]))
+    if (this.#seller !== undefined) for (const id of this.#byId.keys()) this.#sellers.set(id, this.#seller)
     this.#tellMarkets(stores)
   }
 
@@ -115,6 +128,10 @@ export class StoreList {
   remove(storeId: string) {
     this.#byId = new Map([...this.#byId].filter(([id]) => id !== storeId))
     this.#show(this.#knownStores.filter((store) => store.storeId !== storeId))
+  }
+
+  signedIn(userId = this.#seller) {
+    this.#seller = userId
   }
 
   signedOut() {

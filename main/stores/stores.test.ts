@@ -157,6 +157,23 @@ test('work in one store does not wait for the logins of all others', async () =>
   expect(marketplaces.naver.setStores).toHaveBeenCalledTimes(1)
 })
 
+test('a store is that of whoever was signed in when it was listed last', async () => {
+  const { list } = shop()
+  list.signedIn('hana')
+  await list.listStores()
+  list.signedOut()
+  expect(list.isOfAnother(living.storeId)).toBe(false)
+  list.signedIn('dori')
+  // Before the first answer, too.
+  expect([list.isOfAnother(living.storeId), list.isOfAnother('new'), list.isOfAnother()]).toEqual([
+    true,
+    false,
+    false,
+  ])
+  await list.listStores()
+  expect(list.isOfAnother(living.storeId)).toBe(false)
+})
+
 test('a saved supplier account is tried at once, a new title is not', async () => {
   const { handlers, ownerclanStep, registerPartner, refreshed } = shop()
   await handlers.saveSettings(living.storeId, { title: '새 이름', marketplaceType: 'toss' })

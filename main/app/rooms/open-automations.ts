@@ -49,7 +49,8 @@ export function openAutomations(
   const { ordering, links, client, linked } = ownerclan.services
   const { collector } = orders
   // While the settings cannot be read, nobody knows what the seller has switched off.
-  const isOn = () => life.signedIn() && life.automationOwner() && !settings.unread
+  const isOn = (storeId?: string) =>
+    life.signedIn() && life.automationOwner() && !settings.unread && !stores.isOfAnother(storeId)
   const market = (storeId: string): MarketArea => marketplaces[stores.storeMarkets(storeId)].area
   const purchases = ({ storeId, orderNo, productOrderNo }: OrderLine) =>
     ordering().purchases({ storeId, orderNo, productOrderNos: [productOrderNo] })
@@ -61,6 +62,7 @@ export function openAutomations(
     snapshot: collector.getOrdersSnapshot,
     lines: () => collector.getOrdersSnapshot().orders,
     isHeld: orders.sent.isHeld,
+    isOfAnother: stores.isOfAnother,
     notice: notices.emit.bind(notices),
     kakao: kakaoEvents.emit.bind(kakaoEvents),
     kakaoDedupeKey,
@@ -76,7 +78,7 @@ export function openAutomations(
         ...shared,
         file: file('auto-cancel.json'),
         enabled: (storeId) =>
-          isOn() && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
+          isOn(storeId) && (storeId === undefined || autoCancelEnabled(settings.getSettings(), storeId)),
         purchases,
         servedSince: (store) => servedSince(settings.getSettings(), store),
         orderingBusy: () => ordering().isBusy(),
@@ -98,8 +100,8 @@ export function openAutomations(
         balanceFile: file('auto-order-balance.json'),
         settings: settings.getSettings,
         ordering,
-        enabled: isOn,
-        isOurs: life.lease.confirmed,
+        enabled: () => isOn(),
+        isOurs: async (storeId) => !stores.isOfAnother(storeId) && life.lease.confirmed(),
         awaitsAddress: collector.awaitsAddress,
         renewOrders: (storeId) => collector.readLatestOrders(storeId, OLDEST_ORDERS),
         linked,
@@ -116,7 +118,7 @@ export function openAutomations(
         ...shared,
         file: file('auto-invoice.json'),
         enabled: (storeId) =>
-          isOn() && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
+          isOn(storeId) && (storeId === undefined || autoInvoiceEnabled(settings.getSettings(), storeId)),
         isOurPurchase(line) {
           try {
             return purchases(line).some(({ state }) => state === 'placed')

@@ -106,13 +106,14 @@ export function openNotices(
     },
     { start: () => kakao.start(), stop: () => kakao.stop() },
   )
+  const isTheirs = ({ storeId }: { storeId?: string }) => !stores.isOfAnother(storeId)
   ends.add(
     tasks.onChanged(() => {
       inbox.publish()
       inbox.offerTasks()
     }),
-    notices.on((batch) => inbox.addLocalBatch(batch)),
-    kakaoEvents.on((events) => kakao.enqueue(events)),
+    notices.on((batch) => inbox.addLocalBatch(batch.filter(isTheirs))),
+    kakaoEvents.on((events) => kakao.enqueue(events.filter(isTheirs))),
   )
 
   const memory = new OrderMemory()

@@ -30,7 +30,7 @@ export function openStores(
   const marketplaces: Marketplaces = each(markets, 'session')
   const smartstore = markets.naver.session
   const list = new StoreList({ api, marketplaces, reconcileSessions: smartstore.reconcileSessions })
-  life.add({ stop: () => list.signedOut() })
+  life.add({ start: (userId) => list.signedIn(userId), stop: () => list.signedOut() })
 
   const setup = new StoreSetup({
     listStores: () => api.listStores(),

@@ -52,8 +52,8 @@ interface AutoOrderDeps extends NewsDeps, MarksDeps, ConfirmationDeps, NextTryDe
   awaitsAddress: (line: OrderLine) => boolean
   /** Reads the store's orders again if that was long ago. Resolves with false when they can't be read. */
   renewOrders: (storeId: string) => Promise<boolean>
-  /** Asks the backend whether this computer still does the automatic work. */
-  isOurs: () => Promise<boolean>
+  /** Asks the backend whether this computer still does the automatic work of the store's seller. */
+  isOurs: (storeId: string) => Promise<boolean>
   /** The seller has ordered or linked the line. */
   linked: (line: OrderLine) => boolean
   /** Tells of purchases; the rates of what they earn are by order. */
@@ -278,7 +278,7 @@ export class AutoOrder {
         attempt,
         {},
         {
-          isOurs: async () => (run.isOurs = await this.deps.isOurs()),
+          isOurs: async () => (run.isOurs = await this.deps.isOurs(attempt.storeId)),
           // The seller may have taken the order over.
           eligible: () => this.#mayGoOn() && this.#journal.get(key)?.state !== 'manual' && isStillEligible(),
           beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
