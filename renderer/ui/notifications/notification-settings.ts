@@ -34,6 +34,9 @@ export function notificationLevelControl(
   return control.element
 }
 
+/** How many stores a message names that could not be saved. */
+const NAMED = 3
+
 /** Saves the number in all these stores, one after another. Those that fail are named in the error. */
 export async function saveNotificationPhones(
   stores: readonly StoreSettingsView[],
@@ -50,7 +53,10 @@ export async function saveNotificationPhones(
       failures.push(`${stores[index]?.title}: ${reason}`)
     }
   }
-  if (failures.length > 0) throw new Error(`일부 스토어에 저장하지 못했습니다. ${failures.join(' / ')}`)
+  if (failures.length === 0) return
+  // Forty stores would fill the drawer. Which of them still have another number can be seen there.
+  const more = failures.length > NAMED ? ` 외 ${failures.length - NAMED}곳` : ''
+  throw new Error(`일부 스토어에 저장하지 못했습니다. ${failures.slice(0, NAMED).join(' / ')}${more}`)
 }
 
 interface PhoneParts {
