@@ -94,6 +94,10 @@ test('a half-typed address is lost neither to saving the rest nor to another sto
   // The page was drawn anew, and the seller goes on in the same field.
   await count(screen, 0)
   expect(await screen.focused()).toBe('textbox 상점 설명')
+  await screen.type('상점 이름', '!')
+  await count(screen, 1)
+  await screen.page.evaluate(`findControl('되돌리기').click()`)
+  await count(screen, 0)
 })
 
 test('an address that the center has lost must be chosen again, and is no change', async () => {

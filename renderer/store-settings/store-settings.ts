@@ -99,6 +99,8 @@ export function renderStoreSettings(
   const problem = element('p', undefined, 'error')
   problem.role = 'alert'
   const revert = button('되돌리기', () => {
+    // Leaves the field that was typed in: its text must not be carried over to the new one.
+    form.focus()
     onChanges(0)
     onSaved({ ...saved, centerSetupSaved: centerSaved })
   })
