@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { HOUR } from '../../../shared/base/time'
 import type { Store } from '../../../shared/stores/store-record'
+import { CodedError } from '../../base/errors'
 import { fakeClock } from '../../base/fake-clock'
 import { configureDiagnostics } from '../../diagnostics/diag'
 import { recordedLog } from '../../diagnostics/recorded-log'
@@ -135,6 +136,16 @@ test('a check that has failed waits six hours, a build only for the next time', 
   expect(log).toContainEqual(
     expect.objectContaining({ message: '상품 목록을 점검하지 못했습니다(예전 목록 유지): HTTP 500' }),
   )
+})
+
+test('a check for which the center had no time soon comes again, after that of another store', async () => {
+  const { upkeep, reconcile, clock } = setup({ a: 31, b: 31 })
+  reconcile.mockRejectedValueOnce(new CodedError('MARKET_COOLDOWN', ''))
+  await upkeep.tick()
+  await upkeep.tick()
+  await clock.advance(HOUR)
+  await upkeep.tick()
+  expect(readStores(reconcile)).toEqual(['a', 'b', 'a'])
 })
 
 test('nothing more is read once another computer has taken over', async () => {

@@ -6,11 +6,14 @@ import type { Clock } from '../../base/clock'
 import { messageOf } from '../../base/errors'
 import { classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
+import { isPutOff } from '../../market/center/put-off'
 import { type CatalogChange, type ProductCatalog, RECONCILE_OVERDUE_MS } from './product-catalog'
 
 /** Shorter than a day, so that a check late last night does not put off the next one to the day after. */
 const RECONCILE_INTERVAL_MS = 18 * HOUR
 const RECONCILE_RETRY_MS = 6 * HOUR
+/** For a store whose center only had no time. Meanwhile another one has its turn. */
+const PUT_OFF_MS = HOUR
 /** For what another computer has registered. Whoever changes places often need not read it all each time. */
 const RECONCILE_ELSEWHERE_MS = 3 * HOUR
 
@@ -57,7 +60,8 @@ const blockedTexts = { busy: '이 스토어 작업 중', 'logged-out': '로그�
  * where that is possible. Where a store cannot be read now, it waits for the next time.
  */
 export class CatalogUpkeep {
-  readonly #failedAt = new Map<string, number>()
+  /** Until when a store whose check has failed is left alone. */
+  readonly #restUntil = new Map<string, number>()
   readonly #deferredAt = new Map<string, number>()
   #begun = false
   /** Another computer does the automatic work. */
@@ -110,26 +114,23 @@ export class CatalogUpkeep {
       }
       served.add(marketOf(store))
       // oxlint-disable-next-line no-await-in-loop
-      if (await this.#run('reconcile', store)) this.#failedAt.delete(storeId)
-      else this.#failedAt.set(storeId, clock.now())
+      await this.#run('reconcile', store)
     }
   }
 
   #isDue(storeId: string, night: boolean): boolean {
     const reconciledAt = this.deps.catalog.reconciledAt(storeId)
-    if (reconciledAt === undefined || this.#isRecent(this.#failedAt, storeId)) return false
-    const age = this.deps.clock.now() - reconciledAt
+    const now = this.deps.clock.now()
+    const rest = (this.#restUntil.get(storeId) ?? 0) - now
+    // Further ahead than any rest: the clock was set back.
+    if (reconciledAt === undefined || (rest > 0 && rest <= RECONCILE_RETRY_MS)) return false
+    const age = now - reconciledAt
     const usual = night ? RECONCILE_INTERVAL_MS : RECONCILE_OVERDUE_MS
     // A product that it doesn't list stays on sale when the supplier has no more of it.
     const elsewhereAt = Math.max(this.#takenOverAt, this.deps.registeredElsewhereAt(storeId) ?? 0)
     const life = reconciledAt < elsewhereAt ? RECONCILE_ELSEWHERE_MS : usual
     // In the future, when the clock was set back.
     return age < 0 || age >= life
-  }
-
-  #isRecent(times: ReadonlyMap<string, number>, storeId: string): boolean {
-    const age = this.deps.clock.now() - (times.get(storeId) ?? 0)
-    return age >= 0 && age < RECONCILE_RETRY_MS
   }
 
   async #blocked(storeId: string): Promise<keyof typeof blockedTexts | undefined> {
@@ -140,8 +141,7 @@ export class CatalogUpkeep {
     return busy(storeId) ? 'busy' : undefined
   }
 
-  /** Returns whether that succeeded. */
-  async #run(kind: keyof typeof texts, store: Store): Promise<boolean> {
+  async #run(kind: keyof typeof texts, store: Store) {
     const { done, failed, what, label, verb } = texts[kind]
     if (kind === 'reconcile') log(store, 'CATALOG_RECONCILE_STARTED', '상품 목록 점검 시작')
     try {
@@ -151,11 +151,11 @@ export class CatalogUpkeep {
         const message = `${label} 진행 중: 목록 ${total}개 중 관리코드를 못 읽은 상품 ${pending}개는 다음 주기에 이어서 읽습니다(요청 반복 경고를 피하려고 한 주기에 조금씩 읽습니다)`
         log(store, 'CATALOG_PARTIAL', message)
       } else log(store, done, `${what}: ${summaryOf(change)}`)
-      return true
     } catch (error) {
+      const rest = isPutOff(error) ? PUT_OFF_MS : RECONCILE_RETRY_MS
+      this.#restUntil.set(store.storeId, this.deps.clock.now() + rest)
       const message = `상품 목록을 ${verb} 못했습니다(예전 목록 유지): ${messageOf(error)}`
       log(store, failed, message, { level: 'warn', cls: classifyFollowUp(error) })
-      return false
     }
   }
 
@@ -180,8 +180,10 @@ export class CatalogUpkeep {
   }
 
   #logDeferred(store: Store, reason: string) {
-    if (this.#isRecent(this.#deferredAt, store.storeId)) return
-    this.#deferredAt.set(store.storeId, this.deps.clock.now())
+    const now = this.deps.clock.now()
+    const age = now - (this.#deferredAt.get(store.storeId) ?? 0)
+    if (age >= 0 && age < RECONCILE_RETRY_MS) return
+    this.#deferredAt.set(store.storeId, now)
     const message = `상품 목록 점검을 미뤘습니다(${reason}) — 다음 주기에 다시 봅니다`
     log(store, 'CATALOG_RECONCILE_DEFERRED', message)
   }
