@@ -17,7 +17,7 @@ import { isPassing } from '../../diagnostics/classify'
 import type { RegisteredProducts } from '../../market/products/catalog'
 import type { MarketDeletion } from '../../market/products/deletion'
 import { findProducts } from '../../market/products/find-products'
-import type { SmartstoreProductEdits } from './product-edits'
+import { type SmartstoreProductEdits, zeroOptions, zeroStock } from './product-edits'
 import { centerRejectReason, type FormSessions, isUnclear } from './product-forms'
 
 const NO_CODE = '유효한 오너클랜 상품코드가 아닙니다'
@@ -26,7 +26,7 @@ const NOT_FOUND = '스마트스토어 센터에서 상품을 찾을 수 없습�
 
 interface AskedEditsDeps {
   sessions: FormSessions
-  edits: Pick<SmartstoreProductEdits, 'findMany' | 'zeroStock' | 'zeroOptions'>
+  edits: Pick<SmartstoreProductEdits, 'findMany'>
   deletion: MarketDeletion
   catalog: Pick<RegisteredProducts, 'lookup'>
 }
@@ -97,26 +97,35 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
     options: readonly SoldOutOption[] = [],
     guard?: () => string | undefined,
   ): Promise<SoldOutResult> {
-    const { edits } = this.deps
     const nothing = { productCode, zeroed: 0, unmatched: codesOf(options) }
     const found = await this.#find(storeId, productCode)
     if (typeof found === 'string') return { ...nothing, state: 'not_found', reason: found }
     const centerProductId = found[0].id
-    const refusal = guard?.()
-    if (refusal !== undefined) return { ...nothing, centerProductId, state: 'rejected', reason: refusal }
+    const rejected = (reason: string): SoldOutResult => ({
+      ...nothing,
+      centerProductId,
+      state: 'rejected',
+      reason,
+    })
     const soldOut = options.map(({ key, attributes }) => ({ key, attributes }))
     const results: Pick<SoldOutResult, 'zeroed' | 'unmatched'>[] = []
     try {
-      for (const { id } of found) {
-        if (soldOut.length === 0) {
-          // oxlint-disable-next-line no-await-in-loop -- one product after another
-          results.push({ zeroed: await edits.zeroStock(storeId, id), unmatched: [] })
-        } else {
-          // oxlint-disable-next-line no-await-in-loop
-          const { zeroed, unmatched } = await edits.zeroOptions(storeId, id, soldOut)
-          results.push({ zeroed: zeroed.length, unmatched: codesOf(unmatched) })
+      const task = soldOut.length === 0 ? 'zero-stock' : 'zero-options'
+      return await this.deps.sessions.edit(storeId, task, async (products) => {
+        const refusal = guard?.()
+        if (refusal !== undefined) return rejected(refusal)
+        for (const { id } of found) {
+          if (soldOut.length === 0) {
+            // oxlint-disable-next-line no-await-in-loop -- one product after another
+            results.push({ zeroed: await zeroStock(products, storeId, id), unmatched: [] })
+          } else {
+            // oxlint-disable-next-line no-await-in-loop
+            const { zeroed, unmatched } = await zeroOptions(products, id, soldOut)
+            results.push({ zeroed: zeroed.length, unmatched: codesOf(unmatched) })
+          }
         }
-      }
+        return { ...nothing, ...results[0], centerProductId, state: 'applied' }
+      })
     } catch (error) {
       const reason = centerRejectReason(error)
       // It may have happened after the change, so nobody may read it as "not changed".
@@ -126,9 +135,8 @@ export class SmartstoreAskedEdits implements AskedProductEdits {
         })
       }
       if (results.length > 0) throw partly(reason)
-      return { ...nothing, centerProductId, state: 'rejected', reason }
+      return rejected(reason)
     }
-    return { ...nothing, ...results[0], centerProductId, state: 'applied' }
   }
 
   /** Returns at least one product, or why there is none. */

@@ -21,6 +21,8 @@ const option = { name: '색상', values: ['빨강', '파랑'] }
 let setup: Awaited<ReturnType<typeof centerSetup>>
 let edits: SmartstoreProductEdits
 let asked: SmartstoreAskedEdits
+/** Called when the center has time for a change that was asked for. */
+let turn = () => {}
 let log: DiagLogInput[]
 const catalog = new FakeCatalog()
 
@@ -32,7 +34,13 @@ beforeAll(async () => {
   const sessions = new FormSessions({ withCenterSession, pollMs: 20 })
   edits = new SmartstoreProductEdits(sessions)
   asked = new SmartstoreAskedEdits({
-    sessions,
+    sessions: new FormSessions({
+      withCenterSession(...asks) {
+        turn()
+        return withCenterSession(...asks)
+      },
+      pollMs: 20,
+    }),
     edits,
     deletion: smartstoreDeletion(withCenterSession),
     catalog,
@@ -259,6 +267,18 @@ test('a product whose stock cannot be read back is not told as unchanged', async
   await expect(asked.soldOut(storeId, 'WSOLD02')).rejects.toThrow('확인하지 못했습니다')
   expect(product.form.product.stockQuantity).toBe(0)
   setup.center.clearFailures()
+})
+
+test('a product stays on sale when nobody wants the change any more by the time of its turn', async () => {
+  const product = add({ code: 'QV_WSOLD03' })
+  let refusal: string | undefined
+  turn = () => (refusal = '중지했습니다')
+  expect(await asked.soldOut(storeId, 'WSOLD03', [], () => refusal)).toMatchObject({
+    state: 'rejected',
+    reason: '중지했습니다',
+  })
+  turn = () => {}
+  expect(product.form.product.stockQuantity).not.toBe(0)
 })
 
 test('a person takes a product or its options off sale by the code', async () => {

@@ -57,31 +57,11 @@ export class SmartstoreProductEdits implements ProductEdits {
   }
 
   zeroOptions(storeId: string, id: string, soldOut: readonly SoldOutOption[]) {
-    return this.sessions.edit(storeId, 'zero-options', async (products) => {
-      const { body, changed, zeroed, unmatched } = zeroSoldOutOptions(await products.read(id), soldOut)
-      if (changed) await products.save(body)
-      const saved = zeroSoldOutOptions(await products.read(id), soldOut)
-      if (saved.changed || !zeroed.every((option) => saved.zeroed.includes(option))) {
-        throw new Error('센터 옵션 재고가 0으로 저장되지 않았습니다')
-      }
-      return { zeroed, unmatched }
-    })
+    return this.sessions.edit(storeId, 'zero-options', (products) => zeroOptions(products, id, soldOut))
   }
 
-  /** Returns how many options the product has; 1 for a product without any. */
   zeroStock(storeId: string, id: string): Promise<number> {
-    return this.sessions.edit(storeId, 'zero-stock', async (products) => {
-      const form = await products.read(id)
-      const edited = zeroAllStock(form)
-      const { optionUsable, optionCombinations: rows } = recordOf(optionInfo(edited.body.product))
-      const count = (optionUsable === true && Array.isArray(rows) && rows.length) || 1
-      if (await savedAsStock(products, { storeId, id, form }, edited)) return count
-      if (edited.changed) await products.save(edited.body)
-      if (zeroAllStock(await products.read(id)).changed) {
-        throw new Error('센터 상품 재고가 0으로 저장되지 않았습니다')
-      }
-      return count
-    })
+    return this.sessions.edit(storeId, 'zero-stock', (products) => zeroStock(products, storeId, id))
   }
 
   suspend(storeId: string, id: string): Promise<void> {
@@ -119,6 +99,30 @@ export class SmartstoreProductEdits implements ProductEdits {
     this.#isShapeKnown = true
     logShapes('info', 'OPTION_FORM_REFERENCE', `옵션 상품 optionInfo 모양 ${shape}`)
   }
+}
+
+export async function zeroOptions(products: ProductForms, id: string, soldOut: readonly SoldOutOption[]) {
+  const { body, changed, zeroed, unmatched } = zeroSoldOutOptions(await products.read(id), soldOut)
+  if (changed) await products.save(body)
+  const saved = zeroSoldOutOptions(await products.read(id), soldOut)
+  if (saved.changed || !zeroed.every((option) => saved.zeroed.includes(option))) {
+    throw new Error('센터 옵션 재고가 0으로 저장되지 않았습니다')
+  }
+  return { zeroed, unmatched }
+}
+
+/** Returns how many options the product has; 1 for a product without any. */
+export async function zeroStock(products: ProductForms, storeId: string, id: string): Promise<number> {
+  const form = await products.read(id)
+  const edited = zeroAllStock(form)
+  const { optionUsable, optionCombinations: rows } = recordOf(optionInfo(edited.body.product))
+  const count = (optionUsable === true && Array.isArray(rows) && rows.length) || 1
+  if (await savedAsStock(products, { storeId, id, form }, edited)) return count
+  if (edited.changed) await products.save(edited.body)
+  if (zeroAllStock(await products.read(id)).changed) {
+    throw new Error('센터 상품 재고가 0으로 저장되지 않았습니다')
+  }
+  return count
 }
 
 interface Product {
