@@ -4,9 +4,10 @@ import { sellerCode } from '../../shared/products/seller-code'
 import type { Store } from '../../shared/stores/store-record'
 import { marketOf } from '../../shared/stores/stores'
 import type { LocalTask } from '../../shared/tasks/task-record'
-import { codeOf, messageOf } from '../base/errors'
+import { messageOf } from '../base/errors'
 import { classifyFollowUp, isPassing } from '../diagnostics/classify'
 import { diag } from '../diagnostics/diag'
+import { InspectionPendingError } from '../market/products/edits'
 import { productNameIn } from './notice-payload'
 import { FAILURE_PREFIX } from './task-file'
 import { urgencyOf } from './task-types'
@@ -41,7 +42,7 @@ export const titleOf = ({ title, storeId }: Store): string => title || storeId
 
 /** Counts a failed attempt, and decides when the next one is due. */
 export function countFailure(task: LocalTask, { error, now, store, itemKey, isNamed }: Failure) {
-  const costsNoTry = isPassing(error) || codeOf(error) === 'TOSS_INSPECTION_PENDING'
+  const costsNoTry = isPassing(error) || error instanceof InspectionPendingError
   const attempts = Math.min((task.attempts ?? 0) + 1, costsNoTry ? QUICK_ATTEMPTS : Number.POSITIVE_INFINITY)
   const message = `${isNamed && store ? `${titleOf(store)}: ` : ''}${messageOf(error)}`
   const isSoldOut = urgencyOf(task) !== 'later'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { DAY } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
-import { CodedError } from '../base/errors'
+import { InspectionPendingError } from '../market/products/edits'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { lostLogin, notice, oc, openTasks, refusal, START, type TestProduct, unchanged } from './testing'
@@ -211,7 +211,7 @@ test.each<Case>([
     type: 'product.price',
     payload: oc(100),
     products: [{}, {}],
-    next: { sync: [new CodedError('TOSS_INSPECTION_PENDING', '검수 중입니다')] },
+    next: { sync: [new InspectionPendingError('TOSS_INSPECTION_PENDING', '검수 중입니다')] },
     changes: ['sync a 1 100'],
     state: 'pending',
     result: '검수 중입니다',

@@ -2,7 +2,8 @@ import { DAY } from '../../shared/base/time'
 import { isEditable } from '../../shared/products/center/product-status'
 import type { CenterSyncResult, OcSyncSnapshot } from '../../shared/products/supplier-state'
 import type { TaskStoreResult } from '../../shared/tasks/task-record'
-import { codeOf, messageOf } from '../base/errors'
+import { messageOf } from '../base/errors'
+import { InspectionPendingError } from '../market/products/edits'
 import type { Ending, TaskHandler, TaskRun } from './handler'
 import { isAttributes, isOver, type NoticeItem, productIn, productNameIn } from './notice-payload'
 import {
@@ -80,8 +81,7 @@ async function productSyncTask(run: TaskRun): Promise<TaskStoreResult | Ending> 
   return { state: 'done', result: `${name} ${summaryOf(results)}` }
 }
 
-/** Toss takes no changes while it inspects a product. */
-const isInspected = (error: unknown) => codeOf(error) === 'TOSS_INSPECTION_PENDING'
+const isInspected = (error: unknown) => error instanceof InspectionPendingError
 
 /** Other marketplaces than SmartStore need the supplier's codes and the delivery fee. */
 function snapshotOf(

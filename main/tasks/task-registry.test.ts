@@ -4,6 +4,7 @@ import { DAY, HOUR, MINUTE } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
 import { CodedError } from '../base/errors'
 import { CenterLockError } from '../market/center/center-slot-lock'
+import { InspectionPendingError } from '../market/products/edits'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
 import { ITEM, lostLogin, notice, oc, openTasks, price, refusal, START, unchanged } from './testing'
@@ -216,7 +217,8 @@ test('what Toss inspects goes off sale soon after the inspection, however long t
     stores: { t: 'toss' },
     products: [{ storeId: 't', sold: true }],
   })
-  const inspected = () => new CodedError('TOSS_INSPECTION_PENDING', '검수 중입니다', { cls: 'business' })
+  const inspected = () =>
+    new InspectionPendingError('TOSS_INSPECTION_PENDING', '검수 중입니다', { cls: 'business' })
   const isInspected = Array.from({ length: 1000 }, inspected)
   next.zeroStock = isInspected
   await registry.dispatchMany([notice('n')])

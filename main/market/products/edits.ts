@@ -57,3 +57,6 @@ export class SaveRefusedError extends CodedError {
     super('SAVE_REFUSED', message, { cls: 'business' })
   }
 }
+
+/** The marketplace inspects the product, and takes no changes of it until that is over. */
+export class InspectionPendingError extends CodedError {}
