@@ -11,7 +11,7 @@ import type { MarketCooldown } from '../traffic/market-cooldown'
 import type { AccountSlots, LoginOptions, MarketSessionApi } from '../market-session'
 import { loadShown } from '../center/shown-page'
 import { AccountLoginWindow, type LoginSite } from './account-login-window'
-import { isConfirmed } from './login-window'
+import { isConfirmed, openLoginPage } from './login-window'
 import type { CenterCredentials } from './credentials/center-credentials'
 import type { SavedLogins } from './credentials/credential-slots'
 import { governPopups, isHttps } from './popups'
@@ -222,13 +222,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       dialogs: shell.dialogs,
       site,
       slot,
-      window: shell.openWindow({
-        partition: slot.partition,
-        title: `${name} 로그인 — ${title}`,
-        width: 1100,
-        height: 860,
-        show: !hidden,
-      }),
+      window: openLoginPage(shell, { partition: slot.partition, market: name, title, hidden }),
       storeId,
       credential,
       auto: hidden,

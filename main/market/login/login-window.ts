@@ -1,4 +1,4 @@
-import type { WebWindow } from '../../../platform/shell'
+import type { Shell, WebWindow } from '../../../platform/shell'
 import type { LoginState, LoginStatus, LoginWindowState } from '../../../shared/market/login'
 import { Emitter } from '../../base/events'
 import { AutoLoginRun, bringToFront } from './auto-login'
@@ -9,6 +9,27 @@ interface LoginWindowParts extends Omit<LoginWatchOptions, 'check'> {
   slotId: string
   popups: Omit<PopupOptions, 'hidden'>
 }
+
+interface LoginPage {
+  partition: string
+  /** What people call the marketplace. */
+  market: string
+  /** The store, or the account. */
+  title: string
+  hidden: boolean
+}
+
+export const openLoginPage = (
+  shell: Pick<Shell, 'openWindow'>,
+  { partition, market, title, hidden }: LoginPage,
+): WebWindow =>
+  shell.openWindow({
+    partition,
+    title: `${market} 로그인 — ${title}`,
+    width: 1100,
+    height: 860,
+    show: !hidden,
+  })
 
 /**
  * A window in which an account logs in. It closes by itself when the marketplace confirms the login. The person may also

@@ -1,13 +1,18 @@
+import { isRecord } from '../../../shared/base/checks'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
+import { isItemKey } from '../../../shared/products/seller-code'
 import type { Clock } from '../../base/clock'
 import { CodedError } from '../../base/errors'
 import { moveAside, readState, stateFileOf, writeState } from '../../base/state-file'
 import { diag } from '../../diagnostics/diag'
 
-interface StoreListsOptions<Item> {
+export interface StoreListsPlace {
   /** Keeps a file for each store. */
   folder: string
   clock: Pick<Clock, 'now'>
+}
+
+interface StoreListsOptions<Item> extends StoreListsPlace {
   isItem: (value: unknown) => value is Item
   /**
    * Said in the log when a file was damaged. It is moved aside, and the list begins anew. With `fails` this reading throws
@@ -43,3 +48,10 @@ export class StoreLists<Item> {
     writeState(stateFileOf(this.options.folder, storeId), items, { flush: true })
   }
 }
+
+/** Whether it is a product of the supplier that was sent to a marketplace, where nobody has seen it yet. */
+export const isSentProduct = (value: unknown): value is Record<string, unknown> =>
+  isRecord(value) &&
+  typeof value.productId === 'string' &&
+  isItemKey(value.productId) &&
+  Number.isFinite(value.sentAt)

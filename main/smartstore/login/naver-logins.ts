@@ -7,7 +7,7 @@ import type { Clock } from '../../base/clock'
 import { reportStray } from '../../base/errors'
 import type { CenterCredentials } from '../../market/login/credentials/center-credentials'
 import { cooldownMessage, type MarketGovernor } from '../../market/traffic/market-governor'
-import { isConfirmed } from '../../market/login/login-window'
+import { isConfirmed, openLoginPage } from '../../market/login/login-window'
 import type { LoginOptions } from '../../market/market-session'
 import { NaverLoginWindow, type TypedLogin } from './login-window'
 import { type NaverSessionSlot, slotLogId } from '../accounts/naver-sessions'
@@ -169,13 +169,7 @@ export class NaverLogins {
       shell,
       accounts,
       slot,
-      window: shell.openWindow({
-        partition: slot.partition,
-        title: `스마트스토어 로그인 — ${title}`,
-        width: 1100,
-        height: 860,
-        show: !hidden,
-      }),
+      window: openLoginPage(shell, { partition: slot.partition, market: '스마트스토어', title, hidden }),
       storeId,
       credential,
       auto: hidden,

@@ -1,8 +1,6 @@
 import { isIntegerBetween, isRecord } from '../../../shared/base/checks'
 import type { ProductEnrichment } from '../../../shared/products/naver/enrichment'
-import { isItemKey } from '../../../shared/products/seller-code'
-import type { Clock } from '../../base/clock'
-import { StoreLists } from '../../market/products/store-lists'
+import { isSentProduct, StoreLists, type StoreListsPlace } from '../../market/products/store-lists'
 
 export const MOST_TRIES = 5
 
@@ -28,20 +26,16 @@ export interface SentProduct {
 export const isPending = ({ tries }: EnrichQueueItem): boolean => tries < MOST_TRIES
 export const isProductNo = (text: string): boolean => /^\d+$/.test(text)
 
-interface ListOptions {
-  folder: string
-  clock: Pick<Clock, 'now'>
-}
-
 const damaged = {
   area: 'smartstore',
   code: 'ENRICH_QUEUE_CORRUPT',
   message: '손상된 상품 보강 대기열을 보존했습니다',
 } as const
 
-export const enrichmentQueue = (options: ListOptions) =>
+export const enrichmentQueue = (options: StoreListsPlace) =>
   new StoreLists({ ...options, damaged, isItem: isQueued })
-export const sentProducts = (options: ListOptions) => new StoreLists({ ...options, damaged, isItem: isSent })
+export const sentProducts = (options: StoreListsPlace) =>
+  new StoreLists({ ...options, damaged, isItem: isSent })
 
 const isEnrichment = (value: unknown) =>
   isRecord(value) && Array.isArray(value.sellerTags) && Array.isArray(value.attributes)
@@ -54,8 +48,4 @@ const isQueued = (value: unknown): value is EnrichQueueItem =>
   isEnrichment(value.enrichment)
 
 const isSent = (value: unknown): value is SentProduct =>
-  isRecord(value) &&
-  typeof value.productId === 'string' &&
-  isItemKey(value.productId) &&
-  Number.isFinite(value.sentAt) &&
-  isEnrichment(value.enrichment)
+  isSentProduct(value) && isEnrichment(value.enrichment)

@@ -1,8 +1,6 @@
 import { isIntegerBetween, isRecord } from '../../../shared/base/checks'
-import { isItemKey } from '../../../shared/products/seller-code'
 import type { St11BulkFix } from '../../../shared/st11/products/bulk-row'
-import type { Clock } from '../../base/clock'
-import { StoreLists } from '../../market/products/store-lists'
+import { isSentProduct, StoreLists, type StoreListsPlace } from '../../market/products/store-lists'
 
 /** A registered product that still lacks what the form could not take. */
 export interface St11BulkFixItem {
@@ -27,20 +25,16 @@ export interface SentProduct {
   sentAt: number
 }
 
-interface ListOptions {
-  folder: string
-  clock: Pick<Clock, 'now'>
-}
-
 const damaged = {
   area: 'st11',
   code: 'ST11_BULK_FIX_QUEUE_CORRUPT',
   message: '손상된 11번가 보정 대기열을 보존했습니다',
 } as const
 
-export const bulkFixQueue = (options: ListOptions) =>
+export const bulkFixQueue = (options: StoreListsPlace) =>
   new StoreLists({ ...options, damaged, isItem: isQueued })
-export const sentProducts = (options: ListOptions) => new StoreLists({ ...options, damaged, isItem: isSent })
+export const sentProducts = (options: StoreListsPlace) =>
+  new StoreLists({ ...options, damaged, isItem: isSent })
 
 const isFix = (value: unknown) =>
   isRecord(value) && typeof value.productName === 'string' && isRecord(value.detail)
@@ -52,9 +46,4 @@ const isQueued = (value: unknown): value is St11BulkFixItem =>
   isIntegerBetween(value.tries, 0, Number.MAX_SAFE_INTEGER) &&
   isFix(value.fix)
 
-const isSent = (value: unknown): value is SentProduct =>
-  isRecord(value) &&
-  typeof value.productId === 'string' &&
-  isItemKey(value.productId) &&
-  Number.isFinite(value.sentAt) &&
-  isFix(value.fix)
+const isSent = (value: unknown): value is SentProduct => isSentProduct(value) && isFix(value.fix)
