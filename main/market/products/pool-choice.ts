@@ -9,7 +9,7 @@ const EXTRA = 1.5
 /** The most that the backend answers at once. */
 const LOOKUP = 100
 
-type Reason = string | undefined
+type Reason = string | Pick<LeftOutProduct, 'reason' | 'again'>
 
 /**
  * Asked once for all products of a round, then for one after another until there are enough: why the product is left
@@ -17,7 +17,7 @@ type Reason = string | undefined
  */
 export type Refusals = (
   products: readonly PreparedProduct[],
-) => Promise<(product: PreparedProduct) => Reason | Promise<Reason>>
+) => Promise<(product: PreparedProduct) => Reason | undefined | Promise<Reason | undefined>>
 
 /** Never call it holding an account: what is not ready in the pool takes minutes to prepare. */
 export type ChooseProducts = (refusals: Refusals) => Promise<PreparedProduct[]>
@@ -73,10 +73,10 @@ export async function chooseFromPool(
 
 const isIncomplete = ({ status }: PreparedProduct) => status === 'incomplete'
 
-const leftOut = ({ productId, title: productName }: PreparedProduct, reason: string): LeftOutProduct => ({
+const leftOut = ({ productId, title: productName }: PreparedProduct, reason: Reason): LeftOutProduct => ({
   productId,
   productName,
-  reason,
+  ...(typeof reason === 'string' ? { reason } : reason),
 })
 
 /** Products of the pool, whichever. The same may come twice. */

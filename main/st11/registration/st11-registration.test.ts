@@ -248,13 +248,13 @@ test('products that come later are found, and nobody sends them again meanwhile'
   setup.registrations.createAfterMs = 20 * MINUTE
   setup.office.fail(UPLOAD, { times: 1, carriedOut: true, ending: 'dropped' })
   const first = await open().register({ count: 3 })
-  expect(first.failed.map(({ reason }) => reason)).toEqual(
-    Array(3).fill('등록 확인 불가: 엑셀 전송 후 결과를 받지 못했습니다. 센터에서 확인하세요.'),
-  )
+  const unclear = '등록 확인 불가: 엑셀 전송 후 결과를 받지 못했습니다. 센터에서 확인하세요.'
+  expect(first.failed).toHaveLength(3)
+  expect(first.failed.every(({ reason, again }) => reason === unclear && again)).toBe(true)
   // The application was started again.
   const { register, completions, filling } = open()
   expect((await register({ count: 3 })).excluded).toMatchObject([
-    { reason: expect.stringContaining('결과를 확인하고 있습니다') },
+    { reason: expect.stringContaining('결과를 확인하고 있습니다'), again: true },
     {},
     {},
   ])

@@ -40,7 +40,10 @@ const DAILY_LIMIT = `최근 24시간 11번가 등록 상한(${ST11_DAILY_LIMIT}�
 const CENTER_LIMIT_REASON =
   '11번가 센터의 하루 상품 등록 한도에 도달했습니다. 한국 시각 자정이 지나면 이어서 등록합니다.'
 const RESTING = '11번가 요청 과다 또는 서버 오류로 30분 쉬었다가 이어서 등록합니다.'
-const UNDER_WAY = '앞서 보낸 등록의 결과를 확인하고 있습니다. 한 시간 뒤에 다시 시도하세요.'
+const UNDER_WAY = {
+  reason: '앞서 보낸 등록의 결과를 확인하고 있습니다. 한 시간 뒤에 다시 시도하세요.',
+  again: true,
+} as const
 
 interface St11RegistrationDeps {
   clock: Pick<Clock, 'now'>

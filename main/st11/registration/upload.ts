@@ -168,7 +168,7 @@ export class Upload {
       const reply = byCode.get(code)
       const missing = '등록 확인 불가: 11번가 엑셀 결과에 이 상품이 없습니다. 센터에서 확인하세요.'
       const reason = reply ? (reply.error ?? '11번가 엑셀 등록 실패') : missing
-      run.result.failed.push({ productId, productName, reason })
+      run.result.failed.push({ productId, productName, reason, ...(!reply && { again: true }) })
       return { code, error: reply ? (reply.error ?? '(메시지 없음)') : '엑셀 결과에 행 없음' }
     })
     const cellsByCode = new Map(rows.map(({ code, cells }) => [code, cells]))
@@ -189,7 +189,8 @@ export class Upload {
     const found = new Set(result.registered.map(({ productId }) => productId))
     const reason = '등록 확인 불가: 엑셀 전송 후 결과를 받지 못했습니다. 센터에서 확인하세요.'
     for (const { productId, productName } of rows) {
-      if (!found.has(productId)) result.failed.push({ productId, productName, reason })
+      // If it is not there an hour later, it never came.
+      if (!found.has(productId)) result.failed.push({ productId, productName, reason, again: true })
     }
   }
 }
