@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { DAY } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import type { PreparedProduct } from '../../../shared/products/prepared-product'
@@ -34,6 +35,7 @@ let orders: OrderLine[]
 let latest: OrderLine[]
 let parts: ReturnType<typeof testRegistration>
 let tracked: TrackedProducts
+let lateMs: number
 let app: ReturnType<typeof openTossRegistration>
 
 beforeAll(async () => {
@@ -48,8 +50,9 @@ beforeEach(() => {
   orders = []
   latest = []
   parts = testRegistration()
+  lateMs = 0
   // It sleeps no longer than a moment.
-  const clock = { ...systemClock, sleep: async () => {} }
+  const clock = { ...systemClock, now: () => Date.now() + lateMs, sleep: async () => {} }
   tracked = new TrackedProducts({ clock, file })
   app = openTossRegistration({
     clock,
@@ -204,6 +207,23 @@ test('a product that the seller deletes while it gets another category is not re
   parts.templates.forProducts = forProducts
   await pass()
   expect([there(), followed(), tracked.blocked(storeId)]).toEqual([[], [], []])
+})
+
+test.each([
+  ['not sent again when Toss had accepted it', 0],
+  ['sent again when it may never have arrived', 1],
+])('a product that never shows up in its new category is %s', async (_, count) => {
+  await registered([refused('카테고리가 맞지 않습니다')])
+  parts.api.answer = () => ({ categoryId: POT })
+  if (count > 0)
+    setup.api.fail('POST /api-public/v2/shopping-internal/products', { ending: 'dropped', times: 1 })
+  await pass()
+  expect([there().length, tracked.pending(storeId)]).toMatchObject([1 - count, [{ corrections: 1 }]])
+  // The seller deletes it before the list is read.
+  for (const { id } of there()) setup.products.forget(merchantId, id)
+  lateMs = 3 * DAY
+  await pass()
+  expect([there().length, followed().length]).toEqual([count, count])
 })
 
 test('a product that is on sale with one refused option goes only if nobody has just ordered it', async () => {

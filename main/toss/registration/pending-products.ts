@@ -120,8 +120,12 @@ export class PendingProducts {
   }
 
   #giveUp(storeId: string, late: readonly TossPendingRegistration[]) {
-    for (const { productId } of late) {
-      this.deps.tracked.removePending(storeId, productId)
+    const { tracked } = this.deps
+    for (const { productId, accepted } of late) {
+      const replaced = tracked.inspected(storeId).find((item) => item.productId === productId)
+      // The seller has deleted the new one before the list was read. Another one would come back unasked.
+      if (accepted && replaced?.deleted) tracked.unfollow(storeId, productId)
+      tracked.removePending(storeId, productId)
       diag.log({
         level: 'warn',
         area: 'toss',

@@ -57,6 +57,7 @@ export class Submission {
     }
     try {
       await page.call('/v2/shopping-internal/products', { method: 'POST', body, leaving })
+      tracked.acceptPending(storeId, productId)
     } catch (error) {
       if (!isSent) throw error
       if (isLimited(error) || isRefusedRequest(error)) {

@@ -12,6 +12,8 @@ export interface TossPendingRegistration {
   registeredAt: number
   /** How often the product was corrected before. */
   corrections: number
+  /** Toss has said that it creates the product. */
+  accepted?: true
 }
 
 /** A product that stands at Toss and is followed until Toss has inspected it. */
@@ -66,6 +68,11 @@ export class TrackedProducts {
   addPending(storeId: string, registration: TossPendingRegistration) {
     const others = this.pending(storeId).filter(({ productId }) => productId !== registration.productId)
     this.#pending.save(storeId, [...others, registration])
+  }
+
+  acceptPending(storeId: string, productId: string) {
+    const registration = this.pending(storeId).find((other) => other.productId === productId)
+    if (registration) this.addPending(storeId, { ...registration, accepted: true })
   }
 
   removePending(storeId: string, productId: string) {
