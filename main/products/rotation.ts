@@ -262,7 +262,7 @@ export class Rotation {
       const { deleted, failed, uncertain } = await deletion
       result.deleted = deleted.length
       reasons.push(...[...failed, ...uncertain].map(({ reason }) => reason))
-      // As a rule only the marketplace's list is late.
+      // The uncertain ones are gone as a rule, and only the marketplace's list is late.
       noteFree(deleted.length + uncertain.length)
     } catch (error) {
       result.deleted = since(began, deletionOf(storeId))?.deleted ?? 0

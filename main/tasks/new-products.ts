@@ -62,7 +62,7 @@ export class NewProducts {
     const now = clock.now()
     const started = registeringSince(storeId)
     const isOfThisRun = started !== undefined && (sentAt ?? now) >= started
-    // An earlier run has taken less than a day.
+    // What was sent had been chosen less than a day before.
     const earlier = sentAt === undefined ? now - LONGEST : sentAt - DAY
     const since = isOfThisRun ? started : earlier
     this.#products.push({ storeId, itemKey, since })

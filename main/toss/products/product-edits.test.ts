@@ -27,6 +27,7 @@ let history: SoldHistory
 let orders: OrderLine[] = []
 /** What buyers have ordered since the last collection. */
 let latest: OrderLine[] = []
+let collections = 0
 const catalog = new Map<string, CatalogRow[]>()
 const removed: string[] = []
 
@@ -43,6 +44,7 @@ beforeAll(async () => {
     orders: () => orders,
     async readLatestOrders() {
       orders = latest
+      collections++
       return true
     },
     obstacle: () => undefined,
@@ -282,7 +284,10 @@ test('of what Toss inspects, only products that have never sold are deleted', as
   // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- what the proof looks at
   latest = [{ storeId, sellerProductCode, productOrderStatus: 'PAYED' } as OrderLine]
   await expect(edits.zeroStock(storeId, shown.id)).rejects.toMatchObject({ code: 'TOSS_INSPECTION_PENDING' })
-  latest = []
+  const before = collections
+  await expect(edits.zeroStock(storeId, shown.id)).rejects.toMatchObject({ code: 'TOSS_INSPECTION_PENDING' })
+  expect(collections).toBe(before)
+  orders = latest = []
   await edits.zeroStock(storeId, shown.id)
   expect([shown.product.deletedAt !== undefined, removed]).toEqual([true, [shown.id]])
   // Gone is as good as sold out.

@@ -77,7 +77,11 @@ export class TossProductEdits implements ProductEdits {
     const isInspected = await this.#work(storeId, '상품 품절', async (page) => {
       const detail = await findProduct(page, id)
       if (detail === undefined) return false
-      if (tossInspecting(detail.productInfo.inspectionStatus)) return true
+      if (tossInspecting(detail.productInfo.inspectionStatus)) {
+        // It comes again every few minutes, and newer orders change nothing about it.
+        if (this.#saleCount(storeId, detail) === 1) throw new TossInspectionPendingError()
+        return true
+      }
       if (isOffSale(detail) || (await hidden(page, id))) return false
       const { items, changed } = zeroTossItems(detail.items)
       if (changed) await updateProduct(page, id, stockBody(detail, { items }))
@@ -95,14 +99,19 @@ export class TossProductEdits implements ProductEdits {
   async #deleteInspected(page: TossPage, storeId: string, id: string) {
     const detail = await findProduct(page, id)
     if (detail === undefined) return
-    const { productManagementCode, regTs, inspectionStatus } = detail.productInfo
-    const saleCount = tossSaleProof(this.deps, storeId)(productManagementCode, timeOf(regTs) ?? 0)
+    const mayGo =
+      tossInspecting(detail.productInfo.inspectionStatus) && this.#saleCount(storeId, detail) === 0
     // Once it has passed, it can be hidden: the to-do comes again.
-    if (saleCount !== 0 || !tossInspecting(inspectionStatus)) throw new TossInspectionPendingError()
+    if (!mayGo) throw new TossInspectionPendingError()
     if ((await deleteAndConfirm(page, id)) === 'kept') {
       throw new Error('토스 검수 상품의 삭제 반영을 확인하지 못했습니다')
     }
     this.deps.catalog.removeIds(storeId, [id])
+  }
+
+  #saleCount(storeId: string, { productInfo }: TossProductDetail) {
+    const { productManagementCode, regTs } = productInfo
+    return tossSaleProof(this.deps, storeId)(productManagementCode, timeOf(regTs) ?? 0)
   }
 
   /** Hides the options of a product that Toss no longer lets anybody change: what is sold out must not be sold. */
