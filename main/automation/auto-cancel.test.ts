@@ -377,6 +377,20 @@ test('the seller hears of a wish to cancel that nobody could answer for hours', 
   ])
 })
 
+test('while the center has changed the seller hears only of that', async () => {
+  const work = someWork()
+  work.deps.blocked = () => true
+  const { autoCancel, sent } = shop({}, work)
+  work.order('1', CANCELLED)
+  await autoCancel.run()
+  work.pass(3 * HOUR)
+  await autoCancel.run()
+  expect([sent, work.notices.map(({ title }) => title)]).toEqual([
+    [],
+    ['자동 취소 승인 중지 · 센터 화면 변경 감지'],
+  ])
+})
+
 test('the seller hears of a buyer who wants the goods after all', async () => {
   const { work, autoCancel, states } = shop({ OC1: 'preparing' })
   const line = work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
