@@ -41,6 +41,8 @@ const book = () => st11.orders.of(hanaSt11.sellerNo)
 
 test('reads every order with its receiver, its fee and its cancellation', async () => {
   const waiting = book().filter(({ status, claim }) => status === 'PAYED' && claim === undefined)
+  const today = Date.now()
+  for (const [index, order] of waiting.entries()) order.dueAt = today - (index === 0 ? 2 * DAY : 0)
   const { orders: lines, sheets, counts } = await read()
   const of = (orderNo: string) => lines.filter((line) => line.orderNo === orderNo)
   const shown = ['PAYED', 'DELIVERING', 'DELIVERED', 'PURCHASE_DECIDED', 'CANCELED']
@@ -65,6 +67,7 @@ test('reads every order with its receiver, its fee and its cancellation', async 
   expect(fees.reduce((sum, fee) => sum + fee, 0)).toBe(waiting[0]?.purchase.deliveryFee)
   const cancelled = book().filter(({ claim }) => claim === 'CANCEL_REQUEST')
   expect(lines.filter(({ claimStatus }) => claimStatus === 'CANCEL_REQUEST')).toHaveLength(cancelled.length)
+  expect(counts.dispatchDelayCases).toBe(1)
   expect(counts.returnClaimCases).toBe(book().filter(({ claim }) => claim === 'RETURN_REQUEST').length)
   expect(st11.apis.calls(DETAIL).length).toBe(new Set(st11.apis.calls(DETAIL).map(({ path }) => path)).size)
 })

@@ -1,4 +1,5 @@
 import { recordOf } from '../../../shared/base/checks'
+import { DAY } from '../../../shared/base/time'
 import type { OrderLine, OrderSheet, OrderSheetProduct } from '../../../shared/orders/order-line'
 import { orderRanges } from '../../../shared/orders/reading/day-ranges'
 import { orderCounts } from '../../../shared/orders/reading/order-counts'
@@ -66,7 +67,7 @@ export class St11Orders implements OrderSource<Page> {
     }
     const orders = [...lines.values()]
     sold.add(orders.flatMap(soldIn))
-    return { orders, sheets, counts: await countsOf(page, orders) }
+    return { orders, sheets, counts: await countsOf(page, orders, this.deps.clock.now()) }
   }
 
   isOldSheet({ storeId, products }: OrderSheet): boolean {
@@ -246,11 +247,17 @@ const soldIn = ({ sellerProductCode, productOrderStatus, isPartClaim }: OrderLin
     ? []
     : [sellerProductCode]
 
+/** The office names the day on which goods must leave, not the hour. */
+const isLate =
+  (now: number) =>
+  ({ productOrderStatus, section, dispatchDueAt }: OrderLine): boolean =>
+    productOrderStatus === 'PAYED' && section !== 'claim' && now - (dispatchDueAt ?? now) >= DAY
+
 const CLAIM_COUNTS = `${APIS}/my11st/seller/claim/counts`
 
 /** The lists show neither returns nor exchanges, so the office is asked for their numbers. It may not know them. */
-async function countsOf(page: Page, orders: readonly OrderLine[]): Promise<CenterOrderCounts> {
-  const counts = orderCounts(orders)
+async function countsOf(page: Page, orders: readonly OrderLine[], now: number): Promise<CenterOrderCounts> {
+  const counts = orderCounts(orders, new Set(orders.filter(isLate(now)).map(({ orderNo }) => orderNo)).size)
   const { claimReturnRequestCount: returns, claimChangeRequestCount: exchanges } = recordOf(
     await page.call(CLAIM_COUNTS).catch(() => undefined),
   )
