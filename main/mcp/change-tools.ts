@@ -141,15 +141,16 @@ interface NewPrices {
   targets: PriceTarget[]
 }
 
-/** The prices of each product, in the order in which the products were named first. */
+/** The prices of each product, in the order in which the products were named first. Of two for the same the last counts. */
 function pricesByCode(items: readonly { productCode: string; optionCode?: string; price: number }[]) {
   const byCode = new Map<string, PriceTarget[]>()
   const invalid: string[] = []
   for (const { productCode: written, optionCode: option, price: to } of items) {
     const code = normalizeProductCode(written)
     const target = option ? { optionCode: option, price: to } : { price: to }
+    const others = byCode.get(code ?? '')?.filter(({ optionCode: other }) => other !== target.optionCode)
     if (code === undefined) invalid.push(written)
-    else byCode.set(code, [...(byCode.get(code) ?? []), target])
+    else byCode.set(code, [...(others ?? []), target])
   }
   return { changes: Array.from(byCode, ([code, targets]): NewPrices => ({ code, targets })), invalid }
 }

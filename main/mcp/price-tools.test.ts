@@ -140,6 +140,7 @@ test('the seller approves all changes at once, by the names of the products, and
     items: [
       { productCode: ' qv_w000002 ', optionCode: 'W000002_1', price: 15_900 },
       { productCode: 'W12345', price: 100 },
+      { productCode: 'W000001', price: 7000 },
       ...items,
       { productCode: 'W000002', price: 16_000 },
     ],
