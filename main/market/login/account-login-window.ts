@@ -53,6 +53,7 @@ interface AccountLoginWindowOptions<Slot> {
   /** Filled into the form. */
   credential?: CenterCredential
   auto: boolean
+  isPaused: () => boolean
   loginSignalChanged: () => void
   /** Called when the window has closed, before `result` resolves. */
   ended: (status: LoginStatus, typed?: CapturedCredential) => void

@@ -226,6 +226,7 @@ export class AccountLogins<Slot extends NumberedSlot> {
       storeId,
       credential,
       auto: hidden,
+      isPaused: () => governor.cooldown(area) !== undefined,
       loginSignalChanged,
       ended: (status, typed) => {
         this.#windows.delete(slot.slotId)

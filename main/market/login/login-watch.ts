@@ -27,6 +27,8 @@ export interface LoginWatchOptions {
   isAuthCookie?: (cookie: Cookie) => boolean
   /** Call it when a login window has opened, closed, or begun to wait for a person. */
   loginSignalChanged: () => void
+  /** Whether the marketplace is left alone for a while. */
+  isPaused: () => boolean
   /** Asks the marketplace whether the login has finished. Rejects when it gave no answer. */
   check: (reasons: string) => Promise<void>
 }
@@ -231,10 +233,16 @@ export class LoginWatch {
     // A new event begins anew.
     if (answered || reasons.some((reason) => reason !== 'no-answer')) this.#unanswered = 0
     if (answered || this.#cleanup.done || ++this.#unanswered > ASK_AGAIN.times) return
-    const { clock, window } = this.options
-    this.#cancelRepeat = clock.after(ASK_AGAIN.every, () =>
-      this.#note('no-answer', this.#screenOf(window.page) === 'app'),
-    )
+    this.#askLater()
+  }
+
+  #askLater() {
+    const { clock, window, isPaused } = this.options
+    this.#cancelRepeat = clock.after(ASK_AGAIN.every, () => {
+      // Nobody has done anything that would be worth a longer block.
+      if (isPaused()) this.#askLater()
+      else this.#note('no-answer', this.#screenOf(window.page) === 'app')
+    })
   }
 
   #noteTwoFactor() {

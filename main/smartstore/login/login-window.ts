@@ -38,6 +38,7 @@ export interface LoginWindowOptions {
   /** Filled into the login forms. */
   credential?: SmartstoreCredential
   auto: boolean
+  isPaused: () => boolean
   loginSignalChanged: () => void
   /** Called when the window has closed, before `result` resolves. */
   ended: (status: LoginStatus, typed: TypedLogin) => void

@@ -154,7 +154,7 @@ export class NaverLogins {
     slot: NaverSessionSlot,
     { title, storeId, credential, auto = false }: LoginRequest,
   ): NaverLoginWindow {
-    const { clock, shell, accounts, loginSignalChanged } = this.deps
+    const { clock, governor, shell, accounts, loginSignalChanged } = this.deps
     const present = this.#windows.get(slot.slotId)
     if (present !== undefined) {
       present.join(auto)
@@ -173,6 +173,7 @@ export class NaverLogins {
       storeId,
       credential,
       auto: hidden,
+      isPaused: () => governor.cooldown('smartstore') !== undefined,
       loginSignalChanged,
       ended: (status, typed) => this.#ended(slot, status, typed, storeId),
     })
