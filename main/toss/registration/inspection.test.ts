@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DAY } from '../../../shared/base/time'
 import type { DiagLogInput } from '../../../shared/diagnostics/log-record'
 import type { OrderLine } from '../../../shared/orders/order-line'
@@ -320,9 +320,25 @@ test.each([
   }
   for (let times = 0; times < 3; times++) {
     // oxlint-disable-next-line no-await-in-loop -- one pass after another
-    await pass()
+    await pass().catch(() => {})
   }
   expect([there().length, followed().length]).toEqual([left, left])
+})
+
+test('a pass ends when other work goes on for too long: each further product would wait as long', async () => {
+  parts.api.products = tossPoolOf(2)
+  const run = fakeRun(
+    { storeId, store: someTossStore, request: { count: 2 } },
+    poolWith(() => parts.api.products),
+  )
+  await app.products.registration.register(run)
+  const late = new MarketLaneTimeoutError('toss', '', undefined, 600_000)
+  const { products } = setup.access
+  const first = products.work.bind(products)
+  const work = vi.spyOn(products, 'work').mockRejectedValue(late).mockImplementationOnce(first)
+  onTestFinished(() => work.mockRestore())
+  await expect(pass()).rejects.toBe(late)
+  expect(work).toHaveBeenCalledTimes(2)
 })
 
 test('while Toss wants no more requests, nothing is counted or deleted', async () => {

@@ -11,7 +11,7 @@ import { messageOf } from '../../base/errors'
 import { classifyError, classifyFollowUp } from '../../diagnostics/classify'
 import { diag } from '../../diagnostics/diag'
 import type { RegisteredProducts } from '../../market/products/catalog'
-import { hadNoTurn } from '../../market/center/center-slot-lock'
+import { isPutOff } from '../../market/center/put-off'
 import { StoreSetupError } from '../../market/products/registration'
 import type { MarketGovernor } from '../../market/traffic/market-governor'
 import type { TossCenter } from '../center/toss-center'
@@ -60,7 +60,7 @@ export class TossInspection {
   }
 
   /**
-   * Looks at each product of the store once. Rejects when Toss takes no more requests; the next pass goes on. `idle` lends
+   * Looks at each product of the store once. Rejects when Toss has no time for the others; the next pass goes on. `idle` lends
    * the store's products to its to-dos, and resolves at `until` at the earliest: corrections take minutes each.
    */
   readonly pass = async (storeId: string, idle: (until?: number) => Promise<void>) => {
@@ -98,7 +98,8 @@ export class TossInspection {
       if (!item.deleted && !(await this.deps.readLatestOrders(storeId))) return 'unknown'
       await this.#work(storeId, (page) => this.#mend(page, asked))
     } catch (error) {
-      if (isLimited(error) || classifyError(error) === 'auth') throw error
+      // The others would wait as long in vain.
+      if (isLimited(error) || isPutOff(error) || classifyError(error) === 'auth') throw error
       const message = `${item.productId} ${messageOf(error, '토스 검수 추적 실패')}`
       log(storeId, 'warn', 'INSPECTION_FAILED', message, error)
     }
@@ -257,7 +258,7 @@ const isItsOwnFault = (error: unknown): boolean => {
     error instanceof StoreSetupError ||
     error instanceof StoreSettingMissingError
   if (error instanceof TossRequestError) return error.status < 500 && error.cls !== 'drift'
-  return !isOurs && !hadNoTurn(error) && classifyError(error) === 'business'
+  return !isOurs && !isPutOff(error) && classifyError(error) === 'business'
 }
 
 /** All texts of an answer, whatever its form. */
