@@ -93,6 +93,8 @@ test('what may be a block is noted, and the page reads its answers whole', async
     text: BLOCK.slice(0, 20_000),
   })
   expect(await read('/too-many')).toBe('slow down')
+  // The next request doesn't hide it.
+  await read('/forbidden')
   expect(await page.run(requestQueue.call('takeBlock'))).toEqual({ status: 429, text: '' })
   expect(await page.run(requestQueue.call('takeBlock'))).toBeUndefined()
   page.destroy()

@@ -49,7 +49,8 @@ const queued =
     const answer = await send(input, options)
     if (answer.status === 429 || answer.status === 403) {
       const text = answer.status === 403 ? await textOf(answer.clone()) : ''
-      page.__kovelaBlocked = { status: answer.status, text }
+      // Most 403 are no blocks, and a 429 always is one.
+      if (page.__kovelaBlocked?.status !== 429) page.__kovelaBlocked = { status: answer.status, text }
     }
     return answer
   }
