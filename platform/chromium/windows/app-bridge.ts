@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { CDPSession } from 'puppeteer-core'
 import { appPageScript } from './app-page-script'
+import { PageReceiver } from './page-receiver'
 
 export interface AppBridgeParts {
   session: CDPSession
@@ -31,7 +32,7 @@ export class AppBridge {
   readonly #frames = new Map<number, string>()
   /** Whether the document of a script context is the application's own page. */
   readonly #checked = new Map<number, Promise<boolean>>()
-  #receiver: string | undefined
+  #receiver: PageReceiver | undefined
   /** Messages for a page that has just announced itself, until its receiving function is known. */
   #early: string[] = []
 
@@ -91,7 +92,9 @@ export class AppBridge {
         ),
       ])
       if (String(place.result.value).split(/[?#]/)[0] !== address) return false
-      this.#receiver = receiver.result.objectId
+      const { objectId } = receiver.result
+      if (objectId === undefined) return false
+      this.#receiver = new PageReceiver(session, contextId, objectId)
       for (const text of this.#early.splice(0)) this.#say(text)
       return true
     } catch {
@@ -131,18 +134,8 @@ export class AppBridge {
   }
 
   #say(text: string): void {
-    if (this.#receiver === undefined) {
-      this.#early.push(text)
-      return
-    }
-    this.parts.session
-      .send('Runtime.callFunctionOn', {
-        objectId: this.#receiver,
-        functionDeclaration: 'function (text) { this(text) }',
-        arguments: [{ value: text }],
-        silent: true,
-      })
-      .catch(() => {})
+    if (this.#receiver === undefined) this.#early.push(text)
+    else this.#receiver.send(text)
   }
 }
 

@@ -63,6 +63,23 @@ test('answers requests and tells events in order', async () => {
   expect(await window.page.run('heard.map((one) => one ?? null)')).toEqual([1, '둘', { three: 3 }, null])
 })
 
+test('large events arrive whole and in their turn, and leave nothing behind', async () => {
+  const { session } = await window.page.ready
+  await window.page.run('void heard.splice(0)')
+  const text = `'"\\\u2028\n\${1}\`한` + 'x'.repeat(2_000_000)
+  for (let turn = 0; turn < 12; turn++) {
+    window.emit('news', { turn, text })
+    window.emit('news', turn)
+    // oxlint-disable-next-line no-await-in-loop -- they come one after another
+    await until(async () => (await window.page.run('heard.length')) === 2)
+    // oxlint-disable-next-line no-await-in-loop
+    const [large, small] = await window.page.run<[{ turn: number; text: string }, number]>('heard.splice(0)')
+    expect([large.turn, large.text === text, small]).toEqual([turn, true, turn])
+  }
+  const { usedSize } = await session.send('Runtime.getHeapUsage')
+  expect(usedSize).toBeLessThan(40_000_000)
+})
+
 test.each([
   ["shell.ask('fail')", 'not today'],
   ["shell.ask('loop')", 'The answer is no plain data.'],
