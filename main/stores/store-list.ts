@@ -1,6 +1,6 @@
 import type { CollectorStore, Store } from '../../shared/stores/store-record'
 import { supportsOrderProcessing } from '../../shared/stores/store-switches'
-import { isOurs, marketOf, naverAccountIdOf } from '../../shared/stores/stores'
+import { distinctTitles, isOurs, marketOf, naverAccountIdOf } from '../../shared/stores/stores'
 import type { MarketplaceType } from '../../shared/market/marketplace'
 import type { KovelaApi } from '../account/kovela-api'
 import { reportStray } from '../base/errors'
@@ -151,12 +151,14 @@ export class StoreList {
 export const isCollected = (store: Store): boolean =>
   isOurs(store) && supportsOrderProcessing({ marketplaceType: marketOf(store) })
 
-const collected = (stores: readonly Store[]): CollectorStore[] =>
-  stores.filter(isCollected).map(collectorStore)
+function collected(stores: readonly Store[]): CollectorStore[] {
+  const titleOf = distinctTitles(stores)
+  return stores.filter(isCollected).map((store) => collectorStore(store, titleOf(store)))
+}
 
-const collectorStore = (store: Store): CollectorStore => ({
+const collectorStore = (store: Store, title: string): CollectorStore => ({
   storeId: store.storeId,
-  title: store.title,
+  title,
   status: store.status,
   marketplaceType: marketOf(store),
   accountId: naverAccountIdOf(store),

@@ -7,6 +7,7 @@ import {
   localAutoOrder,
   supportsOrderProcessing,
 } from '../../shared/stores/store-switches'
+import { distinctTitles } from '../../shared/stores/stores'
 import { element } from '../ui/elements'
 import { tag } from '../ui/repaint'
 
@@ -44,14 +45,15 @@ export function storesTable(parts: TableParts): HTMLElement {
   }
   const [header, body] = [element('thead'), element('tbody')]
   header.append(head)
-  body.append(...stores.map((store) => storeRow(store, parts, titles.length - 1)))
+  const titleOf = distinctTitles(stores)
+  body.append(...stores.map((store) => storeRow(store, titleOf(store), parts, titles.length - 1)))
   table.append(header, body)
   return table
 }
 
-function storeRow(store: StoreSettingsView, parts: TableParts, columns: number) {
+function storeRow(store: StoreSettingsView, title: string, parts: TableParts, columns: number) {
   const { settings, withPhones, redraw, changeOrder, changeInvoice, changeCancel, changePhone } = parts
-  const { storeId, title, phoneNumber = '' } = store
+  const { storeId, phoneNumber = '' } = store
   const row = element('tr')
   const name = element('th', title)
   name.scope = 'row'

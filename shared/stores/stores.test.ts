@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { migrateAppSettings } from '../account/app-settings'
 import {
+  distinctTitles,
   centerSetupSaved,
   clampFillCount,
   clampMargin,
@@ -102,4 +103,17 @@ test.each([
   [['a', 'c'], ['a', 'b'], false],
 ])('the notice about %j with %j dismissed stays away: %s', (current, dismissed, expected) => {
   expect(preAddNoticeDismissed(current, dismissed)).toBe(expected)
+})
+
+test('stores of the same name are told apart by their marketplace', () => {
+  const stores = [
+    { title: '새롬상회' },
+    { title: '새롬 상회', marketplaceType: 'toss' },
+    { title: '도리네', marketplaceType: 'st11' },
+  ] as const
+  expect(stores.map(distinctTitles(stores))).toEqual([
+    '새롬상회 · 스마트스토어',
+    '새롬 상회 · 토스쇼핑',
+    '도리네',
+  ])
 })

@@ -1,4 +1,5 @@
-import { isMarketplace, type MarketplaceType, marketplaces } from '../market/marketplace'
+import { groupBy } from '../base/lists'
+import { isMarketplace, type MarketplaceType, marketplaces, namesOf } from '../market/marketplace'
 import type { OrderLine } from '../orders/order-line'
 import { entryOf } from './per-store'
 import type { AppSettings } from '../account/settings-record'
@@ -142,3 +143,13 @@ const titles = new Intl.Collator('ko', { numeric: true })
 /** For lists to choose from: collections put the store that was read last at the end. */
 export const storesByTitle = <Store extends { title: string }>(stores: readonly Store[]): Store[] =>
   stores.toSorted((one, other) => titles.compare(one.title, other.title))
+
+/** What a list of these stores calls each. Many sellers have the same name on all marketplaces. */
+export function distinctTitles<Of extends Pick<Store, 'title' | 'marketplaceType'>>(stores: readonly Of[]) {
+  const named = groupBy(stores, ({ title }) => looseTitle(title))
+  return (store: Of): string => {
+    const { title } = store
+    const isAlone = (named.get(looseTitle(title))?.length ?? 0) < 2
+    return isAlone ? title : `${title} · ${namesOf(marketOf(store)).name}`
+  }
+}
