@@ -13,11 +13,11 @@ export class Rests {
   constructor(private readonly clock: Pick<Clock, 'now'>) {}
 
   /**
-   * After each of its `failures` it rests twice as long: a service may be down for hours, and after the last attempt a
-   * person has to do the work.
+   * After each of its `failures` it rests twice as long, up to 80 minutes: a service may be down for hours, and after the
+   * last attempt a person has to do the work.
    */
   begin(key: string, failures = 1) {
-    this.#begun.set(key, { at: this.clock.now(), ms: REST * 2 ** (failures - 1) })
+    this.#begun.set(key, { at: this.clock.now(), ms: REST * 2 ** Math.min(failures - 1, 3) })
   }
 
   has(key: string): boolean {

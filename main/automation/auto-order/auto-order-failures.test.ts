@@ -66,6 +66,28 @@ test.each<[string, Error, string]>([
   expect(stateOf('1')).toBe(last)
 })
 
+test('a supplier that sells nothing for hours is tried less and less, and no store is read for that', async () => {
+  const { work, autoOrder, supplier, bought } = shop()
+  for (let order = 1; order <= 20; order++) work.order(String(order))
+  let tries = 0
+  supplier.buy = () => {
+    tries++
+    throw new OcRequestError('HTTP 500', { cls: 'upstream' })
+  }
+  const hours = async (count: number) => {
+    for (let run = 0; run < count * 6; run++) {
+      // oxlint-disable-next-line no-await-in-loop -- one run after the other
+      await autoOrder.run()
+      work.pass(10 * MINUTE)
+    }
+  }
+  await hours(3)
+  expect([tries, work.recollected]).toEqual([10, ['s']])
+  supplier.buy = () => {}
+  await hours(2)
+  expect(bought).toHaveLength(20)
+})
+
 test('a purchase that the supplier has cancelled no longer shows as bought, and is not bought again', async () => {
   const { work, autoOrder, bought } = shop()
   const line = work.order('1')

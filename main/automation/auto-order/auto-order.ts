@@ -88,6 +88,8 @@ export class AutoOrder {
   /** The orders that could not be bought. */
   readonly #rests: Rests
   readonly #next: NextTry
+  /** In how many runs in a row the supplier was down. */
+  #supplierFailures = 0
   #running = false
   #stopped = false
   /** When the log was told of orders without a time of payment, by store. */
@@ -242,8 +244,8 @@ export class AutoOrder {
       if ((await this.#buy(run, order)) === 'no-money') return
       this.#marks.show()
       if (run.outages < SUPPLIER_DOWN) continue
-      this.#rests.begin(SUPPLIER)
-      this.#next.plan(...sorted.map(({ storeId }) => storeId))
+      this.#rests.begin(SUPPLIER, ++this.#supplierFailures)
+      if (this.#supplierFailures === 1) this.#next.plan(...sorted.map(({ storeId }) => storeId))
       return
     }
   }
@@ -284,7 +286,7 @@ export class AutoOrder {
           beforePlace: (preview) => this.#checkMargin(run, attempt, preview),
         },
       )
-      run.outages = 0
+      this.#answered(run)
       const placed = this.#journal.change(attempt, { state: 'placed', purchaseIds, at: this.#now })
       this.#marks.balance.clear(storeId)
       logAutoOrder(placed, 'AUTO_ORDER_PLACED')
@@ -335,12 +337,21 @@ export class AutoOrder {
       }),
     })
     if (isShort) this.#marks.balance.mark(storeId)
-    run.outages = isOutage(error) ? run.outages + 1 : 0
+    if (isOutage(error)) run.outages++
+    else this.#answered(run)
     if (state === 'retry') this.#rests.begin(orderKey(row), attempts)
-    if (state === 'retry' || state === 'uncertain') this.#next.plan(storeId)
+    // After a longer rest the next regular collection comes soon enough.
+    const isFirst = attempts === 1 && this.#supplierFailures === 0
+    if (state === 'uncertain' || (state === 'retry' && isFirst)) this.#next.plan(storeId)
     this.#news.tell(ended)
     logAutoOrder(ended, log)
     return isShort ? 'no-money' : undefined
+  }
+
+  /** The supplier has answered. */
+  #answered(run: Run) {
+    run.outages = 0
+    this.#supplierFailures = 0
   }
 
   /** Waits for the next action. Returns false when there may be none. */
