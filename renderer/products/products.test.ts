@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { DeletionProgress } from '../../shared/products/keeping/deletion-record'
 import { leaveOpen } from '../testing/attention'
+import { someBackend } from '../testing/fake-backend'
 import { done, refused } from '../testing/order-actions'
 import { registrationOf, somePlan, someResult } from '../testing/products'
 import type { Screen } from '../testing/screen'
@@ -25,6 +26,17 @@ const deletion: DeletionProgress = {
   skipped: 0,
   startedAt: 1,
 }
+
+test('forty stores with long names leave everything within reach in the smallest window', async () => {
+  const backend = someBackend({ stores: 40 })
+  for (const store of backend.stores)
+    store.title += ' 생활용품 대용량·도매가 공식 직영 특가관 전국 무료배송 스마트 마켓 서울본점'
+  const busy = await stage.open({ backend })
+  await busy.page.setViewport({ width: 960, height: 600 })
+  await busy.press('상품관리')
+  await busy.sees('센터 등록 제한')
+  expect(await busy.outOfReach()).toBe('')
+})
 
 test('registers the pasted codes, and only one run at a time works in a store', async () => {
   await screen.press('오너클랜 상품번호')
