@@ -5,6 +5,7 @@ import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
 import { ContractChangedError } from '../../../shared/diagnostics/contract-shape'
 import { OwnerclanOrderError, type OwnerclanErrorCode } from '../../../shared/ownerclan/order-error'
 import { OcRequestError } from '../../ownerclan/request-error'
+import { someWork } from '../testing'
 import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
 
 /** The supplier may be able to tell later. */
@@ -86,6 +87,24 @@ test('a supplier that sells nothing for hours is tried less and less, and no sto
   supplier.buy = () => {}
   await hours(2)
   expect(bought).toHaveLength(20)
+})
+
+test('a store whose supplier account is empty keeps no other store from buying', async () => {
+  const work = someWork()
+  const { deps, snapshot, settings } = work
+  const [first] = await deps.stores()
+  deps.stores = async () => [first!, { ...first!, storeId: 't', ownerclanUserName: 'sun' }]
+  snapshot.stores.push({ ...snapshot.stores[0]!, storeId: 't' })
+  settings.autoOrderStores.t = settings.autoOrderStores.s!
+  const { autoOrder, supplier, bought } = shop(work)
+  for (const orderNo of ['1', '2']) work.order(orderNo)
+  work.order('3', { storeId: 't' })
+  supplier.buy = (orderNo) => {
+    if (orderNo !== '3') refuse('OC_INSUFFICIENT_BALANCE')
+  }
+  await autoOrder.run()
+  await autoOrder.run()
+  expect(bought).toEqual(['3'])
 })
 
 test('a purchase that the supplier has cancelled no longer shows as bought, and is not bought again', async () => {

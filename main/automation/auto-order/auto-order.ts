@@ -1,5 +1,6 @@
 import type { AppSettings } from '../../../shared/account/settings-record'
 import {
+  AUTO_ORDER_MAX_ATTEMPTS,
   autoOrderEligibility,
   isOpenLine,
   isPaidSince,
@@ -225,8 +226,10 @@ export class AutoOrder {
       const { productOrderNos = [] } = orders.get(key) ?? {}
       orders.set(key, { storeId, orderNo, productOrderNos: [...productOrderNos, productOrderNo] })
     }
-    // What has failed before must not hold up the others.
-    const attempts = (order: OrderPart) => this.#journal.get(orderKey(order))?.attempts ?? 0
+    // What has failed before must not hold up the others. Other stores may have an account with money.
+    const isShort = ({ storeId }: OrderPart) => this.#marks.balance.sinceOf(storeId) !== undefined
+    const attempts = (order: OrderPart) =>
+      isShort(order) ? AUTO_ORDER_MAX_ATTEMPTS : (this.#journal.get(orderKey(order))?.attempts ?? 0)
     const sorted = [...orders.values()].toSorted((one, other) => attempts(one) - attempts(other))
     // When they have been read after all, this runs again.
     const unread = new Set<string>()
