@@ -263,7 +263,7 @@ export class OrderCollector {
         collected.set(storeId, result)
         this.#accept(result, false)
       } else if ([...this.#waiting.values()].includes(storeId)) {
-        // Something was changed there meanwhile. Whoever works on order after order would keep others waiting.
+        // An order was changed during the reading. Those who wait get another one at once: more changes may follow.
         this.#awaitedStores.add(storeId)
       }
       this.#publishProgress()

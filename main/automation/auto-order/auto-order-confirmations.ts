@@ -37,11 +37,15 @@ export class AutoOrderConfirmations {
   }
 
   /** Confirms what earlier runs have bought in these stores. `turn` resolves with false when nothing more may be done. */
-  async catchUp(stores: ReadonlyMap<string, unknown>, turn: () => Promise<boolean>) {
+  async catchUp(
+    wanted: 'placed' | 'confirm_failed',
+    stores: ReadonlyMap<string, unknown>,
+    turn: () => Promise<boolean>,
+  ) {
     const { journal, lines, blocked } = this.deps
     for (const row of journal.list()) {
       const { storeId, state, productOrderNos } = row
-      if (!stores.has(storeId) || (state !== 'placed' && state !== 'confirm_failed')) continue
+      if (!stores.has(storeId) || state !== wanted) continue
       const shown = linesOfRow(lines(), row)
       const isConfirmed =
         shown.length === productOrderNos.length &&

@@ -341,6 +341,17 @@ test('a confirmation that fails leaves the purchase as it is, and is tried again
   expect([stateOf('1'), bought, confirmed]).toEqual(['placed', ['1'], ['1-1']])
 })
 
+test('orders that can never be confirmed keep no other one from being bought', async () => {
+  const { work, autoOrder, supplier, bought } = shop()
+  for (let order = 1; order <= 21; order++) work.order(String(order))
+  supplier.confirms = false
+  await autoOrder.run()
+  expect(bought).toHaveLength(20)
+  work.pass(HOUR)
+  await autoOrder.run()
+  expect(bought).toHaveLength(21)
+})
+
 test('a purchase whose outcome could not be written down is looked for in the next run', async () => {
   const { work, autoOrder, supplier, bought, stateOf, file } = shop()
   work.order('1')

@@ -188,10 +188,12 @@ export class AutoOrder {
     }
     this.#logUnpaid()
     const turn = () => this.#turn(run)
-    await this.#confirmations.catchUp(run.stores, turn)
+    await this.#confirmations.catchUp('placed', run.stores, turn)
     const serves = (storeId: string) => run.stores.has(storeId) && this.#settingOf(storeId)?.enabled === true
     run.handled = await this.#search.run({ ordering: run.ordering, serves, turn })
     await this.#buyNew(run)
+    // Some can never be confirmed from here. They must not use up the turns of the others.
+    await this.#confirmations.catchUp('confirm_failed', run.stores, turn)
   }
 
   /** An uncertain purchase exists. */
