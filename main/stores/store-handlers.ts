@@ -37,6 +37,8 @@ interface StoreHandlersDeps {
   /** Saves the login that the person typed while adding the store. */
   saveStashedCenterCredential: (market: MarketplaceType, slotKey: string, storeId: string) => void
   refreshOrders: (storeId: string) => void
+  /** Reads what buyers have ordered and asked in a store that is new here. */
+  readFirst: (storeId: string) => void
   /** Removes the store's orders and inquiries from the page. */
   forgetCollected: (storeId: string) => void
   clock: Pick<Clock, 'now'>
@@ -183,6 +185,8 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
           if (patch) settings.setSettings(patch)
         })
         takeOver(storeId, marketplaceType, picked)
+        // Otherwise the seller would wait an hour for the first orders and inquiries.
+        deps.readFirst(storeId)
       }
       list.refresh()
       return view
@@ -209,7 +213,7 @@ export function storeHandlers(deps: StoreHandlersDeps): StoreHandlers {
         settings.setSettings(mergeConvertedSettings(settings.getSettings(), target, previous, convertedAt))
       })
       list.refresh()
-      deps.refreshOrders(target)
+      deps.readFirst(target)
       return { store: settingsView(store), previous }
     },
 

@@ -84,6 +84,7 @@ function shop(clock = fakeClock(), reconcileSessions = async () => {}) {
     clock,
   })
   const [stash, refreshed, forgotten] = [vi.fn<() => void>(), vi.fn<() => void>(), vi.fn<() => void>()]
+  const readFirst = vi.fn<(storeId: string) => void>()
   const handlers = storeHandlers({
     api,
     list,
@@ -93,6 +94,7 @@ function shop(clock = fakeClock(), reconcileSessions = async () => {}) {
     verifyLogin: login,
     saveStashedCenterCredential: stash,
     refreshOrders: refreshed,
+    readFirst,
     forgetCollected: forgotten,
     clock,
   })
@@ -112,6 +114,7 @@ function shop(clock = fakeClock(), reconcileSessions = async () => {}) {
     registerPartner,
     stash,
     refreshed,
+    readFirst,
     forgotten,
     ownerclanStep,
   }
@@ -341,7 +344,7 @@ test('a store is created with its login and automatic ordering, or not at all', 
 test('a full disk does not make a created or imported store look like a failure', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { handlers, refreshed, marketplaces } = shop()
+  const { handlers, readFirst, marketplaces } = shop()
   mkdirSync(join(folder, 'settings.json.tmp/in-the-way'), { recursive: true })
   vi.mocked(marketplaces.naver.setStores).mockImplementation(() => {
     throw new Error('ENOSPC')
@@ -349,7 +352,8 @@ test('a full disk does not make a created or imported store look like a failure'
   await expect(handlers.create(request)).resolves.toMatchObject({ title: request.title })
   const credentials = { naver: { accountId: webStore.naverAccountId } }
   await handlers.convert(webStore.storeId, { title: webStore.title, credentials })
-  expect(refreshed).toHaveBeenCalledWith(webStore.storeId)
+  expect(readFirst).toHaveBeenCalledTimes(2)
+  expect(readFirst).toHaveBeenCalledWith(webStore.storeId)
   expect(warned).toHaveBeenCalledTimes(2)
   expect(marketplaces.toss.setStores).toHaveBeenCalled()
 })
