@@ -9,7 +9,7 @@ import { News, type NewsDeps } from './news'
 /** Tells the seller what has become of cancelled orders, each thing once. */
 export class AutoCancelNews {
   readonly #news: News
-  /** Buyers who want to cancel, when it can't be found out what was bought for them. */
+  /** Buyers who want to cancel, when what was bought for them can't be found out or cancelled. */
   readonly waits: LongWaits
   /** The orders of each store that were finished in this run, by their keys. */
   readonly #done = new Map<string, Set<string>>()
@@ -24,7 +24,7 @@ export class AutoCancelNews {
       news: this.#news,
       operation: 'auto-cancel',
       title: (orders) => `자동 취소하지 못한 취소요청 ${orders}건 · 직접 확인 필요`,
-      body: '오너클랜에 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
+      body: '오너클랜 발주를 확인하거나 취소할 수 없습니다. 주문 처리 현황에서 확인하세요',
     })
   }
 

@@ -377,6 +377,24 @@ test('the seller hears of a wish to cancel that nobody could answer for hours', 
   ])
 })
 
+test('a purchase that the supplier fails to cancel for hours is left to the seller, and costs one reading more', async () => {
+  const { work, autoCancel, supplier, states } = shop({ OC1: 'paid' })
+  work.order('1', { ...CANCELLED, ...boughtAs('OC1') })
+  supplier.failure = new OcRequestError('HTTP 500', { cls: 'upstream' })
+  for (let run = 0; run <= 18; run++) {
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await autoCancel.run()
+    work.pass(10 * MINUTE)
+  }
+  expect([work.recollected, work.notices.map(({ title }) => title)]).toEqual([
+    ['s'],
+    ['자동 취소하지 못한 취소요청 1건 · 직접 확인 필요'],
+  ])
+  supplier.failure = undefined
+  await autoCancel.run()
+  expect(states()).toEqual(['done'])
+})
+
 test('while the center has changed the seller hears only of that', async () => {
   const work = someWork()
   work.deps.blocked = () => true

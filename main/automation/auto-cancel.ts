@@ -82,6 +82,8 @@ export class AutoCancel {
   #counted = 0
   readonly #approvals: CancelApprovals
   readonly #next: NextTry
+  /** The orders whose store was collected again soon because the supplier had failed. */
+  readonly #triedAgain = new Set<string>()
 
   /** Throws when the journal cannot be read. */
   constructor(private readonly deps: AutoCancelDeps) {
@@ -131,13 +133,15 @@ export class AutoCancel {
     }
   }
 
-  /** Nothing was done for this buyer yet. */
-  readonly #isLeft = (line: OrderLine): boolean =>
-    needsMarketApproval(line) &&
-    classifyProductCode(line.sellerProductCode) !== 'unknown' &&
-    this.deps.enabled(line.storeId) &&
-    !this.deps.blocked(line.storeId) &&
-    this.#journal.get(orderKey(line))?.productOrderNos.includes(line.productOrderNo) !== true
+  /** Nothing has come of this buyer's wish yet. */
+  readonly #isLeft = (line: OrderLine): boolean => {
+    const { storeId, sellerProductCode, productOrderNo } = line
+    if (!needsMarketApproval(line) || classifyProductCode(sellerProductCode) === 'unknown') return false
+    if (!this.deps.enabled(storeId) || this.deps.blocked(storeId)) return false
+    const row = this.#journal.get(orderKey(line))
+    const isBegun = row?.state === 'pending' && !row.notified.includes('pending')
+    return isBegun || row?.productOrderNos.includes(productOrderNo) !== true
+  }
 
   async #serve(store: Store) {
     const approvals: Approval[] = []
@@ -260,7 +264,7 @@ export class AutoCancel {
       classes = new Map(read)
     } catch {
       // Nothing was changed. The next run asks again.
-      this.#next.plan(store.storeId)
+      this.#tryAgain(row)
       return false
     }
     const found = [...classes.values()]
@@ -314,13 +318,20 @@ export class AutoCancel {
       else if (isPassing(failure)) {
         // To cancel it twice would do no harm, and the next run looks at it first.
         this.#journal.write(before)
-        this.#next.plan(store.storeId)
+        this.#tryAgain(before)
       } else this.#stop(turn, 'failed', '오너클랜 자동 취소 실패')
       return undefined
     }
     this.#news.supplierDid(turn.row, isRequest ? 'cancel_oc_requested' : 'cancel_oc_cancelled')
     turn.row = this.#journal.get(orderKey(turn.row)) ?? turn.row
     return result
+  }
+
+  /** Soon, but only the first time: the supplier may never do it, and each try has the store collected again. */
+  #tryAgain(row: AutoCancelEntry) {
+    if (this.#triedAgain.has(orderKey(row))) return
+    this.#triedAgain.add(orderKey(row))
+    this.#next.plan(row.storeId)
   }
 
   #approvalOf(turn: Turn, cancelled: readonly OrderLine[]): Approval | undefined {
