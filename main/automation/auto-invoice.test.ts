@@ -190,6 +190,18 @@ test.each<[string, InvoiceResult, Partial<OrderLine>]>([
   expect(work.notices.map(({ title }) => title)).toEqual(['송장 자동 등록 1건'])
 })
 
+test('the seller hears of numbers that could not be registered for hours', async () => {
+  const { work, autoInvoice, center } = shop()
+  work.order('1', boughtWith(SENT))
+  center.answer = () => ({ failed: [{ ...refusal, again: true }] })
+  for (let run = 0; run <= 36; run++) {
+    // oxlint-disable-next-line no-await-in-loop -- one run after the other
+    await autoInvoice.run()
+    work.pass(5 * MINUTE)
+  }
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 등록하지 못한 송장 1건 · 직접 확인 필요'])
+})
+
 test('what the center did not confirm is told to the seller, and not sent again', async () => {
   const { work, autoInvoice, center, sent } = shop()
   center.answer = () => ({ failed: [{ productOrderNo: '1-1', reason: '이미 취소된 주문' }] })

@@ -4,6 +4,7 @@ import {
   autoInvoiceKey,
 } from '../../shared/automation/auto-invoice'
 import type { AutoInvoiceMark } from '../../shared/automation/marks'
+import { groupBy } from '../../shared/base/lists'
 import { DAY, HOUR } from '../../shared/base/time'
 import { type IpcResult, number, optional, text } from '../../shared/bridge-contract/define'
 import type { MarketArea } from '../../shared/market/marketplace'
@@ -18,6 +19,7 @@ import { linesOf } from '../../shared/orders/actions/eligible-lines'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import { Journal } from './journal'
+import { LongWaits } from './long-waits'
 import { News, type NewsDeps } from './news'
 import { Rests } from './rests'
 
@@ -86,6 +88,8 @@ export class AutoInvoice {
   readonly #paused = new Set<MarketArea>()
   /** Since when parcels have been on their way without a number, by line. */
   readonly #unnumbered = new Map<string, number>()
+  /** Lines whose numbers could not be sent. */
+  readonly #unsent: LongWaits
   /** The stores that could not be worked on. */
   readonly #rests: Rests
 
@@ -118,6 +122,13 @@ export class AutoInvoice {
       unreadable: '자동 송장 기록을 읽지 못했습니다. 센터에서 확인하세요',
     })
     this.#news = new News(deps, 'auto-invoice', this.#journal)
+    this.#unsent = new LongWaits({
+      ...deps,
+      news: this.#news,
+      operation: 'auto-invoice',
+      title: (orders) => `자동 등록하지 못한 송장 ${orders}건 · 직접 확인 필요`,
+      body: '마켓에 송장을 등록할 수 없습니다. 주문 처리 현황에서 확인하세요',
+    })
     this.#recover()
   }
 
@@ -148,26 +159,24 @@ export class AutoInvoice {
     const storeIds = new Set(deps.lines().map(({ storeId }) => storeId))
     for (const market of new Set([...storeIds].map(deps.market))) this.#watch(market)
     const attempted = new Set(this.#journal.list().map(keyOf))
-    const selected = new Map<string, Set<string>>()
     const served = new Set(
-      [...storeIds].filter(
-        (id) => deps.enabled(id) && !this.#paused.has(deps.market(id)) && !this.#rests.has(id),
-      ),
+      [...storeIds].filter((id) => deps.enabled(id) && !this.#paused.has(deps.market(id))),
     )
+    const ready: OrderLine[] = []
     for (const line of deps.lines()) {
-      const { storeId, productOrderNo } = line
-      if (!served.has(storeId)) continue
+      if (!served.has(line.storeId)) continue
       const judged = this.#judge(line, true, attempted)
-      if (judged.eligible) {
-        selected.set(storeId, (selected.get(storeId) ?? new Set()).add(productOrderNo))
-      } else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
+      if (judged.eligible) ready.push(line)
+      else if ('unmapped' in judged) this.#askForCourier(line, judged.trackingNumber)
       else if ('parcels' in judged) this.#askForNumber(line, judged.parcels)
       else if ('unnumbered' in judged) this.#askForDelivery(line)
       else if ('guessed' in judged) this.#askWhose(line)
     }
-    for (const [storeId, productOrderNos] of selected) {
+    this.#unsent.look(ready)
+    for (const [storeId, lines] of groupBy(ready, (line) => line.storeId)) {
       if (this.#stopped || !deps.enabled()) return
-      if (deps.blocked(deps.market(storeId))) continue
+      if (this.#rests.has(storeId) || deps.blocked(deps.market(storeId))) continue
+      const productOrderNos = new Set(lines.map(({ productOrderNo }) => productOrderNo))
       // oxlint-disable-next-line no-await-in-loop -- one store after the other
       await this.#register(storeId, productOrderNos, attempted)
     }
