@@ -101,6 +101,7 @@ function shop(change: Partial<OrderLine> = {}) {
   const client = new OwnerclanClient({ clock, http })
   const account = { ownerclanUserName: hana.userName, ownerclanPassword: hana.password }
   let ordering: OwnerclanOrdering
+  const refreshed: string[] = []
   const publish = () => {
     for (const line of lines) {
       overlay.lay(line, { rows: ordering.purchasesOf(line) })
@@ -122,7 +123,7 @@ function shop(change: Partial<OrderLine> = {}) {
       getSheet: () => ({ ...sheet }),
       getLines: () => lines,
       hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
-      refresh: () => {},
+      refresh: (storeId) => void refreshed.push(storeId),
       publish,
       matched: overlay.matched,
       reportStock: async (report) => (reports.push(report), 'reported'),
@@ -132,7 +133,7 @@ function shop(change: Partial<OrderLine> = {}) {
   }
   const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const order = { storeId: 's', orderNo: 'order-1', productOrderNos: numbers }
-  return { start, order, lines, sheet, reports, manual, client, account, ordering: start() }
+  return { start, order, lines, sheet, reports, manual, client, account, refreshed, ordering: start() }
 }
 
 const sent = () => api.calls(CREATE).length
@@ -178,11 +179,13 @@ test.each([
     false,
   ],
 ] as const)('when %s, nothing is bought twice', async (_, failure, wasBought) => {
-  const { start, ordering, order, lines } = shop()
+  const { start, ordering, order, lines, refreshed } = shop()
   api.fail(CREATE, { ...failure, times: 1 })
   if ('ending' in failure && failure.ending === 'silence') patience = 500
   await expect(ordering.place(order)).rejects.toEqual(code('OC_UNCERTAIN'))
   patience = 2 * MINUTE
+  // So that the board soon says whether the order came in.
+  expect(refreshed).toEqual(['s'])
   expect(ordering.purchases(order)).toMatchObject([{ state: 'uncertain' }])
   expect(lines.map(({ ownerclan }) => ownerclan?.state)).toEqual(['unknown', 'unknown'])
   const later = start()

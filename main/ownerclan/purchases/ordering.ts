@@ -15,6 +15,7 @@ import type {
   OwnerclanPlaceResult,
 } from '../../../shared/ownerclan/order-results'
 import type { OwnerclanItem } from '../../../shared/ownerclan/purchase-record'
+import { codeOf } from '../../base/errors'
 import type { OwnerclanClient } from '../client'
 import { createPurchaseIds } from './duplicates'
 import {
@@ -131,6 +132,10 @@ export class OwnerclanOrdering implements SupplierOrdering {
       this.deps.publish()
       this.deps.refresh(order.storeId)
       return result
+    } catch (error) {
+      // By now the supplier's list may show whether the order came in. An automation looks there by itself.
+      if (automatic === undefined && codeOf(error) === 'OC_UNCERTAIN') this.deps.refresh(order.storeId)
+      throw error
     } finally {
       this.#running.delete(key)
     }
