@@ -1,5 +1,6 @@
 import { namesOf } from '../../shared/market/marketplace'
 import type { StoreListRow } from '../../shared/stores/store-record'
+import { distinctTitles } from '../../shared/stores/stores'
 import { type Home, type HomePage, pagePanel, type Wanted } from '../frame/home-parts'
 import { type StoreSelection, storeSelection, workStores } from '../stores/store-selection'
 import { button, element } from '../ui/elements'
@@ -102,9 +103,11 @@ function openProducts({ data, collect }: Home, panel: HTMLElement, wanted: Wante
     focusSelected()
   })
 
-  function drawWork(store: StoreListRow) {
+  function drawWork(row: StoreListRow) {
     endWork()
-    const { storeId } = store
+    const { storeId } = row
+    // What is registered or deleted must not end up in the store of the same name next door.
+    const store = { ...row, title: distinctTitles(selection.stores())(row) }
     const isCurrent = () => isShown() && selection.selected() === storeId
     area.ariaLabel = store.title
 

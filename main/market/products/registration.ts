@@ -104,6 +104,6 @@ export class StoreSetupError extends CodedError {
     /** Where the seller finds it. */
     guidance: string,
   ) {
-    super(code, `${reason} ${guidance}`, { cls: 'business' })
+    super(code, `${reason.replace(/\.?$/, '.')} ${guidance}`, { cls: 'business' })
   }
 }
