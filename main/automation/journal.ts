@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { isRecord } from '../../shared/base/checks'
 import type { ArgumentCheck } from '../../shared/bridge-contract/define'
 import type { Clock } from '../base/clock'
-import { readState, writeState } from '../base/state-file'
+import { GrowingList } from '../base/growing-list'
 
 interface JournalOptions<Row> {
   file: string
@@ -17,6 +17,8 @@ interface JournalOptions<Row> {
   repair: (row: Row) => Row | undefined
   /** Whether the row is no longer needed. */
   isOver?: (row: Row, now: number) => boolean
+  /** Whether the row will hardly ever change again. Needed where rows are kept for ever. */
+  rests?: (row: Row, now: number) => boolean
   /** The message of the error when the file cannot be read. */
   unreadable: string
 }
@@ -26,6 +28,7 @@ interface JournalOptions<Row> {
  * doing it twice. So a file that cannot be read is left as it is, and the automation does not start.
  */
 export class Journal<Row extends object> {
+  readonly #file: GrowingList<Readonly<Row>>
   #rows: ReadonlyMap<string, Readonly<Row>>
   #revision = 0
   /** Its changes are written when they are complete. */
@@ -33,14 +36,20 @@ export class Journal<Row extends object> {
   #shown = ''
 
   constructor(private readonly options: JournalOptions<Row>) {
-    const { file, clock, keyOf, fields, isOver, unreadable } = options
-    const reading = readState(file, (json) => {
-      if (!Array.isArray(json)) throw new Error('not a list')
-      const now = clock.now()
-      const rows = json.map((row) => rowIn<Row>(row, fields)).filter((row) => !isOver?.(row, now))
-      if (new Set(rows.map(keyOf)).size < rows.length) throw new Error('two rows for the same')
-      return rows
+    const { file, clock, keyOf, fields, isOver, rests, unreadable } = options
+    this.#file = new GrowingList({
+      file,
+      keyOf,
+      rests: (row) => rests?.(row, clock.now()) === true,
+      parse(json) {
+        if (!Array.isArray(json)) throw new Error('not a list')
+        const now = clock.now()
+        const rows = json.map((row) => rowIn<Row>(row, fields)).filter((row) => !isOver?.(row, now))
+        if (new Set(rows.map(keyOf)).size < rows.length) throw new Error('two rows for the same')
+        return rows
+      },
     })
+    const reading = this.#file.read()
     if (reading.state !== 'read' && reading.state !== 'absent') {
       throw new Error(unreadable, { cause: reading.error })
     }
@@ -137,9 +146,7 @@ export class Journal<Row extends object> {
   }
 
   #save(rows: ReadonlyMap<string, Readonly<Row>>) {
-    if (!this.#isGathering) {
-      writeState(this.options.file, [...rows.values()], { flush: true, flushFolder: true })
-    }
+    if (!this.#isGathering) this.#file.write([...rows.values()])
     this.#rows = rows
     this.#revision++
   }

@@ -1,11 +1,14 @@
 import { isRecord } from '../../../shared/base/checks'
 import type { OrderPart } from '../../../shared/orders/order-line'
+import { DAY } from '../../../shared/base/time'
 import { orderKey } from '../../../shared/orders/order-view'
 import { OwnerclanOrderError } from '../../../shared/ownerclan/order-error'
-import { readState, writeState } from '../../base/state-file'
+import type { Clock } from '../../base/clock'
+import { GrowingList } from '../../base/growing-list'
 import type { PurchaseRow } from '../services'
 
 const UNREADABLE = '오너클랜 발주 기록을 읽지 못했습니다. 기존 발주 여부를 확인하고 기록 파일을 복구하세요.'
+const RESTING = 60 * DAY
 const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못했습니다. 발주를 중단합니다.'
 
 /**
@@ -13,12 +16,19 @@ const UNWRITTEN = '오너클랜 발주 기록을 안전하게 저장하지 못�
  * cannot be read is left as it is, and nothing is bought until a person has repaired it.
  */
 export class OwnerclanOrderJournal {
+  readonly #file: GrowingList<PurchaseRow>
   /** By order. */
   readonly #rows = new Map<string, PurchaseRow[]>()
 
   /** `file`: `ownerclan-order-journal.json` in the data folder. Throws an `OwnerclanOrderError`. */
-  constructor(private readonly file: string) {
-    const reading = readState(file, rowsIn)
+  constructor(file: string, clock: Pick<Clock, 'now'>) {
+    this.#file = new GrowingList({
+      file,
+      parse: rowsIn,
+      keyOf: (row) => [orderKey(row), ...row.productOrderNos].join(' '),
+      rests: ({ state, at }) => state === 'placed' && clock.now() - at > RESTING,
+    })
+    const reading = this.#file.read()
     if (reading.state === 'absent') return
     if (reading.state !== 'read') {
       throw new OwnerclanOrderError('OC_JOURNAL', UNREADABLE, { cause: reading.error })
@@ -72,10 +82,19 @@ export class OwnerclanOrderJournal {
   release(rows: readonly PurchaseRow[], productOrderNos: readonly string[]) {
     for (const row of rows) {
       const isKept = (_: string, index: number) => !productOrderNos.includes(row.productOrderNos[index] ?? '')
-      const itemKeys = row.itemKeys.filter(isKept)
-      Object.assign(row, { itemKeys, productOrderNos: row.productOrderNos.filter(isKept) })
+      const left = {
+        ...row,
+        itemKeys: row.itemKeys.filter(isKept),
+        productOrderNos: row.productOrderNos.filter(isKept),
+      }
+      this.#rows.set(
+        orderKey(row),
+        this.ofOrder(row).flatMap((other) =>
+          other !== row ? [other] : left.productOrderNos.length > 0 ? [left] : [],
+        ),
+      )
     }
-    this.remove(rows.filter((row) => row.productOrderNos.length === 0))
+    this.#save()
   }
 
   ofOrder(order: Pick<OrderPart, 'storeId' | 'orderNo'>): readonly PurchaseRow[] {
@@ -91,7 +110,7 @@ export class OwnerclanOrderJournal {
 
   #save() {
     try {
-      writeState(this.file, [...this.#rows.values()].flat(), { flush: true, flushFolder: true })
+      this.#file.write([...this.#rows.values()].flat())
     } catch (error) {
       throw new OwnerclanOrderError('OC_JOURNAL', UNWRITTEN, { cause: error })
     }

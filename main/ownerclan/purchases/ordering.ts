@@ -90,7 +90,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
 
   /** Throws when the record of purchases cannot be read. */
   constructor(private readonly deps: OrderingDeps) {
-    this.#journal = new OwnerclanOrderJournal(deps.journalFile)
+    this.#journal = new OwnerclanOrderJournal(deps.journalFile, deps.clock)
     this.#check = new PurchaseCheck({ ...deps, journal: this.#journal })
   }
 
