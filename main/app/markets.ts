@@ -86,7 +86,7 @@ export function openShared(
       changed(progress) {
         const { storeId, automatic, finishedAt, registered } = progress
         if (!automatic && finishedAt !== undefined && registered > 0) {
-          productNumbers.registered(storeId, finishedAt)
+          productNumbers.changedByHand(storeId, finishedAt)
         }
         emit('productRegistration', 'onUpdated', progress)
       },

@@ -99,7 +99,11 @@ export class InquiryAnswers {
     }
     if (!sent) return this.#isDoubtful(key, confirmed) ? uncertain() : notSent(key, obstacle)
     if (!outcome?.stored) {
-      if (isCurrent) inbox.doubt(read.inquiry)
+      if (isCurrent) {
+        inbox.doubt(read.inquiry)
+        // The store's next reading says what has become of the answer.
+        this.deps.stored(storeId)
+      }
       return uncertain()
     }
     if (isCurrent) this.#answered(read.inquiry)

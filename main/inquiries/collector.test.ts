@@ -296,9 +296,13 @@ test('an answer that may have been stored is sent again only after a reading and
   collector.start()
   await collector.refreshInquiries()
   const uncertain = { ok: false, error: { code: 'INQUIRY_UNCERTAIN', message: INQUIRY_UNCERTAIN } }
+  asked = []
   expect(await collector.answerInquiry('a', '하나')).toEqual(uncertain)
   expect(doubt('a')).toEqual([true, false])
   expect(await collector.answerInquiry('a', '둘', true)).toEqual(uncertain)
+  await settle()
+  // The store is read again by itself.
+  expect(asked).toEqual(['s1 open'])
 
   // A reading that fails proves nothing.
   open.set('s1', new Error('offline'))

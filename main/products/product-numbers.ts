@@ -29,7 +29,7 @@ interface KeptProductNumbersDeps {
 /** Remembers how many products each store has, so that not every collection of orders counts them. */
 export class KeptProductNumbers implements ProductNumbersCache {
   readonly #entries: Map<string, Entry>
-  readonly #registeredAt = new Map<string, number>()
+  readonly #changedAt = new Map<string, number>()
 
   constructor(private readonly deps: KeptProductNumbersDeps) {
     const reading = readState(deps.file, entriesIn)
@@ -38,16 +38,16 @@ export class KeptProductNumbers implements ProductNumbersCache {
 
   due(storeId: string): boolean {
     const entry = this.#entries.get(storeId)
-    if (entry === undefined || entry.attemptedAt < (this.#registeredAt.get(storeId) ?? 0)) return true
+    if (entry === undefined || entry.attemptedAt < (this.#changedAt.get(storeId) ?? 0)) return true
     const age = this.deps.clock.now() - entry.attemptedAt
     const isEmpty = !entry.productCounts && !entry.productStatuses
     // In the future, when the clock was set back.
     return age < 0 || age >= (isEmpty ? EMPTY_RETRY_MS : INTERVAL_MS)
   }
 
-  /** A person has registered products, and will look at the numbers. */
-  registered(storeId: string, at: number) {
-    this.#registeredAt.set(storeId, at)
+  /** A person has registered or deleted products, and will look at the numbers. */
+  changedByHand(storeId: string, at: number) {
+    this.#changedAt.set(storeId, at)
   }
 
   /** When the numbers last showed products that were not registered here. */

@@ -25,7 +25,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
   const lease = { owner: true, backendTime: 0 }
   const told: DeletionProgress[] = []
   const removeIds = vi.fn()
-  const refreshStoreOrders = vi.fn()
+  const gone = vi.fn()
   const run = vi.fn((task: (given: DeletePort) => unknown) => task(port))
   const withCenter = vi.fn((_storeId, work) => work({ accountId: 'mine', run }))
   const market = { deletion: { progressTimeoutMs: 3 * MINUTE, soldByOrders: true, withCenter } as const }
@@ -45,7 +45,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     popular: new PopularProducts({ clock, folder: join(folder, 'popular') }),
     catalog: { removeIds },
     productOperations,
-    refreshStoreOrders,
+    gone,
     readLatestOrders,
     changed(progress) {
       told.push(progress)
@@ -68,7 +68,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
     lease,
     told,
     removeIds,
-    refreshStoreOrders,
+    gone,
     readLatestOrders,
     run,
     withCenter,
@@ -78,7 +78,7 @@ function setup({ count = 5, ...replaced }: Partial<DeletePort> & { count?: numbe
 
 test('a deletion tells how far it is, and tidies up what it has deleted', async () => {
   const log = recordedLog()
-  const { deletion, ended, told, sent, removeIds, refreshStoreOrders } = setup()
+  const { deletion, ended, told, sent, removeIds, gone } = setup()
   deletion.startProductDeletion('shop', oldest(2))
   expect(deletion.isDeletingProducts('shop')).toBe(true)
   expect(deletion.isDeletingProducts('other')).toBe(false)
@@ -91,7 +91,7 @@ test('a deletion tells how far it is, and tidies up what it has deleted', async 
     'done deleting 1',
   ])
   expect(removeIds).toHaveBeenCalledWith('shop', ['1', '2', '51', '52'])
-  expect(refreshStoreOrders).toHaveBeenCalledWith(['shop'])
+  expect(gone).toHaveBeenCalledWith('shop', true)
   expect(log).toMatchObject([
     { code: 'SUCCESS', message: '상품 삭제 2개 · 실패 0개 · 확인 필요 0개 · 제외 0개' },
   ])

@@ -43,7 +43,8 @@ interface ProductDeletionDeps {
   popular: Pick<PopularProducts, 'load'>
   catalog: Pick<RegisteredProducts, 'removeIds'>
   productOperations: ProductOperations
-  refreshStoreOrders: (storeIds: readonly string[]) => void
+  /** Products have left the store. `byHand`: a person has deleted them, and will look how many there are now. */
+  gone: (storeId: string, byHand: boolean) => void
   /** See `MarketContext`. */
   readLatestOrders: (storeId: string) => Promise<boolean>
   changed: (progress: DeletionProgress) => void
@@ -173,7 +174,7 @@ export class ProductDeletion {
         this.#guard(storeId)
       }
       const { result, targets } = await work()
-      this.#tidy(storeId, result, targets)
+      this.#tidy({ storeId, options }, result, targets)
       this.#publish(storeId, { state: 'done', finishedAt: clock.now(), result, ...countsOf(result) })
       return result
     } catch (error) {
@@ -293,7 +294,11 @@ export class ProductDeletion {
   }
 
   /** The deletion has succeeded already, so nothing here may change that. */
-  #tidy(storeId: string, result: DeletionResult, targets: readonly DeleteTarget[]) {
+  #tidy(
+    { storeId, options }: Pick<Run, 'storeId' | 'options'>,
+    result: DeletionResult,
+    targets: readonly DeleteTarget[],
+  ) {
     const { deleted, failed, uncertain, skipped } = countsOf(result)
     const partial = failed + uncertain > 0
     this.#log(storeId, {
@@ -308,7 +313,7 @@ export class ProductDeletion {
       const channelNos = targets.flatMap(({ id, channelProductNo }) => (gone.has(id) ? channelProductNo : []))
       this.deps.catalog.removeIds(storeId, [...new Set([...gone, ...channelNos])])
       for (const id of gone) this.#reviews.get(storeId)?.targets.delete(id)
-      this.deps.refreshStoreOrders([storeId])
+      this.deps.gone(storeId, !options.automatic)
     } catch (error) {
       this.#log(storeId, {
         level: 'warn',
