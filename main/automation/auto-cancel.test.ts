@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { HOUR, MINUTE } from '../../shared/base/time'
+import { MINUTE } from '../../shared/base/time'
 import type { LineReason } from '../../shared/orders/actions/action-results'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { OcRequestError } from '../ownerclan/request-error'
@@ -368,8 +368,7 @@ test('the seller hears of a wish to cancel that nobody could answer for hours', 
   work.order('1', { ...CANCELLED, ownerclan: { state: 'unknown', linkCount: 0 } })
   await autoCancel.run()
   expect(work.notices).toEqual([])
-  work.pass(3 * HOUR)
-  await autoCancel.run()
+  await work.hours(3, autoCancel.run)
   await autoCancel.run()
   expect([sent, work.notices.map(({ title }) => title)]).toEqual([
     [],
@@ -401,8 +400,7 @@ test('while the center has changed the seller hears only of that', async () => {
   const { autoCancel, sent } = shop({}, work)
   work.order('1', CANCELLED)
   await autoCancel.run()
-  work.pass(3 * HOUR)
-  await autoCancel.run()
+  await work.hours(3, autoCancel.run)
   expect([sent, work.notices.map(({ title }) => title)]).toEqual([
     [],
     ['자동 취소 승인 중지 · 센터 화면 변경 감지'],

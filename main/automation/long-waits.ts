@@ -1,5 +1,5 @@
 import { groupBy } from '../../shared/base/lists'
-import { HOUR, koreanDay } from '../../shared/base/time'
+import { HOUR, koreanDay, MINUTE } from '../../shared/base/time'
 import type { OrderLine } from '../../shared/orders/order-line'
 import { lineKey } from '../../shared/orders/order-view'
 import type { Clock } from '../base/clock'
@@ -7,6 +7,8 @@ import type { News, NewsDeps } from './news'
 
 /** For how long the seller need not know that an order waits. */
 export const PATIENCE = 3 * HOUR
+/** Orders are collected every hour. More has passed only while the computer was asleep, and nobody could do anything. */
+const LONGEST_GAP = 75 * MINUTE
 
 interface LongWaitsDeps {
   clock: Pick<Clock, 'now'>
@@ -20,12 +22,13 @@ interface LongWaitsDeps {
 }
 
 /**
- * Lines that an automation ought to work on, and can't say yet how. That passes mostly by itself. Of what doesn't, the
- * seller hears once, and at most once a day for each store.
+ * Lines on which an automation has something to do, and doesn't get it done. That passes mostly by itself. Of what doesn't,
+ * the seller hears once, and at most once a day for each store.
  */
 export class LongWaits {
-  /** By line. */
-  #since = new Map<string, number>()
+  /** For how long each line has waited. */
+  #waited = new Map<string, number>()
+  #lookedAt = 0
 
   constructor(private readonly deps: LongWaitsDeps) {}
 
@@ -33,9 +36,11 @@ export class LongWaits {
   look(lines: readonly OrderLine[]) {
     const { clock, news, told, operation, title, body } = this.deps
     const now = clock.now()
-    const before = this.#since
-    this.#since = new Map(lines.map((line) => [lineKey(line), before.get(lineKey(line)) ?? now]))
-    const late = lines.filter((line) => now - (this.#since.get(lineKey(line)) ?? now) >= PATIENCE)
+    const passed = Math.min(Math.max(0, now - this.#lookedAt), LONGEST_GAP)
+    this.#lookedAt = now
+    const waited = (key: string) => (this.#waited.get(key) ?? -passed) + passed
+    this.#waited = new Map(lines.map(lineKey).map((key) => [key, waited(key)]))
+    const late = lines.filter((line) => (this.#waited.get(lineKey(line)) ?? 0) >= PATIENCE)
     for (const [storeId, own] of groupBy(late, (line) => line.storeId)) {
       const notificationId = `${operation}:waiting:${storeId}:${koreanDay(now)}`
       const keys = own.map((line) => `${operation}:${lineKey(line)}`)

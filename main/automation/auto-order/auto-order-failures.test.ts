@@ -136,8 +136,7 @@ test('the seller hears once of orders that were bought twice or that the supplie
   work.order('2', { placingOrderAt: 1, ownerclan: { state: 'ordered', linkCount: 2, links } })
   work.order('3', { ownerclan: { state: 'cancelled', linkCount: 1 } })
   await autoOrder.run()
-  work.pass(3 * HOUR)
-  await autoOrder.run()
+  await work.hours(3, autoOrder.run)
   await start().run()
   expect(work.notices.map(({ title }) => title)).toEqual([
     '오너클랜 중복 발주 의심 · 직접 확인 필요',
@@ -276,8 +275,7 @@ test('an uncertain order that cannot be looked for is told to the seller on the 
   work.pass(HOUR)
   await autoOrder.run()
   expect(work.notices).toEqual([])
-  work.pass(3 * HOUR)
-  await autoOrder.run()
+  await work.hours(3, autoOrder.run)
   await autoOrder.run()
   expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 결과 확인 필요'])
   expect(work.messages[0]).toMatchObject({ reason: '결과 확인 필요' })
@@ -310,19 +308,30 @@ test('the seller hears once of orders of which nobody can tell for hours whether
   late.ownerclan = { state: 'not-ordered', linkCount: 0 }
   await autoOrder.run()
   work.notices.length = 0
-  work.pass(2 * HOUR)
-  await autoOrder.run()
+  await work.hours(2, autoOrder.run)
   work.pass(DAY)
   await autoOrder.run()
   // The application was started again.
   const later = start()
   await later.run()
-  work.pass(3 * HOUR)
-  await later.run()
+  await work.hours(3, later.run)
   expect([bought, work.notices.map(({ title }) => title)]).toEqual([
     ['2'],
     ['자동 발주하지 못한 주문 1건 · 직접 확인 필요'],
   ])
+})
+
+test('the seller hears of an order that the supplier is too slow to take for hours', async () => {
+  const { work, autoOrder, supplier } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_BUSY')
+  await autoOrder.run()
+  // The computer has slept.
+  work.pass(DAY)
+  await autoOrder.run()
+  expect(work.notices).toEqual([])
+  await work.hours(3, autoOrder.run)
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주하지 못한 주문 1건 · 직접 확인 필요'])
 })
 
 test('a confirmation that fails leaves the purchase as it is, and is tried again', async () => {

@@ -51,7 +51,7 @@ const marginOf = ({ profitRate, minMarginRate }: AutoOrderEntry) =>
 /** Tells the seller what automatic ordering has done, each thing once. */
 export class AutoOrderNews {
   readonly #news: News
-  /** Those that ought to be bought, when it can't be found out whether they may. */
+  /** Those that ought to be bought, when nobody can say why they are not. */
   readonly waits: LongWaits
 
   constructor(
@@ -64,7 +64,7 @@ export class AutoOrderNews {
       news: this.#news,
       operation: 'auto-order',
       title: (orders) => `자동 발주하지 못한 주문 ${orders}건 · 직접 확인 필요`,
-      body: '오너클랜에 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
+      body: '오너클랜에 발주하거나 발주됐는지 확인할 수 없습니다. 주문 처리 현황에서 확인하세요',
     })
   }
 

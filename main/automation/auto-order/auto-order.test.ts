@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { DAY, HOUR, MINUTE } from '../../../shared/base/time'
+import { DAY, MINUTE } from '../../../shared/base/time'
 import type { OrderLine } from '../../../shared/orders/order-line'
 import { autoOrderShop as shop, refuse, someRow } from './auto-order-shop'
 import { someWork } from '../testing'
@@ -92,8 +92,7 @@ test('gifts without an address hold up no other order, and are bought when they 
   }
   work.order('1')
   await autoOrder.run()
-  work.pass(3 * HOUR)
-  await autoOrder.run()
+  await work.hours(3, autoOrder.run)
   expect([bought, work.notices.map(({ title }) => title)]).toEqual([['1'], ['자동 발주 1건']])
   supplier.gifts.delete('gift 7')
   await autoOrder.run()

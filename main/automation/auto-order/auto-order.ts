@@ -214,10 +214,7 @@ export class AutoOrder {
 
   async #buyNew(run: Run) {
     const wanted = this.#lines.filter((line) => this.#isWanted(run, line))
-    this.#left.tellUnbought(wanted, {
-      isLinked: (line) => this.#isLinked(run, line),
-      isEligible: (line) => this.#isEligible(run, line, this.#journal.get(orderKey(line))),
-    })
+    this.#left.tellUnbought(wanted, (line) => this.#isLinked(run, line))
     if (this.#rests.has(SUPPLIER)) return
     const orders = new Map<string, OrderPart>()
     for (const line of wanted) {

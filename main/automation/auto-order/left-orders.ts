@@ -16,13 +16,6 @@ interface LeftOrdersDeps {
   news: AutoOrderNews
 }
 
-interface Judgement {
-  /** It was ordered or linked in another way. */
-  isLinked: (line: OrderLine) => boolean
-  /** It will be bought by itself. */
-  isEligible: (line: OrderLine) => boolean
-}
-
 /** Finds the orders that only the seller can take care of, and says so. */
 export class LeftOrders {
   constructor(private readonly deps: LeftOrdersDeps) {}
@@ -39,10 +32,10 @@ export class LeftOrders {
     }
   }
 
-  /** `wanted`: the open lines that the seller wants bought by itself. */
-  tellUnbought(wanted: readonly OrderLine[], { isLinked, isEligible }: Judgement) {
+  /** `wanted`: the open lines that the seller wants bought by itself. `isLinked`: one was bought in another way. */
+  tellUnbought(wanted: readonly OrderLine[], isLinked: (line: OrderLine) => boolean) {
     const { clock, journal, news } = this.deps
-    const stuck: OrderLine[] = []
+    const waiting: OrderLine[] = []
     for (const line of wanted) {
       const row = journal.get(orderKey(line))
       const linked = isLinked(line)
@@ -50,9 +43,9 @@ export class LeftOrders {
       const isOld = !isWithinWindow(line, clock.now())
       if (isUnbought && isLeftOut(line, row)) news.leftOut(row)
       else if (isUnbought && isOld && mayExpire(line, row)) this.#hold(line, row)
-      else if (!linked && isInDoubt(line, row) && !isEligible(line)) stuck.push(line)
+      else if (!linked && isWaiting(line, row)) waiting.push(line)
     }
-    news.waits.look(stuck)
+    news.waits.look(waiting)
   }
 
   /** It was paid too long ago. */
@@ -87,7 +80,7 @@ const mayExpire = ({ productOrderNo }: OrderLine, row: AutoOrderEntry | undefine
   (row.state === 'expired' && !row.productOrderNos.includes(productOrderNo))
 
 /** Nobody has said yet what is wrong with the line. */
-const isInDoubt = (line: OrderLine, row: AutoOrderEntry | undefined): boolean =>
+const isWaiting = (line: OrderLine, row: AutoOrderEntry | undefined): boolean =>
   (row === undefined || row.state === 'retry') &&
   classifyProductCode(line.sellerProductCode) !== 'unknown' &&
   !line.supplierManual &&
