@@ -281,6 +281,17 @@ test('an uncertain order that cannot be looked for is told to the seller on the 
   expect(work.messages[0]).toMatchObject({ reason: '결과 확인 필요' })
 })
 
+test('an uncertain purchase that is found after a night is no news', async () => {
+  const { work, autoOrder, supplier } = shop()
+  work.order('1')
+  supplier.buy = () => refuse('OC_UNCERTAIN')
+  await autoOrder.run()
+  work.pass(12 * HOUR)
+  supplier.found = { state: 'placed', purchaseIds: ['OC-1'] }
+  await autoOrder.run()
+  expect(work.notices.map(({ title }) => title)).toEqual(['자동 발주 1건'])
+})
+
 test('a line that its buyer wants after all, when the rest of the order was bought, is told to the seller', async () => {
   const { work, autoOrder, bought } = shop()
   work.order('1')

@@ -56,9 +56,8 @@ export class AutoOrderSearch {
       const open = shown.filter((line) => isOpenLine(line) && isWithinWindow(line, now))
       // The seller has confirmed or sent the order meanwhile.
       const settled = open.length === 0 && isSettled(shown, now)
-      // Nobody looks for it any more, or it can't be found out. The buyer waits, so the seller has to look.
-      const isLong = open.length > 0 && now - row.at > PATIENCE
-      if (isLong || (open.length === 0 && shown.some(isOpenLine))) news.tell(row, { final: true })
+      // Nobody looks for it any more. The buyer waits, so the seller has to look.
+      if (open.length === 0 && shown.some(isOpenLine)) news.tell(row, { final: true })
       // A later time was written before the clock was set back.
       const mustWait = recheckAt > now && recheckAt <= now + SETTLED_RECHECK
       if ((open.length === 0 && !settled) || mustWait) continue
@@ -67,6 +66,9 @@ export class AutoOrderSearch {
       handled.add(orderKey(row))
       // oxlint-disable-next-line no-await-in-loop
       await this.#find(ordering, row, open)
+      const after = journal.get(orderKey(row))
+      const isLong = open.length > 0 && now - row.at > PATIENCE
+      if (after?.state === 'uncertain' && isLong) news.tell(after, { final: true })
     }
     return handled
   }
