@@ -54,7 +54,14 @@ export function openMcp(
     api,
     productOperations,
     collector: rooms.orders.collector,
-    listStores: stores.list.storesForWork,
+    async listStores() {
+      const { storesForWork, get } = stores.list
+      // An agent names a store as its seller does, and sees its marketplace beside it.
+      return (await storesForWork()).map((store) => ({
+        ...store,
+        title: get(store.storeId)?.title ?? store.title,
+      }))
+    },
     edits: {
       naver: products.naver.askedEdits,
       toss: products.toss.askedEdits,
