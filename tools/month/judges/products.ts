@@ -40,6 +40,7 @@ export class ProductJudge {
       }
       yield* faultsOf(shop, [...listings.values()].filter(isOurs))
       if (shop.market === 'st11') yield* this.#findIncomplete(shop)
+      if (shop.market === 'toss') yield* this.#findRefused(shop)
     }
     yield* this.#mistakes
   }
@@ -51,6 +52,16 @@ export class ProductJudge {
       const { sellerPrdCd: code, selStatCd } = product
       if (selStatCd !== ON_SALE || details.of(product).selling.periodCode !== ST11_EXCEL_PERIOD_CODE) continue
       yield fault(shop, `has not completed ${code}`, 3 * HOUR, [String(product.prdNo), code])
+    }
+  }
+
+  /** Those that Toss has refused are corrected, or taken off. What has sold stays as it is. */
+  *#findRefused(shop: Shop): Generator<Finding> {
+    const sold = new Set(shop.orders.of(shop.accountId).map(({ goods }) => goods.productNo))
+    for (const { id, form, inspection } of this.world.toss.products.of(shop.accountId)) {
+      const { productManagementCode: code } = form
+      if (inspection !== 'REJECTED' || !OUR_CODE.test(code) || sold.has(String(id))) continue
+      yield fault(shop, `leaves ${code} refused`, 6 * HOUR, [String(id), code])
     }
   }
 
@@ -84,7 +95,9 @@ export class ProductJudge {
 }
 
 /** The application keeps only those right that it has registered. */
-const isOurs = ({ code, item }: Listing) => item !== undefined && /^QV_\w{7}$/.test(code)
+const isOurs = ({ code, item }: Listing) => item !== undefined && OUR_CODE.test(code)
+
+const OUR_CODE = /^QV_\w{7}$/
 
 const fault = (shop: Shop, text: string, patienceMs: number, words: readonly string[]): Finding => ({
   judge: 'products',
