@@ -9,6 +9,8 @@ interface RequestQueue {
   gap: number
   /** When the latest request went out, in the time of `performance.now()`. */
   last: number
+  /** Until then the page sends nothing of its own. */
+  restsUntil?: number
   waiting: { first: boolean; go: () => void }[]
   timer?: ReturnType<typeof setTimeout>
 }

@@ -86,7 +86,8 @@ test('a request that is given up in the queue is never sent', async () => {
 test('what may be a block is noted, and the page reads its answers whole', async () => {
   const page = await openPage()
   await page.run(requestQueue.call('queueRequests', 0))
-  const read = (path: string) => page.run<string>(`fetch('${path}').then((answer) => answer.text())`)
+  const read = (path: string) =>
+    page.run<string>(`fetch('${path}', { priority: 'high' }).then((answer) => answer.text())`)
   expect(await read('/forbidden')).toBe(BLOCK)
   expect(await page.run(requestQueue.call('takeBlock'))).toEqual({
     status: 403,
@@ -97,6 +98,19 @@ test('what may be a block is noted, and the page reads its answers whole', async
   await read('/forbidden')
   expect(await page.run(requestQueue.call('takeBlock'))).toEqual({ status: 429, text: '' })
   expect(await page.run(requestQueue.call('takeBlock'))).toBeUndefined()
+  page.destroy()
+})
+
+test('after a 429 the page sends nothing of its own for a while', async () => {
+  const page = await openPage()
+  await page.run(requestQueue.call('queueRequests', 0))
+  await page.run(`(async () => {
+    await fetch('/too-many')
+    fetch('/1')
+    await new Promise((resolve) => setTimeout(resolve, ${GAP}))
+    await fetch('/2', { priority: 'high' })
+  })()`)
+  expect(setup.requests.slice(-2)).toEqual(['/too-many', '/2'])
   page.destroy()
 })
 

@@ -4,6 +4,9 @@ import { type Fetch, page } from './page-globals'
 /** Block pages are short, so the text that identifies them is within this length. */
 const BLOCK_TEXT = 20_000
 
+/** After a 429. The main process leaves the marketplace alone at least as long, but can't stop the page. */
+const REST_MS = 120_000
+
 /**
  * Sends the page's requests one after another, with this gap in milliseconds. Call it again to change the gap. Ours go
  * first (see `own-fetch.ts`): a page of a seller center may send dozens when it opens, and our work has a time limit.
@@ -48,6 +51,7 @@ const queued =
     await turn(options)
     const answer = await send(input, options)
     if (answer.status === 429 || answer.status === 403) {
+      if (answer.status === 429) queue().restsUntil = performance.now() + REST_MS
       const text = answer.status === 403 ? await textOf(answer.clone()) : ''
       // Most 403 are no blocks, and a 429 always is one.
       if (page.__kovelaBlocked?.status !== 429) page.__kovelaBlocked = { status: answer.status, text }
@@ -82,13 +86,14 @@ async function turn({ priority, signal }: RequestInit = {}) {
 
 /** Lets the next request out when its time has come, and otherwise looks again then. */
 function sendNext() {
-  const { waiting, last, gap, timer } = queue()
+  const { waiting, last, gap, restsUntil = 0, timer } = queue()
   clearTimeout(timer)
   const next = waiting.find(({ first }) => first) ?? waiting[0]
   if (next === undefined) return
   const now = performance.now()
-  if (now < last + gap) {
-    queue().timer = setTimeout(sendNext, last + gap - now)
+  const from = next.first ? last + gap : Math.max(last + gap, restsUntil)
+  if (now < from) {
+    queue().timer = setTimeout(sendNext, from - now)
     return
   }
   waiting.splice(waiting.indexOf(next), 1)
