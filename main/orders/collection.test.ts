@@ -32,6 +32,11 @@ test('the orders of all accounts arrive, and a change in the center with the nex
     publish: () => {},
   })
   collector.start()
+  // A purchase for a seller who has left ends with this. Nothing was read, so nobody may say that no order waits.
+  const ended = new Promise<void>((resolve) => collector.onCollected(() => resolve()))
+  collector.refreshStoreOrders(['store-of-another'])
+  await ended
+  expect(collector.getOrdersSnapshot().collectedAt).toBeUndefined()
   const collected = async () => {
     const before = collector.getOrdersSnapshot().collectedAt
     collector.refreshOrders()

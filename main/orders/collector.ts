@@ -300,7 +300,9 @@ export class OrderCollector {
     for (const result of results) if (isCurrent(result)) this.#accept(result, true)
     const now = clock.now()
     const progress = this.#progress.finish(now)
-    this.#board.change({ running: false, failure: undefined, collectedAt: now, progress })
+    // A run for stores that are not in the list has read nothing, so the seller must not hear that nothing is to be done.
+    const hasRead = asked === undefined || stores.length > 0
+    this.#board.change({ running: false, failure: undefined, progress, ...(hasRead && { collectedAt: now }) })
     this.#tellCollected()
   }
 
