@@ -106,7 +106,9 @@ export class Journal<Row extends object> {
   write(...rows: Readonly<Row>[]) {
     const { clock, keyOf, isOver } = this.options
     const now = clock.now()
-    const next = new Map([...this.#rows].filter(([, row]) => !isOver?.(row, now)))
+    // Not through a list: there may be a hundred thousand of them.
+    const next = new Map(this.#rows)
+    if (isOver) for (const [key, row] of next) if (isOver(row, now)) next.delete(key)
     for (const row of rows) {
       next.delete(keyOf(row))
       next.set(keyOf(row), row)
