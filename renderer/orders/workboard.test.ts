@@ -461,3 +461,20 @@ test('follows a collection and sums it up for a while', async () => {
   await screen.sees('완료 · 주문 6건')
   await screen.misses('완료 · 주문 6건')
 })
+
+test('a long store name covers nothing beside it', async () => {
+  const backend = someBackend()
+  for (const store of backend.stores) store.title += ' 전국 무료배송 스마트 마켓'
+  backend.orders = someOrders(backend.stores)
+  const screen = await stage.open({ backend })
+  for (const width of [960, 1180, 1440]) {
+    // oxlint-disable no-await-in-loop -- one window takes these widths
+    await screen.page.setViewport({ width, height: 760 })
+    await screen.holds(`(() => {
+      const [name, date] = ['.store .cut', '.date'].map((part) =>
+        document.querySelector('.order-row ' + part)?.getBoundingClientRect())
+      return innerWidth === ${width} && (name?.bottom <= date?.top + 1 || name?.right <= date?.left)
+    })()`)
+    // oxlint-enable no-await-in-loop
+  }
+})
