@@ -55,7 +55,8 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
 
   async function preview() {
     submit.disabled = true
-    progress.say('주문별 미리보기 확인 중…')
+    // Hundreds of orders take minutes. Closing the dialog stops it.
+    progress.start('주문별 미리보기 확인 중…', { stoppable: false })
     await table.drawn
     try {
       for (const target of targets) {
@@ -63,13 +64,14 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
         const { caution, text } = await previewOf(target)
         if (!view.dialog.open) return
         cautions.set(target, caution)
+        progress.count(cautions.size, targets.length)
         table.say(target, caution ? `제외 · ${caution}` : '미리보기 확인 완료', caution !== '')
         previews.append(element('li', text, caution ? 'alert warning' : 'muted'))
         if (caution) excluded.push(...target.lines.map((line) => ({ line, reason: caution })))
       }
     } catch {
       if (!view.dialog.open) return
-      progress.say('미리보기를 불러오지 못했습니다. 일괄 발주를 중단합니다.')
+      progress.end('미리보기를 불러오지 못했습니다. 일괄 발주를 중단합니다.')
       submit.remove()
       view.finish()
       return
@@ -77,7 +79,7 @@ export function bulkDialog({ kind, label, verb, empty }: BulkAction, groups: rea
     left.show(excluded)
     const count = Array.from(cautions.values()).filter((caution) => caution === '').length
     view.title.textContent = `${label} — ${count}건`
-    progress.say(
+    progress.end(
       `발주 가능 ${count} / 제외 상품주문 ${excluded.length}건 · 경고·오류 주문은 발주하지 않습니다.`,
     )
     submit.textContent = `${count}건 ${verb} 진행`
@@ -143,14 +145,19 @@ function runProgress() {
   })
   stop.className = 'in-row'
   area.append(text, count, stop, bar)
-  const running = (is: boolean) => (count.hidden = stop.hidden = bar.hidden = !is)
+  const running = (is: boolean, stoppable = is) => {
+    count.hidden = bar.hidden = !is
+    stop.hidden = !stoppable
+    count.textContent = ''
+    filled.style.width = '0'
+  }
   running(false)
   return {
     element: area,
     say: (said: string) => (text.textContent = said),
-    start(said: string) {
+    start(said: string, { stoppable = true } = {}) {
       text.textContent = said
-      running(true)
+      running(true, stoppable)
     },
     count(done: number, all: number) {
       count.textContent = `${done}/${all}`

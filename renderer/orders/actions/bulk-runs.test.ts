@@ -73,12 +73,16 @@ test('sends tracking numbers with a known courier only, and never calls a lost a
 test('buys one order after another, none with a caution, and nothing more without money', async () => {
   const bought: string[] = []
   let automaticOnes = 2
+  let goOn = () => {}
+  const seen = new Promise<void>((resolve) => (goOn = resolve))
   const screen = await stage.open({
     haste: 20,
     handlers: {
       actions: {
-        previewOwnerclanOrder: async (storeId) =>
-          done({ ...somePreview, belowMinMargin: storeId === 'store-1' }),
+        previewOwnerclanOrder: async (storeId) => {
+          if (storeId === 'store-3') await seen
+          return done({ ...somePreview, belowMinMargin: storeId === 'store-1' })
+        },
         placeOwnerclanOrder: async (storeId, _orderNo, _numbers, options) => {
           if (automaticOnes-- > 0) return refused('OC_BUSY', '오너클랜 발주가 진행 중입니다.')
           bought.push(`${storeId} ${JSON.stringify(options)}`)
@@ -91,6 +95,8 @@ test('buys one order after another, none with a caution, and nothing more withou
   })
   await tickAll(screen)
   await screen.press('일괄 OC 발주')
+  await screen.sees('2/4')
+  goOn()
   await screen.sees('발주 가능 3')
   await screen.press('3건 OC 발주 진행')
   await screen.sees('처리 완료 · 성공 1 · 실패 1 · 확인 필요 0 · 건너뜀 2')
