@@ -422,6 +422,8 @@ test('an order from before the store was added is refunded by the seller only, u
   const { supplier, start, sent, states } = shop({ p1: 'preparing' }, work)
   supplier.servedSince = work.clock.now()
   work.order('old', CANCELLED)
+  // The seller has approved it already, so nothing is left to be told.
+  work.order('approved', { ...CANCELLED, claimStatus: 'CANCELING' })
   work.order('bought', { ...CANCELLED, ...boughtAs('p1') })
   work.order('new', { ...CANCELLED, paidAt: work.clock.now() })
   await start().run()

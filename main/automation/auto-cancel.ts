@@ -204,7 +204,7 @@ export class AutoCancel {
     if (doubt !== undefined) return this.#end(row, 'manual', doubt)
     // Whoever has confirmed it may have bought the goods elsewhere, and nobody knows where to cancel them.
     const since = this.deps.servedSince(store)
-    const isOld = live.some(({ paidAt }) => paidAt !== undefined && paidAt < since)
+    const isOld = live.some((line) => Number(line.paidAt) < since && !marketCancelSettled(line))
     if (isOld && purchaseIds.length === 0) return this.#end(row, 'manual', BEFORE_ADDED)
     // The next collection may know more.
     if (live.some(({ ownerclan }) => ['error', 'unknown'].includes(ownerclan?.state ?? 'unknown'))) {
