@@ -33,17 +33,22 @@ export class PageReceiver {
   async #sendHeld(text: string): Promise<void> {
     const { session, contextId } = this
     try {
-      const { result } = await session.send('Runtime.evaluate', {
-        contextId,
-        // JSON has no line breaks of its own, and mostly other quotation marks.
-        expression: `['${text.replace(/[\\']/g, '\\$&')}']`,
-        replMode: true,
-        silent: true,
-      })
+      const { result } = await session.send(
+        'Runtime.evaluate',
+        {
+          contextId,
+          // JSON has no line breaks of its own, and mostly other quotation marks.
+          expression: `['${text.replace(/[\\']/g, '\\$&')}']`,
+          replMode: true,
+          silent: true,
+        },
+        // The page hears nothing as long as one of its questions is open, which may be all night.
+        { timeout: 0 },
+      )
       const { objectId } = result
       if (objectId === undefined) return
       void this.#call('function (held) { this(held.pop()) }', { objectId })
-      await session.send('Runtime.releaseObject', { objectId })
+      await session.send('Runtime.releaseObject', { objectId }, { timeout: 0 })
     } catch {
       // The page has gone.
     }
