@@ -478,3 +478,16 @@ test('a long store name covers nothing beside it', async () => {
     // oxlint-enable no-await-in-loop
   }
 })
+
+test('an enlarged board keeps what can be done with ticked orders in view', async () => {
+  const screen = await stage.open()
+  // A window of 1440 by 900 at 200 %.
+  await screen.page.setViewport({ width: 720, height: 450 })
+  await screen.press('전체 선택')
+  await screen.sees('선택 해제')
+  expect(await screen.outOfReach()).toBe('')
+  await screen.holds(`(() => {
+    const { bottom } = document.querySelector('.bulk-bar').getBoundingClientRect()
+    return bottom <= document.querySelector('.workboard').getBoundingClientRect().bottom + 1
+  })()`)
+})
