@@ -5,6 +5,7 @@ import type { LoginScreen, LoginStatus } from '../../../shared/market/login'
 import { type MarketplaceType, marketplaces } from '../../../shared/market/marketplace'
 import type { Clock } from '../../base/clock'
 import { loadShown } from '../center/shown-page'
+import { LoggedOutError } from '../traffic/market-governor'
 import { AccountAutofill } from './account-autofill'
 import { CenterCredentialCapture } from './credentials/center-credential-capture'
 import { LoginWindow } from './login-window'
@@ -126,7 +127,11 @@ export class AccountLoginWindow<
   protected async closed() {
     this.#autofill.stop()
     const { site, slot, storeId } = this.options
-    const status = await site.checkClosed(slot, storeId).catch(() => undefined)
+    // Whoever has logged in while the center gave no answer must hear that it was in vain.
+    const unknown: LoginStatus = { state: 'error', message: `${this.#name} 로그인을 확인하지 못했습니다.` }
+    const status = await site
+      .checkClosed(slot, storeId)
+      .catch((error: unknown) => (error instanceof LoggedOutError ? undefined : unknown))
     this.#finish(status ?? { state: 'logged-out', message: '로그인을 취소했습니다.' })
   }
 

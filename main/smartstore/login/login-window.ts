@@ -126,7 +126,9 @@ export class NaverLoginWindow extends LoginWindow {
     this.#autofill?.stop()
     // The login may have finished just before the window was closed.
     const status = await this.#status()
-    const cancelled = this.options.storeId === undefined && status.state !== 'logged-in'
+    // Without an answer nobody knows, and whoever has logged in must hear that it was in vain.
+    const isKnown = status.state === 'logged-in' || status.state === 'error'
+    const cancelled = this.options.storeId === undefined && !isKnown
     await this.#finish(cancelled ? { state: 'logged-out' } : status)
   }
 

@@ -297,6 +297,19 @@ test('an account is added, found again, and leaves no trace when nobody logs in'
   expect(session.slots.all).toEqual([])
   expect(partitions()).toEqual([])
 
+  // The center may be away just when somebody has logged in, and closes the window.
+  const silent = center.fail('GET /api/login/init', { status: 500 })
+  const unclear = session.loginNewAccount()
+  await until(() =>
+    windows
+      .at(-1)!
+      .page.run('document.querySelector("main input") !== null')
+      .catch(() => false),
+  )
+  windows.at(-1)!.close()
+  await expect(unclear).rejects.toMatchObject({ code: 'LOGIN_FAILED' })
+  silent()
+
   for (const alreadyLoggedIn of [false, true]) {
     // oxlint-disable-next-line no-await-in-loop -- the second time after the first
     const added = session.loginNewAccount()

@@ -209,6 +209,7 @@ export class St11Accounts {
     if (status.state === 'logged-out' && slot.loggedInAt > 0) {
       this.deps.governor.markLoggedOut('st11', slot.slotId)
     }
+    if (status.state === 'error') return status
     if (!isConfirmed(status)) return undefined
     await this.loggedIn(slot, answers)
     return status

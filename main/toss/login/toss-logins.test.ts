@@ -90,6 +90,16 @@ test('a login that was finished right before its window was closed counts', asyn
   expect(await login).toMatchObject({ state: 'logged-in' })
 })
 
+test('a login that cannot be confirmed when its window is closed is no login that was given up', async () => {
+  const added = at.session.loginNewAccount()
+  merchantApi.fail('GET /api-public/v3/shopping-merchant/my-info-result', { status: 500 })
+  await logInByHand(at.windows[0]!, hanaToss)
+  await center.arrived('GET /')
+  at.windows[0]!.destroy()
+  await expect(added).rejects.toMatchObject({ code: 'LOGIN_FAILED' })
+  merchantApi.clearFailures()
+})
+
 test('adds an account with its shops, and tells which are there already', async () => {
   const added = at.session.loginNewAccount()
   await logInByHand(at.windows[0]!, hanaToss)
