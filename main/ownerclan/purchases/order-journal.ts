@@ -101,11 +101,18 @@ export class OwnerclanOrderJournal {
     return this.#rows.get(orderKey(order)) ?? []
   }
 
-  /** The purchases of all other orders. */
-  purchasesOfOthers(order: Pick<OrderPart, 'storeId' | 'orderNo'>): ReadonlySet<string> {
+  /** Those of these purchases that belong to other orders. */
+  purchasesOfOthers(
+    order: Pick<OrderPart, 'storeId' | 'orderNo'>,
+    among: ReadonlySet<string>,
+  ): ReadonlySet<string> {
     const key = orderKey(order)
-    const others = [...this.#rows].flatMap(([other, rows]) => (other === key ? [] : rows))
-    return new Set(others.flatMap(({ purchaseIds }) => purchaseIds))
+    const found = new Set<string>()
+    for (const [other, rows] of this.#rows) {
+      if (other === key) continue
+      for (const { purchaseIds } of rows) for (const id of purchaseIds) if (among.has(id)) found.add(id)
+    }
+    return found
   }
 
   #save() {

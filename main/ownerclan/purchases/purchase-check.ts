@@ -52,7 +52,8 @@ export class PurchaseCheck {
    */
   duplicates({ sheet, products, productOrderNos, lines }: OrderContext, orders: readonly OwnerclanOrder[]) {
     const { receiverName, receiverTelNo1, orderNo } = sheet
-    const known = this.deps.journal.purchasesOfOthers(sheet)
+    const listed = new Set(orders.flatMap((purchase) => purchaseIdOf(purchase) ?? []))
+    const known = this.deps.journal.purchasesOfOthers(sheet, listed)
     const isKnown = (id: string | undefined) => id !== undefined && known.has(id)
     /** A buyer may order the same again, or have a namesake. */
     const isForOther = (purchase: OwnerclanOrder) =>
