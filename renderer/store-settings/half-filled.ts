@@ -4,5 +4,7 @@
  */
 export const halfFilledForm = (area: HTMLElement): HTMLFormElement | undefined =>
   [...area.querySelectorAll('form')].find((form) =>
-    [...form.querySelectorAll('input')].some(({ value, defaultValue }) => value !== defaultValue),
+    [...form.querySelectorAll<HTMLInputElement>('input:not([type="checkbox"])')].some(
+      ({ value, defaultValue }) => value !== defaultValue,
+    ),
   )

@@ -28,13 +28,13 @@ function amount(value: number | string) {
   input.type = 'number'
   input.min = '0'
   input.max = '1000000'
-  input.value = String(value)
+  input.defaultValue = String(value)
   return input
 }
 
 function nameInput() {
   const input = element('input')
-  input.value = '코벨라 기본'
+  input.defaultValue = '코벨라 기본'
   return input
 }
 
@@ -143,7 +143,7 @@ export function returnTemplateForm({
 }: FormParts): HTMLFormElement {
   const name = nameInput()
   const term = element('input')
-  term.value = TERM
+  term.defaultValue = TERM
   const standard = computeClaimFees(0)
   const [refund, exchange] = [amount(standard.returnShippingFee), amount(standard.exchangeShippingFee)]
   const main = mainBox(isFirst)
