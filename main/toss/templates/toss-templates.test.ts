@@ -130,6 +130,17 @@ test('goods can be returned to a new place, found by its address', async () => {
   })
 })
 
+test('trying again after a failure makes no second place for returned goods', async () => {
+  const { locations } = center()
+  const before = locations.length
+  const create = () => templates.createTossReturnTemplate(storeId, { returnLocation: address })
+  setup.api.fail(`POST ${RETURNS}`, { status: 500, times: 1 })
+  await expect(create()).rejects.toThrow('이미 생성된 항목: 반품지')
+  const { returnLocationId } = await create()
+  expect(locations[0]?.id).toBe(returnLocationId)
+  expect(locations).toHaveLength(before + 1)
+})
+
 test.each([
   ['is refused', `POST ${RETURNS}`, { status: 400 }, /^HTTP 400 \(이미 생성된 항목: 반품지 #\d+\)$/],
   [

@@ -51,6 +51,9 @@ const NO_COURIER = '-1'
  * products. Only the choice is saved here.
  */
 export class TossTemplates {
+  /** By store: the new place for returned goods whose template failed. Trying again must not make it twice. */
+  readonly #unusedPlaces = new Map<string, { address: string; id: number }>()
+
   constructor(private readonly deps: TossTemplatesDeps) {}
 
   readonly tossTemplates = (storeId: string) =>
@@ -111,15 +114,21 @@ export class TossTemplates {
     const { returnLocation, ...input } = tossReturnInput(given)
     return this.#work(storeId, '새 교환반품 양식 만들기', (page) =>
       new Creation({ ...this.deps, page, storeId, name: '교환반품 양식' }).run(async ({ make }) => {
+        const address = JSON.stringify(returnLocation)
+        const unused = this.#unusedPlaces.get(storeId)
+        const isThere = async () => (await returnLocations(page)).some(({ id }) => id === unused?.id)
         const returnLocationId =
           'existingId' in returnLocation
             ? returnLocation.existingId
-            : await make({
-                name: '반품지',
-                path: RETURN_LOCATIONS,
-                body: { ...returnLocation, isMain: input.makeMain },
-                list: () => returnLocations(page),
-              })
+            : unused?.address === address && (await isThere())
+              ? unused.id
+              : await make({
+                  name: '반품지',
+                  path: RETURN_LOCATIONS,
+                  body: { ...returnLocation, isMain: input.makeMain },
+                  list: () => returnLocations(page),
+                })
+        this.#unusedPlaces.set(storeId, { address, id: returnLocationId })
         const exchangeRefundTemplateId = await make({
           name: '교환반품 양식',
           path: RETURN_TEMPLATES,
@@ -134,6 +143,7 @@ export class TossTemplates {
           },
           list: () => returnTemplates(page),
         })
+        this.#unusedPlaces.delete(storeId)
         this.#choose(storeId, { exchangeRefundTemplateId })
         return { exchangeRefundTemplateId, returnLocationId }
       }),
