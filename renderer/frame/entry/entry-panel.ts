@@ -21,7 +21,7 @@ interface SubmitParts {
   notice: HTMLElement
 }
 
-/** Locks a form while its request runs. Returns the function that unlocks it. */
+/** Locks a form while its request runs. Returns the function that unlocks it, and shows what the notice says by then. */
 export function lockForm({ controls, submit, notice }: SubmitParts, running: string) {
   const label = submit.textContent
   const giveBackFocus = holdFocus(document.body)
@@ -34,6 +34,7 @@ export function lockForm({ controls, submit, notice }: SubmitParts, running: str
     for (const control of controls) control.disabled = false
     submit.textContent = label
     giveBackFocus()
+    notice.scrollIntoView({ block: 'nearest' })
   }
 }
 

@@ -140,3 +140,18 @@ test('after signing out the home takes no answer any more', async () => {
   letGo()
   await screen.sees('lumaro 계정으로 로그인합니다')
 })
+
+test('a refusal is seen in a low window at 200 %', async () => {
+  const screen = await stage.open({
+    backend: signedOut(),
+    handlers: { auth: { signIn: refusing('WRONG_PASSWORD', '비밀번호가 다릅니다') } },
+  })
+  await screen.page.setViewport({ width: 480, height: 300 })
+  await screen.type('이메일', 'mina@example.com')
+  await screen.type('비밀번호', 'wrong')
+  await screen.page.keyboard.press('Enter')
+  await screen.sees('비밀번호가 다릅니다')
+  const bottom = `document.querySelector('[role=alert]').getBoundingClientRect().bottom`
+  await screen.holds(`${bottom} <= innerHeight`)
+  expect(await screen.focused()).toBe('textbox 비밀번호')
+})

@@ -61,11 +61,13 @@ export function signInForm(root: HTMLElement, { message, initialEmail, isCurrent
     }
     lock(false)
     email.focus()
+    notice.scrollIntoView({ block: 'nearest' })
   }
 
   email.focus()
   if (initialEmail) {
     email.value = initialEmail
     password.focus()
+    notice.scrollIntoView({ block: 'nearest' })
   } else void fillInSavedAccount()
 }
