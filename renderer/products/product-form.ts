@@ -182,6 +182,10 @@ export function productForm(saved: SavedSettings, { save, revert, history }: For
       return (draft.fill ?? draft.rotate) !== undefined
     },
     isLocked: () => locked,
+    /** Stands beside the buttons until the next change: the section's head may be out of sight. */
+    tellFailure(text: string) {
+      problem.textContent = text
+    },
     lock(isLocked: boolean) {
       locked = isLocked
       if (isLocked) {

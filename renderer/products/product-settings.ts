@@ -101,7 +101,7 @@ export function productSettings(
       await draw()
       say('')
     } catch (error) {
-      say(messageOf(error, '설정을 불러오지 못했습니다.'), true)
+      form?.tellFailure(messageOf(error, '설정을 불러오지 못했습니다.'))
     }
   }
 
@@ -127,15 +127,18 @@ export function productSettings(
     if (own === undefined || own.isLocked()) return
     own.lock(true)
     say('저장 중…')
+    let failure: string | undefined
     try {
       if (draft.fill ?? draft.rotate) await saveAutomations(draft)
       if (Object.keys(draft.store).length > 0) await saveStore(draft)
       if (isShown()) say('저장됨')
     } catch (error) {
-      if (isShown()) say(messageOf(error, '저장하지 못했습니다. 다시 시도하세요.'), true)
-    } finally {
-      own.lock(false)
+      failure = messageOf(error, '저장하지 못했습니다. 다시 시도하세요.')
     }
+    own.lock(false)
+    if (failure === undefined) return
+    say('')
+    own.tellFailure(failure)
   }
 
   async function saveAutomations({ fill, rotate }: ProductDraft) {

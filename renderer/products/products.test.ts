@@ -4,7 +4,7 @@ import { leaveOpen } from '../testing/attention'
 import { someBackend } from '../testing/fake-backend'
 import { done, refused } from '../testing/order-actions'
 import { registrationOf, somePlan, someResult } from '../testing/products'
-import type { Screen } from '../testing/screen'
+import { refusing, type Screen } from '../testing/screen'
 import { stage } from '../testing/test-stage'
 
 let screen: Screen
@@ -217,6 +217,18 @@ test('a price rate that was changed on another computer meanwhile stays', async 
   await screen.press('저장 (1개 변경)')
   await screen.sees('저장됨')
   expect(screen.calls('stores.saveSettings')).toEqual([['store-2', { priceRates: [2, 1.6, 1.65] }]])
+})
+
+test('why settings were not saved stands beside the button that saves them', async () => {
+  screen.answer({ stores: { saveSettings: refusing('NETWORK', '서버에 연결하지 못했습니다') } })
+  await screen.press('상품 등록 설정')
+  await screen.type('상세정보 하단 HTML', '안내')
+  await screen.press('저장 (1개 변경)')
+  const footer = `document.querySelector('.product-settings footer')`
+  await screen.holds(`${footer}.innerText.includes('서버에 연결하지 못했습니다')`)
+  expect(await screen.text()).not.toContain('저장 중…')
+  await screen.type('상세정보 하단 HTML', '!')
+  expect(await screen.text()).not.toContain('서버에 연결하지 못했습니다')
 })
 
 test.each(['before', 'during'])(
