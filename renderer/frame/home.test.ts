@@ -49,6 +49,17 @@ test('the list of stores opens by itself when one needs something, and by hand o
   await open(true)
 })
 
+test('the menu tells stores of the same name apart while both need information', async () => {
+  const backend = someBackend()
+  const [first, second] = backend.stores
+  Object.assign(first!, { title: '새벽상회', marketplaceType: 'toss', missingInfo: ['오너클랜 계정'] })
+  Object.assign(second!, { title: '새벽상회', marketplaceType: 'st11', missingInfo: ['오너클랜 계정'] })
+  const screen = await stage.open({ backend })
+  await screen.press('스토어')
+  await screen.sees('새벽상회 · 토스쇼핑')
+  await screen.sees('새벽상회 · 11번가')
+})
+
 test('the menu tells what the last collection found, not what the stores page saw before', async () => {
   const screen = await stage.open()
   const { orders } = screen.backend

@@ -195,6 +195,7 @@ test('a login that ends after the page was left says nothing of edits on the nex
     toss: { loginNewAccount: () => new Promise((resolve) => (logIn = () => resolve(answer))) },
   })
   await screen.press('다른 계정으로 토스쇼핑 파트너스 로그인')
+  await screen.holds(`findControl('← 스토어 목록으로').disabled`)
   await screen.press('주문관리')
   await screen.press('스토어')
   await screen.holds(`document.querySelector('.store-title') !== null`)

@@ -243,7 +243,9 @@ function openStores({ data, go }: Home, panel: HTMLElement, wanted: Wanted, isCu
     } else {
       addFlow(pane, addMarkets[market], {
         isActive: isShown,
-        setBusy: (running) => (busy = running),
+        setBusy(running) {
+          busy = leave.disabled = running
+        },
         onChanges: takeChanges,
         back,
         openAdded(storeId) {
