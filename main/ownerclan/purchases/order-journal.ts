@@ -49,8 +49,8 @@ export class OwnerclanOrderJournal {
     }
   }
 
-  /** The rows of any of these lines. Change a row, then `write` it. */
-  overlapping(order: OrderPart): PurchaseRow[] {
+  /** The rows of any of these lines. They are written only when another row takes their place, so don't change them. */
+  overlapping(order: OrderPart): Readonly<PurchaseRow>[] {
     return this.ofOrder(order).filter((row) =>
       row.productOrderNos.some((number) => order.productOrderNos.includes(number)),
     )
