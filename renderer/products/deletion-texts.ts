@@ -27,7 +27,12 @@ export const planFacts = ({ candidates, protected: sold, popular, unverifiable }
 /** What the plan rests on, and what it could not see. */
 export function planNotes(plan: DeletionPlan): { text: string; tone: 'muted' | 'warning' }[] {
   const { historyFrom, soldProducts, scanned, total, popularProducts, partial } = plan
-  const history = `판매 이력: ${calendarDay(historyFrom)} 이후 주문된 ${figure(soldProducts)}개 상품 + 센터 누적판매`
+  // Where each product tells by itself whether it has sold, no list of sold ones was counted.
+  const isCounted = soldProducts > 0 || plan.protected === 0
+  const orders = isCounted
+    ? `${calendarDay(historyFrom)} 이후 주문된 ${figure(soldProducts)}개 상품`
+    : '주문 이력'
+  const history = `판매 이력: ${orders} + 센터 누적판매`
   const visits = `노출 상위: 최근 ${VISIT_DAYS}일 방문수 상위 ${popularProducts}개 상품은 지킵니다(판매 이력 상품과 겹칠 수 있음).`
   const unseen = '상품이 많아 센터 목록 한도 밖의 가장 오래된 상품 일부는 보지 못했습니다.'
   return [

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StoreSettingsView } from '../../shared/stores/store-record'
-import { registrationOf, someResult } from '../testing/products'
+import { registrationOf, somePlan, someResult } from '../testing/products'
+import { planNotes } from './deletion-texts'
 import { historyText } from './product-form'
 import {
   fillInputs,
@@ -117,4 +118,11 @@ test('tells what products would cost, which codes were pasted, and how a run sta
   expect(historyText({ obstacle: 'A/S 전화번호가 없습니다.' })).toBe(
     '지금은 교체하지 않습니다: A/S 전화번호가 없습니다.',
   )
+})
+
+test('no plan that spares sold products says that none were ordered', () => {
+  const [counted] = planNotes(somePlan(1))
+  expect(counted?.text).toContain('이후 주문된 431개 상품 + 센터 누적판매')
+  const [uncounted] = planNotes({ ...somePlan(1), protected: 9, soldProducts: 0 })
+  expect(uncounted?.text).toBe('판매 이력: 주문 이력 + 센터 누적판매 · 확인한 상품 1,200/1,284개')
 })
