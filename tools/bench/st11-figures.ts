@@ -60,8 +60,8 @@ function launch(
     governor: unpacedGovernor(),
     center: {
       // oxlint-disable-next-line typescript/no-unsafe-type-assertion -- registrations only call the page
-      work: (async (_storeId: string, _job: object, task: (own: { call: typeof call }) => unknown) =>
-        task({ call })) as unknown as St11Center['work'],
+      work: (async (_storeId: string, _job: object, task: (own: object) => unknown) =>
+        task({ ...page, call })) as unknown as St11Center['work'],
     },
     getSettings: () => settings,
     catalog: new FakeCatalog(),
