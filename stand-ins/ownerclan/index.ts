@@ -125,7 +125,8 @@ export function standInOwnerclan(
 
 /** The largest number of calls that were under way at the same time. */
 export function mostAtOnce(calls: readonly LoggedCall[]): number {
-  const running = ({ time }: LoggedCall) =>
-    calls.filter((other) => other.time <= time && (other.endedAt ?? Infinity) > time).length
+  // Several calls may begin and end within one millisecond, so only those before a call are asked whether they still ran.
+  const running = ({ time }: LoggedCall, index: number) =>
+    1 + calls.slice(0, index).filter(({ endedAt = Infinity }) => endedAt > time).length
   return Math.max(0, ...calls.map(running))
 }
