@@ -201,7 +201,7 @@ test('a question that has ended says so, and its Enter approves nothing', async 
   await screen.sees('실행하지 않았습니다')
   await screen.page.keyboard.press('Enter')
   await screen.misses('판매가 변경')
-  expect(screen.calls('agent.confirmReply')).toEqual([['r', false]])
+  await expect.poll(() => screen.calls('agent.confirmReply')).toEqual([['r', false]])
 })
 
 const missing = () => {

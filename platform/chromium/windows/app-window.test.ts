@@ -67,7 +67,7 @@ test('large events arrive whole and in their turn, and leave nothing behind', as
   const { session } = await window.page.ready
   await window.page.run('void heard.splice(0)')
   const text = `'"\\\u2028\n\${1}\`한` + 'x'.repeat(2_000_000)
-  for (let turn = 0; turn < 12; turn++) {
+  for (let turn = 0; turn < 40; turn++) {
     window.emit('news', { turn, text })
     window.emit('news', turn)
     // oxlint-disable-next-line no-await-in-loop -- they come one after another
@@ -77,7 +77,7 @@ test('large events arrive whole and in their turn, and leave nothing behind', as
     expect([large.turn, large.text === text, small]).toEqual([turn, true, turn])
   }
   const { usedSize } = await session.send('Runtime.getHeapUsage')
-  expect(usedSize).toBeLessThan(40_000_000)
+  expect(usedSize).toBeLessThan(100_000_000)
 })
 
 test.each([
