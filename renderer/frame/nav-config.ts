@@ -1,4 +1,4 @@
-import { isAppManaged } from '../../shared/stores/stores'
+import { distinctTitles, isAppManaged } from '../../shared/stores/stores'
 import type { StoreListRow } from '../../shared/stores/store-record'
 import { shownInquiries } from '../../shared/inquiries/inquiry-list'
 import type { InquiriesSnapshot } from '../../shared/inquiries/inquiry-record'
@@ -48,6 +48,8 @@ export interface NavContext {
 export interface StoreNavEntry {
   storeId: string
   label: string
+  /** With its marketplace where other stores have the same name. */
+  distinctLabel: string
   market: string
   state: LoginState | 'unknown'
   selected: boolean
@@ -153,9 +155,12 @@ function countTroubledStores({ snapshot, connections, stores }: NavContext): num
 
 function storeEntries({ snapshot, connections, stores, selectedStore }: NavContext): StoreNavEntry[] {
   const collections = byStore(snapshot?.stores)
-  return stores.filter(isAppManaged).map((store) => ({
+  const ours = stores.filter(isAppManaged)
+  const titleOf = distinctTitles(ours)
+  return ours.map((store) => ({
     storeId: store.storeId,
     label: store.title,
+    distinctLabel: titleOf(store),
     market: namesOf(store.marketplaceType).name,
     state: connections.get(store.storeId)?.state ?? stateOfCollection(collections.get(store.storeId)),
     selected: store.storeId === selectedStore,

@@ -126,17 +126,20 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     stores.ariaLabel = '스토어 목록'
     const add = button('+ 스토어 추가', () => go('stores', { add: true }))
     add.className = 'quiet add-store'
-    const labels = entries.map(({ label }) => label)
-    const isAlone = (label: string) => labels.indexOf(label) === labels.lastIndexOf(label)
-    const drawn = entries.map((entry) => drawStore(entry, isAlone(entry.label)))
-    stores.append(...drawn, tag(add, 'add-store'))
+    stores.append(...entries.map(drawStore), tag(add, 'add-store'))
     return stores
   }
 
-  function drawStore(
-    { storeId, label, market, state, selected, missingInfo, setupIncomplete }: StoreNavEntry,
-    isAlone: boolean,
-  ) {
+  function drawStore({
+    storeId,
+    label,
+    distinctLabel,
+    market,
+    state,
+    selected,
+    missingInfo,
+    setupIncomplete,
+  }: StoreNavEntry) {
     const lacking = missingInfo.length > 0 || setupIncomplete
     const dot: MarkState = lacking ? 'missing' : state
     const words = lacking ? LACKING : stateWords[state]
@@ -146,9 +149,10 @@ export function sideMenu({ data, currentPage, go }: Home, onFolded: (folded: boo
     entry.ariaPressed = String(selected)
     entry.title = `${label} · ${market} · ${words}`
     const names = element('span', undefined, 'names')
-    // Many sellers have the same name on all marketplaces.
-    const name = lacking && !isAlone ? `${label} · ${market}` : label
-    names.append(element('span', name, 'cut'), element('span', note, lacking ? 'error' : 'market cut'))
+    names.append(
+      element('span', lacking ? distinctLabel : label, 'cut'),
+      element('span', note, lacking ? 'error' : 'market cut'),
+    )
     entry.append(mark(dot), names, element('span', lacking ? '' : words, 'only-spoken'))
     return tag(entry, `store:${storeId}`)
   }
