@@ -123,10 +123,6 @@ export function standInOwnerclan(
   return { sites: [auth, api, pictures.site], auth, api, warehouse, pictures }
 }
 
-/** The largest number of calls that were under way at the same time. */
-export function mostAtOnce(calls: readonly LoggedCall[]): number {
-  // Several calls may begin and end within one millisecond, so only those before a call are asked whether they still ran.
-  const running = ({ time }: LoggedCall, index: number) =>
-    1 + calls.slice(0, index).filter(({ endedAt = Infinity }) => endedAt > time).length
-  return Math.max(0, ...calls.map(running))
-}
+/** The largest number of calls that waited for their answers at the same time. */
+export const mostAtOnce = (calls: readonly LoggedCall[]) =>
+  Math.max(0, ...calls.map(({ others = 0 }) => 1 + others))

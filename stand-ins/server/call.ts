@@ -29,7 +29,9 @@ export interface LoggedCall extends Incoming {
   who: Record<string, string | undefined>
   /** Status of the answer; undefined while there is none. */
   status?: number
-  /** When it was answered, or its connection closed. */
+  /** How many other calls had no answer yet when it came. */
+  others?: number
+  /** When its answer had left, or its connection closed. */
   endedAt?: number
 }
 

@@ -37,7 +37,15 @@ function send(response: ServerResponse, { status, headers, body }: Answer) {
   response.end(body)
 }
 
-async function serve(sites: readonly Site<any>[], request: IncomingMessage, response: ServerResponse) {
+async function serve(
+  sites: readonly Site<any>[],
+  unanswered: Set<ServerResponse>,
+  request: IncomingMessage,
+  response: ServerResponse,
+) {
+  const others = unanswered.size
+  unanswered.add(response)
+  response.once('close', () => unanswered.delete(response))
   const host = (request.headers.host ?? '').replace(/:\d+$/, '').toLowerCase()
   const site = siteOf(sites, host)
   if (!site) {
@@ -46,6 +54,7 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
     return
   }
   const { call, answer, delayMs, ending } = await site.handle(await readCall(request, host))
+  call.others = others
   response.once('close', () => {
     call.endedAt = Date.now()
   })
@@ -63,6 +72,8 @@ async function serve(sites: readonly Site<any>[], request: IncomingMessage, resp
         return
       case undefined:
         call.status = answer.status
+        // The client may send its next call before `close` is heard here.
+        unanswered.delete(response)
         send(response, answer)
     }
   }
@@ -81,8 +92,9 @@ export async function startFakeServer(first: readonly Site<any>[]): Promise<Fake
   if (twice !== undefined) throw new Error(`two stand-ins play ${twice}`)
   const { key, certificate, certificateHash } = await makeCertificate([...hosts, CONTROL_HOST])
   let control = controlSite(sites)
+  const unanswered = new Set<ServerResponse>()
   const server = createServer({ key, cert: certificate }, (request, response) => {
-    serve([...sites, control], request, response).catch((error) => {
+    serve([...sites, control], unanswered, request, response).catch((error) => {
       // The client closed the connection while it was still sending: nobody waits for an answer.
       if (!request.complete) return
       console.error(`A stand-in failed at ${request.method} ${request.headers.host}${request.url}:`, error)

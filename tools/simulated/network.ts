@@ -49,16 +49,12 @@ export class Network {
       throw new ConnectionError('ERR_EMPTY_RESPONSE')
     })
     this.#arrived.emit(call)
-    try {
-      const backMs = delayMs + (travelMs?.() ?? 0)
-      if (backMs > 0) await clock.sleep(backMs, signal)
-      if (ending === 'dropped' || !this.online) throw new ConnectionError('ERR_EMPTY_RESPONSE')
-      if (ending !== undefined) await abortOf(signal)
-      call.status = answer.status
-      return answer
-    } finally {
-      call.endedAt = now()
-    }
+    const backMs = delayMs + (travelMs?.() ?? 0)
+    if (backMs > 0) await clock.sleep(backMs, signal)
+    if (ending === 'dropped' || !this.online) throw new ConnectionError('ERR_EMPTY_RESPONSE')
+    if (ending !== undefined) await abortOf(signal)
+    call.status = answer.status
+    return answer
   }
 }
 
