@@ -33,7 +33,7 @@ export function openSt11Shop(deps: St11ShopDeps): Market {
     sold,
     orders: () => getOrdersSnapshot().orders,
     obstacle: completions.obstacle,
-    isWaiting: completions.isWaiting,
+    waiting: completions.waiting,
   }
   return {
     orders: new StoreOrders({

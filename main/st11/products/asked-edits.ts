@@ -34,8 +34,8 @@ interface AskedEditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<St11Center, 'work'>
   catalog: Pick<RegisteredProducts, 'lookup' | 'removeKey'>
-  /** The product was registered a moment ago, and what is changed now would be lost. */
-  isWaiting: (storeId: string, productNo: string) => boolean
+  /** See `Completions`. */
+  waiting: (storeId: string, productNo: string) => unknown
 }
 
 interface Refusal {
@@ -139,7 +139,7 @@ export class St11AskedEdits implements AskedProductEdits {
         return refused({ state: 'not_found', reason: NOT_FOUND })
       }
       const ids = rows.filter(({ selStatCd }) => isListed(selStatCd)).map(({ prdNo }) => String(prdNo))
-      const waiting = ids.find((id) => this.deps.isWaiting(storeId, id))
+      const waiting = ids.find((id) => this.deps.waiting(storeId, id) !== undefined)
       if (waiting !== undefined) {
         return refused({ state: 'rejected', reason: COMPLETING, centerProductId: waiting })
       }

@@ -25,6 +25,7 @@ let log: DiagLogInput[]
 let own: Product[]
 /** A product that is still to be completed. */
 let waiting: string
+let wait: 'soon' | 'stuck'
 
 beforeAll(async () => {
   setup = await st11Setup()
@@ -36,13 +37,14 @@ beforeEach(() => {
   catalog = new FakeCatalog()
   own = []
   waiting = ''
+  wait = 'soon'
   setup.products.set(hanaSt11.sellerNo, own)
   const deps = {
     clock: { sleep: async () => {} },
     center: setup.center.products,
     catalog,
     obstacle: () => undefined,
-    isWaiting: (_: string, id: string) => id === waiting,
+    waiting: (_: string, id: string) => (id === waiting ? wait : undefined),
   }
   edits = new St11ProductEdits(deps)
   asked = new St11AskedEdits(deps)
@@ -168,6 +170,9 @@ test('a product that is still to be completed waits, and no other one', async ()
   await expect(edits.zeroStock(storeId, waiting)).rejects.toMatchObject({ code: 'PRODUCTS_BUSY' })
   await edits.zeroStock(storeId, id)
   expect(own.map(({ stckQty }) => stckQty > 0)).toEqual([false, true])
+  // Whoever wants it off sale stops it as a whole then.
+  wait = 'stuck'
+  await expect(edits.zeroStock(storeId, waiting)).rejects.toMatchObject({ code: 'SAVE_REFUSED' })
 })
 
 test('an option goes off sale without taking the discount along', async () => {

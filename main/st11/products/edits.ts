@@ -25,14 +25,15 @@ import { ProductDetails } from './product-details'
 import { stopSale } from './stop-sale'
 
 export const COMPLETING = '11번가 등록 보정이 진행 중입니다. 끝난 뒤 다시 시도합니다'
+const STUCK = '등록 뒤 옵션·배송 정보를 저장할 때마다 오류가 납니다'
 
 interface St11EditsDeps {
   clock: Pick<Clock, 'sleep'>
   center: Pick<St11Center, 'work'>
   /** Why the store's products must be left alone for now. */
   obstacle: (storeId: string) => TaskObstacle | undefined
-  /** The product was registered a moment ago, and what is changed now would be lost. */
-  isWaiting: (storeId: string, productNo: string) => boolean
+  /** See `Completions`. */
+  waiting: (storeId: string, productNo: string) => 'soon' | 'stuck' | undefined
 }
 
 /** Changes the stock, the options and the price of products on 11번가. */
@@ -102,8 +103,11 @@ export class St11ProductEdits implements ProductEdits {
     label: string,
     work: (products: ProductDetails) => Promise<Result>,
   ): Promise<Result> {
-    const { center, clock, isWaiting } = this.deps
-    if (isWaiting(storeId, id)) throw new CodedError('PRODUCTS_BUSY', COMPLETING, { cls: 'business' })
+    const { center, clock, waiting } = this.deps
+    const wait = waiting(storeId, id)
+    // It would be sold with the old stock and price for half a day.
+    if (wait === 'stuck') throw new SaveRefusedError(STUCK, { market: 'st11', task: 'completion' })
+    if (wait === 'soon') throw new CodedError('PRODUCTS_BUSY', COMPLETING, { cls: 'business' })
     return center.work(storeId, { label, priority: 'product' }, (page) =>
       work(new ProductDetails(page, clock)),
     )

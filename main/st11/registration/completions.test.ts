@@ -106,12 +106,15 @@ test('a product counts as complete when the office shows all of it', async () =>
     change: (answer) => void ((answer.data ?? answer).sellerDiscount = null),
   })
   const number = String(own[0]?.prdNo)
-  expect(completions.isWaiting(storeId, number)).toBe(true)
+  expect(completions.waiting(storeId, number)).toBe('soon')
   const running = completions.resume(storeId)
   expect(completions.obstacle(storeId)).toMatchObject({ state: 'pending' })
   await running
   expect([periodOf(own[0]), st11.apis.calls(UPDATE).length]).toEqual(['3y', 2])
-  expect([completions.obstacle(storeId), completions.isWaiting(storeId, number)]).toEqual([undefined, false])
+  expect([completions.obstacle(storeId), completions.waiting(storeId, number)]).toEqual([
+    undefined,
+    undefined,
+  ])
 })
 
 test('what was completed already, was stopped or is gone needs no more', async () => {
@@ -137,7 +140,7 @@ test('a product that can never be completed goes off sale at the third try', asy
   await pass(result)
   expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_STOP_FAILED' }])
   // Nothing more is written into it.
-  expect([completions.isUnfinished(storeId), completions.isWaiting(storeId, number)]).toEqual([true, false])
+  expect([completions.isUnfinished(storeId), completions.waiting(storeId, number)]).toEqual([true, undefined])
   await pass(result)
   expect([own[0]?.selStatCd, completions.isUnfinished(storeId)]).toEqual(['105', false])
   expect(catalog.itemKeys(storeId)).toEqual(['W000001'])
@@ -170,8 +173,12 @@ test('products at which the office always breaks down keep neither the others no
   await expect(pass()).rejects.toThrow()
   await expect(pass()).rejects.toThrow()
   expect(own.map(periodOf)).toEqual(['108', '108', '3y', '3y'])
+  const number = String(own[0]?.prdNo)
+  expect(completions.waiting(storeId, number)).toBe('soon')
   later = HOUR
   await pass()
+  // What is sold out need not wait any longer.
+  expect(completions.waiting(storeId, number)).toBe('stuck')
   later = 11 * HOUR
   await pass()
   expect([log.at(-1)?.code, own[0]?.selStatCd]).toEqual(['ST11_FIXES_PENDING', '103'])
@@ -240,6 +247,8 @@ test('a product that the office does not know for a moment counts once', async (
   st11.apis.fail(DETAIL, { times: 1, status: 404 })
   await pass(result)
   expect(periodOf(own[0])).toBe('108')
+  // It gets its first stock yet.
+  expect(completions.waiting(storeId, String(own[0]?.prdNo))).toBe('soon')
   await pass(result)
   expect([periodOf(own[0]), result.registered.length]).toEqual(['3y', 1])
   expect([record.mock.calls.length, catalog.count(storeId)]).toEqual([1, 1])
@@ -259,7 +268,7 @@ test('a damaged list is kept aside', async () => {
   await register(1)
   const file = join(folder, 'queue', `${storeId}.json`)
   writeFileSync(file, '[{"prdNo":"1","productId":"W000000","fix":{},"tries":"0"}]')
-  expect(completions.isWaiting(storeId, '1')).toBe(false)
+  expect(completions.waiting(storeId, '1')).toBeUndefined()
   expect(readdirSync(join(folder, 'queue'))).toEqual([expect.stringContaining('.corrupt-')])
   expect(log).toMatchObject([{ code: 'ST11_BULK_FIX_QUEUE_CORRUPT', storeId }])
 })

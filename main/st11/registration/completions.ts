@@ -72,14 +72,21 @@ export class Completions {
   readonly isUnfinished = (storeId: string): boolean =>
     this.deps.queue.read(storeId).length > 0 || this.deps.sent.read(storeId).length > 0
 
-  /** Whether this product will still be completed: what is changed in it until then would be lost. */
-  readonly isWaiting = (storeId: string, productNo: string): boolean => {
+  /**
+   * Whether this product will still be completed: what is changed in it until then would be lost. `stuck`: the office has
+   * broken down over it for a while.
+   */
+  readonly waiting = (storeId: string, productNo: string): 'soon' | 'stuck' | undefined => {
+    const { clock, queue, sent } = this.deps
     try {
-      return this.deps.queue
-        .read(storeId)
-        .some(({ prdNo, tries }) => prdNo === productNo && tries < MOST_TRIES)
+      const item = queue.read(storeId).find(({ prdNo }) => prdNo === productNo)
+      // The office did not know it for a moment.
+      if (item === undefined)
+        return sent.read(storeId).some(({ prdNo }) => prdNo === productNo) ? 'soon' : undefined
+      if (item.tries >= MOST_TRIES) return undefined
+      return clock.now() - (item.failingSince ?? clock.now()) >= KNOWN_BREAKDOWN ? 'stuck' : 'soon'
     } catch {
-      return true
+      return 'soon'
     }
   }
 
