@@ -111,6 +111,11 @@ test('a cancellation is laid over the line, or stands alone', () => {
   const done = { claimStatus: 'CANCEL_DONE', productOrderStatus: 'CANCELED', category: '취소완료' }
   expect(st11ClaimLine(store, cancelRow({ ORD_CN_STAT_CD_NAME: '취소완료' }), base, '01')).toMatchObject(done)
   expect(st11ClaimLine(store, cancelRow(), base, '02')).toMatchObject(done)
+  expect(st11ClaimLine(store, cancelRow({ ORD_CN_QTY: '1' }), base, '02')).toMatchObject({
+    claimStatus: 'CANCEL_DONE',
+    productOrderStatus: 'PAYED',
+    section: 'action',
+  })
   expect(st11ClaimLine(store, cancelRow(), undefined, '01')).toMatchObject({
     productOrderNo: '20250315001234-1',
     orderedAt: Date.parse('2025-03-15T11:00:00+09:00'),

@@ -111,8 +111,10 @@ export function st11ClaimLine(
   list: St11CancelList,
 ): OrderLine {
   const isDone = list === '02' || row.ORD_CN_STAT_CD_NAME === '취소완료'
+  const isPart = isPartOf(moneyOf(row.ORD_CN_QTY), base)
   const state = {
-    productOrderStatus: isDone ? 'CANCELED' : (base?.productOrderStatus ?? 'PAYED'),
+    // The buyer waits for the other pieces.
+    productOrderStatus: isDone && !isPart ? 'CANCELED' : (base?.productOrderStatus ?? 'PAYED'),
     claimStatus: isDone ? 'CANCEL_DONE' : 'CANCEL_REQUEST',
   }
   return {
@@ -126,7 +128,7 @@ export function st11ClaimLine(
     orderNo: textOf(row.ORD_NO),
     productOrderNo: productOrderNoOf(row),
     claimReason: optionalText(row.ORD_CN_RSN_CD_NAME),
-    isPartClaim: isPartOf(moneyOf(row.ORD_CN_QTY), base) || undefined,
+    isPartClaim: isPart || undefined,
     ...state,
     ...classifyOrderLine({ placingOrderAt: base?.placingOrderAt, ...state }),
   }

@@ -150,6 +150,19 @@ test('a claim keeps what is known of its line', () => {
   })
 })
 
+test.each(['PAYED', 'DELIVERING'])(
+  'the pieces that were not cancelled stay what they are: %s',
+  (productOrderStatus) => {
+    const base = someLine({ productOrderStatus, quantity: 2 })
+    expect(tossClaimLine(store, 'CANCEL', claim('COMPLETED'), base)).toMatchObject({
+      productOrderStatus,
+      claimStatus: 'CANCEL_DONE',
+      category: base.category,
+      section: base.section,
+    })
+  },
+)
+
 test('the sheet names the receiver, and the option by its own code', () => {
   expect(tossOrderSheet('s', row({ receiverName: null }))).toMatchObject({
     marketplaceType: 'toss',

@@ -123,9 +123,12 @@ export function tossClaimLine(
   const row = claimedRow(claim)
   const claimStatus = claimStatusOf(type, claim.status)
   const isOpenCancel = type === 'CANCEL' && claimStatus !== 'CANCEL_REJECT'
+  const isPart = isPartOf(numberOf(row.quantity), base)
+  // Otherwise the buyer waits for the other pieces.
+  const isOver = claimStatus.endsWith('_DONE') && !(type === 'CANCEL' && isPart)
   const state = {
     claimStatus,
-    productOrderStatus: claimStatus.endsWith('_DONE')
+    productOrderStatus: isOver
       ? ended[type]
       : (base?.productOrderStatus ?? (isOpenCancel ? 'PAYED' : 'DELIVERED')),
   }
@@ -146,7 +149,7 @@ export function tossClaimLine(
     amount: base?.amount ?? numberOf(row.price),
     invoiceNo: base?.invoiceNo ?? optionalText(row.shippingTrackingNumber),
     claimReason: reasons.join(' / ') || undefined,
-    isPartClaim: isPartOf(numberOf(row.quantity), base) || undefined,
+    isPartClaim: isPart || undefined,
     ...state,
     ...classifyOrderLine({ placingOrderAt: base?.placingOrderAt, ...state }),
   }

@@ -141,7 +141,7 @@ test('a product has sold although some pieces of its order were cancelled', asyn
   })
   const { orders: lines } = await read()
   const line = lines.find(({ orderNo }) => orderNo === order.purchase.orderNo)
-  expect(line).toMatchObject({ category: '취소완료', isPartClaim: true })
+  expect(line).toMatchObject({ category: '신규주문', isPartClaim: true })
   expect(sold.read(store.storeId)?.soldCodes).toContain('QV_WNEW001')
 })
 
