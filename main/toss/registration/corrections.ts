@@ -108,8 +108,7 @@ export class Corrections {
     if (isInReview(detail.productInfo.inspectionStatus)) return 'busy'
     const field = kind === 'detail' ? 'PRODUCT_DESCRIPTION_HTML' : 'PRODUCT_THUMBNAILS'
     if (!detail.editableFields.includes(field)) return 'failed'
-    const body = productUpdateBody(detail)
-    const [first] = body.productThumbnails
+    const [first] = productUpdateBody(detail).productThumbnails
     const thumbnail = first?.productThumbnailUrl ?? ''
     if (kind === 'detail') {
       const product = await this.#pooled(page, item.productId)
@@ -117,11 +116,11 @@ export class Corrections {
       const html = product
         ? await pictures.productDetail(page, product, store, thumbnail)
         : await pictures.storeDetail(page, detail.html, thumbnail)
-      return this.#update(page, { storeId, item }, { ...body, productDescriptionHtml: { html } })
+      return this.#update(page, { storeId, item }, { productDescriptionHtml: { html } })
     }
     const productThumbnailUrl = await pictures.storeCut(page, thumbnail)
     const productThumbnails = [{ productThumbnailIndex: 0, productThumbnailUrl }]
-    return this.#update(page, { storeId, item }, { ...body, productThumbnails })
+    return this.#update(page, { storeId, item }, { productThumbnails })
   }
 
   /** Counts anew how many pieces one purchase has. */
@@ -131,14 +130,19 @@ export class Corrections {
     const template = await fetchTossTemplate(page, detail.leafCategoryId)
     if (!hasCounts(template)) return 'unchanged'
     const product = await this.#pooled(page, item.productId)
-    const body = productUpdateBody(detail)
-    const items = correctCounts(body.items, template, detail, product)
-    return items ? this.#update(page, { storeId, item }, { ...body, items }) : 'unchanged'
+    const items = correctCounts(productUpdateBody(detail).items, template, detail, product)
+    return items ? this.#update(page, { storeId, item }, { items }) : 'unchanged'
   }
 
-  async #update(page: TossPage, { storeId, item }: Asked, body: TossUpdateBody): Promise<Correction> {
+  async #update(
+    page: TossPage,
+    { storeId, item }: Asked,
+    change: Partial<TossUpdateBody>,
+  ): Promise<Correction> {
+    // Pictures take minutes, in which somebody may have bought the product or given it another price.
+    const body = productUpdateBody(await getProduct(page, item.tossProductId))
     try {
-      await updateProduct(page, item.tossProductId, body)
+      await updateProduct(page, item.tossProductId, { ...body, ...change })
     } catch (error) {
       if (isInspectionRefusal(error)) return 'busy'
       throw error

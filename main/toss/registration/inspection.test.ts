@@ -154,9 +154,13 @@ test.each([
 ])('pictures are stored anew: %s', async (reason, picture) => {
   const product = await registered([refused(reason), undefined])
   const before = picture(product.form)
+  // Meanwhile the seller gives it another price.
+  const reprice = () => void (product.items[0]!.regularSalePrice = 20_000)
+  setup.api.fail('POST /api-public/v2/shopping-internal/products/files/upload-url', { times: 1, change: reprice })
   await pass()
   expect(followed()).toMatchObject([{ corrections: 1 }])
   expect(picture(product.form)).not.toBe(before)
+  expect(product.items[0]?.regularSalePrice).toBe(20_000)
   expect(product.form.productThumbnails).toHaveLength(1)
   await pass()
   expect([followed(), there()]).toEqual([[], [product]])
