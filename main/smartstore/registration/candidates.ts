@@ -19,7 +19,7 @@ const LOOKUPS_PER_BATCH = 20
 /** How many products the center looks for at once. */
 const LOOKUP = 100
 
-const REGISTERED = '이미 등록된 상품입니다.'
+export const REGISTERED = '이미 등록된 상품입니다.'
 const UNDER_WAY = '앞서 보낸 등록이 아직 끝나지 않았습니다. 15분 뒤에 다시 시도하세요.'
 
 /** A product with its row in the center's form. */

@@ -160,17 +160,20 @@ test('a number of products is registered, and waits for its search texts', async
   )
 })
 
-test('what has sold out leaves the store while hundreds of products are chosen', async () => {
+test('while hundreds of products are chosen, some sell out and another computer registers others', async () => {
+  await register(1)
+  const others = center.products.splice(0)
   pool = poolOf(45).map((product, index) => ({ ...product, naver: { category: { id: String(index) } } }))
   const begun: string[] = []
   runTasks = async () => {
     begun.push(`${center.uploads.length} uploads`)
     productOperations.beginCenterProductOperation(storeId, 'stock')()
+    center.products.push(...others.splice(0))
   }
   const run = register(30)
   await clock.advance(SECOND)
-  expect((await run).registered).toHaveLength(30)
-  expect(begun).toEqual(['0 uploads'])
+  expect(await run).toMatchObject({ excluded: [{ productId: 'W000001' }], failed: [] })
+  expect([begun, center.uploads.slice(1)]).toEqual([['1 uploads'], [codes(2, 30)]])
 })
 
 test('products that the center stops at once are deleted and replaced once', async () => {

@@ -156,7 +156,10 @@ test.each([
   const before = picture(product.form)
   // Meanwhile the seller gives it another price.
   const reprice = () => void (product.items[0]!.regularSalePrice = 20_000)
-  setup.api.fail('POST /api-public/v2/shopping-internal/products/files/upload-url', { times: 1, change: reprice })
+  setup.api.fail('POST /api-public/v2/shopping-internal/products/files/upload-url', {
+    times: 1,
+    change: reprice,
+  })
   await pass()
   expect(followed()).toMatchObject([{ corrections: 1 }])
   expect(picture(product.form)).not.toBe(before)
