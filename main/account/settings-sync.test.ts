@@ -314,6 +314,36 @@ test('a change that was answered with nothing is not given up', async () => {
   expect(backend.account.appSettings.settings).toMatchObject({ autoCancelDefault: false })
 })
 
+test.each(['here', 'elsewhere'])(
+  'what was switched off %s stays off, although the answer to switching it on was lost',
+  async (place) => {
+    const shop = computer('shop', { automationOwner: true })
+    await shop.signIn()
+    shop.settings.setSettings(withMargin(10, false))
+    await shop.sync.triggerSync()
+    const home = computer('home')
+    await home.signIn()
+
+    backend.site.fail('PATCH /app-settings', { carriedOut: true, ending: 'dropped', times: 1 })
+    home.settings.setSettings({ ...withMargin(20), autoInvoiceDefault: false })
+    await home.sync.triggerSync()
+    await shop.sync.triggerSync()
+    expect(shop.settings.getSettings()).toMatchObject(withMargin(20))
+    const { settings, sync } = place === 'here' ? computer('home') : shop
+    settings.setSettings(withMargin(20, false))
+    if (place === 'elsewhere') await sync.triggerSync()
+    const again = computer('home')
+    await again.signIn()
+    await shop.sync.triggerSync()
+    for (const one of [again, shop]) {
+      expect(one.settings.getSettings()).toMatchObject({
+        ...withMargin(20, false),
+        autoInvoiceDefault: false,
+      })
+    }
+  },
+)
+
 test('refused first settings are tried again at the next turn, not at once', async () => {
   backend.site.fail('POST /app-settings/seed', { ...refused, times: 1 })
   const shop = computer('shop', { automationOwner: true })

@@ -193,7 +193,11 @@ export class SettingsSyncEngine {
   async #follow(document: FilledDocument) {
     // First: what was switched off elsewhere must count here even while the backend takes no changes.
     if (document.version !== this.#state.version) this.#adopt(document)
-    else this.#nowKnown()
+    else {
+      // It has taken nothing since.
+      if (this.#state.sent) this.#remember({ sent: undefined })
+      this.#nowKnown()
+    }
     const changes = changesIn(this.#state)
     if (changes !== undefined) await this.#push(document, changes)
   }
@@ -215,9 +219,9 @@ export class SettingsSyncEngine {
 
   /** Another computer may have changed the same entries, so only the fields that were changed here are laid on top. */
   async #push(document: FilledDocument, changes: UnsentChanges) {
-    const { unsent, keptOff } = mergeChanges(document.settings, changes)
-    this.#remember({ pending: unsent?.pending, base: unsent?.base })
-    if (keptOff.length > 0) this.deps.keptOff?.(keptOff)
+    const { unsent } = mergeChanges(document.settings, changes)
+    // Before it is sent: the answer may be lost, or come when this computer sleeps.
+    this.#remember({ pending: unsent?.pending, base: unsent?.base, sent: unsent?.pending })
     if (unsent === undefined) return
     const refused: SettingPlace[] = []
     const answer = await this.#send(unsent.pending, refused)
@@ -255,14 +259,17 @@ export class SettingsSyncEngine {
   #answered(sent: SharedSettingsPatch | undefined) {
     const changes = changesIn(this.#state)
     const left = changes && changes.pending !== sent ? changedSince(sent, changes) : undefined
-    this.#state = { ...this.#state, pending: left?.pending, base: left?.base }
+    this.#state = { ...this.#state, pending: left?.pending, base: left?.base, sent: undefined }
   }
 
   /** Saves the version last, so that values that could not be saved are fetched again. */
   #adopt({ version, settings }: FilledDocument) {
     const changes = changesIn(this.#state)
-    this.deps.settings.applyRemoteShared(changes ? mergeChanges(settings, changes).settings : settings)
-    this.#remember({ version, appVersion: this.deps.appVersion })
+    const merged = changes && mergeChanges(settings, changes)
+    this.deps.settings.applyRemoteShared(merged?.settings ?? settings)
+    const { pending, base } = merged?.unsent ?? {}
+    this.#remember({ version, appVersion: this.deps.appVersion, pending, base, sent: undefined })
+    if (merged && merged.keptOff.length > 0) this.deps.keptOff?.(merged.keptOff)
     this.#nowKnown()
   }
 
@@ -314,12 +321,16 @@ type FilledDocument = SharedSettingsDocument & { settings: SharedSettings }
 const isFilled = (document: SharedSettingsDocument): document is FilledDocument =>
   document.version > 0 && isRecord(document.settings)
 
-const changesIn = ({ pending, base }: Partial<UnsentChanges>): UnsentChanges | undefined =>
-  pending && { pending, base }
+const changesIn = ({ pending, base, sent }: Partial<UnsentChanges>): UnsentChanges | undefined =>
+  pending && { pending, base, sent }
 
 function unsentIn(json: unknown): UnsentChanges | undefined {
-  const { pending, base } = recordOf(json)
-  return changesIn({ pending: readSharedPatch(pending), base: readSharedPatch(base) })
+  const { pending, base, sent } = recordOf(json)
+  return changesIn({
+    pending: readSharedPatch(pending),
+    base: readSharedPatch(base),
+    sent: readSharedPatch(sent),
+  })
 }
 
 function stateIn(json: unknown): SettingsSyncState {

@@ -125,8 +125,9 @@ export const isAutoOrderSetting = (value: unknown): value is AutoOrderSetting =>
 const isReply = (value: unknown): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= 1000
 
+export const MOST_REPLIES = 50
 const isReplies = (value: unknown): value is string[] =>
-  Array.isArray(value) && value.length <= 50 && value.every(isReply)
+  Array.isArray(value) && value.length <= MOST_REPLIES && value.every(isReply)
 
 const MALFORMED = '설정 형식이 올바르지 않습니다.'
 const MALFORMED_LEVEL = '알림 설정 형식이 올바르지 않습니다.'

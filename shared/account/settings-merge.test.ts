@@ -75,6 +75,15 @@ test.each<[string, Case]>([
     },
   ],
   [
+    'of the replies that both have changed none is lost',
+    {
+      base: { inquiryQuickReplies: ['인사', '배송', '반품'] },
+      ours: { inquiryQuickReplies: ['인사', '배송 안내', '반품'] },
+      theirs: { inquiryQuickReplies: ['인사', '배송', '휴무'] },
+      sent: { inquiryQuickReplies: ['인사', '배송 안내', '휴무'] },
+    },
+  ],
+  [
     'without knowledge of what was there before the change counts',
     {
       ours: { autoCancelStores: { a: true } },

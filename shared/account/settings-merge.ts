@@ -1,4 +1,5 @@
-import { isRecord } from '../base/checks'
+import { isRecord, recordOf } from '../base/checks'
+import { MOST_REPLIES } from './app-settings'
 import {
   applySharedPatch,
   mergePatches,
@@ -13,6 +14,8 @@ export interface UnsentChanges {
   pending: SharedSettingsPatch
   /** What each changed value was before; missing for changes that an older version has saved. */
   base?: SharedSettingsPatch
+  /** Was sent without an answer: the backend may have taken it. */
+  sent?: SharedSettingsPatch
 }
 
 type SharedKey = keyof SharedSettings
@@ -36,6 +39,7 @@ export interface MergedChanges {
 export const addChanges = (earlier: UnsentChanges | undefined, later: UnsentChanges): UnsentChanges => ({
   pending: mergePatches(earlier?.pending, later.pending),
   base: mergePatches(later.base, earlier?.base ?? {}),
+  sent: earlier?.sent,
 })
 
 /**
@@ -43,11 +47,11 @@ export const addChanges = (earlier: UnsentChanges | undefined, later: UnsentChan
  * count. Where the same field has changed there, too, off wins: nothing may be bought or refunded that somebody wanted
  * to stop.
  */
-export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentChanges): MergedChanges {
+export function mergeChanges(theirs: SharedSettings, { pending, base, sent }: UnsentChanges): MergedChanges {
   const patch: SharedSettingsPatch = {}
   const old: SharedSettingsPatch = {}
   const keptOff: SettingPlace[] = []
-  const merge = (place: SettingPlace, values: Three) =>
+  const merge = (place: SettingPlace, values: Values) =>
     mergeValue(values, {
       isOff: (value) => isOff(place.key, value),
       keptOff: () => void keptOff.push(place),
@@ -55,16 +59,23 @@ export function mergeChanges(theirs: SharedSettings, { pending, base }: UnsentCh
 
   for (const key of SHARED_SCALAR_KEYS) {
     if (pending[key] === undefined) continue
-    const merged = merge({ key }, { before: base?.[key], theirs: theirs[key], ours: pending[key] })
+    const merged = merge(
+      { key },
+      { before: base?.[key], sent: sent?.[key], theirs: theirs[key], ours: pending[key] },
+    )
     if (same(merged, theirs[key])) continue
     Object.assign(patch, { [key]: merged })
     Object.assign(old, { [key]: theirs[key] })
   }
   for (const key of SHARED_STORE_MAP_KEYS) {
-    const [before, there] = [entriesOf(base?.[key]), entriesOf(theirs[key])]
+    const [before, tried] = [entriesOf(base?.[key]), entriesOf(sent?.[key])]
+    const there = entriesOf(theirs[key])
     const changed = [...entriesOf(pending[key])].flatMap(([storeId, ours]) => {
       const present = there.get(storeId) ?? null
-      const merged = merge({ key, storeId }, { before: before.get(storeId), theirs: present, ours })
+      const merged = merge(
+        { key, storeId },
+        { before: before.get(storeId), sent: tried.get(storeId), theirs: present, ours },
+      )
       return same(merged, present) ? [] : [{ storeId, merged, present }]
     })
     if (changed.length === 0) continue
@@ -100,9 +111,12 @@ export function partsOf(patch: SharedSettingsPatch): { place: SettingPlace; patc
   ]
 }
 
-/** `before` is undefined when nobody knows it, and null where there was nothing. */
-interface Three {
+/** Null where there was nothing. */
+interface Values {
+  /** Undefined when nobody knows it. */
   before: unknown
+  /** Undefined unless it is unclear whether the backend has taken it. */
+  sent: unknown
   theirs: unknown
   ours: unknown
 }
@@ -112,25 +126,46 @@ interface Rules {
   keptOff: () => void
 }
 
-function mergeValue({ before, theirs, ours }: Three, rules: Rules): unknown {
-  if (before !== undefined && same(ours, before)) return theirs
-  if (before === undefined || same(theirs, before) || same(theirs, ours)) return ours
+function mergeValue({ before, sent, theirs, ours }: Values, rules: Rules): unknown {
+  const isUnclear = sent !== undefined
+  if (before === undefined && !isUnclear) return ours
   if (isRecord(theirs) && isRecord(ours)) {
     const fields = new Set([...Object.keys(theirs), ...Object.keys(ours)])
-    const old = isRecord(before) ? before : {}
+    const [old, tried] = [recordOf(before), recordOf(sent)]
     const merged = [...fields].map((field) => [
       field,
       mergeValue(
-        { before: old[field] ?? null, theirs: theirs[field] ?? null, ours: ours[field] ?? null },
+        {
+          before: old[field] ?? null,
+          sent: isUnclear ? (tried[field] ?? null) : undefined,
+          theirs: theirs[field] ?? null,
+          ours: ours[field] ?? null,
+        },
         // Only the switch of an entry says whether it is off.
         field === 'enabled' ? rules : NO_SWITCH,
       ),
     ])
     return Object.fromEntries(merged.filter(([, value]) => value !== null))
   }
+  // It was taken, and is perhaps no longer what it was then.
+  if (isUnclear && !same(theirs, before)) {
+    return mergeValue({ before: sent, sent: undefined, theirs, ours }, rules)
+  }
+  if (same(ours, before)) return theirs
+  // What is off as before may have been on meanwhile, if the backend has taken that.
+  if ((same(theirs, before) && !isUnclear) || same(theirs, ours)) return ours
+  if (Array.isArray(theirs) && Array.isArray(ours)) return mergeLists(before, theirs, ours)
   if (!rules.isOff(theirs)) return ours
   if (!rules.isOff(ours)) rules.keptOff()
   return theirs
+}
+
+/** What both have added and removed counts. */
+function mergeLists(before: unknown, theirs: readonly unknown[], ours: readonly unknown[]) {
+  const old: readonly unknown[] = Array.isArray(before) ? before : []
+  const kept = ours.filter((one) => theirs.includes(one) || !old.includes(one))
+  const added = theirs.filter((one) => !ours.includes(one) && !old.includes(one))
+  return [...kept, ...added].slice(0, MOST_REPLIES)
 }
 
 const NO_SWITCH: Rules = { isOff: () => false, keptOff: () => {} }
