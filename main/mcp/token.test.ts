@@ -17,7 +17,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-const tokenOfNewRun = () => new McpToken({ file, keyStore, now: Date.now })
+const tokenOfNewRun = () => new McpToken({ file: { path: file }, keyStore, now: Date.now })
 
 test('programs stay connected from run to run, until there is a new token', async () => {
   const token = tokenOfNewRun()
@@ -30,6 +30,18 @@ test('programs stay connected from run to run, until there is a new token', asyn
   expect(second.token).not.toBe(first.token)
   expect(await tokenOfNewRun().current()).toEqual(second)
   expect(warn).not.toHaveBeenCalled()
+})
+
+test('each seller of a computer has their own token', async () => {
+  const own = { path: file }
+  const token = new McpToken({ file: own, keyStore, now: Date.now })
+  const first = await token.current()
+  own.path = join(folder, 'mcp-token-2.bin')
+  const second = await token.current()
+  await token.regenerate()
+  own.path = file
+  expect(second.token).not.toBe(first.token)
+  expect([await token.current(), await tokenOfNewRun().current()]).toEqual([first, first])
 })
 
 test('without a key store the token lasts for this run', async () => {

@@ -1,12 +1,13 @@
 import { randomBytes } from 'node:crypto'
 import type { KeyStore } from '../../platform/shell'
 import { SecureFile } from '../account/secure-file'
+import type { OwnFile } from '../base/state-file'
 
 /** What a program of this computer must present. */
 export const newToken = () => randomBytes(32).toString('base64url')
 
 interface McpTokenDeps {
-  file: string
+  file: Pick<OwnFile, 'path'>
   keyStore: KeyStore
   now: () => number
 }
@@ -17,21 +18,34 @@ interface KnownToken {
   persistent: boolean
 }
 
-/** The token of the programs that the seller has connected. Each new one makes them useless until they are set up again. */
+/**
+ * The token of the programs that the seller has connected. Each new one makes them useless until they are set up again.
+ * Each seller has their own: nobody's programs may read or change the stores of whoever signs in here next.
+ */
 export class McpToken {
   readonly #file: SecureFile
   readonly #keyStore: KeyStore
-  #known: KnownToken | undefined
+  /** By the file of their seller. */
+  readonly #known = new Map<string, KnownToken>()
 
-  constructor(deps: McpTokenDeps) {
-    this.#file = new SecureFile(deps)
-    this.#keyStore = deps.keyStore
+  constructor(private readonly deps: McpTokenDeps) {
+    const { keyStore, now } = deps
+    this.#file = new SecureFile({
+      get file() {
+        return deps.file.path
+      },
+      keyStore,
+      now,
+    })
+    this.#keyStore = keyStore
   }
 
   async current(): Promise<KnownToken> {
     await this.#keyStore.ready
-    this.#known ??= this.#load()
-    return this.#known
+    const { path } = this.deps.file
+    const known = this.#known.get(path) ?? this.#load()
+    this.#known.set(path, known)
+    return known
   }
 
   /** Throws when the new one can't be stored. The old one stays then. */
@@ -44,7 +58,7 @@ export class McpToken {
     } catch (cause) {
       throw new Error('새 토큰을 저장하지 못해 지금 토큰을 계속 사용합니다.', { cause })
     }
-    this.#known = { token, persistent }
+    this.#known.set(this.deps.file.path, { token, persistent })
   }
 
   #load(): KnownToken {

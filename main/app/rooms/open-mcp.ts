@@ -43,8 +43,8 @@ interface McpOptions {
 
 /** Lets AI programs of this computer read what the application knows, and change prices and stocks. */
 export function openMcp(
-  { shell, clock, file, governor, productOperations, ends }: AppContext,
-  { api, settings: { getSettings } }: Account,
+  { shell, clock, governor, productOperations, ends }: AppContext,
+  { api, files, settings: { getSettings } }: Account,
   life: Life,
   { markets, stores, support, ...rooms }: McpOptions,
 ) {
@@ -97,11 +97,8 @@ export function openMcp(
     prepareErrorReport: support.errorReports.prepareForAssistant,
   })
 
-  const token = new McpToken({
-    file: file('mcp-token.bin'),
-    keyStore: shell.keyStore,
-    now: () => clock.now(),
-  })
+  const tokenFile = files.own('mcp-token.bin')
+  const token = new McpToken({ file: tokenFile, keyStore: shell.keyStore, now: () => clock.now() })
   const server = new KovelaMcpHttpServer({ source, governor })
   const apply = async () => {
     const { token: secret } = await token.current()
@@ -116,6 +113,7 @@ export function openMcp(
   }
 
   if (getSettings().mcpEnabled) void apply()
+  ends.add(tokenFile.onChanged(() => void apply()))
   rooms.follow((_settings, patch) =>
     patch.mcpEnabled === undefined && patch.mcpPort === undefined ? undefined : apply(),
   )

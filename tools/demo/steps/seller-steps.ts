@@ -10,6 +10,10 @@ import type { Step } from './step'
 
 const literal = (...texts: string[]) => texts.map((text) => JSON.stringify(text)).join()
 
+/** What AI programs of the present seller must present. */
+const tokenOf = async (application: Application) =>
+  (await ask<{ token: string }>(application, 'mcp.connection()')).token
+
 /** What the seller finds on this computer: notices, to-dos, and the stores of the accounts that are logged in. */
 async function foundBy(application: Application) {
   const { notifications, tasks } = await ask<InboxSnapshot>(application, 'notifications.get()')
@@ -35,12 +39,14 @@ export const sellerSteps: readonly Step[] = [
       const before = await foundBy(application)
       if (before.stores.length === 0 || before.notices.length === 0)
         throw new Error('There is nothing to find')
+      const token = await tokenOf(application)
       await ask(application, 'auth.signOut()')
       const other = ['dori@dorihome.example', 'dori-kovela-1!', '이도리', '010-0000-5678']
       await ask(application, `auth.signUp(${literal(...other)}, false)`)
       const found = await foundBy(application)
       const { isOwner } = await ask<{ isOwner: boolean }>(application, 'automation.status()')
       if (isOwner) throw new Error('The computer works for a seller who is logged in to no store')
+      if ((await tokenOf(application)) === token) throw new Error('AI programs of the first work on')
       const common = found.notices.filter((id) => before.notices.includes(id))
       if (common.length + found.tasks.length + found.stores.length > 0) {
         throw new Error(`The next seller finds ${JSON.stringify({ ...found, notices: common })}`)
