@@ -76,6 +76,19 @@ test('what is registered and deleted during a scan stays so', async () => {
   expect(restarted().catalog.productIds('shop')).toEqual(new Set(['1', '9']))
 })
 
+test('a list that is late neither loses new products nor brings deleted ones back', async () => {
+  const { catalog, clock, lists } = setup()
+  lists(scanned('1'), scanned('2'))
+  await catalog.build('shop')
+  catalog.add('shop', 'WAAAA09', row('9'))
+  catalog.removeIds('shop', ['2'])
+  await catalog.reconcile('shop')
+  expect(catalog.productIds('shop')).toEqual(new Set(['1', '9']))
+  await clock.advance(HOUR)
+  await catalog.reconcile('shop')
+  expect(catalog.productIds('shop')).toEqual(new Set(['1', '2']))
+})
+
 test('a check adds and removes products, but keeps those that the marketplace cannot prove gone', async () => {
   const { catalog, lists, leaves, restarted } = setup()
   lists(scanned('1'), scanned('2'))

@@ -30,6 +30,8 @@ import {
 /** From this age on a catalog is checked at any hour, and no longer proves that a product is missing. */
 export const RECONCILE_OVERDUE_MS = 30 * HOUR
 const LIST_FALLBACK_INTERVAL_MS = 7 * DAY
+/** So long the marketplace's list may lack what was registered, and have what was deleted. */
+const LIST_DELAY_MS = HOUR
 /** What an older scan has found is no longer worth going on with. */
 const PARTIAL_MAX_AGE_MS = DAY
 /** Rows that are taken in at once, so that nothing else waits long. */
@@ -68,6 +70,8 @@ export class ProductCatalog implements RegisteredProducts {
   readonly #interrupted = new Map<string, Interrupted | undefined>()
   /** What has changed since the store's scan began, which may have been in an earlier run. */
   readonly #journals = new Map<string, CatalogEdit[]>()
+  /** What was registered and deleted lately. */
+  readonly #recent = new Map<string, { at: number; edit: CatalogEdit }[]>()
   readonly #reading = new Set<string>()
   /** Stores whose catalog has changed since its writing began. */
   readonly #unsaved = new Set<string>()
@@ -170,6 +174,7 @@ export class ProductCatalog implements RegisteredProducts {
   ): Promise<CatalogChange> {
     if (this.#reading.has(storeId)) throw new Error('이 스토어의 상품 목록을 이미 읽고 있습니다')
     this.#reading.add(storeId)
+    const recent = this.#recentEdits(storeId)
     try {
       const { rows, unresolved, additive = false } = await this.#scan(storeId)
       if (unresolved.length > 0) {
@@ -183,6 +188,8 @@ export class ProductCatalog implements RegisteredProducts {
         // oxlint-disable-next-line no-await-in-loop
         await this.#pause()
       }
+      for (const { edit } of recent) applyEdit(items, edit)
+      if (recent.length > 0) ids = idsIn(items)
       if (!additive)
         await this.#requireGone(storeId, suspectsIn({ rows, ids, known: this.productIds(storeId) }))
       // So that nothing is left to do in the moment that counts.
@@ -253,7 +260,16 @@ export class ProductCatalog implements RegisteredProducts {
     return this.deps.clock.sleep(0)
   }
 
+  #recentEdits(storeId: string) {
+    const since = this.deps.clock.now() - LIST_DELAY_MS
+    return (this.#recent.get(storeId) ?? []).filter(({ at }) => at > since)
+  }
+
   #edit(storeId: string, edit: CatalogEdit) {
+    // A search that has found nothing is no better than the next list.
+    if (edit.kind !== 'key') {
+      this.#recent.set(storeId, [...this.#recentEdits(storeId), { at: this.deps.clock.now(), edit }])
+    }
     // Its changes must be known before another one is added.
     const left = this.#loadInterrupted(storeId)
     this.#journals.get(storeId)?.push(edit)
