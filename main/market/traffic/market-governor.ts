@@ -206,10 +206,11 @@ export class MarketGovernor extends MarketAccess {
   }
 
   /**
-   * Call it when a script in a page has ended, so that the next request keeps its distance from the script's last one.
+   * Call it when a request has left later than at its turn, or others after it, so that the next one keeps its distance
+   * from the last. `agoMs`: how long ago that one has left.
    */
-  markSent(market: MarketArea) {
-    this.#paces[market].markSent()
+  markSent(market: MarketArea, agoMs = 0) {
+    this.#paces[market].markSent(agoMs)
   }
 
   /** The gap between the requests of one page. It is long enough to keep a single page within the limit per minute. */
