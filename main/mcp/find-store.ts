@@ -1,13 +1,17 @@
 import { looseTitle } from '../../shared/stores/stores'
 import type { McpDataSource, ProductStore } from './data-source'
 
-const describeStores = (stores: readonly ProductStore[]) =>
-  stores.map(({ title, storeId, marketplace }) => `${title}(${storeId}, ${marketplace})`).join(', ')
+type NamedStore = Pick<ProductStore, 'storeId' | 'title'> & Partial<ProductStore>
+
+const describeStores = (stores: readonly NamedStore[]) =>
+  stores
+    .map(
+      ({ title, storeId, marketplace }) => `${title}(${[storeId, marketplace].filter(Boolean).join(', ')})`,
+    )
+    .join(', ')
 
 /** Throws a refusal unless exactly one store is meant: sellers give their shops on all marketplaces the same name. */
-export async function findStore({ productStores }: McpDataSource, key: string): Promise<ProductStore> {
-  const stores = await productStores()
-  if (stores.length === 0) throw new Error('앱에서 관리하는 판매 스토어가 없습니다.')
+function theStore<Store extends NamedStore>(stores: readonly Store[], key: string): Store {
   const byId = stores.find(({ storeId }) => storeId === key.trim())
   if (byId) return byId
   const [found, ...others] = stores.filter(({ title }) => looseTitle(title) === looseTitle(key))
@@ -19,6 +23,25 @@ export async function findStore({ productStores }: McpDataSource, key: string): 
     throw new Error(`'${key}' 이름의 스토어가 여러 개입니다. 스토어 id 로 지정하세요. 스토어: ${named}`)
   }
   return found
+}
+
+export async function findStore({ productStores }: McpDataSource, key: string): Promise<ProductStore> {
+  const stores = await productStores()
+  if (stores.length === 0) throw new Error('앱에서 관리하는 판매 스토어가 없습니다.')
+  return theStore(stores, key)
+}
+
+/**
+ * The id of a store that was collected. An agent that names it wrongly would take the empty answer for a store without
+ * orders.
+ */
+export function collectedStoreId({ orders, storeMeta }: McpDataSource, key: string): string {
+  const stores = orders().stores.map(({ storeId, title }) => {
+    const { marketplaceType: marketplace } = storeMeta(storeId)
+    return { storeId, title, marketplace }
+  })
+  // Before the first collection the answer says that nothing is known.
+  return key.trim() === '' || stores.length === 0 ? key.trim() : theStore(stores, key).storeId
 }
 
 /** Reading harms nothing, so a name may mean several stores. */

@@ -39,6 +39,26 @@ test('a wrong limit is refused, and 20 orders are given without one', async () =
   })
 })
 
+test('a store may be named by its title, and an unknown one has no empty list', async () => {
+  const stores = [
+    { storeId: 's', title: '달토끼 상점', state: 'ok' as const },
+    { storeId: 't', title: '별토끼', state: 'ok' as const },
+    { storeId: 'u', title: '별토끼', state: 'ok' as const },
+  ]
+  const orders = [someLine({ storeId: 's', orderNo: '1' }), someLine({ storeId: 't', orderNo: '2' })]
+  const use = { source: someSource({ orders: () => snapshot({ stores, orders }) }) }
+  expect((await callTool(use, 'list_orders', { storeId: '달토끼상점' })).value).toMatchObject({ total: 1 })
+  expect((await callTool(use, 'get_order', { storeId: 't', orderNo: '2' })).value).toMatchObject({
+    orderNo: '2',
+  })
+  for (const [storeId, reason] of [
+    ['없는 곳', '찾지 못했습니다'],
+    ['별토끼', '여러 개입니다'],
+  ]) {
+    expect((await callTool(use, 'list_todo', { storeId })).refusal).toContain(reason)
+  }
+})
+
 test('twenty orders fit into what agents read at once', async () => {
   const orders = Array.from({ length: 40 }, (_, index) =>
     someLine({
@@ -151,6 +171,8 @@ test('sales are read at once, and a slow center costs only its own figures', asy
   const source = someSource({
     clock,
     salesStores: async () => stores,
+    orders: () => snapshot({ stores: [{ storeId: 'c', title: '달토끼 11번가점', state: 'ok' }] }),
+    storeMeta: () => ({ marketplaceType: 'st11', serverAutoOrder: false }),
     storeSales: (store, period) =>
       store.storeId === 'b'
         ? new Promise(() => {})
@@ -172,10 +194,12 @@ test('sales are read at once, and a slow center costs only its own figures', asy
       requested: { from: '2025-07-01', to: '2025-07-31' },
       totals: { salesAmount: 100, storeCount: 1, complete: false },
       stores: [{ ok: true }, { ok: false, error: expect.stringContaining('응답이 늦어') }],
+      notes: expect.arrayContaining([expect.stringContaining('합계에 없는 스토어: 달토끼 11번가점')]),
     },
   })
   const refusals = [
     [{ store: '없는 곳' }, "'없는 곳' 스토어를 찾지 못했습니다. 스토어: 달토끼 상점, 달토끼 상점 2호"],
+    [{ store: '11번가점' }, '11번가 매출은 조회할 수 없습니다. 판매자센터에서 확인하세요.'],
     [{ from: '2026-02-30' }, '날짜는 YYYY-MM-DD 형식이어야 합니다.'],
   ] as const
   for (const [given, refusal] of refusals) {

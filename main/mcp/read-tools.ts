@@ -75,7 +75,10 @@ export const readTools: Tool[] = [
     description:
       '주문 한 건의 모든 상품주문을 봅니다. 상태, 클레임, 정산 금액, 마진, 오너클랜 발주와 송장, 자동화 결과를 줍니다.',
     hints: readOnly,
-    arguments: { storeId: z.string().describe('스토어 id'), orderNo: z.string().describe('주문번호') },
+    arguments: {
+      storeId: z.string().describe('스토어 id 또는 이름'),
+      orderNo: z.string().describe('주문번호'),
+    },
     run(given, { source }) {
       const order = buildOrderDetail(source.orders(), source.settings(), given, source.now())
       if (order === undefined) throw new Error('마지막 수집 결과에 없는 주문입니다')
@@ -159,7 +162,7 @@ export const readTools: Tool[] = [
   tool({
     name: 'get_sales',
     description:
-      '판매자센터 통계에서 스토어별 매출(판매 금액, 환불 금액, 순매출)과 판매건수(orderCount), 합계를 그 자리에서 읽습니다. 몇 건 팔렸는지 묻는 질문에도 이 도구로 답하세요. 네이버는 판매분석(전날까지 집계), 토스는 매출 인사이트 기준입니다. 기간은 이렇게 넣으세요: "최근 한 달"은 days 30, "7월"처럼 연도가 없으면 month "7"(가장 최근 7월), 연도가 있으면 month "2025-07", 날짜 범위는 from 과 to. 한 번에 최대 365일입니다. 스토어 이름을 말했으면 store 에 넣으세요. 스토어가 많으면 수십 초 걸릴 수 있습니다.',
+      '판매자센터 통계에서 스토어별 매출(판매 금액, 환불 금액, 순매출)과 판매건수(orderCount), 합계를 그 자리에서 읽습니다. 몇 건 팔렸는지 묻는 질문에도 이 도구로 답하세요. 네이버는 판매분석(전날까지 집계), 토스는 매출 인사이트 기준입니다. 11번가 매출은 조회할 수 없습니다. 기간은 이렇게 넣으세요: "최근 한 달"은 days 30, "7월"처럼 연도가 없으면 month "7"(가장 최근 7월), 연도가 있으면 month "2025-07", 날짜 범위는 from 과 to. 한 번에 최대 365일입니다. 스토어 이름을 말했으면 store 에 넣으세요. 스토어가 많으면 수십 초 걸릴 수 있습니다.',
     hints: centerRead,
     arguments: {
       store: z.string().optional().describe('스토어 id 또는 이름. 생략하면 모든 스토어'),
@@ -182,6 +185,8 @@ export const readTools: Tool[] = [
       const period = resolveSalesPeriod(asked, source.now())
       const all = await source.salesStores()
       const stores = selectSalesStores(all, store)
+      const uncounted = selectSalesStores(st11Stores(source), store)
+      if (stores.length === 0 && uncounted.length > 0) throw new Error(NO_ST11_SALES)
       if (all.length === 0) throw new Error('매출을 조회할 스토어가 없습니다.')
       if (stores.length === 0) {
         const titles = all.map(({ title }) => title).join(', ')
@@ -195,10 +200,21 @@ export const readTools: Tool[] = [
           return { ...one, ok: false, error: SALES_LATE }
         }
       })
-      return withReadableStores(buildSalesView(period, await Promise.all(results), source.now()))
+      const view = buildSalesView(period, await Promise.all(results), source.now())
+      if (uncounted.length > 0) {
+        const titles = uncounted.map(({ title }) => title).join(', ')
+        view.notes.push(`합계에 없는 스토어: ${titles}. ${NO_ST11_SALES}`)
+      }
+      return withReadableStores(view)
     },
   }),
 ]
+
+/** Nobody may take the sum for all that the seller has sold. */
+const st11Stores = ({ orders, storeMeta }: McpDataSource) =>
+  orders().stores.filter(({ storeId }) => storeMeta(storeId).marketplaceType === 'st11')
+
+const NO_ST11_SALES = '11번가 매출은 조회할 수 없습니다. 판매자센터에서 확인하세요.'
 
 const SALES_LATE = '판매자센터 응답이 늦어 매출을 가져오지 못했습니다. 잠시 후 다시 시도하세요.'
 

@@ -4,6 +4,7 @@ import { TOOL_LABELS, type ToolName } from '../../shared/agent/agent-guide'
 import type { WriteRequest } from '../../shared/agent/agent-record'
 import { messageOf } from '../base/errors'
 import type { McpDataSource } from './data-source'
+import { collectedStoreId } from './find-store'
 
 /** What a tool works with. */
 export interface ToolUse {
@@ -63,6 +64,8 @@ export function tool<Arguments extends z.ZodRawShape>(description: ToolDescripti
           isStopped: () => isEnded() || (confirmWrite !== undefined && signal.aborted),
         }
         try {
+          if ('storeId' in given && typeof given.storeId === 'string')
+            Object.assign(given, { storeId: collectedStoreId(source, given.storeId) })
           return { content: [{ type: 'text', text: JSON.stringify(await run(given, call)) }] }
         } catch (error) {
           return refused(messageOf(error, failure ?? '요청을 처리하지 못했습니다.'))
@@ -95,7 +98,7 @@ export const centerWrite: ToolAnnotations = {
 }
 
 /** Arguments that several tools have. */
-export const storeId = z.string().optional().describe('스토어 id. 생략하면 모든 스토어')
+export const storeId = z.string().optional().describe('스토어 id 또는 이름. 생략하면 모든 스토어')
 export const store = z.string().describe('스토어 id 또는 스토어 이름')
 export const productCode = z
   .string()

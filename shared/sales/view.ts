@@ -29,10 +29,13 @@ export interface SalesView {
 }
 
 /** Returns the stores that a text means: by id, by the whole title, or by a part of it. All without a text. */
-export function selectSalesStores(stores: readonly SalesStore[], store = ''): SalesStore[] {
+export function selectSalesStores<Store extends Pick<SalesStore, 'storeId' | 'title'>>(
+  stores: readonly Store[],
+  store = '',
+): Store[] {
   const wanted = looseTitle(store)
   if (wanted === '') return [...stores]
-  const tests: ((one: SalesStore) => boolean)[] = [
+  const tests: ((one: Store) => boolean)[] = [
     ({ storeId }) => storeId === store.trim(),
     ({ title }) => looseTitle(title) === wanted,
     ({ title }) => looseTitle(title).includes(wanted),
