@@ -294,7 +294,7 @@ test('a chat in which the buyer has written more since gets no answer that would
   expect([sent, chat.messages.at(-1)?.message]).toEqual([0, '아니요, 취소해 주세요.'])
 })
 
-test('recent answers are found without reading all that was ever said', async () => {
+test('what was said long ago is not read again each time', async () => {
   const { chats } = setup
   const isAnswered = ({ messages }: Chat) => messages.at(-1)?.participantType === 'MERCHANT'
   const recent = chats.of(merchantId)
@@ -302,13 +302,22 @@ test('recent answers are found without reading all that was ever said', async ()
     const askedAt = Date.now() - days * DAY
     chats.say(chats.ask(merchantId, askedAt), 'MERCHANT', '네, 됩니다.', askedAt)
   }
+  const forgotten = chats.ask(merchantId, Date.now() - 200 * DAY)
   const inquiries = new TossInquiries({ clock: systemClock, center: setup.access.orders })
-  const answered = await inquiries.read(store!, 'answered', new AbortController().signal)
-  expect(answered.map(({ origin }) => origin.room.roomId)).toEqual(
-    recent.filter(isAnswered).map(({ roomId }) => roomId),
-  )
-  const read = setup.api.calls('GET /api-public/v3/shopping-chat/rooms/:roomId/messages').length
-  expect(read).toBeLessThan(recent.length + 30)
+  const read = async (wanted: 'open' | 'answered') => {
+    setup.api.forgetCalls()
+    const found = await inquiries.read(store!, wanted, new AbortController().signal)
+    const { length: requests } = setup.api.calls('GET /api-public/v3/shopping-chat/rooms/:roomId/messages')
+    return { rooms: found.map(({ origin }) => origin.room.roomId), isQuick: requests < recent.length + 30 }
+  }
+  const answered = recent.filter(isAnswered).map(({ roomId }) => roomId)
+  expect(await read('answered')).toEqual({ rooms: answered, isQuick: true })
+
+  const first = await read('open')
+  expect(first.rooms).toContain(forgotten.roomId)
+  const old = chats.of(merchantId).at(-2)!
+  chats.say(old, 'USER', '하나 더 보내 주세요.')
+  expect(await read('open')).toEqual({ rooms: [old.roomId, ...first.rooms], isQuick: true })
 })
 
 test('the sales of a store are read up to the day that Toss has counted', async () => {

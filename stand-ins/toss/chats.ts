@@ -24,6 +24,8 @@ export interface Chat {
   order: Order
   /** The oldest first. */
   messages: Message[]
+  /** When the last of them was sent. */
+  lastAt: number
 }
 
 const questions = [
@@ -44,11 +46,10 @@ export class Chats {
 
   /** The chat with the latest message first. */
   of(merchantId: string): Chat[] {
-    const last = ({ messages }: Chat) => Date.parse(messages.at(-1)?.sentAt ?? '')
     return this.#all
       .filter((chat) => chat.merchantId === merchantId)
       .toReversed()
-      .toSorted((a, b) => last(b) - last(a))
+      .toSorted((a, b) => b.lastAt - a.lastAt)
   }
 
   /** A buyer opens a chat from an order, and asks. */
@@ -60,6 +61,7 @@ export class Chats {
       isClosedSession: false,
       order,
       messages: [],
+      lastAt: now,
     }
     this.#all.push(chat)
     const context = {
@@ -92,6 +94,7 @@ export class Chats {
   #add(chat: Chat, now: number, message: Omit<Message, 'messageId' | 'sentAt' | 'imageUrls'>): Message {
     const added = { ...message, messageId: ++this.#serial, imageUrls: [], sentAt: clockTime(now) }
     chat.messages.push(added)
+    chat.lastAt = now
     return added
   }
 }

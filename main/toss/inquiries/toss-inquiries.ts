@@ -60,7 +60,7 @@ const messagesIn = ({ roomId }: TossChatRoom): ChatList => ({
   repeated: '토스쇼핑 메시지 페이지 응답 오류',
 })
 
-const ANSWERED_DAYS = 7
+const RECENT_MS = 7 * DAY
 /** After so many older chats in a row the others are older, too: the latest come first, and a shop has hundreds. */
 const OLD_CHATS = 20
 
@@ -74,6 +74,8 @@ interface ReadChat {
 /** The buyers' chats in the Toss center. To read them doesn't mark them as read there. */
 export class TossInquiries implements MarketInquiries<ReadChat> {
   readonly conversations = true
+  /** The chats that waited for no answer when they were read. They stay in the list for years. */
+  readonly #quiet = new Set<number>()
 
   constructor(private readonly deps: TossInquiriesDeps) {}
 
@@ -93,17 +95,23 @@ export class TossInquiries implements MarketInquiries<ReadChat> {
         waiting ??= await roomsOf(page, wanted)
         for (const room of waiting) {
           signal.throwIfAborted()
+          // A new message would have moved it to the top.
+          if (old >= OLD_CHATS && this.#quiet.has(room.roomId)) continue
           if (!mayGoOn()) return false
           // oxlint-disable-next-line no-await-in-loop -- one chat after another
           const messages = await readMessages(page, room)
           waiting.delete(room)
           const { sentAt = 0 } = latestOf(messages) ?? {}
+          old = sentAt < now - RECENT_MS ? old + 1 : 0
           if (wanted === 'answered') {
-            old = sentAt < now - ANSWERED_DAYS * DAY ? old + 1 : 0
             if (old === OLD_CHATS) return true
             if (old > 0) continue
           }
           const inquiry = normalizeTossInquiry({ store, room, messages, now }, wanted)
+          if (wanted === 'open') {
+            if (inquiry === undefined) this.#quiet.add(room.roomId)
+            else this.#quiet.delete(room.roomId)
+          }
           if (inquiry !== undefined) found.push({ inquiry, origin: { room, lastId: lastIdOf(messages) } })
         }
         return true
