@@ -13,6 +13,8 @@ export class OrderBook {
   readonly #dice = new Dice(20_270_101)
   readonly #goods: ReadonlyMap<string, readonly Goods[]>
   readonly #orders = new Map<string, Map<string, Order>>()
+  /** Those of each store in the order in which they are listed, until there is a new one. */
+  readonly #sorted = new Map<string, readonly Order[]>()
   #serial: number
 
   /**
@@ -30,10 +32,14 @@ export class OrderBook {
   }
 
   /** Newest first. */
-  of(accountId: string): Order[] {
-    return [...(this.#orders.get(accountId)?.values() ?? [])].toSorted(
+  of(accountId: string): readonly Order[] {
+    const known = this.#sorted.get(accountId)
+    if (known !== undefined) return known
+    const sorted = [...(this.#orders.get(accountId)?.values() ?? [])].toSorted(
       (a, b) => b.purchase.orderedAt - a.purchase.orderedAt,
     )
+    this.#sorted.set(accountId, sorted)
+    return sorted
   }
 
   find(accountId: string, productOrderNo: unknown) {
@@ -83,6 +89,7 @@ export class OrderBook {
       status: 'PAYMENT_WAITING',
     }
     orders.set(order.productOrderNo, order)
+    this.#sorted.delete(purchase.accountId)
     return order
   }
 }

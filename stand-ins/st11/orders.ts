@@ -1,5 +1,5 @@
+import { DAY } from '../../shared/base/time'
 import { st11Couriers } from '../../shared/st11/couriers'
-import { koreanDay } from '../korean-time'
 import { canBeCancelled, canBeDispatched, canBePlaced, dispatch, type Order } from '../orders/order'
 import type { OrderBook } from '../orders/order-book'
 import { type Call, json, Refusal, type Site, text } from '../server'
@@ -29,16 +29,19 @@ function placed(book: OrderBook, sellerNo: string): Placed[] {
   })
 }
 
+/** When a day such as `20260105` begins in Korea. */
+const startOf = (day: string) => Date.parse(`${day.replace(/^(....)(..)/, '$1-$2-')}T00:00:00+09:00`)
+
 /** One page of what was ordered in the days from `shDateFrom` to `shDateTo`. */
 function pageOf(found: readonly Placed[], search: Record<string, unknown>) {
   const { shDateFrom: from, shDateTo: to, start, limit } = search
   if (!/^\d{8}$/.test(String(from)) || !/^\d{8}$/.test(String(to)) || Number(limit) !== 100) {
     throw failed('조회 조건을 확인해 주세요.')
   }
-  const inTime = found.filter(({ order }) => {
-    const day = koreanDay(order.purchase.orderedAt).replaceAll('-', '')
-    return day >= String(from) && day <= String(to)
-  })
+  const [begin, end] = [startOf(String(from)), startOf(String(to)) + DAY]
+  const inTime = found.filter(
+    ({ order: { purchase } }) => purchase.orderedAt >= begin && purchase.orderedAt < end,
+  )
   return { rows: inTime.slice(Number(start), Number(start) + 100), totalCount: inTime.length }
 }
 

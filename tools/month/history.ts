@@ -3,7 +3,8 @@ interface Entry {
   text: string
 }
 
-const MOST = 50_000
+/** What happens in a month. */
+const MOST = 12_000
 
 /** What has happened, to show with a complaint. */
 export class History {

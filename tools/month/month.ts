@@ -88,7 +88,7 @@ export async function liveThrough({ seed, days, keep, time, say, log }: Month): 
     }
     const { user, system } = process.cpuUsage(started)
     const seconds = (user + system) / 1e6
-    for (const site of world.sites) site.forgetCalls()
+    world.forget()
     globalThis.gc?.()
     // What is weakly held goes in a turn of its own.
     // oxlint-disable-next-line no-await-in-loop

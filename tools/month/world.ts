@@ -112,6 +112,11 @@ export function openWorld(seed: number, time: SimulatedTime, log: (line: string)
     orderNos: new Map<Purchase, string>(),
     /** Those that the application runs. */
     shops,
+    /** Drops what the stand-ins keep for tests only, or it would fill the memory. */
+    forget() {
+      for (const site of this.sites) site.forgetCalls()
+      for (const { uploads } of [smartstore.registrations, st11.registrations]) uploads.length = 0
+    },
     /** Writes down what a call has changed. Returns whether it was meant to change something. */
     heard({ host, method, path, operation, body }: LoggedCall) {
       const name = operation ?? path

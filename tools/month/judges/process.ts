@@ -11,7 +11,7 @@ interface Usage {
 /** How much more than at the best time is no reason to complain. */
 const ROOM: Usage = { timers: 40, files: 10, memory: 30 }
 /** By how many megabytes the world grows each day, with its orders, products and history. */
-const WORLD = 1.5
+const WORLD = 0.3
 
 /** Whether the application leaves anything behind, day after day. */
 export class ProcessJudge {
