@@ -23,7 +23,7 @@ export interface Failure {
   ending?: 'silence' | 'headers-then-silence' | 'dropped'
   carriedOut?: boolean
   /** What happens at the site right before the call arrives: its login ends, or a buyer cancels. */
-  before?(): void
+  before?(call: LoggedCall): void
   /** Changes the body of the good answer: either modifies the JSON value that it gets, or returns another one. */
   change?(body: any, call: LoggedCall): unknown
 }

@@ -115,7 +115,7 @@ export class Site<Session = undefined> {
     this.#calls.push(call)
     if (this.#calls.length > LOG_LIMIT) this.#calls.splice(0, LOG_LIMIT / 10)
     const failure = this.#failures.next(call) ?? {}
-    failure.before?.()
+    failure.before?.(call)
     const carriesOut = failure.carriedOut ?? !replacesAnswer(failure)
     const good = carriesOut ? await this.#carryOut(call, this.#options.session?.(incoming)) : undefined
     this.#waiting = this.#waiting.filter((arrived) => !arrived())

@@ -135,14 +135,17 @@ test('the seller hears once of orders that were bought twice or that the supplie
   // The seller knows of both.
   work.order('2', { placingOrderAt: 1, ownerclan: { state: 'ordered', linkCount: 2, links } })
   work.order('3', { ownerclan: { state: 'cancelled', linkCount: 1 } })
+  // One of them was under way when the application ended.
+  work.order('4', { ownerclan: { state: 'unknown', linkCount: 2, links } })
   await autoOrder.run()
   await work.hours(3, autoOrder.run)
   await start().run()
   expect(work.notices.map(({ title }) => title)).toEqual([
     '오너클랜 중복 발주 의심 · 직접 확인 필요',
     '오너클랜 주문이 취소됨 · 직접 확인 필요',
+    '오너클랜 중복 발주 의심 · 직접 확인 필요',
   ])
-  expect(work.messages).toMatchObject([{ orderNo: '1' }, { orderNo: '3' }])
+  expect(work.messages).toMatchObject([{ orderNo: '1' }, { orderNo: '3' }, { orderNo: '4' }])
 })
 
 test('what the seller could not be told before the application ended is told by the next one', async () => {

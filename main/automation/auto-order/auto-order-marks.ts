@@ -34,8 +34,8 @@ export function isUndone({ state, purchaseIds }: AutoOrderEntry, { ownerclan }: 
 
 /** Two purchases with the line's item name its order, and nobody has said that both are right. */
 export const isBoughtTwice = ({ ownerclan }: OrderLine): boolean =>
-  ownerclan?.state === 'suspect' &&
-  liveLinks(ownerclan.links).filter(
+  ownerclan?.state !== 'ordered' &&
+  liveLinks(ownerclan?.links).filter(
     ({ matchMethod, holds }) => matchMethod !== 'heuristic' && holds === 'item',
   ).length > 1
 

@@ -1,140 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
 import { DAY, MINUTE } from '../../../shared/base/time'
-import type { OrderLine, OrderSheet } from '../../../shared/orders/order-line'
 import { someLine } from '../../../shared/orders/some-line'
-import type { OwnerclanOrderInput } from '../../../shared/ownerclan/purchase-record'
-import { standInOwnerclan } from '../../../stand-ins/ownerclan'
 import { doriOwnerclan, hanaOwnerclan } from '../../../stand-ins/seed'
-import { type FakeServer, startFakeServer } from '../../../stand-ins/server'
-import { systemClock } from '../../base/clock'
-import { HttpClient } from '../../base/http-client'
-import { Sockets } from '../../base/sockets'
-import { OwnerclanClient } from '../client'
-import { PurchaseOverlay } from '../line-overlay'
-import { OwnerclanOrdering } from './ordering'
 import type { AutoPlaceHooks } from '../services'
-import type { StockObservation } from '../stock-reporter'
+import { CREATE, orderingSetup, TOWEL } from '../../../tools/testing/ordering-setup'
 
-const CREATE = 'POST /v1/graphql CreateOrder'
 const LIST = 'POST /v1/graphql allOrders'
-const supplier = standInOwnerclan()
-const { api, warehouse } = supplier
-const hana = warehouse.account(hanaOwnerclan.userName)
-/** How long a purchase waits for its answer. */
-let patience = 2 * MINUTE
-let late = 0
-const begun = Date.now()
-const clock = {
-  ...systemClock,
-  // Stands still otherwise: a busy machine would have purchases checked anew.
-  now: () => begun + late,
-  sleep: async () => {},
-  after: (ms: number, work: () => void) => systemClock.after(ms === 2 * MINUTE ? patience : ms, work),
-}
-const http = new HttpClient({ clock, connection: new Sockets(() => server.address) })
-let server: FakeServer
-let folder: string
-
-beforeAll(async () => {
-  server = await startFakeServer(supplier.sites)
-})
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'ordering-'))
-  warehouse.purchases.length = 0
-  hana.balance = 1_000_000
-})
-afterEach(() => {
-  api.clearFailures()
-  api.forgetCalls()
-  warehouse.item('W0A1B2C').sender = 'W0A'
-  patience = 2 * MINUTE
-  late = 0
-  rmSync(folder, { recursive: true })
-})
-afterAll(async () => {
-  http.stop()
-  await server.stop()
-})
-
-const TOWEL = { sellerProductCode: 'W0A1B2E', option: '' }
-const CHAIR = { sellerProductCode: 'W0A1B2C', option: '색상: 샌드' }
-
-/** An order of two lines, and the ordering of an application that starts on the same files each time. */
-function shop(change: Partial<OrderLine> = {}) {
-  const lines = [TOWEL, CHAIR].map((product, index) =>
-    someLine({
-      ...product,
-      orderNo: 'order-1',
-      productOrderNo: `line-${index}`,
-      orderedAt: Date.now(),
-      settlementAmount: 20_000,
-      ownerclan: { state: 'not-ordered', linkCount: 0 },
-      ...change,
-    }),
-  )
-  const sheet: OrderSheet = {
-    storeId: 's',
-    orderNo: 'order-1',
-    receiverName: '김다솜',
-    receiverTelNo1: ' ',
-    receiverTelNo2: '010-0000-1111',
-    receiverZipCode: '04001',
-    receiverIntegratedAddress: '서울시 마포구 1 101호',
-    receiverDisplayBaseAddress: '서울시 마포구 1',
-    receiverDisplayDetailAddress: '101호',
-    productOrderMemo: '문 앞',
-    individualCustomUniqueCode: '',
-    products: lines.map(({ productOrderNo, productName, quantity }, index) => ({
-      productOrderNo,
-      productName,
-      quantity,
-      option: [TOWEL, CHAIR][index]?.option ?? '',
-      sellerProductCode: [TOWEL, CHAIR][index]?.sellerProductCode ?? '',
-    })),
-  }
-  const reports: StockObservation[] = []
-  const manual = new Set<string>()
-  const overlay = new PurchaseOverlay()
-  const client = new OwnerclanClient({ clock, http })
-  const account = { ownerclanUserName: hana.userName, ownerclanPassword: hana.password }
-  let ordering: OwnerclanOrdering
-  const refreshed: string[] = []
-  const publish = () => {
-    for (const line of lines) {
-      overlay.lay(line, { rows: ordering.purchasesOf(line) })
-    }
-  }
-  const start = () => {
-    ordering = new OwnerclanOrdering({
-      clock,
-      client,
-      journalFile: join(folder, 'journal.json'),
-      getStore: async (storeId) => ({
-        storeId,
-        title: '하나',
-        serviceCenterPhone: '02-000-0000',
-        ...account,
-        minMarginRate: 45,
-      }),
-      // Each collection brings a new one.
-      getSheet: () => ({ ...sheet }),
-      getLines: () => lines,
-      hasManual: (_, numbers) => numbers.some((number) => manual.has(number)),
-      refresh: (storeId) => void refreshed.push(storeId),
-      publish,
-      matched: overlay.matched,
-      reportStock: async (report) => (reports.push(report), 'reported'),
-    })
-    publish()
-    return ordering
-  }
-  const numbers = lines.map(({ productOrderNo }) => productOrderNo)
-  const order = { storeId: 's', orderNo: 'order-1', productOrderNos: numbers }
-  return { start, order, lines, sheet, reports, manual, client, account, refreshed, ordering: start() }
-}
+const { api, warehouse, time, shop, boughtElsewhere, file } = orderingSetup()
 
 const sent = () => api.calls(CREATE).length
 /** What an automatic purchase asks. */
@@ -181,9 +54,9 @@ test.each([
 ] as const)('when %s, nothing is bought twice', async (_, failure, wasBought) => {
   const { start, ordering, order, lines, refreshed } = shop()
   api.fail(CREATE, { ...failure, times: 1 })
-  if ('ending' in failure && failure.ending === 'silence') patience = 500
+  if ('ending' in failure && failure.ending === 'silence') time.patience = 500
   await expect(ordering.place(order)).rejects.toEqual(code('OC_UNCERTAIN'))
-  patience = 2 * MINUTE
+  time.patience = 2 * MINUTE
   // So that the board soon says whether the order came in.
   expect(refreshed).toEqual(['s'])
   expect(ordering.purchases(order)).toMatchObject([{ state: 'uncertain' }])
@@ -207,8 +80,8 @@ test('a purchase is on the disk before it is sent, and uncertain after a crash',
   api.fail(CREATE, { carriedOut: true, delayMs: 200 })
   const placing = ordering.place(order)
   await api.arrived(CREATE)
-  const file = join(folder, 'journal.json')
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject([{ state: 'placing' }])
+  const journal = file('journal.json')
+  expect(JSON.parse(readFileSync(journal, 'utf8'))).toMatchObject([{ state: 'placing' }])
   const next = start()
   expect(next.purchases(order)).toMatchObject([{ state: 'uncertain', reason: 'interrupted' }])
   await placing
@@ -216,14 +89,14 @@ test('a purchase is on the disk before it is sent, and uncertain after a crash',
 
 test('nothing is bought while the record of purchases is damaged or cannot be written', async () => {
   const { start, ordering, order } = shop()
-  const file = join(folder, 'journal.json')
+  const journal = file('journal.json')
   for (const content of ['[{"storeId":"s"}]', '{', '{}']) {
-    writeFileSync(file, content)
+    writeFileSync(journal, content)
     expect(start).toThrow('기록 파일을 복구하세요')
-    expect(readFileSync(file, 'utf8')).toBe(content)
+    expect(readFileSync(journal, 'utf8')).toBe(content)
   }
-  rmSync(folder, { recursive: true })
-  writeFileSync(folder, 'a file where the folder was')
+  rmSync(file('.'), { recursive: true })
+  writeFileSync(file('.'), 'a file where the folder was')
   await expect(ordering.place(order)).rejects.toEqual(code('OC_JOURNAL'))
   expect(sent()).toBe(0)
 })
@@ -241,26 +114,6 @@ test.each([
   await ordering.place(order)
   expect(warehouse.boughtFor('order-1')).toHaveLength(1)
 })
-
-/** Somebody has bought the same by hand, at the supplier's own site. */
-const boughtElsewhere = (sheet: OrderSheet, memo: string, itemKey = 'W0A1B2E') => {
-  const input: OwnerclanOrderInput = {
-    recipient: {
-      name: sheet.receiverName,
-      phoneNumber: sheet.receiverTelNo2,
-      destinationAddress: { addr1: '', addr2: '', postalCode: '' },
-    },
-    sender: { name: '', phoneNumber: '' },
-    products: [
-      { itemKey, quantity: 1, optionAttributes: [] },
-      { itemKey: 'W0A1B2C', quantity: 1, optionAttributes: ['샌드'] },
-    ],
-    note: memo,
-    sellerNote: '',
-    ordererNote: '',
-  }
-  return warehouse.buy(hana, input)
-}
 
 test('a similar purchase needs a person, one that names the order is enough', async () => {
   const { ordering, order, sheet } = shop()
@@ -281,7 +134,7 @@ test('what another computer buys while the supplier is slow is not bought again'
   api.fail('POST /v1/graphql SimulateCreateOrder', {
     change() {
       boughtElsewhere(sheet, sheet.orderNo)
-      late = MINUTE
+      time.late = MINUTE
     },
   })
   await expect(ordering.place(order)).rejects.toEqual(code('OC_ALREADY_PLACED'))
@@ -290,8 +143,8 @@ test('what another computer buys while the supplier is slow is not bought again'
 
 test('a purchase is made although the supplier is slow and others ask it all the time', async () => {
   const { ordering, order, client } = shop()
-  const token = await client.getToken(hana.userName, hana.password)
-  api.fail(LIST, { change: () => void (late += MINUTE) })
+  const token = await client.getToken(hanaOwnerclan.userName, hanaOwnerclan.password)
+  api.fail(LIST, { change: () => void (time.late += MINUTE) })
   const collection = { isOver: false }
   const collecting = async () => {
     // oxlint-disable-next-line no-await-in-loop -- one request after another
@@ -384,7 +237,7 @@ test('another account cannot tell that an uncertain purchase was not made', asyn
 
 test('a purchase that could not be written down was not sent, and can be forgotten', async () => {
   const { ordering, order } = shop()
-  const blocker = join(folder, 'journal.json.tmp')
+  const blocker = file('journal.json.tmp')
   mkdirSync(blocker)
   await expect(ordering.place(order)).rejects.toEqual(code('OC_JOURNAL'))
   rmSync(blocker, { recursive: true })
@@ -469,5 +322,5 @@ test('what was ordered elsewhere, is not decided or not allowed is left alone', 
   await expect(stopped).rejects.toEqual(code('AUTO_ORDER_STOPPED'))
   line.section = 'claim'
   await expect(ordering.place(order)).rejects.toEqual(code('OC_INPUT'))
-  expect([sent(), existsSync(join(folder, 'journal.json'))]).toEqual([0, false])
+  expect([sent(), existsSync(file('journal.json'))]).toEqual([0, false])
 })

@@ -33,6 +33,7 @@ import { alreadyPlaced, type Guard, PurchaseCheck } from './purchase-check'
 import { OcRequestError } from '../request-error'
 import type { AutoPlaceHooks, PurchaseRow, SupplierOrdering, VerifyResult } from '../services'
 import { type ReportStock, reportSoldOut } from '../sold-out'
+import { SecondPurchase } from './second-purchase'
 
 export const OC_UNCERTAIN_MESSAGE =
   '오너클랜에 발주가 들어갔는지 확인할 수 없습니다. 오너클랜 주문 목록에서 확인 후 처리하세요.'
@@ -58,10 +59,7 @@ const uncertain = (cause?: unknown) =>
 export interface OrderingDeps extends OrderContextDeps {
   /** `ownerclan-order-journal.json` in the data folder. */
   journalFile: string
-  client: Pick<
-    OwnerclanClient,
-    'getToken' | 'findOrders' | 'getItem' | 'simulateCreateOrder' | 'createOrder' | 'inTurn'
-  >
+  client: OwnerclanClient
   /** Collects the store again soon. */
   refresh: (storeId: string) => void
   /** Shows on the board what is bought now. */
@@ -86,12 +84,14 @@ interface Offer {
 export class OwnerclanOrdering implements SupplierOrdering {
   readonly #journal: OwnerclanOrderJournal
   readonly #check: PurchaseCheck
+  readonly #second: SecondPurchase
   readonly #running = new Set<string>()
 
   /** Throws when the record of purchases cannot be read. */
   constructor(private readonly deps: OrderingDeps) {
     this.#journal = new OwnerclanOrderJournal(deps.journalFile, deps.clock)
     this.#check = new PurchaseCheck({ ...deps, journal: this.#journal })
+    this.#second = new SecondPurchase({ ...deps, check: this.#check })
   }
 
   readonly isBusy = (): boolean => this.#running.size > 0
@@ -129,12 +129,12 @@ export class OwnerclanOrdering implements SupplierOrdering {
     try {
       const offer = await this.#offer(order, options, automatic)
       const result = await this.deps.client.inTurn(() => this.#buyOffer(offer, order, options, automatic))
-      this.deps.publish()
       this.deps.refresh(order.storeId)
       return result
     } catch (error) {
-      // By now the supplier's list may show whether the order came in. An automation looks there by itself.
-      if (automatic === undefined && codeOf(error) === 'OC_UNCERTAIN') this.deps.refresh(order.storeId)
+      // By now the supplier's list may show what has become of the order. An automation looks there by itself.
+      const isElsewhere = ['OC_UNCERTAIN', 'OC_ALREADY_PLACED'].includes(codeOf(error) ?? '')
+      if (automatic === undefined && isElsewhere) this.deps.refresh(order.storeId)
       throw error
     } finally {
       this.#running.delete(key)
@@ -158,9 +158,11 @@ export class OwnerclanOrdering implements SupplierOrdering {
         if (automatic?.eligible() === false) throw stopped()
       }
       automatic?.beforePlace(offer.preview)
-      const purchaseIds = await this.#buy(offer)
+      const bought = await this.#buy(offer)
+      if (bought === undefined) continue
+      const purchaseIds = await this.#second.takeBack(offer.context, bought, offer.checkedAt)
       /* oxlint-enable no-await-in-loop */
-      if (purchaseIds !== undefined) return { purchaseIds, cost: offer.preview.cost }
+      return { purchaseIds, cost: offer.preview.cost }
     }
     const message = '오너클랜 응답이 늦어 발주하지 않았습니다. 잠시 후 다시 시도하세요.'
     throw new OwnerclanOrderError('OC_BUSY', message)
@@ -332,6 +334,7 @@ export class OwnerclanOrdering implements SupplierOrdering {
       this.deps.publish()
       throw uncertain(error)
     }
+    this.deps.publish()
     return purchaseIds
   }
 

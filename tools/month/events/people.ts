@@ -3,6 +3,7 @@ import { buyFor } from '../../../stand-ins/bought-goods'
 import type { Order } from '../../../stand-ins/orders/order'
 import { SupplierRefusal } from '../../../stand-ins/ownerclan/warehouse'
 import { st11Store, stores, tossStore } from '../../../stand-ins/seed'
+import type { Colleague } from '../colleague'
 import type { Seller } from '../seller'
 import type { Shop, World } from '../world'
 import { anyTime, type Plan } from './plan'
@@ -10,7 +11,7 @@ import { anyTime, type Plan } from './plan'
 const ANSWER = '안녕하세요, 고객님. 확인 후 바로 처리해 드리겠습니다.'
 
 /** What the seller and a colleague do besides the application's own work. */
-export function planPeople(plan: Plan, world: World, seller: Seller) {
+export function planPeople(plan: Plan, world: World, seller: Seller, colleague: Colleague) {
   const { dice, shops } = world
   for (let count = 0; count < 5; count++) plan(anyTime(world), () => ask(world, dice.pick(shops)))
   // A lost login may have been noticed while the computer was off, or the window was closed too soon.
@@ -27,6 +28,8 @@ export function planPeople(plan: Plan, world: World, seller: Seller) {
   for (let count = 0; count < 3; count++) {
     plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => confirmElsewhere(world))
     plan(dice.whole(2, 12) * HOUR + dice.whole(0, 59) * MINUTE, () => buyByHand(world))
+    plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () => buyTogether(world, colleague))
+    plan(dice.whole(1, 15) * HOUR + dice.whole(0, 59) * MINUTE, () => pressPurchase(world, seller))
   }
 }
 
@@ -92,4 +95,26 @@ function buyByHand(world: World) {
     if (!(error instanceof SupplierRefusal)) throw error
     history.add(`colleague: cannot buy for ${purchase.orderNo}: ${error.message}`)
   }
+}
+
+/** A colleague presses for the order that is bought next, at that very moment. Either may be the first to buy it. */
+function buyTogether({ ownerclan, dice }: World, colleague: Colleague) {
+  ownerclan.api.fail('POST /v1/graphql SimulateCreateOrder', {
+    before: ({ body }) => void colleague.buy(body.variables.input.note),
+    delayMs: dice.pick([0, 1500]),
+    times: 1,
+  })
+}
+
+/** The seller does not wait until the application buys the order by itself. */
+async function pressPurchase(world: World, seller: Seller) {
+  const [found] = freshOrders(world)
+  if (found === undefined || !seller.isAtWork) return
+  const [{ storeId, orders, accountId }, { purchase }] = found
+  const { orderNo } = purchase
+  const open = orders.of(accountId).filter((line) => line.purchase === purchase && line.claim === undefined)
+  const numbers = open.map(({ productOrderNo }) => productOrderNo)
+  await seller.does('actions:placeOwnerclanOrder', storeId, orderNo, numbers)
+  // Whoever is told that it has not worked takes care of the order.
+  if (world.warehouse.boughtFor(orderNo).length === 0) world.byHand.add(orderNo)
 }
