@@ -1,7 +1,10 @@
 import type { OwnerclanMatchState } from '../ownerclan/match-record'
 
-/** `cancelling`: the marketplace refunds the buyer. The others are about goods on their way back. */
-export type ClaimStep = 'cancelling' | 'collecting' | 'collected'
+/**
+ * `cancelling`: the marketplace refunds the buyer. `resending`: the goods are on their way to the buyer again. The others are
+ * about goods on their way back.
+ */
+export type ClaimStep = 'cancelling' | 'collecting' | 'collected' | 'resending'
 
 /** How far the work on a line, or on a whole order, has got. */
 export interface LineFlags {

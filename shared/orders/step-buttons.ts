@@ -30,7 +30,12 @@ const claimLabels = {
   return: '반품요청 처리',
   exchange: '교환요청 처리',
 } as const
-const claimSteps = { cancelling: '진행 중', collecting: '수거 중', collected: '수거 완료' } as const
+const claimSteps = {
+  cancelling: '진행 중',
+  collecting: '수거 중',
+  collected: '수거 완료',
+  resending: '재배송 중',
+} as const
 
 /** What the claim waits for. */
 const claimLabel = (claim: keyof typeof claimLabels, step: ClaimStep | undefined) =>

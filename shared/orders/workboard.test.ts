@@ -56,6 +56,7 @@ it.each<[string, Partial<OrderLine>[]]>([
   ['all claim', [{ claimStatus: 'CANCEL_REQUEST' }, {}]],
   ['', [{ productOrderStatus: 'PURCHASE_DECIDED' }]],
   ['', [{ claimStatus: 'CANCELING' }]],
+  ['', [{ claimStatus: 'EXCHANGE_REDELIVERING' }]],
 ])('an order stands under "%s": %j', (expected, lines) => {
   const [group] = orderGroups(lines.map(someLine))
   if (group === undefined) throw new Error('No order')
@@ -63,6 +64,18 @@ it.each<[string, Partial<OrderLine>[]]>([
     matchesWorkFilter(group, id),
   )
   expect(matching.join(' ')).toBe(expected)
+})
+
+it('shows the claim that waits for a decision before those whose goods are on their way back', () => {
+  const steps = ['RETURN_COLLECTED', 'RETURN_COLLECTING', 'RETURN_REQUEST'].map((claimStatus) =>
+    someLine({ claimStatus, productOrderStatus: 'DELIVERED' }),
+  )
+  const stepOf = (lines: typeof steps) => orderGroups(lines)[0]?.flags.claimStep
+  expect([stepOf(steps), stepOf(steps.slice(0, 2)), stepOf(steps.slice(0, 1))]).toEqual([
+    undefined,
+    'collecting',
+    'collected',
+  ])
 })
 
 it('warns of a purchase on any line of an order with a claim', () => {

@@ -55,7 +55,10 @@ export function lineFlags(line: OrderLine): LineFlags {
     tracking: supplierManual === undefined && Boolean(ownerclan?.trackingNumber),
     ...(claim === undefined ? {} : { claim }),
     ...(claimStep === undefined ? {} : { claimStep }),
-    actionable: claim === undefined ? line.productOrderStatus === 'PAYED' : claimStep !== 'cancelling',
+    actionable:
+      claim === undefined
+        ? line.productOrderStatus === 'PAYED'
+        : claimStep !== 'cancelling' && claimStep !== 'resending',
     invoiceRegistered: Boolean(line.invoiceNo) || shipped,
     balanceShort: line.autoOrder?.balanceShort === true,
   }
@@ -70,6 +73,8 @@ function claimOf({ section, category, claimStatus }: OrderLine): LineFlags['clai
 
 function claimStepOf(line: OrderLine): ClaimStep | undefined {
   if (marketCancelSettled(line)) return 'cancelling'
+  // SmartStore writes `EXCHANGE_REDELIVERING`.
+  if (line.claimStatus?.endsWith('DELIVERING')) return 'resending'
   if (line.claimStatus?.endsWith('COLLECTING')) return 'collecting'
   return line.claimStatus?.endsWith('COLLECTED') ? 'collected' : undefined
 }
@@ -96,6 +101,8 @@ function merged(lines: readonly LineFlags[]): LineFlags {
   const [only, ...others] = lines
   if (only !== undefined && others.length === 0) return only
   const spokesman =
+    lines.find(({ claim, claimStep }) => claim !== undefined && claimStep === undefined) ??
+    lines.find(({ claimStep }) => claimStep === 'collecting') ??
     lines.find(({ claim }) => claim !== undefined) ??
     lines.find(isUnclear) ??
     lines.find(({ supplierOrdered }) => !supplierOrdered) ??

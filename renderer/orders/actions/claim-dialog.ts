@@ -1,6 +1,7 @@
 import type { IpcResult } from '../../../shared/bridge-contract'
 import type { ClaimDecision } from '../../../shared/orders/actions/action-results'
-import { actionLabels } from '../../../shared/orders/next-actions'
+import { actionLabels, type ClaimStep } from '../../../shared/orders/next-actions'
+import type { OrderLine } from '../../../shared/orders/order-line'
 import { lineFlags, type WorkGroup } from '../../../shared/orders/workboard'
 import { ask } from '../../ui/bridge'
 import { element } from '../../ui/elements'
@@ -10,6 +11,8 @@ import { cautionIfUnclear, popup, refreshStore } from './order-popup'
 
 const CHECK_CENTER = '취소 승인 결과를 확인하지 못했습니다. 센터에서 처리 상태를 확인하세요.'
 
+const COLLECTED = '수거가 끝났습니다. 환불이나 교환 상품 발송은 판매자센터에서 처리하세요.'
+
 const decisions: readonly [ClaimDecision, string][] = [
   ['approve', '승인'],
   ['reject', '거부'],
@@ -18,7 +21,8 @@ const decisions: readonly [ClaimDecision, string][] = [
 
 /** Approves a buyer's cancellation. */
 export function cancelDialog(group: WorkGroup): void {
-  const { view, numbers } = claimFrame(group, 'approve-cancel')
+  const { view, lines } = claimFrame(group, 'approve-cancel')
+  const numbers = lines.map(({ productOrderNo }) => productOrderNo)
   const { storeId } = group.representative
   async function approve(): Promise<IpcResult> {
     let answer
@@ -50,30 +54,46 @@ export function cancelDialog(group: WorkGroup): void {
 
 /** Decides on a buyer's return or exchange. */
 export function decisionDialog(group: WorkGroup, action: 'handle-return' | 'handle-exchange'): void {
-  const { view, numbers } = claimFrame(group, action)
+  const { view, lines } = claimFrame(group, action)
+  if (group.flags.claimStep === 'collected') {
+    view.body.append(element('p', COLLECTED, 'alert warning'))
+    view.finish()
+    return
+  }
   const choice = element('select')
   choice.append(...decisions.map(([value, label]) => new Option(label, value)))
   // What was approved is waited for next.
   if (group.flags.claimStep === 'collecting') choice.value = 'collect-done'
   view.body.append(field('처리 방법', choice))
   const { storeId } = group.representative
-  const decide = () =>
-    action === 'handle-return'
+  const decide = () => {
+    const numbers = numbersAt(choice.value === 'collect-done' ? 'collecting' : undefined, lines)
+    return action === 'handle-return'
       ? kovela.actions.handleReturn(storeId, numbers, choice.value)
       : kovela.actions.handleExchange(storeId, numbers, choice.value)
+  }
   const submit = view.submit(actionLabels[action], () =>
     view.execute(
       () => ask(decide()),
       () => refreshStore(group),
     ),
   )
-  submit.disabled = numbers.length === 0
+  submit.disabled = lines.length === 0
 }
 
-/** Shows the claim's lines. An order may hold lines with another claim, which are left alone. */
+/** The marketplace takes a decision for all lines or none, and the buyer may have sent back one of them before. */
+function numbersAt(step: ClaimStep | undefined, lines: readonly OrderLine[]): string[] {
+  const fitting = lines.filter((line) => lineFlags(line).claimStep === step)
+  return (fitting.length > 0 ? fitting : lines).map(({ productOrderNo }) => productOrderNo)
+}
+
+/** Shows the claim's lines. An order may hold lines with another claim, or one that is over, which are left alone. */
 function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return' | 'handle-exchange') {
   const { claim } = group.flags
-  const lines = group.lines.filter((line) => claim !== undefined && lineFlags(line).claim === claim)
+  const lines = group.lines.filter((line) => {
+    const flags = lineFlags(line)
+    return claim !== undefined && flags.claim === claim && flags.actionable
+  })
   const view = popup(group, action)
   const list = element('ul', undefined, 'order-products')
   for (const { productOrderNo, productName, category, claimReason } of lines) {
@@ -87,5 +107,5 @@ function claimFrame(group: WorkGroup, action: 'approve-cancel' | 'handle-return'
   if (group.actions.warnings.includes('oc-cancel-needed')) {
     view.body.append(element('p', 'OC 발주 취소 필요 · OC 발주도 취소해야 합니다.', 'alert danger'))
   }
-  return { view, numbers: lines.map(({ productOrderNo }) => productOrderNo) }
+  return { view, lines }
 }

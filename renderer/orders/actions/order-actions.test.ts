@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { because, done, refused } from '../../testing/order-actions'
 import { pressStep, tickOrders } from '../../testing/scenes/action-scenes'
-import type { SomeHandlers } from '../../testing/fake-backend'
+import { someBackend, type SomeHandlers } from '../../testing/fake-backend'
 import type { Screen } from '../../testing/screen'
 import { stage } from '../../testing/test-stage'
 
@@ -182,6 +182,37 @@ test.each([
   await screen.sees(message)
   expect(await isOpen(screen)).toBe(false)
   await expect.poll(() => screen.calls('orders.refreshStoreOrders')).toEqual([['store-1']])
+})
+
+test('of several returned products only those are decided whose turn it is', async () => {
+  const backend = someBackend()
+  const { orders } = backend.orders
+  const asked = orders.find(({ receiverName }) => receiverName === '박씨부인')
+  if (asked === undefined) throw new Error('No return')
+  const another = (productOrderNo: string, claimStatus: string) => ({ ...asked, productOrderNo, claimStatus })
+  orders.push(another('71', 'RETURN_COLLECTING'), another('72', 'RETURN_COLLECTED'))
+  const screen = await stage.open({
+    backend,
+    handlers: { actions: { handleReturn: async () => done(undefined) } },
+  })
+  for (const decision of ['approve', 'collect-done']) {
+    /* oxlint-disable no-await-in-loop -- one decision after another */
+    await pressStep(screen, '박씨부인', '반품요청 처리')
+    await screen.page.select('dialog select', decision)
+    await screen.press('반품 처리')
+    await expect.poll(() => isOpen(screen)).toBe(false)
+    /* oxlint-enable no-await-in-loop */
+  }
+  expect(screen.calls('actions.handleReturn').map(([, numbers]) => numbers)).toEqual([
+    [asked.productOrderNo],
+    ['71'],
+  ])
+
+  const left = orders.filter((line) => line !== asked && line.productOrderNo !== '71')
+  await screen.tell('orders', 'onUpdated', { ...backend.orders, orders: left })
+  await pressStep(screen, '박씨부인', '반품 수거 완료')
+  await screen.sees('판매자센터에서 처리하세요.')
+  expect(await screen.page.evaluate(`document.querySelector('dialog select')`)).toBe(null)
 })
 
 test('a return is decided as chosen', async () => {
