@@ -89,13 +89,15 @@ test('what may be a block is noted, and the page reads its answers whole', async
   const read = (path: string) =>
     page.run<string>(`fetch('${path}', { priority: 'high' }).then((answer) => answer.text())`)
   expect(await read('/forbidden')).toBe(BLOCK)
-  const block = async () => (await page.run<{ block: unknown }>(requestQueue.call('lookBack'))).block
-  expect(await block()).toEqual({ status: 403, text: BLOCK.slice(0, 20_000) })
+  expect(await page.run(requestQueue.call('takeBlock'))).toEqual({
+    status: 403,
+    text: BLOCK.slice(0, 20_000),
+  })
   expect(await read('/too-many')).toBe('slow down')
   // The next request doesn't hide it.
   await read('/forbidden')
-  expect(await block()).toEqual({ status: 429, text: '' })
-  expect(await block()).toBeUndefined()
+  expect(await page.run(requestQueue.call('takeBlock'))).toEqual({ status: 429, text: '' })
+  expect(await page.run(requestQueue.call('takeBlock'))).toBeUndefined()
   page.destroy()
 })
 

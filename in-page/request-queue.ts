@@ -35,13 +35,10 @@ export function fetchPastQueue(...request: Parameters<Fetch>) {
   return (page.__kovelaDirectFetch ?? page.fetch)(...request)
 }
 
-/** For the main process when a script has ended: the block that it met, and how long ago the page has sent a request. */
-export function lookBack() {
+export function takeBlock() {
   const block = page.__kovelaBlocked
   delete page.__kovelaBlocked
-  // A page that has sent none is as old as its time.
-  const quietMs = performance.now() - Math.max(queue().last, 0)
-  return { block, quietMs }
+  return block
 }
 
 export const pageText = () => document.documentElement?.outerHTML.slice(0, BLOCK_TEXT) ?? ''

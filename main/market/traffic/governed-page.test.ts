@@ -1,8 +1,6 @@
 import { afterEach, expect, test } from 'vitest'
 import { simulatedPages } from '../../../tools/simulated/pages'
-import { fakeClock } from '../../base/fake-clock'
 import { governedLoad, governedScript } from './governed-page'
-import { MarketGovernor } from './market-governor'
 import { unpacedGovernor } from './unpaced-governor'
 
 const governor = unpacedGovernor()
@@ -58,34 +56,4 @@ test('a page that goes away tells its own failure', async () => {
   const outcome = expect(loaded).rejects.toMatchObject({ name: 'PageError' })
   page.destroy()
   await outcome
-})
-
-test('the next script keeps its distance from the last request, however long its answer takes', async () => {
-  const clock = fakeClock()
-  const slow = simulatedPages({ '/': { body: 'here' }, '/list': { body: 'rows' } }, clock)
-  // A gap of half a second.
-  const paced = new MarketGovernor({ clock, random: () => 0, log() {} })
-  const page = await slow.openPage()
-  const begun = clock.now()
-  const sent: number[] = []
-  const wait = (ms: number) => `new Promise((resolve) => setTimeout(resolve, ${ms}))`
-  const script = `(async () => { await ${wait(300)}; await fetch('/list'); await ${wait(400)} })()`
-  const work = async () => {
-    await governedLoad(paced, 'toss', page, () => page.load(`${slow.site}/`))
-    for (let turn = 0; turn < 2; turn++) {
-      // oxlint-disable-next-line no-await-in-loop -- one after the other
-      await governedScript(
-        paced,
-        'toss',
-        page,
-        () => page.run(script),
-        () => sent.push(clock.now() - begun),
-      )
-    }
-  }
-  const done = work()
-  await clock.advance(5000)
-  await done
-  // The request of the first one left at 800.
-  expect(sent).toEqual([500, 1300])
 })

@@ -48,9 +48,6 @@ async function refuseBlock(governor: MarketGovernor, market: MarketArea, page: W
   if (governor.observe(market, status, text)) governor.assertOpen(market)
 }
 
-/** Of a page that cannot tell: it may have sent something right now. */
-const UNKNOWN = { block: undefined, quietMs: 0 }
-
 /** How many scripts have started in each page and not ended. */
 const unfinished = new WeakMap<WebPage, number>()
 const count = (page: WebPage, change: number) => unfinished.set(page, (unfinished.get(page) ?? 0) + change)
@@ -84,8 +81,8 @@ export async function governedScript<Answer>(
   try {
     return await localScript(page, run)
   } finally {
-    const { block, quietMs } = await page.run(pagePacingScript.call('lookBack'), LOOK).catch(() => UNKNOWN)
-    governor.markSent(market, quietMs)
+    governor.markSent(market)
+    const block = await page.run(pagePacingScript.call('takeBlock'), LOOK).catch(() => undefined)
     if (block) governor.observe(market, block.status, block.text)
   }
 }

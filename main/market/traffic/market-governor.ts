@@ -206,11 +206,10 @@ export class MarketGovernor extends MarketAccess {
   }
 
   /**
-   * Call it when a request has left later than at its turn, or others after it, so that the next one keeps its distance
-   * from the last. `agoMs`: how long ago that one has left.
+   * Call it when a script in a page has ended, so that the next request keeps its distance from the script's last one.
    */
-  markSent(market: MarketArea, agoMs = 0) {
-    this.#paces[market].markSent(agoMs)
+  markSent(market: MarketArea) {
+    this.#paces[market].markSent()
   }
 
   /** The gap between the requests of one page. It is long enough to keep a single page within the limit per minute. */

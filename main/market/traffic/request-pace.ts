@@ -20,9 +20,9 @@ export class RequestPace {
     return turn
   }
 
-  /** The last request was sent so many milliseconds ago. */
-  markSent(agoMs: number) {
-    this.#last = Math.max(this.#last, this.deps.clock.now() - agoMs)
+  /** Call it when a script in a page has ended: its last request was sent at about this time. */
+  markSent() {
+    this.#last = Math.max(this.#last, this.deps.clock.now())
   }
 
   async #wait() {
