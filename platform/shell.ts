@@ -414,7 +414,8 @@ export interface Dialogs {
 }
 
 export interface PowerService {
-  on(event: 'suspend' | 'resume' | 'unlock', listener: () => void): Unsubscribe
+  /** `shutdown` comes right before the quit that it causes, on Windows only. Nothing can delay that one. */
+  on(event: 'suspend' | 'resume' | 'unlock' | 'shutdown', listener: () => void): Unsubscribe
   /** Keeps the computer from sleeping while nobody uses it. Returns whether this is now in effect. */
   preventSleep(on: boolean): boolean
 }

@@ -7,7 +7,12 @@ test('the host shows the icon, tells what was clicked, hands out the key, and en
   const host = new Host('C:\\kovela.exe', { input, output })
   const heard: string[] = []
   const note = (what: string) => () => void heard.push(what)
-  host.listen({ quit: note('quit'), suspend: note('suspend'), resume: note('resume') })
+  host.listen({
+    quit: note('quit'),
+    shutdown: note('shutdown'),
+    suspend: note('suspend'),
+    resume: note('resume'),
+  })
   const tray = host.create({
     icon: '',
     tooltip: '코벨라',
@@ -25,12 +30,12 @@ test('the host shows the icon, tells what was clicked, hands out the key, and en
   for (const part of [
     'clic',
     'k\r\nmenu\t2\nmenu\t1\nmenu\t9\nsus',
-    'pend\nresume\nkey\tAQID\nidle\t61500\n',
+    'pend\nresume\nshutdown\nkey\tAQID\nidle\t61500\n',
   ])
     input.write(part)
   expect(await key).toEqual(Buffer.from([1, 2, 3]))
   expect(await idle).toBe(61.5)
-  expect(heard).toEqual(['click', 'end', 'suspend', 'resume'])
+  expect(heard).toEqual(['click', 'end', 'suspend', 'resume', 'shutdown'])
   const unanswered = host.idleSeconds()
   input.end()
   expect(await unanswered).toBeUndefined()

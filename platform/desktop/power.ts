@@ -6,14 +6,19 @@ const TICK_MS = 5_000
 /** A busy machine delays a tick by seconds. Only a longer delay counts as sleep. */
 const SLEEP_MS = 15_000
 
-type PowerEvent = 'suspend' | 'resume' | 'unlock'
+type PowerEvent = Parameters<PowerService['on']>[0]
 
 /**
  * Where nobody tells us of sleep, it is recognised by a jump of the clock between two ticks, so `suspend` fires only
  * after waking, right before `resume`. `unlock` fires only on Linux, where the login service reports it.
  */
 export class Power implements PowerService {
-  readonly #listeners = { suspend: new Listeners(), resume: new Listeners(), unlock: new Listeners() }
+  readonly #listeners = {
+    suspend: new Listeners(),
+    resume: new Listeners(),
+    unlock: new Listeners(),
+    shutdown: new Listeners(),
+  }
   #stopWatching: (() => void) | undefined
   #awake: RunningProgram | undefined
 
@@ -37,7 +42,7 @@ export class Power implements PowerService {
     }
   }
 
-  tell(event: 'suspend' | 'resume') {
+  tell(event: 'suspend' | 'resume' | 'shutdown') {
     this.#listeners[event].call()
   }
 

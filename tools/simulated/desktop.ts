@@ -156,7 +156,12 @@ const notInstalled = (): ProgramEnd => ({ failure: new Error('ENOENT'), errors: 
 type PowerEvent = Parameters<PowerService['on']>[0]
 
 class SimulatedPower implements PowerService {
-  readonly #events = { suspend: new Emitter(), resume: new Emitter(), unlock: new Emitter() }
+  readonly #events = {
+    suspend: new Emitter(),
+    resume: new Emitter(),
+    unlock: new Emitter(),
+    shutdown: new Emitter(),
+  }
 
   on(event: PowerEvent, listener: () => void) {
     return this.#events[event].on(listener)

@@ -10,7 +10,12 @@ const MINUTE = 60_000
 function computer({ signedIn = true } = {}) {
   const clock = fakeClock()
   const told: string[] = []
-  const events = { suspend: new Emitter(), resume: new Emitter(), unlock: new Emitter() }
+  const events = {
+    suspend: new Emitter(),
+    resume: new Emitter(),
+    unlock: new Emitter(),
+    shutdown: new Emitter(),
+  }
   const power: Pick<PowerService, 'on'> = { on: (event, listener) => events[event].on(listener) }
   const network = { online: true }
   const tell = (what: string) => () => void told.push(what)

@@ -60,7 +60,7 @@ export function openUpdates(
   // Before the lease is given back: a quit that is put off still needs it.
   app.onBeforeQuit(updates.beforeQuit, { first: true })
   updates.start()
-  ends.add(() => updates.stop())
+  ends.add(shell.power.on('shutdown', updates.shutDown), () => updates.stop())
   return {
     updates,
     handlers: {

@@ -42,6 +42,7 @@ function installed({
     }
     tell(found === 'newer' ? { kind: 'available', version: '2.0.0' } : { kind: 'none' })
   })
+  const stop = vi.fn()
   const updates = new AppUpdates({
     clock,
     version,
@@ -53,6 +54,7 @@ function installed({
       check,
       quitAndInstall: (form) => void installs.push(form),
       unattended: () => unattended,
+      stop,
     },
     busy: () => state.busy,
     idleSeconds: async () => state.idle,
@@ -75,6 +77,7 @@ function installed({
     installs,
     updates,
     check,
+    stop,
     downloaded,
     tell: (event: UpdateEvent) => tell(event),
   }
@@ -117,6 +120,16 @@ test('a restart waits for running work, and a quit meanwhile becomes one', async
   await clock.advance(5 * SECOND)
   expect([installs, notices]).toEqual([['attended'], ['app-update-ready:2.0.0', 'app-update-deferred:2.0.0']])
   updates.stop()
+})
+
+test('a shutdown of the computer is not held up, and installs nothing', async () => {
+  const { state, updates, downloaded, stop } = installed()
+  await downloaded()
+  state.busy = true
+  updates.shutDown()
+  const cancel = vi.fn()
+  updates.beforeQuit({ cancel, waitFor() {}, cancelled: false })
+  expect([cancel.mock.calls.length, stop.mock.calls.length]).toEqual([0, 1])
 })
 
 test('restarts by itself when nobody has used the computer for 10 minutes, once for each version', async () => {

@@ -52,7 +52,7 @@ interface AppUpdatesDeps {
   clock: Clock
   version: string
   /** Missing in a development run, which is never updated. */
-  engine?: Pick<UpdateEngine, 'on' | 'check' | 'quitAndInstall' | 'unattended'>
+  engine?: Pick<UpdateEngine, 'on' | 'check' | 'quitAndInstall' | 'unattended' | 'stop'>
   /** Whether work is under way that must not be cut off. */
   busy: () => boolean
   /** Seconds since somebody used the computer; undefined where the system does not tell. */
@@ -75,6 +75,7 @@ export class AppUpdates {
   #readyAt: number | undefined
   #busyAt = Number.NEGATIVE_INFINITY
   #installing = false
+  #isShuttingDown = false
   /** The maker has asked for this update: it does not wait for a quiet moment. */
   #forced = false
   #forcedCheck = false
@@ -175,9 +176,18 @@ export class AppUpdates {
 
   /** Has to be asked before all other listeners: while work is under way, the quit becomes a restart after it. */
   readonly beforeQuit = (event: QuitEvent) => {
-    if (this.#installing || !this.#isReady() || !this.#isBusy()) return
+    if (this.#isShuttingDown || this.#installing || !this.#isReady() || !this.#isBusy()) return
     event.cancel()
     this.restart()
+  }
+
+  /**
+   * The computer shuts down. It waits for no work, and an installer that begins now may be ended halfway: the next quit
+   * installs.
+   */
+  readonly shutDown = () => {
+    this.#isShuttingDown = true
+    this.deps.engine?.stop()
   }
 
   async #ask(engine: Pick<UpdateEngine, 'check'>): Promise<UpdateState> {
