@@ -22,6 +22,9 @@ const RETRY_WAITS = [1, 3, 6, 12]
  */
 const SOLD_OUT_WAIT = 15 * MINUTE
 
+/** Whether the first failures were no accident. */
+export const isStuck = ({ attempts = 0 }: LocalTask): boolean => attempts >= QUICK_ATTEMPTS
+
 /** Whether the to-do has failed and its next try is not due yet, or is up to a person. */
 export function isResting({ state, retryAt = Number.POSITIVE_INFINITY }: LocalTask, now: number): boolean {
   // Further ahead than any wait: the clock was set back.

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { DAY } from '../../shared/base/time'
+import { DAY, HOUR } from '../../shared/base/time'
 import type { DiagLogInput } from '../../shared/diagnostics/log-record'
+import { CodedError } from '../base/errors'
 import { InspectionPendingError } from '../market/products/edits'
 import { configureDiagnostics } from '../diagnostics/diag'
 import { recordedLog } from '../diagnostics/recorded-log'
@@ -256,6 +257,27 @@ test('a refusal is reported with its evidence, and a sale that could not be stop
   expect(book.tasks).toMatchObject([{ state: 'manual' }])
   expect(log.filter(({ code }) => code === 'SUSPENDED_INSTEAD')).toMatchObject([{ storeId: 'a', ref: '1' }])
 })
+
+test.each(['zeroStock', 'zeroOptions'])(
+  'what is sold out is stopped where the center breaks down over it again and again: %s',
+  async (call) => {
+    const { registry, clock, book, next, changes } = openTasks({ products: [{ storeId: 'a', sold: true }] })
+    const type = call === 'zeroStock' ? 'product.soldout' : 'option.soldout'
+    const failure = new CodedError('HTTP', 'HTTP 500', { cls: 'upstream' })
+    next[call] = Array.from({ length: 9 }, () => failure)
+    // At first the whole center may be down.
+    next.suspend = [failure]
+    await registry.dispatchMany([notice('n', { type }, { soldOutOptions: [red], ocStatus: 'soldout' })])
+    for (let time = 0; time < 4; time++) {
+      // oxlint-disable no-await-in-loop -- one try after another
+      await clock.advance(HOUR / 4)
+      await registry.retry()
+      // oxlint-enable no-await-in-loop
+    }
+    expect(changes().filter((one) => one.startsWith('suspend'))).toEqual(['suspend a 1', 'suspend a 1'])
+    expect(book.tasks).toMatchObject([{ state: 'manual', result: expect.stringContaining('HTTP 500') }])
+  },
+)
 
 test('what cannot be deleted now goes off sale at once, and is deleted by the next try', async () => {
   const { registry, book, state, next, changes } = openTasks({ products: [{ storeId: 'a' }] })

@@ -31,6 +31,8 @@ interface RemovalOptions {
   manual?: boolean
   /** Asked before each step: the supplier may have the product again. */
   isWanted?: (itemKey: string) => boolean
+  /** Whether several tries have failed. */
+  isStuck?: (itemKey: string) => boolean
   /** Learns what `isWanted` tells. Nothing is deleted when it fails. */
   lookAgain?: () => Promise<void>
 }
@@ -99,13 +101,14 @@ export async function removeFromCenter(
 
 async function takeOffSale(
   center: TaskCenter,
-  { storeId, market }: RemovalOptions,
+  { storeId, market, isStuck }: RemovalOptions,
   { itemKey, rows, left }: EndedProduct & { left: readonly ProductRow[] },
 ): Promise<Removal> {
   const onSale = left.filter(({ status }) => market === 'toss' || status === 'SALE')
+  const stuckAt = isStuck?.(itemKey) ? market : undefined
   const suspended: SuspendedRow[] = []
   await forEachProduct(onSale, async (id) => {
-    const written = await writeOrSuspend(center, { storeId, id, itemKey }, () =>
+    const written = await writeOrSuspend(center, { storeId, id, itemKey, stuckAt }, () =>
       center.zeroStock(storeId, id),
     )
     if (!written.ok) suspended.push({ id, reason: written.rejected })

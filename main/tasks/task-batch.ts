@@ -14,7 +14,7 @@ import { hadNoTurn } from '../market/center/center-slot-lock'
 import { isLoginLost } from '../market/center/lost-login'
 import { isPutOff } from '../market/center/put-off'
 import type { RegisteredProducts } from '../market/products/catalog'
-import { countFailure, isResting, titleOf } from './failures'
+import { countFailure, isResting, isStuck, titleOf } from './failures'
 import type { Ending, TaskHandler, TaskRun } from './handler'
 import { isOvertaken, replacesSync, resolveOlder, SUPERSEDED } from './older-tasks'
 import { productSyncHandler } from './product-sync'
@@ -230,6 +230,7 @@ export class TaskBatch {
       market: marketOf(store),
       products: [...products].map(([itemKey, rows]) => ({ itemKey, rows })),
       isWanted,
+      isStuck: (itemKey) => endings.some(({ turn }) => turn.itemKey === itemKey && isStuck(turn.task)),
       lookAgain: lookForNotices,
     })
   }
@@ -330,6 +331,7 @@ export class TaskBatch {
       market: marketOf(store),
       center,
       now: clock.now(),
+      ...(isStuck(task) && { stuckAt: marketOf(store) }),
       loggedIn: () => this.#isLoggedIn(storeId),
       busy: () => {
         const reason = center.busy(storeId)
